@@ -290,13 +290,13 @@ test.each<Step>([
     () =>
       pressAt(page, ".ce-region").then(() => dragIn(".ce-handle--se", [0.5, 0.5], ".ce-stage", [0.9, 0.8])),
     regionOf,
-    [0.4, 0.4, 0.5, 0.5],
+    [0.4, 0.4, 0.5, 0.4],
   ],
   [
     "its body, held at the edge",
     () => dragIn(".ce-region", [0.5, 0.5], ".ce-stage", [0.99, 0.6]),
     regionOf,
-    [0.5, 0.4, 0.5, 0.5],
+    [0.5, 0.4, 0.5, 0.4],
   ],
   [
     "Backspace takes the selected element, and nothing more while it is held",
@@ -313,25 +313,26 @@ test.each<Step>([
   ["the camera's lane removed", () => click("Remove the webcam lane"), ({ webcam }) => webcam, undefined],
   ["and added", () => click(/^Webcam feed The/), ({ webcam }) => webcam, { startSeconds: 0, endSeconds: 40 }],
   [
-    "a typed number, after one that was taken back",
+    "a typed number, whose field has undo for itself",
     async () => {
-      const field = { role: "spinbutton", name: /^X/ };
-      await page.fill(field, "12");
+      await page.fill({ role: "spinbutton", name: /^X/ }, "9");
       await keys("Control+z");
-      expect(await page.evaluate("document.activeElement.value")).not.toBe("12");
-      await page.fill(field, "37.5");
+      expect(await page.evaluate("document.activeElement.value")).not.toBe("9");
+      await keys("Control+Shift+z");
+      await pressAt(page, ".ce-summary");
+      await keys("Control+z", "Control+z");
     },
     ({ webcam }) => webcam!.placement!.frame.x,
-    0.375,
+    0.09,
   ],
   [
-    "the whole way of a slider",
+    "one value of a slider",
     async () => {
       await page.evaluate(`document.querySelector(".ce-panel .vl-range").focus()`);
-      await page.hold("ArrowLeft", 10);
+      await keys("ArrowLeft");
     },
     ({ webcam }) => webcam!.placement!.cornerRadius,
-    0.4,
+    0.49,
   ],
   ["a shape", () => click("Settings", "tab").then(() => click(/^Portrait/)), ({ aspect }) => aspect, "4:5"],
   [
@@ -365,13 +366,13 @@ test("a clip opens as it was left, with nothing to undo and its own strategy", a
   await chosen("Clean chart");
 });
 
-test("a press on the empty stage deselects, and one on a tab leaves the keys to the playhead", async () => {
+test("a press on the empty stage leaves the selection, and one on a tab the keys to the playhead", async () => {
   await openInEditor(page, played);
   const selected = () => page.evaluate(`document.querySelectorAll(".ce-segment[aria-pressed=true]").length`);
   await pressAt(page, VIDEO_LANE, 0.1);
   expect(await selected()).toBe(1);
   await pressAt(page, ".ce-stage");
-  expect(await selected()).toBe(0);
+  expect(await selected()).toBe(1);
   await click("Settings", "tab");
   await keys("End");
   await page.waitForText("0:15.0 / 0:15.0");
@@ -388,8 +389,6 @@ async function keysAt(selector: string, ...strokes: string[]): Promise<void> {
 }
 const labelled = (label: string) => `[aria-label="${label}"]`;
 const choice = (position: number) => `.ce-section:first-child > .ce-choice:nth-of-type(${position})`;
-const holdAt = (selector: string, stroke: string, times: number) =>
-  keysAt(selector).then(() => page.hold(stroke, times));
 const chooseNext = async (menu: string) => {
   await keysAt(menu, "Enter");
   await page.waitFor("the menu", () => document.activeElement?.ariaChecked === "true");
@@ -400,12 +399,6 @@ describe("by the keyboard alone", () => {
   beforeAll(() => openInEditor(page, keyed));
 
   test.each<Step>([
-    [
-      "a speed",
-      () => keysAt(".ce-segment", "Enter").then(() => chooseNext(".ce-speed")),
-      cut,
-      "0-10@1.5 20-30@2",
-    ],
     [
       "a caption; undo in its dialog takes back the typing alone",
       async () => {
@@ -421,56 +414,19 @@ describe("by the keyboard alone", () => {
       [0, 3],
     ],
     [
-      "its place",
-      () => holdAt(".ce-caption", "Alt+ArrowUp", 20),
-      ({ overlays: [first] }) => rounded(first!.x!, first!.y!),
-      [0.5, 0.7],
-    ],
-    ["its end", () => holdAt(".ce-bar[data-kind=text]", "Alt+Shift+ArrowRight", 12), captionRange, [0, 5]],
-    ["its time", () => holdAt(".ce-bar[data-kind=text]", "Alt+ArrowRight", 12), captionRange, [2, 7]],
-    [
-      "a pinned region",
-      async () => {
-        await keysAt(choice(2), "Enter");
-        await page.hold("Alt+ArrowLeft", 10);
-        await page.hold("Alt+Shift+ArrowDown", 10);
-        expect(await accessibilityFaults(page)).toEqual([]);
-        await keys("Enter");
-        expect(await page.evaluate("document.activeElement.ariaLabel")).toBe("Region");
-      },
-      regionOf,
-      [0.3, 0.4, 0.2, 0.3],
-    ],
-    ["its size", () => holdAt(".ce-region", "Alt+Shift+ArrowRight", 20), regionOf, [0.3, 0.4, 0.4, 0.6]],
-    [
       "a row",
       () => keysAt(".ce-rows--foot button", "Enter"),
       rowsOf,
-      "Camera:webcam Video: Row 1:region,text Row 2:",
-    ],
-    [
-      "a bar to it",
-      async () => {
-        await keysAt(".ce-bar[data-kind=region]", "Alt+ArrowDown");
-        expect(await page.evaluate("document.activeElement.dataset.kind")).toBe("region");
-      },
-      rowsOf,
-      "Camera:webcam Video: Row 1:text Row 2:region",
+      "Camera:webcam Video: Row 1:text Row 2:",
     ],
     [
       "a row removed",
       () => keysAt(labelled("Remove this row"), "Enter"),
       rowsOf,
-      "Camera:webcam Video: Row 2:region",
+      "Camera:webcam Video: Row 2:",
     ],
     [
-      "the camera's place",
-      () => holdAt(".ce-camera", "Alt+ArrowRight", 16),
-      ({ webcam }) => rounded(webcam!.placement!.frame.x),
-      [0.2],
-    ],
-    [
-      "its lane removed",
+      "the camera's lane removed",
       () => keysAt(".ce-bar[data-kind=webcam]", "Enter", "Delete"),
       ({ webcam }) => webcam,
       undefined,

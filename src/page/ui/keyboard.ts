@@ -7,7 +7,7 @@ import { useEffect, useEffectEvent } from "react";
 export type KeyScope = "window" | "dialog" | "screen";
 export type KeyHandler = (event: KeyboardEvent) => void;
 
-const OPEN_LIST = "select:open, [popover='auto']:popover-open";
+const OPEN_LIST = "select:open, [popover='auto']:popover-open, [role='menu']:focus-within";
 const handlers: Record<KeyScope, KeyHandler[]> = { window: [], dialog: [], screen: [] };
 
 /** Hears the keys of a scope for as long as the component is drawn. */
@@ -40,11 +40,3 @@ export const ARROWS: Record<string, [x: number, y: number]> = {
   ArrowUp: [0, -1],
   ArrowDown: [0, 1],
 };
-
-const KEY_NAMES: Record<string, string> = { "⌘": "Ctrl", "⌥": "Alt", "⇧": "Shift", "⌫": "Backspace" };
-
-/** A text that names keys by their Mac signs, in the words of this computer's keyboard: "⇧⌘Z" or "Shift+Ctrl+Z". */
-export function keyWords(text: string): string {
-  if (document.documentElement.dataset.platform === "darwin") return text;
-  return text.replace(/[⌘⌥⇧⌫](?=([⌘⌥⇧⌫A-Z])?)/g, (sign, next) => `${KEY_NAMES[sign]}${next ? "+" : ""}`);
-}

@@ -1,13 +1,12 @@
 import { expect, test } from "vitest";
-import type { ClipMarker } from "#model/clip.ts";
 import { segment } from "../testing/plannedClip.ts";
 import { newElementRange } from "./plan.ts";
 import {
   buildPnlCurve,
   buildTicks,
+  coveredShares,
   describePlan,
   elementView,
-  fitChip,
   formatTimecode,
   placeMarkers,
 } from "./view.ts";
@@ -50,6 +49,19 @@ test.each([
   expect(Object.values(newElementRange(segments, at)!)).toEqual(range);
 });
 
+test("a bar's label begins behind the shorter ones that lie over its start", () => {
+  const rows = [
+    [0, 8],
+    [0, 3],
+    [2, 4],
+    [5, 6],
+  ].map(([startSeconds, endSeconds]) => ({
+    startSeconds: startSeconds!,
+    endSeconds: endSeconds!,
+  }));
+  expect(coveredShares(PLAN, rows)).toEqual([0.5, 0, 0, 0]);
+});
+
 test("markers take the first lane with room, and know whether they are cut", () => {
   const markers = [12, 0, 5, 10].map((offsetSeconds) => ({
     id: "",
@@ -59,20 +71,8 @@ test("markers take the first lane with room, and know whether they are cut", () 
   }));
   const placed = placeMarkers(markers, 100, PLAN);
   expect(placed.map(({ lane }) => lane)).toEqual([0, 1, 0, 1]);
-  expect(placed.map(({ outputPercent }) => outputPercent?.toFixed())).toEqual(["0", "33", "67", undefined]);
   expect(placed.map(({ kept }) => kept)).toEqual([true, true, true, false]);
   expect(placeMarkers(markers, 100, []).every(({ kept }) => kept)).toBe(true);
-});
-
-test.each([
-  ["the next chip and the right edge", [10, 30, 86], [20, 56, 14]],
-  ["a chip that ends at its moment", [76, 96], [10, 10]],
-  ["the one before, when both end at their moments", [90, 98], [90, 8]],
-  ["no chip of another lane", [10, 12, 50], [40, 88, 50]],
-])("a marker's chip stops short of %s", (_, offsets, rooms) => {
-  const markers = offsets.map((offsetSeconds) => ({ offsetSeconds }) as ClipMarker);
-  const placed = placeMarkers(markers, 100, PLAN);
-  expect(placed.map((marker) => Math.round(fitChip(marker, placed).roomPercent))).toEqual(rooms);
 });
 
 test("the curve has its peak at the top and its zero line where it crosses", () => {

@@ -110,6 +110,21 @@ export function elementView(
   return { windows, note };
 }
 
+/** How much of each bar on a row, from its start on, lies below shorter bars. */
+export function coveredShares(segments: EditSegment[], ranges: ElementRange[]): number[] {
+  const total = outputDurationSeconds(segments);
+  const bars = ranges.map((range) => {
+    const windows = rangeOutputWindows(segments, range);
+    const [start, end] = [windows[0]?.startSeconds ?? total, windows.at(-1)?.endSeconds ?? total];
+    return { start, end, length: end - start };
+  });
+  return bars.map(({ start, end, length }) => {
+    let free = start;
+    for (const bar of bars) if (bar.length < length && bar.start <= free) free = Math.max(free, bar.end);
+    return length > 0 ? Math.min(1, (free - start) / (end - start)) : 0;
+  });
+}
+
 export function describePlan(state: Pick<EditorState, "segments" | "sourceDurationSeconds">): string {
   const { segments } = state;
   if (segments.length === 0) return "This clip has no edit plan, so there is nothing to cut.";
@@ -143,10 +158,8 @@ export interface PlacedMarker extends ClipMarker {
   /** Along the recording. */
   percent: number;
   lane: number;
-  /** Whether it is in the finished video. Without a plan all of the recording is. */
+  /** The cut plays it. */
   kept: boolean;
-  /** Along the output; none when the moment is cut. */
-  outputPercent?: number;
 }
 
 /** The trade's moments in time order, each in the first lane where it has room. */
@@ -155,7 +168,6 @@ export function placeMarkers(
   duration: number,
   segments: EditSegment[],
 ): PlacedMarker[] {
-  const total = outputDurationSeconds(segments);
   const laneEnds: number[] = [];
   return markers
     .toSorted((a, b) => a.offsetSeconds - b.offsetSeconds)
@@ -164,29 +176,9 @@ export function placeMarkers(
       const free = laneEnds.findIndex((last) => percent - last >= LANE_SEPARATION_PERCENT);
       const lane = free < 0 ? laneEnds.length : free;
       laneEnds[lane] = percent;
-      const [plays] = mapSourceToOutput(segments, marker.offsetSeconds);
-      const kept = plays !== undefined || segments.length === 0;
-      return {
-        ...marker,
-        percent,
-        lane,
-        kept,
-        outputPercent: plays && percentOf(plays.outputSeconds, total),
-      };
+      const kept = segments.length === 0 || mapSourceToOutput(segments, marker.offsetSeconds).length > 0;
+      return { ...marker, percent, lane, kept };
     });
-}
-
-/** Beyond this a chip has no room to its right, and ends at its moment instead. */
-const FLIP_PERCENT = 88;
-
-/** A chip may reach to its lane's next moment or the band's edge; two that face each other share what lies between. */
-export function fitChip(marker: PlacedMarker, markers: PlacedMarker[]) {
-  const isFlipped = ({ percent }: PlacedMarker) => percent > FLIP_PERCENT;
-  const flipped = isFlipped(marker);
-  const lane = markers.filter((other) => other.lane === marker.lane);
-  const ahead = lane[lane.indexOf(marker) + (flipped ? -1 : 1)];
-  const gap = Math.abs((ahead?.percent ?? (flipped ? 0 : 100)) - marker.percent);
-  return { flipped, roomPercent: ahead && isFlipped(ahead) !== flipped ? gap / 2 : gap };
 }
 
 /** In a box of 100 by 100, the highest P&L at the top. */

@@ -11,8 +11,8 @@ import { Header } from "./header/header.tsx";
 import { SidePanel } from "./panel/sidePanel.tsx";
 import { onScreenKey } from "./shortcuts.ts";
 import { Stage } from "./stage/stage.tsx";
-import { Transport } from "./stage/transport.tsx";
-import { AutoEditOffer } from "./timeline/messages.tsx";
+import { PlanSummary } from "./stage/transport.tsx";
+import { AutoEditOffer, ProblemLine } from "./timeline/messages.tsx";
 import { Timeline } from "./timeline/timeline.tsx";
 import { Toolbar } from "./timeline/toolbar.tsx";
 import "./clipEditor.css";
@@ -32,9 +32,10 @@ export const ClipEditor = memo(function ClipEditor({ clipId }: { clipId: string 
         <Header />
         <div className="ce-room">
           <Stage />
-          <Transport />
+          <PlanSummary />
           <Toolbar />
           <AutoEditOffer />
+          <ProblemLine />
           <Timeline />
         </div>
         <SidePanel />

@@ -92,8 +92,7 @@ export class Editor {
   }
 
   showDialog(dialog: EditorDialog | undefined): void {
-    if (dialog) this.document.notify(undefined);
-    this.screen.setState({ dialog, picking: false });
+    this.screen.setState({ dialog });
   }
 
   writeNewCaption(): void {

@@ -18,13 +18,13 @@ const isCommand = (event: KeyboardEvent, key: string) =>
 export function onSaveKey({ document }: Editor, event: KeyboardEvent): void {
   if (!isCommand(event, "s")) return;
   event.preventDefault();
-  document.notify(undefined);
   void document.save();
 }
 
-/** Acts on the document also from inside a field of the screen. In a dialog it undoes the typing there. */
+/** In a text it takes back the typing; a slider has none. */
 function onUndoKey({ document }: Editor, event: KeyboardEvent): void {
-  if (!isCommand(event, "z")) return;
+  const onSlider = event.target instanceof HTMLElement && event.target.matches("[type=range]");
+  if (!isCommand(event, "z") || (isTyping(event) && !onSlider)) return;
   event.preventDefault();
   document.notify(undefined);
   if (event.shiftKey) document.redo();
@@ -57,7 +57,7 @@ function singleKeys({ document, playback, screen }: Editor, shift: boolean): Rec
   return {
     escape: () =>
       screen.getState().picking ? screen.setState({ picking: false }) : document.look(clearSelection),
-    " ": () => playback.toggle(),
+    ...(playback.source && { " ": () => playback.toggle() }),
     v: () => screen.setState({ tool: "cursor" }),
     c: () => screen.setState({ tool: "split" }),
     s: () => cue && document.run((state) => splitSegmentAt(state, cue.segmentIndex, cue.sourceSeconds)),

@@ -1,17 +1,16 @@
-import type { KeyboardEvent, PointerEvent, ReactNode } from "react";
+import type { PointerEvent, ReactNode } from "react";
 import { clamp } from "#model/clamp.ts";
 import type { Rect } from "#model/geometry.ts";
 import { boxStyle } from "../../logic/boxStyle.ts";
 import { classes, startDrag } from "../../ui/index.ts";
-import { type KeyStep, keyDrag, steppedRect } from "./keyDrag.ts";
 
 interface Point {
   x: number;
   y: number;
 }
 
-export const stageOf = (event: PointerEvent | KeyboardEvent): DOMRect =>
-  event.currentTarget.closest(".ce-stage")!.getBoundingClientRect();
+export const stageOf = (press: PointerEvent): DOMRect =>
+  press.currentTarget.closest(".ce-stage")!.getBoundingClientRect();
 
 export const fractionOf = (pointer: { clientX: number; clientY: number }, box: DOMRect): Point => ({
   x: clamp((pointer.clientX - box.left) / box.width || 0, 0, 1),
@@ -25,22 +24,6 @@ export const rectBetween = (a: Point, b: Point): Rect => ({
   height: Math.abs(a.y - b.y),
 });
 
-/** From a fixed corner to the pointer; with a `ratio` as large as the pointer's farther side, within the stage. */
-function boxTo(anchor: Point, pointer: Point, ratio?: number): Rect {
-  if (!ratio) return rectBetween(anchor, pointer);
-  const [right, down] = [pointer.x >= anchor.x, pointer.y >= anchor.y];
-  const room = Math.min(right ? 1 - anchor.x : anchor.x, (down ? 1 - anchor.y : anchor.y) * ratio);
-  const reach = Math.max(Math.abs(pointer.x - anchor.x), Math.abs(pointer.y - anchor.y) * ratio);
-  const width = Math.min(reach, room);
-  const height = width / ratio;
-  return {
-    x: right ? anchor.x : anchor.x - width,
-    y: down ? anchor.y : anchor.y - height,
-    width,
-    height,
-  };
-}
-
 const CORNERS = ["nw", "ne", "sw", "se"] as const;
 
 export interface StageBoxProps {
@@ -49,8 +32,6 @@ export interface StageBoxProps {
   cornerRadius: number;
   selected: boolean;
   className: string;
-  /** The corners change its size alone. */
-  keepsProportions?: boolean;
   onSelect(): void;
   /** Each move of a drag, and its end. */
   onFrame(frame: Rect): void;
@@ -61,33 +42,32 @@ export interface StageBoxProps {
 /** A box on the stage that the pointer moves, and resizes by its corners while it is selected. */
 export function StageBox(props: StageBoxProps) {
   const { label, frame, cornerRadius, selected, className, onSelect, onFrame, onCommit, children } = props;
-  const ratio = props.keepsProportions ? frame.width / frame.height : undefined;
 
-  const drag = (press: PointerEvent, frameAt: (pointer: Point, travel: Point) => Rect) => {
+  const drag = (press: PointerEvent, frameAt: (pointer: Point) => Rect) => {
     const stage = stageOf(press);
     press.stopPropagation();
     onSelect();
     startDrag(press, {
       thresholdPx: 1,
-      onMove: ({ dx, dy, event }) =>
-        onFrame(frameAt(fractionOf(event, stage), { x: dx / stage.width, y: dy / stage.height })),
+      onMove: ({ event }) => onFrame(frameAt(fractionOf(event, stage))),
       onEnd: onCommit,
     });
   };
-  const move = (press: PointerEvent) =>
-    drag(press, (_, travel) => steppedRect(frame, { ...travel, resizes: false }));
+  const move = (press: PointerEvent) => {
+    const grabbed = fractionOf(press, stageOf(press));
+    drag(press, ({ x, y }) => ({
+      ...frame,
+      x: clamp(frame.x + x - grabbed.x, 0, 1 - frame.width),
+      y: clamp(frame.y + y - grabbed.y, 0, 1 - frame.height),
+    }));
+  };
   const resize = (press: PointerEvent, corner: (typeof CORNERS)[number]) => {
     const anchor = {
       x: frame.x + (corner.includes("w") ? frame.width : 0),
       y: frame.y + (corner.includes("n") ? frame.height : 0),
     };
-    drag(press, (pointer) => boxTo(anchor, pointer, ratio));
+    drag(press, (pointer) => rectBetween(anchor, pointer));
   };
-  const stepped = (step: KeyStep) => {
-    if (!ratio || !step.resizes) return steppedRect(frame, step);
-    return boxTo(frame, { x: frame.x + frame.width + step.x + step.y * ratio, y: frame.y }, ratio);
-  };
-  const moveByKey = (event: KeyboardEvent) => keyDrag(event, (step) => onFrame(stepped(step)), onCommit);
 
   return (
     <button
@@ -97,7 +77,6 @@ export function StageBox(props: StageBoxProps) {
       aria-pressed={selected}
       style={boxStyle(frame, cornerRadius)}
       onPointerDown={move}
-      onKeyDown={moveByKey}
       onClick={onSelect}
     >
       {children}

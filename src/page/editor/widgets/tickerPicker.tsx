@@ -38,6 +38,7 @@ const CLOUD_HINTS = {
 export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
   const symbol = knownTicker(clip);
   const [query, setQuery] = useState("");
+  const [active, setActive] = useState(-1);
   const [hint, setHint] = useState<{ text: string; warns: boolean }>();
   useEffect(() => {
     const timer = hint && setTimeout(() => setHint(undefined), HINT_MS);
@@ -47,6 +48,7 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
   const apply = async (symbol: string) => {
     setHint(CLOUD_HINTS[await useVelmoraStore.getState().setClipSymbol(clip.id, symbol)]);
     setQuery("");
+    setActive(-1);
   };
   return (
     <div className="ce-ticker-picker">
@@ -71,9 +73,7 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
           </Button>
         )}
       >
-        {(close) => (
-          <TickerPanel symbol={symbol} query={query} onQuery={setQuery} apply={apply} close={close} />
-        )}
+        {(close) => <TickerPanel {...{ symbol, query, setQuery, active, setActive, apply, close }} />}
       </Popover>
       {hint && (
         <span
@@ -91,14 +91,17 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
 interface TickerPanelProps {
   symbol: string;
   query: string;
-  onQuery(query: string): void;
+  setQuery(query: string): void;
+  /** The highlighted row, or -1. */
+  active: number;
+  setActive(index: number): void;
   apply(symbol: string): Promise<void>;
   close(): void;
 }
 
-function TickerPanel({ symbol, query, onQuery, apply, close }: TickerPanelProps) {
+function TickerPanel(props: TickerPanelProps) {
+  const { symbol, query, setQuery, active, setActive, apply, close } = props;
   const [assetClass, setAssetClass] = useState(defaultAssetClassFor(symbol));
-  const [active, setActive] = useState(-1);
   const [saving, setSaving] = useState(false);
   const [problem, setProblem] = useState<string>();
   const { status, results, error, retry } = useTickerSearch(assetClass, normalizeSymbolInput(query));
@@ -164,7 +167,7 @@ function TickerPanel({ symbol, query, onQuery, apply, close }: TickerPanelProps)
           maxLength={TICKER_SEARCH_MAX_QUERY}
           value={query}
           onChange={(event) => {
-            onQuery(event.target.value);
+            setQuery(event.target.value);
             setActive(-1);
           }}
           onKeyDown={onKeyDown}

@@ -8,24 +8,21 @@ const shapeLabel = (radius: number) =>
 export interface WebcamInspectorProps {
   placement: Required<WebcamPlacement>;
   onChange(change: Partial<WebcamPlacement>): void;
-  /** Each move of a slider or digit of a number, and their end. */
-  onSlide(change: Partial<WebcamPlacement>): void;
-  onSettle(): void;
 }
 
-export function WebcamInspector({ placement, onChange, onSlide, onSettle }: WebcamInspectorProps) {
+export function WebcamInspector({ placement, onChange }: WebcamInspectorProps) {
   return (
     <>
-      <fieldset className="ce-group" onBlur={onSettle}>
+      <fieldset className="ce-group">
         <legend>Position and size</legend>
         <RectFields
           labels={["X", "Y", "Width", "Height"]}
           rect={placement.frame}
           smallest={0.02}
-          onChange={(frame) => onSlide({ frame })}
+          onChange={(frame) => onChange({ frame })}
         />
       </fieldset>
-      <fieldset className="ce-group" onBlur={onSettle}>
+      <fieldset className="ce-group">
         <legend>Source framing</legend>
         <Field label="Fit">
           {(id) => (
@@ -41,7 +38,7 @@ export function WebcamInspector({ placement, onChange, onSlide, onSettle }: Webc
           labels={["Crop X", "Crop Y", "Crop W", "Crop H"]}
           rect={placement.source}
           smallest={0.05}
-          onChange={(source) => onSlide({ source })}
+          onChange={(source) => onChange({ source })}
         />
         <Button size="small" onClick={() => onChange({ source: FULL_SOURCE })}>
           Reset crop to the full frame
@@ -53,8 +50,7 @@ export function WebcamInspector({ placement, onChange, onSlide, onSettle }: Webc
           max={0.5}
           step={0.01}
           format={shapeLabel}
-          onChange={(cornerRadius) => onSlide({ cornerRadius })}
-          onSettle={onSettle}
+          onChange={(cornerRadius) => onChange({ cornerRadius })}
         />
       </fieldset>
     </>

@@ -163,10 +163,6 @@ export function NumberField({ label, value, min = 0, onChange }: NumberFieldProp
             setDraft(event.target.value);
             onChange(Number(event.target.value) / 100);
           }}
-          onKeyDown={({ key, ctrlKey, metaKey }) => {
-            // Undo and redo bring back another value than the one typed.
-            if ((ctrlKey || metaKey) && key.toLowerCase() === "z") setDraft(undefined);
-          }}
           onBlur={() => setDraft(undefined)}
         />
         <span aria-hidden>%</span>
@@ -187,12 +183,10 @@ export interface SliderFieldProps {
   density?: "roomy";
   disabled?: boolean;
   onChange: (value: number) => void;
-  /** The hand or the key has let go. */
-  onSettle?: () => void;
 }
 
 export function SliderField(props: SliderFieldProps) {
-  const { label, hint, value, min, max, step, format, density, disabled, onChange, onSettle } = props;
+  const { label, hint, value, min, max, step, format, density, disabled, onChange } = props;
   return (
     <label className={classes("vl-slider", density && `vl-slider--${density}`)}>
       <span className="vl-slider-head">
@@ -213,8 +207,6 @@ export function SliderField(props: SliderFieldProps) {
         disabled={disabled}
         value={value}
         onChange={(event) => onChange(event.target.valueAsNumber)}
-        onPointerUp={onSettle}
-        onKeyUp={onSettle}
       />
     </label>
   );

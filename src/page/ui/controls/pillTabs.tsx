@@ -1,10 +1,12 @@
-import type { KeyboardEvent } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import { classes } from "../classes.ts";
 import "./pillTabs.css";
 
 interface PillTab<Id extends string = string> {
   id: Id;
   label: string;
+  /** A glyph before the label, which is then the tooltip, too. */
+  icon?: ReactNode;
   count?: number;
   /** The step of a guided tour that points at this tab. */
   tour?: string;
@@ -59,11 +61,13 @@ export function PillTabs<Id extends string>({
           aria-selected={tab.id === active}
           tabIndex={tab.id === active ? 0 : -1}
           className="vl-tab"
+          title={tab.icon ? tab.label : undefined}
           data-tour={tab.tour}
           onMouseDown={(event) => leavesFocus && event.preventDefault()}
           onClick={() => onSelect(tab.id)}
           onKeyDown={(event) => onKeyDown(event, position)}
         >
+          {tab.icon}
           {tab.label} {tab.count !== undefined && <span className="vl-tab-count vl-num">{tab.count}</span>}
         </button>
       ))}

@@ -7,6 +7,8 @@ interface SegmentedOption<Value> {
   label: string;
   /** Shown in place of the label, which becomes the tooltip. */
   icon?: ReactNode;
+  /** The label is written in this weight, where that is what it chooses. */
+  weight?: number;
 }
 
 export interface SegmentedProps<Value> {
@@ -28,6 +30,7 @@ export function Segmented<Value>({ label, value, options, disabled, onChange }: 
             className="vl-tab"
             aria-label={option.icon ? option.label : undefined}
             aria-pressed={option.value === value}
+            style={{ fontWeight: option.weight }}
             onClick={() => onChange(option.value)}
           >
             {option.icon ?? option.label}

@@ -8,6 +8,12 @@ import "./dialog.css";
 
 export interface DialogProps {
   title: string;
+  /** A glyph before the title. */
+  mark?: ReactNode;
+  /** What it is announced as, where that is not its title. */
+  label?: string;
+  /** Stands at the end of the title's line, in place of the cross. */
+  aside?: ReactNode;
   /** A line under the title. */
   description?: ReactNode;
   /** Without it there is no cross, and neither Escape nor the backdrop closes: only an answer does. */
@@ -45,6 +51,9 @@ export const useAnyDialogOpen = (): boolean => useOpenCount((count) => count > 0
  */
 export function Dialog({
   title,
+  mark,
+  label,
+  aside,
   description,
   onClose,
   closeLabel = "Close",
@@ -105,7 +114,8 @@ export function Dialog({
         role={alert ? "alertdialog" : undefined}
         aria-describedby={alert ? bodyId : undefined}
         aria-modal="true"
-        aria-labelledby={titleId}
+        aria-label={label}
+        aria-labelledby={label ? undefined : titleId}
         aria-owns={owns}
         data-tour-surface={tourSurface}
         tabIndex={-1}
@@ -113,10 +123,14 @@ export function Dialog({
       >
         <header className="vl-dialog-header">
           <div>
-            <h2 id={titleId}>{title}</h2>
+            <h2 id={titleId}>
+              {mark}
+              {title}
+            </h2>
             {description && <p>{description}</p>}
           </div>
-          {onClose && (
+          {aside}
+          {onClose && aside === undefined && (
             <IconButton label={closeLabel} size="small" disabled={busy} onClick={onClose}>
               <X />
             </IconButton>

@@ -1,5 +1,6 @@
 import { type KeyboardEvent, type ReactNode, type ToggleEvent, useId, useRef, useState } from "react";
 import { classes } from "../classes.ts";
+import { useKeys } from "../keyboard.ts";
 import "./popover.css";
 
 /** What the trigger, a `Button` or `IconButton`, must carry to open its popover. */
@@ -58,8 +59,8 @@ export interface MenuItem {
   icon?: ReactNode;
   /** A line below the label. */
   description?: string;
-  /** A short text at the end of the row, such as a key. */
-  hint?: string;
+  /** What stands at the end of the row, such as a key or a glyph. */
+  hint?: ReactNode;
   danger?: boolean;
   disabled?: boolean;
   /** Set on menus that choose one of several: marks the chosen one. */
@@ -77,9 +78,11 @@ export interface MenuProps {
   header?: ReactNode;
   footer?: ReactNode;
   align?: "start" | "end";
+  /** A press elsewhere leaves it open. */
+  stays?: true;
 }
 
-export function Menu({ label, trigger, items, header, footer, align }: MenuProps) {
+export function Menu({ label, trigger, items, header, footer, align, stays }: MenuProps) {
   const { open, close, triggerProps, surfaceProps } = usePopover("menu", align, "vl-menu");
   return (
     <>
@@ -89,6 +92,7 @@ export function Menu({ label, trigger, items, header, footer, align }: MenuProps
         aria-label={label}
         tabIndex={-1}
         {...surfaceProps}
+        popover={stays ? "manual" : "auto"}
         onToggle={(event) => {
           if (event.newState !== "open") return;
           const enabled = enabledItems(event.currentTarget);
@@ -96,6 +100,7 @@ export function Menu({ label, trigger, items, header, footer, align }: MenuProps
         }}
         onKeyDown={(event) => (event.key === "Tab" ? close() : moveThroughItems(event))}
       >
+        {stays && open && <EscapeKey onPress={close} />}
         {header}
         {items.map((item) => (
           <button
@@ -129,6 +134,16 @@ export function Menu({ label, trigger, items, header, footer, align }: MenuProps
       </div>
     </>
   );
+}
+
+/** The browser closes only the menus that a press elsewhere closes, too. */
+function EscapeKey({ onPress }: { onPress: () => void }) {
+  useKeys("window", (event) => {
+    if (event.key !== "Escape") return;
+    event.preventDefault();
+    onPress();
+  });
+  return null;
 }
 
 function enabledItems(menu: HTMLElement): HTMLButtonElement[] {

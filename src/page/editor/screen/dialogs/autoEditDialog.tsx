@@ -2,7 +2,7 @@ import { Sparkles } from "lucide-react";
 import { useState } from "react";
 import type { AutoEditOptions } from "#contract/desktopApi.ts";
 import { AUTO_EDIT_MAX_SECONDS, AUTO_EDIT_MIN_SECONDS } from "#contract/requests.ts";
-import { Button, Dialog, Field, Input, ToggleSetting } from "../../../ui/index.ts";
+import { Button, Dialog, Field, FieldError, Input, ToggleSetting } from "../../../ui/index.ts";
 import { useEditor, useScreen } from "../context.ts";
 
 const AUTO_EDIT_LENGTH_OPTIONS = [
@@ -75,7 +75,6 @@ export function AutoEditDialog() {
       className="ce-dialog"
       footer={
         <>
-          <p className="ce-space ce-note">{dataSource}</p>
           <Button onClick={cancel}>Cancel</Button>
           <Button variant="primary" icon={<Sparkles />} onClick={run}>
             Auto Edit
@@ -98,7 +97,7 @@ export function AutoEditDialog() {
           ))}
         </div>
         {choice.preset === "custom" && (
-          <Field label="Seconds" error={problem}>
+          <Field label="Seconds">
             {(id) => (
               <Input
                 id={id}
@@ -145,6 +144,10 @@ export function AutoEditDialog() {
           ))}
         </div>
       </fieldset>
+      {dataSource && <p className="ce-note">{dataSource}</p>}
+      {problem && (
+        <FieldError ref={(line) => line?.scrollIntoView({ block: "nearest" })}>{problem}</FieldError>
+      )}
     </Dialog>
   );
 }

@@ -1,3 +1,4 @@
+import { Gauge } from "lucide-react";
 import { useState } from "react";
 import { MAX_CUSTOM_SPEED, MIN_CUSTOM_SPEED, segmentOutputSeconds } from "#model/editing/outputTime.ts";
 import { Button, classes, Dialog, FieldError, Input } from "../../../ui/index.ts";
@@ -39,6 +40,9 @@ export function SpeedModal({ index }: { index: number }) {
   return (
     <Dialog
       title={`Segment ${index + 1} speed`}
+      mark={<Gauge />}
+      label={`Speed of segment ${index + 1}`}
+      aside={null}
       size="small"
       className="ce-dialog"
       onClose={close}

@@ -1,3 +1,4 @@
+import { Type } from "lucide-react";
 import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { TEXT_FONT_FAMILIES } from "#model/captions/fonts.ts";
@@ -9,6 +10,7 @@ import {
   FieldError,
   FieldGroup,
   Input,
+  isTyping,
   Segmented,
   Select,
   SliderField,
@@ -32,30 +34,29 @@ const TEXT_BACKGROUND_SWATCHES = [
 ];
 const FAMILIES = TEXT_FONT_FAMILIES.map((family) => ({ value: family, label: family }));
 const WEIGHTS = [
-  { value: "normal", label: "Regular" },
-  { value: "bold", label: "Bold" },
+  { value: "normal", label: "Regular", weight: 400 },
+  { value: "bold", label: "Bold", weight: 700 },
 ] as const;
 
 /** Writes a caption or changes one. The document learns of it only on "OK". */
 export function TextModal({ initial, editingId }: { initial: TextElementInput; editingId?: string }) {
   const editor = useEditor();
   const clip = useClip();
-  const refusal = useDocument((state) => state.notice);
+  const notice = useDocument((state) => state.notice);
+  const [refused, setRefused] = useState(false);
   const [draft, setDraft] = useState(initial);
   const textArea = useRef<HTMLTextAreaElement>(null);
   const { content, style } = draft;
   const change = (patch: Partial<TextElementInput>) => setDraft({ ...draft, ...patch });
   const restyle = (patch: Partial<TextStyle>) => change({ style: { ...style, ...patch } });
 
-  const close = () => {
-    editor.document.notify(undefined);
-    editor.showDialog(undefined);
-  };
+  const close = () => editor.showDialog(undefined);
   const commit = () => {
     const accepted = editor.document.run((state) =>
       editingId ? updateTextElement(state, editingId, draft) : addTextElement(state, draft),
     );
     if (accepted) close();
+    else setRefused(true);
   };
   const insert = (token: string) => {
     const field = textArea.current!;
@@ -70,21 +71,20 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
   return (
     <Dialog
       title={editingId ? "Edit text" : "Text element"}
-      description={formatRange(draft)}
+      mark={<Type />}
+      label="Text element"
+      aside={<span className="ce-time">{formatRange(draft)}</span>}
       className="ce-dialog"
       onClose={close}
       onKey={(event) => {
         onSaveKey(editor, event);
-        // One slip must not throw away what was typed: the first Escape only leaves the field.
-        if (event.key !== "Escape" || event.target !== textArea.current || content === initial.content)
-          return;
-        event.preventDefault();
-        textArea.current?.blur();
+        // One slip in a field must not throw away what was typed.
+        if (event.key === "Escape" && isTyping(event)) event.preventDefault();
       }}
       footer={
         <>
-          {refusal ? (
-            <FieldError className="ce-space">{refusal}</FieldError>
+          {refused && notice ? (
+            <FieldError className="ce-space">{notice}</FieldError>
           ) : (
             <p className="ce-space ce-note">Drag it around the player once it is added.</p>
           )}

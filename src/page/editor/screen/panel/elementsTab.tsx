@@ -1,6 +1,6 @@
 import { Camera, ChevronDown, Crop, Pencil, Plus, Type, X } from "lucide-react";
 import { memo, useMemo } from "react";
-import { Button, IconButton, keyWords, Menu } from "../../../ui/index.ts";
+import { Button, IconButton, Menu } from "../../../ui/index.ts";
 import { addWebcamElement, placeWebcam } from "../../model/camera.ts";
 import { cameraElement, type EditorElement, elementRows, selectedElementId } from "../../model/document.ts";
 import { removeElement } from "../../model/elements.ts";
@@ -75,18 +75,13 @@ function ElementList() {
   return (
     <Section title="Elements" aside={elements.length}>
       {elements.length > 0 ? (
-        <>
-          <ul className="ce-elements">
-            {elements.map((element, index) => (
-              <NearbyItem key={element.id} index={index}>
-                <ElementItem element={element} />
-              </NearbyItem>
-            ))}
-          </ul>
-          <p className="ce-note">
-            {keyWords("⌥ and the arrows move a focused box or bar; with ⇧ they resize it.")}
-          </p>
-        </>
+        <ul className="ce-elements">
+          {elements.map((element, index) => (
+            <NearbyItem key={element.id} index={index}>
+              <ElementItem element={element} />
+            </NearbyItem>
+          ))}
+        </ul>
       ) : (
         <p className="ce-note">
           Nothing is on the frame yet. Add text or the webcam above — each one gets its own row in the
@@ -161,8 +156,6 @@ function CameraSection() {
       <WebcamInspector
         placement={camera}
         onChange={(change) => document.run((state) => placeWebcam(state, camera, change))}
-        onSlide={(change) => document.live((state) => placeWebcam(state, camera, change))}
-        onSettle={() => document.settle()}
       />
     </Section>
   );

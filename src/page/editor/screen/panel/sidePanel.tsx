@@ -1,3 +1,4 @@
+import { Info, Layers, SlidersHorizontal } from "lucide-react";
 import { useState } from "react";
 import { PillTabs, tabPanelProps } from "../../../ui/index.ts";
 import { ElementsTab } from "./elementsTab.tsx";
@@ -6,9 +7,9 @@ import { SettingsTab } from "./settingsTab.tsx";
 import "./panel.css";
 
 const TABS = [
-  { id: "elements", label: "Elements" },
-  { id: "settings", label: "Settings" },
-  { id: "information", label: "Information", tour: "editor-information" },
+  { id: "elements", label: "Elements", icon: <Layers /> },
+  { id: "settings", label: "Settings", icon: <SlidersHorizontal /> },
+  { id: "information", label: "Information", icon: <Info />, tour: "editor-information" },
 ] as const;
 const BODIES = { elements: <ElementsTab />, settings: <SettingsTab />, information: <InformationTab /> };
 

@@ -22,6 +22,7 @@ test("a merged clip was in trade for as long as its trades, not for the hours be
   expect(tradeFacts(merged)["in trade"]).toBe("1:30.0");
 });
 
-test("a recording that came in one piece from another computer lies on the disk, too", () => {
-  expect(tradeFacts(devClip(0, { durationSeconds: 30 }))["media on disk"]).toBe("1 part · 30.0s");
+test("what was never observed is a dash, and media on disk are the recorded parts alone", () => {
+  const { symbol, ...facts } = tradeFacts(devClip(0, { symbol: "", openedAt: "?", durationSeconds: 30 }));
+  expect([symbol, facts.started, facts["media on disk"]]).toEqual(["—", "—", "0 parts · 0.0s"]);
 });

@@ -1,10 +1,10 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { type ClipTrade, knownTicker, tradesOf } from "#model/trades.ts";
+import { knownTicker, tradesOf } from "#model/trades.ts";
 import { formatPnl, localTime } from "../../../logic/formats.ts";
 import { formatTimecode } from "../../model/view.ts";
 
-const clock = localTime({ timeStyle: "medium", hourCycle: "h23" });
+const clock = localTime({ hour: "2-digit", minute: "2-digit", second: "2-digit", hourCycle: "h23" });
 const day = localTime({ weekday: "short", day: "numeric", month: "short", year: "numeric" });
 
 const moment = (write: (time: number) => string, time: number) =>
@@ -14,26 +14,22 @@ const amount = (value: number | undefined, unit?: PnlUnit) =>
 
 /** What was observed of the trade, by label. What never was is a dash. */
 export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
-  const { merge, verified } = clip;
-  const trades = tradesOf(clip);
-  const ofEach = (tell: (trade: ClipTrade) => string) => [...new Set(trades.map(tell))].join(" + ");
-  // A merged clip has no fragments, and one from another computer neither: they lie joined in one file.
-  const joined = merge?.parts ?? (clip.rawPath ? [clip] : []);
-  const segments: { durationSeconds: number }[] = clip.segments.length > 0 ? clip.segments : joined;
+  const { segments, takeProfit, stopLoss, verified } = clip;
   const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
-  const held = trades.reduce(
+  // Of a merged clip without the hours between its trades.
+  const held = tradesOf(clip).reduce(
     (sum, trade) => sum + Date.parse(trade.closedAt) - Date.parse(trade.openedAt),
     0,
   );
   const camera = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";
   return {
-    symbol: ofEach((trade) => knownTicker(trade) || EM_DASH),
-    side: ofEach(({ side }) => (side === "long" ? "Long" : "Short")),
-    quantity: ofEach(({ quantity }) => String(quantity)),
+    symbol: knownTicker(clip) || EM_DASH,
+    side: clip.side === "long" ? "Long" : "Short",
+    quantity: clip.quantity,
     "realised P&L": amount(clip.pnl, clip.pnlUnit),
-    "take profit": ofEach(({ takeProfit }) => amount(takeProfit?.value, takeProfit?.unit)),
-    "stop loss": ofEach(({ stopLoss }) => amount(stopLoss?.value, stopLoss?.unit)),
+    "take profit": amount(takeProfit?.value, takeProfit?.unit),
+    "stop loss": amount(stopLoss?.value, stopLoss?.unit),
     started: moment(clock, opened),
     ended: moment(clock, closed),
     day: moment(day, opened),

@@ -1,11 +1,11 @@
 import { Camera, Crop, TriangleAlert } from "lucide-react";
-import { type CSSProperties, type PointerEvent, useCallback } from "react";
+import { type CSSProperties, useCallback } from "react";
 import type { Rect, Sample } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { boxStyle } from "../../../logic/boxStyle.ts";
-import { EmptyState, keyWords, Spinner } from "../../../ui/index.ts";
-import { clearSelection, playheadCue } from "../../model/playhead.ts";
+import { EmptyState, Spinner } from "../../../ui/index.ts";
+import { playheadCue } from "../../model/playhead.ts";
 import { ChartCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
 import {
   useClip,
@@ -18,6 +18,7 @@ import {
 } from "../context.ts";
 import { RegionPicker } from "./regionPicker.tsx";
 import { StageElements } from "./stageElements.tsx";
+import { Transport } from "./transport.tsx";
 import { useNothingToPlay } from "./useNothingToPlay.ts";
 import "./stage.css";
 
@@ -25,23 +26,21 @@ import "./stage.css";
 export function Stage() {
   const scene = useStageScene();
   const playable = usePlayable();
-  const drawsOver = usePlayback(({ showsExport }) => !showsExport) && playable;
+  // An export has them in its picture.
+  const drawsElements = usePlayback(({ showsExport }) => !showsExport);
   const picking = useScreen((state) => state.picking);
-  const { document } = useEditor();
-  const deselect = (press: PointerEvent<HTMLElement>) => {
-    if (!(press.target as Element).closest("button")) document.look(clearSelection);
-  };
   return (
     <div className="ce-viewer">
       <div
         className="ce-stage"
         data-tour="editor-preview"
         style={{ "--ratio": scene.ratio } as CSSProperties}
-        onPointerDown={deselect}
       >
         {playable && <Player chart={scene.chart} />}
-        {drawsOver && scene.layout && <EditorLayoutPreview layout={scene.layout} region={scene.region} />}
-        {drawsOver && <StageElements scene={scene} />}
+        {playable && drawsElements && scene.layout && (
+          <EditorLayoutPreview layout={scene.layout} region={scene.region} />
+        )}
+        {drawsElements && <StageElements scene={scene} playable={playable} />}
         {picking && <RegionPicker />}
       </div>
       {!playable && (
@@ -52,9 +51,9 @@ export function Stage() {
       {picking && (
         <p className="ce-pick-hint" role="status">
           <Crop /> Drag a box over the part of the video to pin <kbd>Esc</kbd>
-          <small>{keyWords("Or place it with ⌥ and the arrows, size it with ⇧ too, and press Enter")}</small>
         </p>
       )}
+      <Transport />
     </div>
   );
 }

@@ -1,4 +1,4 @@
-import { type KeyboardEvent, memo, type PointerEvent, useMemo } from "react";
+import { memo, type PointerEvent, useMemo } from "react";
 import { useShallow } from "zustand/shallow";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import { startDrag } from "../../../ui/index.ts";
@@ -8,19 +8,18 @@ import { setElementPosition, setRegionFrame } from "../../model/elements.ts";
 import { selectElement, showsAtPlayhead } from "../../model/playhead.ts";
 import type { StageScene } from "../../preview/stageScene.ts";
 import { drawnCaption } from "../../widgets/drawnCaption.ts";
-import { keyDrag } from "../../widgets/keyDrag.ts";
 import { RegionCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
 import { StageBox, stageOf } from "../../widgets/stageBox.tsx";
 import { useCaptionText, useEdit, useEditor } from "../context.ts";
 
 /** The elements that show at the playhead, bottom to top as the export draws them: camera, regions, captions. */
-export function StageElements({ scene }: { scene: StageScene }) {
+export function StageElements({ scene, playable }: { scene: StageScene; playable: boolean }) {
   const shown = useEdit(useShallow((state) => state.elements.filter((each) => showsAtPlayhead(state, each))));
   const lane = shown.find(({ kind }) => kind === "webcam");
-  const camera = lane && scene.camera;
+  const camera = playable && lane ? scene.camera : undefined;
   return (
     <>
-      {camera && <WebcamBox id={lane.id} placement={camera} drawsPicture={!scene.layout} />}
+      {camera && <WebcamBox id={lane!.id} placement={camera} drawsPicture={!scene.layout} />}
       {!scene.layout &&
         shown.map(
           (region) =>
@@ -83,7 +82,6 @@ const RegionBox = memo(function RegionBox({ region, scene, camera }: RegionBoxPr
       className="ce-region"
       frame={region.frame}
       cornerRadius={cornerRadius}
-      keepsProportions
       onFrame={(frame) => document.live((state) => setRegionFrame(state, region.id, frame))}
     >
       <RegionCanvas playback={playback} region={region} scene={scene} camera={camera} />
@@ -121,27 +119,19 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
     [reading, caption, frameRatio],
   );
 
-  const moveTo = (x: number, y: number) =>
-    editor.document.live((state) => setElementPosition(state, id, x, y));
   const move = (press: PointerEvent) => {
     const stage = stageOf(press);
     const from = drawnPosition(press.currentTarget, stage, position);
     onSelect();
     startDrag(press, {
       thresholdPx: 1,
-      onMove: ({ dx, dy }) => moveTo(from.x + dx / stage.width, from.y + dy / stage.height),
+      onMove: ({ dx, dy }) =>
+        editor.document.live((state) =>
+          setElementPosition(state, id, from.x + dx / stage.width, from.y + dy / stage.height),
+        ),
       onEnd: onCommit,
     });
   };
-  const moveByKey = (event: KeyboardEvent) =>
-    keyDrag(
-      event,
-      (step) => {
-        const from = drawnPosition(event.currentTarget, stageOf(event), position);
-        moveTo(from.x + step.x, from.y + step.y);
-      },
-      onCommit,
-    );
   const heldInside = (at: number, unit: string) =>
     `clamp(${edgeRoom}, ${at * 100}${unit} - 50%, 100${unit} - 100% - ${edgeRoom})`;
   return (
@@ -155,7 +145,6 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
         translate: `${heldInside(position.x, "cqw")} ${heldInside(position.y, "cqh")}`,
       }}
       onPointerDown={move}
-      onKeyDown={moveByKey}
       onClick={onSelect}
       onDoubleClick={() => editor.editCaption(caption)}
     >

@@ -16,10 +16,10 @@ import {
 import { scrub } from "../scrub.ts";
 import { useNothingToPlay } from "./useNothingToPlay.ts";
 
+/** Lies over the stage's foot. */
 export function Transport() {
   const editor = useEditor();
   const segments = useEdit((state) => state.segments);
-  const sourceDurationSeconds = useEdit((state) => state.sourceDurationSeconds);
   const playing = usePlayback((state) => state.playing);
   const playable = usePlayable();
   const { detail } = useNothingToPlay();
@@ -36,8 +36,8 @@ export function Transport() {
       <div className="ce-transport-row">
         <IconButton
           label={playing ? "Pause" : "Play"}
-          hint={playing ? "Pause (Space)" : "Play (Space)"}
           variant="secondary"
+          size="small"
           round
           disabledReason={playable ? undefined : detail}
           onClick={() => editor.playback.toggle()}
@@ -48,11 +48,18 @@ export function Transport() {
           <PlayheadTime /> / {formatTimecode(total)}
         </span>
         <SpeedPill />
-        <p className="ce-summary vl-truncate">{describePlan({ segments, sourceDurationSeconds })}</p>
+        <span className="ce-space" />
         <SourceTime />
       </div>
     </div>
   );
+}
+
+/** Under the stage: what the cut makes of the recording. */
+export function PlanSummary() {
+  const segments = useEdit((state) => state.segments);
+  const sourceDurationSeconds = useEdit((state) => state.sourceDurationSeconds);
+  return <p className="ce-summary vl-truncate">{describePlan({ segments, sourceDurationSeconds })}</p>;
 }
 
 function RailFill() {

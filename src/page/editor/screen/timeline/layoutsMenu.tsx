@@ -1,4 +1,4 @@
-import { ChevronDown, LayoutTemplate, SquareDashed } from "lucide-react";
+import { ChevronDown, LayoutTemplate, Monitor, Smartphone, Square, SquareDashed } from "lucide-react";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { canvasRatio } from "../../../logic/layoutDocument.ts";
@@ -10,6 +10,7 @@ import { ChartCanvas } from "../../widgets/pictures.tsx";
 import { useClip, useEdit, useEditor, useSelectedLayout, useStageScene } from "../context.ts";
 
 const THUMBNAIL_PX = 36;
+const ASPECT_GLYPHS = { desktop: <Monitor />, mobile: <Smartphone />, square: <Square /> };
 
 export function LayoutsMenu() {
   const { document, screen } = useEditor();
@@ -64,6 +65,7 @@ export function LayoutsMenu() {
           label: layout.name,
           description: LAYOUT_ASPECT_LABELS[layout.aspect],
           icon: <Thumbnail layout={layout} />,
+          hint: layout.id !== selectedId && ASPECT_GLYPHS[layout.aspect],
           checked: layout.id === selectedId,
           onSelect: () => choose(layout.id),
         })),

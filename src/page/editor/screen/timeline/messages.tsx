@@ -19,15 +19,15 @@ export function ProblemLine() {
       : undefined;
   // A merge has its plan only once it is joined; the stage says so.
   const planned = useDocument(({ clip }) => hasMedia(clip));
-  const standing = (planned ? validatePlan(segments, duration) : undefined) ?? saveError ?? missingLayout;
-  const text = standing ?? notice;
+  const planProblem = planned ? validatePlan(segments, duration) : undefined;
+  const text = planProblem ?? saveError ?? missingLayout ?? notice;
   return (
     <div role="alert" className="ce-problem">
       {text && (
-        <p className={classes(standing && "ce-warning")}>
+        <p className={classes(planProblem && "ce-warning")}>
           <TriangleAlert />
           <span>{text}</span>
-          {!standing && (
+          {!planProblem && (
             <IconButton label="Dismiss" size="small" onClick={() => document.notify(undefined)}>
               <X />
             </IconButton>

@@ -7,11 +7,6 @@ import { formatTimecode, SEGMENT_KIND_LABELS, type SegmentView, segmentViews } f
 import { useEdit, useEditor } from "../context.ts";
 import { outputAxis, scrub } from "../scrub.ts";
 
-/**
- * Hundreds of blocks are to be one quiet band: narrower ones show neither their number nor their kind, and not that
- * footage was cut before them.
- */
-const DETAIL_PERCENT = 2;
 /** Narrower blocks have no room for their length. */
 const LENGTH_LABEL_PERCENT = 7.5;
 
@@ -23,12 +18,7 @@ export function SegmentBlocks() {
   return (
     <>
       {views.map((view) => (
-        <SegmentBlock
-          key={view.index}
-          view={view}
-          selected={view.index === selected}
-          active={view === playing}
-        />
+        <SegmentBlock key={view.index} view={view} selected={view.index === selected} />
       ))}
       {playing && (
         <i
@@ -40,24 +30,18 @@ export function SegmentBlocks() {
   );
 }
 
-const SegmentBlock = memo(function SegmentBlock(props: {
-  view: SegmentView;
-  selected: boolean;
-  active: boolean;
-}) {
-  const { view, selected, active } = props;
+const SegmentBlock = memo(function SegmentBlock(props: { view: SegmentView; selected: boolean }) {
+  const { view, selected } = props;
   const editor = useEditor();
   const { document, screen } = editor;
   const { start, end, speed, kind } = view.segment;
-  const hasRoom = view.widthPercent >= DETAIL_PERCENT;
   const title = `${SEGMENT_KIND_LABELS[kind]} · ${speed}x · source ${formatTimecode(start)}–${formatTimecode(end)}`;
-  const select = () => document.look((state) => selectSegment(state, view.index));
 
   const onPointerDown = (press: PointerEvent) => {
     press.stopPropagation();
     if (press.button !== 0) return;
     if (screen.getState().tool === "cursor") {
-      select();
+      document.look((state) => selectSegment(state, view.index));
       scrub(press, editor);
       return;
     }
@@ -70,22 +54,18 @@ const SegmentBlock = memo(function SegmentBlock(props: {
       className="ce-segment"
       title={title}
       aria-pressed={selected}
-      // Of hundreds of blocks only the one under the playhead is a stop of the Tab key.
-      tabIndex={active ? 0 : -1}
-      data-kind={hasRoom ? kind : "narrow"}
-      data-jumps={(hasRoom && view.jumpsInSource) || undefined}
+      tabIndex={-1}
+      data-kind={kind}
+      data-jumps={view.jumpsInSource || undefined}
       style={{ width: `${view.widthPercent}%` }}
       onPointerDown={onPointerDown}
-      onKeyDown={(event) => event.key === "Enter" && select()}
     >
-      {hasRoom && (
-        <span className="ce-segment-label">
-          <span>
-            {view.index + 1} {speed !== 1 && <b>{speed}x</b>}
-          </span>
-          {view.widthPercent >= LENGTH_LABEL_PERCENT && <small>{formatTimecode(view.outputSeconds)}</small>}
+      <span className="ce-segment-label">
+        <span>
+          {view.index + 1} {speed !== 1 && <b>{speed}x</b>}
         </span>
-      )}
+        {view.widthPercent >= LENGTH_LABEL_PERCENT && <small>{formatTimecode(view.outputSeconds)}</small>}
+      </span>
     </button>
   );
 });

@@ -1,7 +1,6 @@
 import { ArrowDown, ArrowUp, Plus, X } from "lucide-react";
 import { type PointerEvent, useRef } from "react";
 import { flushSync } from "react-dom";
-import { useShallow } from "zustand/shallow";
 import { Badge, Button, classes, IconButton } from "../../../ui/index.ts";
 import { type EditorTrack, elementRows } from "../../model/document.ts";
 import { clearSelection } from "../../model/playhead.ts";
@@ -10,10 +9,9 @@ import { buildTicks, formatTimecode } from "../../model/view.ts";
 import { useEdit, useEditor, useOutputSeconds, usePlayheadPercent, useScreen } from "../context.ts";
 import { scrub } from "../scrub.ts";
 import { PlayheadTime } from "../stage/transport.tsx";
-import { ElementBar } from "./elementBar.tsx";
-import { ProblemLine } from "./messages.tsx";
+import { ElementBars } from "./elementBar.tsx";
 import { SegmentBlocks } from "./segmentBlocks.tsx";
-import { RulerMarkers, SourceBand } from "./sourceBand.tsx";
+import { SourceBand } from "./sourceBand.tsx";
 import "./timeline.css";
 
 const ROW_UNIT_PX = 46;
@@ -43,7 +41,7 @@ export function Timeline() {
       <div className="ce-timeline-head">
         <h2>Timeline</h2>
         <Badge tone={tool === "split" ? "info" : "neutral"}>{tool === "split" ? "Split" : "Cursor"}</Badge>
-        <ProblemLine />
+        <span className="ce-space" />
         <span className="ce-time">
           <PlayheadTime /> · exports as {formatTimecode(total)}
         </span>
@@ -74,7 +72,7 @@ export function Timeline() {
         <Button size="small" variant="ghost" icon={<Plus />} onClick={addRow}>
           Row
         </Button>
-        <div className="ce-ruler" data-axis onPointerDown={(press) => scrub(press, editor)}>
+        <div className="ce-ruler">
           {buildTicks(total).map(({ percent, label }) => (
             <span
               key={label}
@@ -85,8 +83,6 @@ export function Timeline() {
               {label}
             </span>
           ))}
-          <RulerMarkers />
-          <Playhead />
         </div>
       </div>
     </section>
@@ -96,11 +92,6 @@ export function Timeline() {
 function Playhead() {
   const percent = usePlayheadPercent();
   return <div className="ce-playhead" style={{ translate: `${percent}%` }} />;
-}
-
-function ElementBars({ trackId }: { trackId: string }) {
-  const elements = useEdit(useShallow((state) => state.elements.filter((each) => each.trackId === trackId)));
-  return elements.map((element) => <ElementBar key={element.id} element={element} />);
 }
 
 function RowName({ track }: { track: EditorTrack }) {

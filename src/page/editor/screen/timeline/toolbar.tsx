@@ -11,7 +11,7 @@ import {
 } from "lucide-react";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { canRedo, canUndo } from "../../../logic/history.ts";
-import { Button, IconButton, keyWords, Menu, Segmented } from "../../../ui/index.ts";
+import { Button, IconButton, Menu, Segmented } from "../../../ui/index.ts";
 import { canMergeWithNext, deleteSegment, mergeWithNext, setSegmentSpeed } from "../../model/segments.ts";
 import { SEGMENT_KIND_LABELS, type SegmentView, selectedSegmentView } from "../../model/view.ts";
 import { useDocument, useEdit, useEditor, useScreen } from "../context.ts";
@@ -19,11 +19,7 @@ import { LayoutsMenu } from "./layoutsMenu.tsx";
 
 const TOOLS = [
   { value: "cursor", label: "Cursor — scrub and select (V)", icon: <MousePointer2 /> },
-  {
-    value: "split",
-    label: "Split — click a segment where the cut should go (C), or press S to cut at the playhead",
-    icon: <Scissors />,
-  },
+  { value: "split", label: "Split — click a segment where the cut should go (C)", icon: <Scissors /> },
 ] as const;
 const TOOL_HINTS = { cursor: "", split: "SPLIT · CLICK A SEGMENT WHERE THE CUT SHOULD GO" };
 const SPEED_PRESETS = [1, 1.5, 2, 3, 4, 6, 8, 12, 16, 24, 32, 50];
@@ -43,7 +39,6 @@ export function Toolbar() {
       <Segmented label="Tool" value={tool} options={TOOLS} onChange={(tool) => screen.setState({ tool })} />
       <IconButton
         label="Delete the selected segment"
-        hint="Delete the selected segment (Delete)"
         disabled={!selected}
         onClick={() => document.run((state) => deleteSegment(state, selected!.index))}
       >
@@ -51,7 +46,6 @@ export function Toolbar() {
       </IconButton>
       <IconButton
         label="Merge the selected segment with the next one"
-        hint="Merge the selected segment with the next one (M)"
         disabled={!selected || !canMergeWithNext(segments, selected.index)}
         onClick={() => document.run((state) => mergeWithNext(state, selected!.index))}
       >
@@ -73,20 +67,10 @@ export function Toolbar() {
       </Button>
       <LayoutsMenu />
       <span className="ce-rule" />
-      <IconButton
-        label="Undo"
-        hint={keyWords("Undo (⌘Z)")}
-        disabled={!undoable}
-        onClick={() => document.undo()}
-      >
+      <IconButton label="Undo" disabled={!undoable} onClick={() => document.undo()}>
         <Undo2 />
       </IconButton>
-      <IconButton
-        label="Redo"
-        hint={keyWords("Redo (⇧⌘Z)")}
-        disabled={!redoable}
-        onClick={() => document.redo()}
-      >
+      <IconButton label="Redo" disabled={!redoable} onClick={() => document.redo()}>
         <Redo2 />
       </IconButton>
       <IconButton label="Go back to the automatic plan" onClick={() => document.backToAutomatic()}>
@@ -101,7 +85,9 @@ function SpeedMenu({ selected }: { selected: SegmentView | undefined }) {
   const { index = 0, segment } = selected ?? {};
   return (
     <Menu
+      key={String(segment !== undefined)}
       label="Segment speed"
+      stays
       trigger={({ popoverTarget, ...props }) => (
         <Button
           {...props}
