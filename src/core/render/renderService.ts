@@ -14,7 +14,7 @@ import { type Media, measureMedia } from "./playing/media.ts";
 import type { ConcatEntry } from "./programs/concatList.ts";
 import { assertSafeAbsolutePath, hasLineBreakOrNul } from "./programs/mediaPaths.ts";
 import type { MediaProbe } from "./programs/mediaProbe.ts";
-import { defaultSpawn, type ProcessSpawner, SILENCE_CHECK_MS } from "./programs/mediaProcess.ts";
+import { defaultSpawn, type ProcessSpawner } from "./programs/mediaProcess.ts";
 import { MediaTools, type ProgressListener } from "./programs/mediaTools.ts";
 import type { RenderRuntime } from "./programs/runtime.ts";
 import { cutCamera } from "./recording/cameraCut.ts";
@@ -22,7 +22,7 @@ import { type ClipPreview, materializeClipPreview } from "./recording/clipPrevie
 import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
 import { type MadeProxy, SegmentProxies } from "./recording/segmentProxy.ts";
 import { createClipThumbnail } from "./recording/stills.ts";
-import { asDamaged, type RenderStage } from "./renderFailure.ts";
+import type { RenderStage } from "./renderFailure.ts";
 
 export interface RenderServiceOptions {
   /** A path, or a name to be found on the search path. */
@@ -33,7 +33,6 @@ export interface RenderServiceOptions {
   thumbnailRoot?: string;
   spawn?: ProcessSpawner;
   platform?: string;
-  silenceCheckMs?: number;
   /** Without a desktop, coloured emoji are left out of exports. */
   shell?: RenderRuntime["shell"];
 }
@@ -51,13 +50,12 @@ export class RenderService {
       thumbnailRoot = join(tempRoot, "thumbnails"),
       spawn = defaultSpawn,
       platform = process.platform,
-      silenceCheckMs = SILENCE_CHECK_MS,
       shell,
     } = options;
     assertExecutable(ffmpegPath, "ffmpegPath");
     assertExecutable(ffprobePath, "ffprobePath");
     assertSafeAbsolutePath(tempRoot, "Temporary root");
-    const tools = new MediaTools({ ffmpegPath, ffprobePath, spawn, platform, silenceCheckMs });
+    const tools = new MediaTools({ ffmpegPath, ffprobePath, spawn, platform });
     this.runtime = {
       tools,
       tempRoot,
@@ -132,9 +130,7 @@ export class RenderService {
 
   /** All that is needed to play a file; it is read through once. */
   measure(mediaPath: string): Promise<Media> {
-    return measureMedia(this.runtime.tools, mediaPath).catch((error) => {
-      throw asDamaged(error);
-    });
+    return measureMedia(this.runtime.tools, mediaPath);
   }
 
   joinByCopy(
@@ -168,7 +164,7 @@ export class RenderService {
 
   /** For work that ends with the signal: its programs are ended, and its files removed. */
   private until(signal?: AbortSignal): RenderRuntime {
-    return signal ? { ...this.runtime, tools: this.runtime.tools.during({ signal }) } : this.runtime;
+    return signal ? { ...this.runtime, tools: this.runtime.tools.until(signal) } : this.runtime;
   }
 }
 

@@ -13,6 +13,7 @@ test.each([
   ["4K in the best quality, of which two would fill a small computer", UHD, "high", 8, 1],
   ["4K in the best quality with memory for all", UHD, "high", 64, 4],
 ] as const)("%s", (_, canvas, quality, memory, processes) => {
-  const cores = memory === 8 ? 4 : 16;
-  expect(chunkProcesses({ canvas, quality }, cores, memory * GIB)).toBe(processes);
+  const machine = { platform: "darwin", cores: memory === 8 ? 4 : 16, memoryBytes: memory * GIB };
+  expect(chunkProcesses({ canvas, quality }, machine)).toBe(processes);
+  expect(chunkProcesses({ canvas, quality }, { ...machine, platform: "linux" })).toBe(Math.min(2, processes));
 });

@@ -2,7 +2,7 @@ import { availableParallelism, totalmem } from "node:os";
 import type { ExportQuality } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import { type Piece, waitsForReading } from "../playing/pieces.ts";
-import { encoderBytes, usefulEncoders } from "../programs/encoderBudget.ts";
+import { encoderBytes } from "../programs/encoderMemory.ts";
 
 /** How many processes make an export, and with how many threads. */
 
@@ -17,13 +17,14 @@ interface Encoding {
 export const processBytes = ({ canvas, quality }: Encoding): number =>
   canvas.width * canvas.height * BYTES_PER_PIXEL[quality];
 
+/** Several processes with few threads each use a machine better than one with many. */
 export function chunkProcesses(
   encoding: Encoding,
-  cores = availableParallelism(),
-  memoryBytes = totalmem(),
+  { platform = process.platform as string, cores = availableParallelism(), memoryBytes = totalmem() } = {},
 ): number {
+  const useful = platform === "linux" ? 2 : Math.min(4, Math.max(2, Math.floor(cores / 3)));
   const affordable = Math.floor(encoderBytes(memoryBytes) / processBytes(encoding));
-  return Math.max(1, Math.min(usefulEncoders(cores), affordable));
+  return Math.max(1, Math.min(useful, affordable));
 }
 
 /**

@@ -65,7 +65,7 @@ async function damage(
     const copy = { ...segment, path: at(folder, `${index}.m4s`) };
     segments.push(copy);
     await copyFile(segment.path, copy.path);
-    if (random() < 0.5) continue;
+    if (random() < 0.7) continue;
     const kinds = Object.values(DAMAGES);
     const isLost = await kinds[Math.floor(random() * kinds.length)]!(copy, random);
     for (let fragment = 0; fragment < PER_FILE; fragment++) {
@@ -81,6 +81,9 @@ async function damage(
 const close = (ranges: readonly SourceRange[]) =>
   ranges.map(({ start, end }) => ({ start: expect.closeTo(start, 2), end: expect.closeTo(end, 2) }));
 
+const secondsOf = (ranges: readonly SourceRange[]) =>
+  ranges.reduce((sum, { start, end }) => sum + end - start, 0);
+
 const SEEDS = Number(process.env.VELMORA_SEEDS ?? 4);
 
 test.each(Array.from({ length: SEEDS }, (_, seed) => seed + 1))(
@@ -92,7 +95,12 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed + 1))(
     const clip = testClip(segments, plan, {}, TINY);
     const kept = withoutLost(plan, lost);
 
-    const result = await service().renderClip(clip, "clean", at(`${seed}.mp4`));
+    const exporting = service().renderClip(clip, "clean", at(`${seed}.mp4`));
+    if (secondsOf(plan) - secondsOf(kept) > 0.15 * secondsOf(plan)) {
+      await expect(exporting).rejects.toThrow("Refusing to export a clip cut from the wrong moments.");
+      return;
+    }
+    const result = await exporting;
     expect(result.lostFootage).toEqual(close(lostTo(plan, lost)));
     const frames = await framesOf(result.outputPath);
     expect(Math.abs(frames.length - planOutputSeconds(kept) * TIMED.rate)).toBeLessThanOrEqual(1);
@@ -138,10 +146,10 @@ test("noise inside a picture, which leaves its file in order, is found by the ex
 /** The kind of an H.264 piece. */
 const KEY_FRAME = 5;
 
-test("what is lost after the clip was opened is exported from its preview", async () => {
+test("what is lost after the clip was opened, be it all, is exported from its preview", async () => {
   const segments = recorded.slice(0, 2).map((segment) => ({ ...segment }));
   const { path: rawPath } = await service().materializeClipPreview(testClip(segments, []), at("whole.mp4"));
-  segments[0]!.path = at("gone.m4s");
+  for (const segment of segments) segment.path = at("gone.m4s");
   const clip = testClip(segments, [played(3, 5)], { rawPath }, TINY);
   const { outputPath, lostFootage } = await service().renderClip(clip, "clean", at("from-preview.mp4"));
   expect(lostFootage).toEqual([]);
@@ -149,3 +157,47 @@ test("what is lost after the clip was opened is exported from its preview", asyn
     Array.from({ length: 60 }, (_, index) => 90 + index),
   );
 });
+
+test("footage is intact however its writer laid it out", async () => {
+  const segments = await Promise.all(
+    recorded.slice(0, 2).map(async (segment, index) => {
+      const path = at(`other-writer-${index}.m4s`);
+      await writeFile(path, rewritten(await readFile(segment.path)));
+      return { ...segment, path };
+    }),
+  );
+  const clip = testClip(segments, [played(5, 7)], {}, TINY);
+  const { outputPath, lostFootage } = await service().renderClip(clip, "clean", at("other-writer.mp4"));
+  expect(lostFootage).toEqual([]);
+  expect((await framesOf(outputPath)).map((frame) => frame.numberIn())).toEqual(
+    Array.from({ length: 60 }, (_, index) => 150 + index),
+  );
+  expect(await service().materializeClipPreview(clip, at("other-preview.mp4"))).toMatchObject({
+    lostFootage: [],
+  });
+});
+
+/** With free space before everything, and sizes of 64 bits for the pictures. */
+function rewritten(file: Buffer): Buffer {
+  const free = Buffer.concat([Buffer.from([0, 0, 0, 16]), Buffer.from("free12345678")]);
+  const boxes = [free];
+  for (let at = 0; at < file.length; ) {
+    const size = file.readUInt32BE(at);
+    const box = Buffer.from(file.subarray(at, at + size));
+    const type = box.toString("latin1", 4, 8);
+    if (type === "mdat") {
+      const header = Buffer.alloc(16);
+      header.writeUInt32BE(1);
+      header.write("mdat", 4);
+      header.writeBigUInt64BE(BigInt(size + 8), 8);
+      boxes.push(header, box.subarray(8));
+    } else {
+      // The pictures begin 8 bytes later behind their index.
+      const run = box.indexOf("trun");
+      if (type === "moof") box.writeInt32BE(box.readInt32BE(run + 12) + 8, run + 12);
+      boxes.push(box);
+    }
+    at += size;
+  }
+  return Buffer.concat(boxes);
+}

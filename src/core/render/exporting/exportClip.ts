@@ -27,7 +27,7 @@ import { findBrokenPictures } from "./brokenPictures.ts";
 import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
 import type { ExportScene } from "./exportScene.ts";
 import { type CameraSound, renderSound } from "./exportSound.ts";
-import { assertNotCutOff, explainFailure, prepareExport, segmentsWithFootage } from "./prepareExport.ts";
+import { assertNotCutOff, prepareExport, segmentsWithFootage } from "./prepareExport.ts";
 import { verifyExport } from "./verifyExport.ts";
 
 export interface RenderResult {
@@ -115,13 +115,12 @@ export async function exportClip(
     };
 
     const drawIntact = async (pipeline: ExportPipeline, staging: string, lost = opened.lost) => {
-      const segments = segmentsWithFootage(plan, { ...opened, lost });
+      const segments = segmentsWithFootage(clip, plan, lost);
       const edit = placeOnOutput(segments, frameRate);
       const files = new WorkFiles(folder);
-      const { still, broken, warnings } = await draw(edit, files, pipeline, staging).catch(
-        (failure: unknown) => explainFailure(opened, failure),
+      const { still, broken, warnings } = await draw(edit, files, pipeline, staging).finally(() =>
+        assertNotCutOff(opened),
       );
-      await assertNotCutOff(opened);
       const found = await findBrokenPictures(runtime.tools, files, recording, broken);
       if (lostTo(segments, found).length > 0)
         return drawIntact(pipeline, staging, joinLost([...lost, ...found]));

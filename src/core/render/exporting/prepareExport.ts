@@ -1,11 +1,11 @@
 import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
-import { exists } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { type EditPlan, type EditSegment, validateEditSegments } from "#model/editing/editSegments.ts";
 import { withoutLost } from "#model/editing/lostFootage.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
 import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
+import { groupSegmentsByInitialization } from "../recording/recordingGroups.ts";
 import type { OpenedRecording } from "../recording/recordingJoin.ts";
 import { RenderFailure } from "../renderFailure.ts";
 
@@ -43,18 +43,33 @@ function assertPositive(value: number, label: string): void {
   if (!(Number.isFinite(value) && value > 0)) throw new RangeError(`${label} must be greater than zero`);
 }
 
-/** What of the plan can be shown. Lost footage is left out like anything that was cut. */
+/** How much of what an edit plays may be missing: seconds, or a share where that is more. */
+const MISSING = { seconds: 3, share: 0.15 };
+
+/** What of the plan can be shown. A little that is lost is left out like anything that was cut. */
 export function segmentsWithFootage(
+  { segments: recorded = [] }: ClipRecord,
   { segments }: EditPlan,
-  { seconds, lost }: OpenedRecording,
+  lost: readonly SourceRange[],
 ): EditSegment[] {
   const shown = withoutLost(segments, lost);
-  if (shown.length > 0) return shown;
-  throw new RenderFailure(
-    "validate",
-    `The recording is ${seconds.toFixed(2)}s, and no part of the plan falls inside what is left of it. There is nothing to export.`,
-  );
+  const [planned, retained] = [sourceSeconds(segments), sourceSeconds(shown)];
+  const missing = planned - retained;
+  const amounts = `The edit plan covers ${planned.toFixed(2)}s but only ${retained.toFixed(2)}s of footage was retained`;
+  const refuse = (reason: string) => new RenderFailure("validate", `${amounts}${reason}`);
+  if (missing > Math.max(MISSING.seconds, MISSING.share * planned)) {
+    const groups = recorded.length > 0 ? groupSegmentsByInitialization(recorded).length : 1;
+    throw refuse(
+      ` (${missing.toFixed(2)}s missing across ${groups} recording group(s)). Refusing to export a clip cut from the wrong moments.`,
+    );
+  }
+  if (shown.length === 0)
+    throw refuse(", and no part of the plan falls inside it. There is nothing to export.");
+  return shown;
 }
+
+const sourceSeconds = (segments: readonly EditSegment[]) =>
+  segments.reduce((sum, { start, end }) => sum + end - start, 0);
 
 /** Where footage ends too early, ffmpeg goes on with the last picture and calls that a success. */
 export async function assertNotCutOff({ sources }: OpenedRecording): Promise<void> {
@@ -63,13 +78,4 @@ export async function assertNotCutOff({ sources }: OpenedRecording): Promise<voi
     if (file && file.size < size)
       throw new RenderFailure("verify", `The recording was cut off while it was exported: ${path}`);
   }
-}
-
-/** A recording that went away explains a failure better than ffmpeg does. */
-export async function explainFailure(recording: OpenedRecording, failure: unknown): Promise<never> {
-  await assertNotCutOff(recording);
-  for (const path of recording.sources.keys())
-    if (!(await exists(path)))
-      throw new RenderFailure("verify", `The recording was moved or deleted while it was exported: ${path}`);
-  throw failure;
 }

@@ -9,17 +9,16 @@ import { endsWithApplication } from "./leftovers.ts";
 export type ProcessSpawner = (
   command: string,
   args: readonly string[],
-  options: { stdout: "ignore" | "pipe"; timeoutMs?: number; givesWay?: boolean },
+  options: { stdout: "ignore" | "pipe"; timeoutMs?: number },
 ) => ChildProcess;
 
-export const defaultSpawn: ProcessSpawner = (command, args, { stdout, timeoutMs, givesWay }) => {
+export const defaultSpawn: ProcessSpawner = (command, args, { stdout, timeoutMs }) => {
   const child = spawn(command, [...args], {
     stdio: ["ignore", stdout, "pipe"],
     windowsHide: true,
     ...(timeoutMs ? { timeout: timeoutMs } : {}),
   });
-  // The recording of the next trade must not lose pictures to any work on the last one. On Linux nothing is recorded.
-  if ((givesWay || process.platform !== "linux") && child.pid !== undefined) {
+  if (process.platform === "win32" && child.pid !== undefined) {
     try {
       setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
     } catch {
@@ -34,10 +33,6 @@ const STDOUT_LIMIT = 256 * 1024 * 1024;
 const STDERR_TAIL = 65_536;
 export const MESSAGE_TAIL = 2_000;
 
-/** ffmpeg reports twice a second while it works. One that says nothing for five minutes hangs. */
-export const SILENCE_CHECK_MS = 10_000;
-const SILENT_CHECKS_ALLOWED = 30;
-
 export interface ProcessRun {
   spawn: ProcessSpawner;
   command: string;
@@ -46,11 +41,7 @@ export interface ProcessRun {
   args: readonly string[];
   stage: RenderStage;
   keepStdout?: boolean;
-  /** Leaves the processors to whatever else has to be done. */
-  givesWay?: boolean;
   timeoutMs?: number;
-  /** Set for runs that keep reporting: one that stays silent for thirty checks is ended. */
-  silenceCheckMs?: number;
   /** Ends the program. */
   signal?: AbortSignal;
   onStderr?: (kept: string) => void;
@@ -79,7 +70,6 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
       child = run.spawn(run.command, run.args, {
         stdout: run.keepStdout ? "pipe" : "ignore",
         timeoutMs: run.timeoutMs,
-        givesWay: run.givesWay,
       });
     } catch (error) {
       failToStart(error);
@@ -88,37 +78,19 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
 
     const end = () => child.kill("SIGKILL");
     stop?.addEventListener("abort", end);
-    const cleanUp = () => {
-      stop?.removeEventListener("abort", end);
-      clearInterval(watchdog || undefined);
-    };
-
-    // Counted in checks, not by the clock: a computer that slept must not look like a program that hung.
-    let silentChecks = 0;
-    const watchdog =
-      run.silenceCheckMs &&
-      setInterval(() => {
-        silentChecks += 1;
-        if (silentChecks > SILENT_CHECKS_ALLOWED) end();
-      }, run.silenceCheckMs);
-
     child.stdout?.setEncoding("utf8").on("data", (text: string) => {
-      silentChecks = 0;
       if (stdout.length < STDOUT_LIMIT) stdout += text;
     });
     child.stderr?.setEncoding("utf8").on("data", (text: string) => {
-      silentChecks = 0;
       stderr = (stderr + text).slice(-STDERR_TAIL);
       run.onStderr?.(stderr);
-      // It would go on without that file to the end of an export that has failed already.
-      if (run.silenceCheckMs && UNREADABLE.test(stderr)) end();
     });
     child.once("error", (error) => {
-      cleanUp();
+      stop?.removeEventListener("abort", end);
       failToStart(error);
     });
     child.once("close", (code, signal) => {
-      cleanUp();
+      stop?.removeEventListener("abort", end);
       if (stop?.aborted) reject(stop.reason);
       else resolve({ code, signal, stdout, stderr });
     });
@@ -131,16 +103,8 @@ export function assertSucceeded(
 ) {
   // FFmpeg ends well even when the end of its file could not be written, or footage behind a cut is gone.
   if (code === 0 && !UNREADABLE.test(stderr) && !UNWRITABLE.test(stderr)) return;
-  const lacking = LACKING.exec(stderr)?.[1];
-  if (lacking)
-    throw new RenderFailure(
-      run.stage,
-      `This computer's FFmpeg was made without "${lacking}", which this needs. Install a complete build of FFmpeg and try again.`,
-      stderr,
-    );
   const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
-  const complaints = stderr.split(/[\r\n]+/).filter((line) => line.trim() && !PROGRESS_LINE.test(line));
-  const detail = complaints.join("\n").trim().slice(-MESSAGE_TAIL);
+  const detail = stderr.trim().slice(-MESSAGE_TAIL);
   throw new RenderFailure(
     run.stage,
     `${run.name} failed with ${outcome}${detail ? `: ${detail}` : ""}`,
@@ -150,5 +114,3 @@ export function assertSucceeded(
 
 const UNREADABLE = /Impossible to open/;
 const UNWRITABLE = /No space left on device|Error writing trailer of/;
-const LACKING = /(?:No such filter: |Unknown encoder )'([^']+)'/;
-const PROGRESS_LINE = /^(frame|size)=/;

@@ -19,18 +19,8 @@ test.each([
     `#!/bin/sh\n[ "$1" = -version ] && echo "libavfilter    ${libavfilter} / ${libavfilter}" || echo "$*" > ${log}\n`,
   );
   await chmod(ffmpegPath, 0o755);
-  const options = { ffmpegPath, ffprobePath: "ffprobe", platform: "darwin", silenceCheckMs: 1_000 };
+  const options = { ffmpegPath, ffprobePath: "ffprobe", platform: "darwin" };
   const tools = new MediaTools({ ...options, spawn: defaultSpawn });
   await tools.runFfmpeg([GRAPH_FILE_OPTION, "graph.txt", "out.mp4"], "render");
   expect(await readFile(log, "utf8")).toContain(`${option} graph.txt out.mp4`);
-});
-
-test.each([
-  [["-vf", "subtitless=a"], /made without "subtitless"/],
-  [["-c:v", "libx265000"], /made without "libx265000"/],
-])("an ffmpeg that lacks a part of %s says which", async (asked, sentence) => {
-  const programs = { ffmpegPath: "ffmpeg", ffprobePath: "ffprobe", platform: "linux", silenceCheckMs: 1_000 };
-  const tools = new MediaTools({ ...programs, spawn: defaultSpawn });
-  const picture = ["-f", "lavfi", "-i", "color=s=64x64", ...asked, "-frames:v", "1", "-f", "null", "-"];
-  await expect(tools.runFfmpeg(picture, "render")).rejects.toThrow(sentence);
 });

@@ -1,16 +1,11 @@
+import { Lane } from "#core/common/index.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
 import { addressOf } from "./concatList.ts";
-import { EncoderBudget, type EncoderJob, encoderBytes, usefulEncoders } from "./encoderBudget.ts";
+import { EncoderMemory } from "./encoderMemory.ts";
 import { GRAPH_FILE_OPTION } from "./filterGraph.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS, MEDIA_EXTENSIONS } from "./mediaPaths.ts";
 import { assertMeasurableFile, type MediaProbe, PROBE_QUESTION, parseProbeOutput } from "./mediaProbe.ts";
-import {
-  assertSucceeded,
-  type ProcessEnd,
-  type ProcessRun,
-  type ProcessSpawner,
-  runProcess,
-} from "./mediaProcess.ts";
+import { assertSucceeded, type ProcessEnd, type ProcessSpawner, runProcess } from "./mediaProcess.ts";
 import {
   applyWindowsExportPolicy,
   type HardwareEncoder,
@@ -38,8 +33,6 @@ export interface MediaToolsOptions {
   ffprobePath: string;
   spawn: ProcessSpawner;
   platform: string;
-  /** How often a run is looked at that may hang; see `runProcess`. */
-  silenceCheckMs: number;
 }
 
 const ENCODER_TRIAL_MS = 10_000;
@@ -56,57 +49,58 @@ export interface JobReport {
 
 const BROKEN_PICTURE = /error while decoding MB/;
 
-/** Whom the programs work for. */
-export type MediaWork = Omit<EncoderJob, "bytes"> & Pick<ProcessRun, "givesWay">;
-
 /** What all that work with the programs share. */
 class Machine {
   encoderList: Promise<string> | undefined;
   readsOptionsFromFiles: Promise<boolean> | undefined;
   windowsEncoder: HardwareEncoder | undefined;
   readonly rejectedWindowsEncoders = new Set<HardwareEncoder>();
-  readonly budget: EncoderBudget;
-
-  constructor(platform: string) {
-    // Beside the pictures of an export its sound is made. On Windows one encoder takes the whole computer.
-    const processes = platform === "win32" ? 1 : usefulEncoders() + 1;
-    this.budget = new EncoderBudget({ processes, bytes: encoderBytes() });
-  }
+  readonly memory = new EncoderMemory();
+  /** On Windows one job takes the whole computer. */
+  readonly windowsQueue = new Lane();
 }
 
 /** ffmpeg and ffprobe as this computer runs them. */
 export class MediaTools {
   constructor(
     readonly options: Readonly<MediaToolsOptions>,
-    private readonly work: MediaWork = {},
-    private readonly machine = new Machine(options.platform),
+    private readonly stop?: AbortSignal,
+    private readonly machine = new Machine(),
   ) {}
 
-  /** The same programs for one piece of work. */
-  during(work: MediaWork): MediaTools {
-    return new MediaTools(this.options, work, this.machine);
+  /** The same programs for work that ends with the signal. */
+  until(stop?: AbortSignal): MediaTools {
+    return new MediaTools(this.options, stop, this.machine);
   }
 
   /** Nobody wants the work any more. */
   get isStopped(): boolean {
-    return this.work.signal?.aborted ?? false;
+    return this.stop?.aborted ?? false;
   }
 
-  /** A job that takes a good part of the computer for a while, and so may have to wait for its turn. */
+  /** A job that takes a good part of the memory for a while, and so may have to wait for it. */
   encode(bytes: number, ...job: Parameters<MediaTools["runFfmpeg"]>): Promise<JobReport> {
-    const tools = this.during({ ...this.work, givesWay: !this.work.isWatched });
-    return this.machine.budget.run({ ...this.work, bytes }, () => tools.runFfmpeg(...job));
+    return this.machine.memory.run(bytes, () => this.runFfmpeg(...job));
   }
 
   /** One ffmpeg job; reports progress against the expected output seconds. */
-  async runFfmpeg(
+  runFfmpeg(
     args: readonly string[],
     stage: RenderStage,
     totalSeconds?: number,
     onProgress?: ProgressListener,
   ): Promise<JobReport> {
     const progress = { totalSeconds, onProgress };
-    if (this.options.platform !== "win32") return this.runOnce(args, stage, progress);
+    return this.options.platform === "win32"
+      ? this.machine.windowsQueue.run(() => this.runOnWindows(args, stage, progress))
+      : this.runOnce(args, stage, progress);
+  }
+
+  private async runOnWindows(
+    args: readonly string[],
+    stage: RenderStage,
+    progress: { totalSeconds?: number; onProgress?: ProgressListener },
+  ): Promise<JobReport> {
     const failed = new Set<HardwareEncoder>();
     while (args.includes("libx264")) {
       const encoder = await this.availableWindowsEncoder(failed);
@@ -114,7 +108,7 @@ export class MediaTools {
       try {
         return await this.runOnce(applyWindowsExportPolicy(args, encoder), stage, progress);
       } catch (error) {
-        this.work.signal?.throwIfAborted();
+        this.stop?.throwIfAborted();
         failed.add(encoder);
         console.warn(`[render] ${encoder} failed; trying another Windows encoder`, error);
       }
@@ -127,7 +121,7 @@ export class MediaTools {
     args: readonly string[],
     stage: RenderStage,
   ): Promise<{ code: number | undefined; stderr: string }> {
-    const { code, stderr } = await runProcess({ ...this.ffmpeg, args, stage, signal: this.work.signal });
+    const { code, stderr } = await runProcess({ ...this.ffmpeg, args, stage, signal: this.stop });
     return { code: code ?? undefined, stderr };
   }
 
@@ -163,7 +157,7 @@ export class MediaTools {
   ): Promise<string> {
     assertSafeAbsoluteMediaPath(mediaPath, "Probe path", extensions);
     const args = ["-hide_banner", "-loglevel", "error", ...question, addressOf(mediaPath)];
-    return (await this.capture(this.options.ffprobePath, args, "verify", this.work.signal)).stdout;
+    return (await this.capture(this.options.ffprobePath, args, "verify", this.stop)).stdout;
   }
 
   private get ffmpeg() {
@@ -183,10 +177,8 @@ export class MediaTools {
       const done = Math.min(seconds, totalSeconds);
       onProgress({ seconds: done, totalSeconds, ratio: done / totalSeconds });
     };
-    const { silenceCheckMs } = this.options;
     const understood = [...REPORT_ARGUMENTS, ...(await this.inWordsOfItsVersion(args))];
-    const { signal, givesWay } = this.work;
-    const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, silenceCheckMs, signal, givesWay };
+    const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, signal: this.stop };
     let metBrokenPictures = false;
     const end = await runProcess({
       ...run,
@@ -241,7 +233,7 @@ export class MediaTools {
         console.info(`[render] Windows exports using ${candidate}`);
         return candidate;
       } catch (error) {
-        this.work.signal?.throwIfAborted();
+        this.stop?.throwIfAborted();
         this.machine.rejectedWindowsEncoders.add(candidate);
         console.warn(`[render] ${candidate} is unavailable`, error);
       }

@@ -30,11 +30,9 @@ test("a file takes its place once the disk itself holds it, since the power may 
   expect(flush).toHaveBeenCalledBefore(vi.mocked(rename));
 });
 
-test("a folder that does not take the file is told before the work begins", async () => {
+test("a folder that does not take the file is found out before the work begins", async () => {
   const write = vi.fn();
   const unwritable = join(tmpdir(), `${"long".repeat(62)}.mp4`);
-  await expect(placeWhenComplete(unwritable, write)).rejects.toThrow(
-    `Velmora could not write to ${tmpdir()}: `,
-  );
+  await expect(placeWhenComplete(unwritable, write)).rejects.toThrow("ENAMETOOLONG");
   expect(write).not.toHaveBeenCalled();
 });

@@ -1,8 +1,7 @@
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
-import { describeError, exists, flushToDisk, moveFile } from "#core/common/index.ts";
+import { flushToDisk, moveFile } from "#core/common/index.ts";
 import type { Shell } from "#desktop/shell.ts";
-import { RenderFailure } from "../renderFailure.ts";
 import { removeUnfinished, unfinishedName, WORKING_FOLDER_PREFIX } from "./leftovers.ts";
 import type { MediaTools } from "./mediaTools.ts";
 
@@ -44,23 +43,17 @@ export async function placeWhenComplete<T>(
   write: (staging: string) => Promise<T>,
 ): Promise<T> {
   const folder = dirname(destination);
-  const refuse = (error: unknown) => {
-    throw new RenderFailure("validate", `Velmora could not write to ${folder}: ${describeError(error)}`);
-  };
-  await mkdir(folder, { recursive: true }).catch(refuse);
+  await mkdir(folder, { recursive: true });
   await removeUnfinished(folder);
   const extension = extname(destination);
   const staging = join(folder, unfinishedName(basename(destination, extension), extension));
   try {
     // A folder that takes no files must not be found out after hours of work.
-    await writeFile(staging, "").catch(refuse);
+    await writeFile(staging, "");
     const result = await write(staging);
     await flushToDisk(staging);
     await moveFile(staging, destination);
     return result;
-  } catch (error) {
-    if (await exists(folder)) throw error;
-    throw new RenderFailure("render", `${folder} was moved or deleted while Velmora wrote to it.`);
   } finally {
     await rm(staging, { force: true }).catch(() => {});
   }

@@ -46,11 +46,11 @@ echo "start $last $encoder" >> ${log}; sleep 0.05; echo "end $last" >> ${log}
 `;
   await writeFile(ffmpegPath, script);
   await chmod(ffmpegPath, 0o755);
-  const options = { ffmpegPath, ffprobePath: "ffprobe", platform: "win32", silenceCheckMs: 1_000 };
+  const options = { ffmpegPath, ffprobePath: "ffprobe", platform: "win32" };
   const tools = new MediaTools({ ...options, spawn: defaultSpawn });
   await Promise.all([
-    tools.encode(0, words("-i in -c:v libx264 first"), "render"),
-    tools.encode(0, words("-i in -c copy second"), "render"),
+    tools.runFfmpeg(words("-i in -c:v libx264 first"), "render"),
+    tools.runFfmpeg(words("-i in -c copy second"), "render"),
   ]);
   expect((await readFile(log, "utf8")).trim().split("\n")).toEqual([
     "trial nvenc",

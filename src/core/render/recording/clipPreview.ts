@@ -23,9 +23,10 @@ export async function materializeClipPreview(
 ): Promise<ClipPreview> {
   if (!clip.segments?.length)
     throw new RenderFailure("validate", "This clip has no recorded media to preview.");
-  const footage = await examineFootage(groupSegmentsByInitialization(clip.segments));
-  await inWorkingFolder(runtime, "preview", (folder) =>
-    placeWhenComplete(destinationPath, (staging) => joinRecording(runtime, footage, folder, staging)),
-  );
-  return { path: destinationPath, lostFootage: footage.lost };
+  const groups = groupSegmentsByInitialization(clip.segments);
+  return inWorkingFolder(runtime, "preview", async (folder) => {
+    const footage = await examineFootage(runtime.tools, groups, folder);
+    await placeWhenComplete(destinationPath, (staging) => joinRecording(runtime, footage, folder, staging));
+    return { path: destinationPath, lostFootage: footage.lost };
+  });
 }

@@ -1,9 +1,12 @@
 import { open } from "node:fs/promises";
-import { describeError, isNodeError } from "#core/common/index.ts";
+import { describeError } from "#core/common/index.ts";
 import type { SegmentRef } from "#model/clip.ts";
+import { measureVideo } from "../playing/media.ts";
 import type { SourceRange } from "../playing/pieces.ts";
-import { damagedRecording, RenderFailure } from "../renderFailure.ts";
+import type { MediaTools } from "../programs/mediaTools.ts";
+import { RenderFailure } from "../renderFailure.ts";
 import { type RecordedTrack, readTrack, wholeFragments } from "./mp4Fragments.ts";
+import { type FilePart, type RecordedFile, writeRuns } from "./recordingFiles.ts";
 import { fragmentSeconds, type RecordingGroup, splitAtHoles } from "./recordingGroups.ts";
 
 /**
@@ -11,18 +14,8 @@ import { fragmentSeconds, type RecordingGroup, splitAtHoles } from "./recordingG
  * its seconds, so that every edit, marker and caption behind it stays in place.
  */
 
-/** Some bytes of a file, or all of them. */
-export interface FilePart {
-  path: string;
-  from?: number;
-  to?: number;
-}
-
 /** Footage that plays without a break. */
-export interface IntactRun extends SourceRange {
-  initializationPath: string;
-  media: FilePart[];
-}
+type IntactRun = SourceRange & RecordedFile;
 
 export interface Footage {
   runs: IntactRun[];
@@ -31,10 +24,16 @@ export interface Footage {
   seconds: number;
   /** Of the files that were read, in bytes. */
   sizes: Map<string, number>;
+  /** Why the first file that is lost cannot be played. */
+  failure?: RenderFailure;
 }
 
-export async function examineFootage(groups: readonly RecordingGroup[]): Promise<Footage> {
-  const reader = new FootageReader();
+export async function examineFootage(
+  tools: MediaTools,
+  groups: readonly RecordingGroup[],
+  workingDirectory: string,
+): Promise<Footage> {
+  const reader = new FootageReader(tools, workingDirectory);
   const runs: IntactRun[] = [];
   let seconds = 0;
   for (const { initializationPath, segments } of splitAtHoles(groups)) {
@@ -52,21 +51,26 @@ export async function examineFootage(groups: readonly RecordingGroup[]): Promise
       seconds += fragmentSeconds(segment);
     }
   }
-  if (runs.length === 0) throw reader.failure ?? new RenderFailure("validate", "This clip has no footage.");
-  return { runs, lost: between(runs, seconds), seconds, sizes: reader.sizes };
+  return { runs, lost: between(runs, seconds), seconds, sizes: reader.sizes, failure: reader.failure };
 }
 
 /** The first of the segments of which something can be played, as a run of its own. */
-export async function firstIntact(segments: readonly SegmentRef[]): Promise<IntactRun> {
-  const reader = new FootageReader();
+export async function firstIntact(
+  tools: MediaTools,
+  segments: readonly SegmentRef[],
+  workingDirectory: string,
+): Promise<IntactRun> {
+  const reader = new FootageReader(tools, workingDirectory);
   for (const segment of segments) {
     const [first] = await reader.intactParts(segment);
     if (first) return { ...first, initializationPath: segment.initializationPath, media: [first] };
   }
-  throw reader.failure ?? new RenderFailure("validate", "This clip has no footage.");
+  throw reader.failure;
 }
 
 const SAME_MOMENT_SECONDS = 0.001;
+/** Recorders round. */
+const SHORTENED_SECONDS = 0.25;
 
 function between(runs: readonly IntactRun[], seconds: number): SourceRange[] {
   const ends = [0, ...runs.map(({ end }) => end)];
@@ -82,17 +86,24 @@ class FootageReader {
   failure: RenderFailure | undefined;
   private readonly tracks = new Map<string, Promise<RecordedTrack | undefined>>();
 
+  constructor(
+    private readonly tools: MediaTools,
+    private readonly workingDirectory: string,
+  ) {}
+
   /** What of a segment's file can be played, in seconds from the segment's start. */
   async intactParts(segment: SegmentRef): Promise<(FilePart & SourceRange)[]> {
     const { path, initializationPath } = segment;
     const track = await this.trackOf(initializationPath);
-    const file = track && (await this.read(path));
+    const file = await this.read(path);
     if (!file) return [];
     const seconds = fragmentSeconds(segment);
-    const { fragments, beginsWell, endsWell, isWhole } = wholeFragments(file, track);
-    const [first, last] = [fragments[0], fragments.at(-1)];
-    if (isWhole && first) return [{ path, start: 0, end: seconds }];
-    if (!first || !last || !(beginsWell || endsWell)) return this.fail(damagedRecording(path));
+    const found = track && wholeFragments(file, track);
+    const [first, last] = [found?.fragments[0], found?.fragments.at(-1)];
+    if ((found?.isWhole && first) || (await this.playsWhole(segment)))
+      return [{ path, start: 0, end: seconds }];
+    if (!found || !first || !last || !(found.beginsWell || found.endsWell)) return [];
+    const { fragments, beginsWell, endsWell } = found;
     const began = beginsWell ? first.start : last.end - seconds;
     return fragments.map(({ from, to, start, end }, index) => {
       const next = fragments[index + 1];
@@ -102,34 +113,43 @@ class FootageReader {
   }
 
   private trackOf(path: string): Promise<RecordedTrack | undefined> {
-    const track =
-      this.tracks.get(path) ??
-      this.read(path).then((file) => {
-        const found = file && readTrack(file);
-        if (file && !found) this.fail(damagedRecording(path));
-        return found;
-      });
+    const track = this.tracks.get(path) ?? this.read(path).then((file) => file && readTrack(file));
     this.tracks.set(path, track);
     return track;
+  }
+
+  /** What plays to its end without a complaint is intact, however it was written. */
+  private async playsWhole(segment: SegmentRef): Promise<boolean> {
+    const { path, initializationPath } = segment;
+    try {
+      const [file] = await writeRuns([{ initializationPath, media: [{ path }] }], this.workingDirectory);
+      const { durationSeconds } = await measureVideo(this.tools, file!, "The joined recording");
+      const decode = ["-v", "error", "-i", file!, "-f", "null", "-"];
+      const { code, stderr } = await this.tools.runFfmpegCapture(decode, "verify");
+      if (stderr) throw new RenderFailure("verify", `FFmpeg failed with exit code ${code}: ${stderr.trim()}`);
+      return durationSeconds >= fragmentSeconds(segment) - SHORTENED_SECONDS;
+    } catch (error) {
+      if (!(error instanceof RenderFailure)) throw error;
+      this.failure ??= error;
+      return false;
+    }
   }
 
   private async read(path: string): Promise<Buffer | undefined> {
     try {
       const file = await readAtOnce(path);
+      if (file.length === 0) throw new Error(`Segment file is empty: ${path}`);
       this.sizes.set(path, file.length);
       return file;
     } catch (error) {
-      const reason = isNodeError(error, "ENOENT")
-        ? `Segment file does not exist: ${path}`
-        : `Segment file could not be read: ${path} (${describeError(error)})`;
-      this.fail(new RenderFailure("validate", reason));
+      const reasons: Partial<Record<string, string>> = {
+        ENOENT: `Segment file does not exist: ${path}`,
+        EISDIR: `Segment path is not a file: ${path}`,
+      };
+      const { code = "" } = error as NodeJS.ErrnoException;
+      this.failure ??= new RenderFailure("validate", reasons[code] ?? describeError(error));
       return undefined;
     }
-  }
-
-  private fail(failure: RenderFailure): [] {
-    this.failure ??= failure;
-    return [];
   }
 }
 

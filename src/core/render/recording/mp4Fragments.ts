@@ -47,7 +47,7 @@ export function wholeFragments(file: Buffer, track: RecordedTrack): FoundFragmen
     next = file.indexOf("moof", fragment ? fragment.to : next + 4);
   }
   const boxes = [...boxesIn(file, 0, file.length)];
-  const beginsWell = boxes.find(({ type }) => type === "moof")?.from === (fragments[0]?.from ?? -1) + 8;
+  const beginsWell = boxes.find(({ type }) => type === "moof")?.start === fragments[0]?.from;
   const endsWell = fragments.at(-1)?.to === file.length;
   const isWhole =
     boxes.at(-1)?.to === file.length &&
@@ -57,6 +57,7 @@ export function wholeFragments(file: Buffer, track: RecordedTrack): FoundFragmen
 
 interface Box {
   type: string;
+  start: number;
   /** Of its content. */
   from: number;
   to: number;
@@ -64,15 +65,27 @@ interface Box {
 
 function* boxesIn(file: Buffer, from: number, to: number): Generator<Box> {
   for (let at = from; at + 8 <= to; ) {
-    const size = file.readUInt32BE(at);
-    if (size < 8 || at + size > to) return;
-    yield { type: file.toString("latin1", at + 4, at + 8), from: at + 8, to: at + size };
+    const isLong = file.readUInt32BE(at) === 1 && at + 16 <= to;
+    const size = isLong ? Number(file.readBigUInt64BE(at + 8)) : file.readUInt32BE(at);
+    const header = isLong ? 16 : 8;
+    if (size < header || at + size > to) return;
+    yield { type: file.toString("latin1", at + 4, at + 8), start: at, from: at + header, to: at + size };
     at += size;
   }
 }
 
+/** Other boxes may lie between them. */
+function indexAndMedia(file: Buffer, from: number): Box[] {
+  const found: Box[] = [];
+  for (const box of boxesIn(file, from, file.length)) {
+    if (box.type === "moof" || box.type === "mdat") found.push(box);
+    if (found.length === 2) break;
+  }
+  return found;
+}
+
 function readFragment(file: Buffer, from: number, track: RecordedTrack): Mp4Fragment | undefined {
-  const [index, media] = boxesIn(file, from, file.length);
+  const [index, media] = indexAndMedia(file, from);
   if (!index || media?.type !== "mdat") return undefined;
   try {
     const samples = readSamples(file, index, from);

@@ -2,13 +2,21 @@ import { type FileHandle, open } from "node:fs/promises";
 import { join } from "node:path";
 import { describeError } from "#core/common/index.ts";
 import { RenderFailure } from "../renderFailure.ts";
-import type { FilePart, IntactRun } from "./intactFootage.ts";
+
+/** Some bytes of a file, or all of them. */
+export interface FilePart {
+  path: string;
+  from?: number;
+  to?: number;
+}
+
+export interface RecordedFile {
+  initializationPath: string;
+  media: FilePart[];
+}
 
 /** Writes each run as one playable file, byte behind byte, and names the files in order. */
-export async function writeRuns(
-  runs: readonly Pick<IntactRun, "initializationPath" | "media">[],
-  workingDirectory: string,
-): Promise<string[]> {
+export async function writeRuns(runs: readonly RecordedFile[], workingDirectory: string): Promise<string[]> {
   const paths: string[] = [];
   for (const [index, { initializationPath, media }] of runs.entries()) {
     const path = join(workingDirectory, `group-${String(index).padStart(3, "0")}.mp4`);

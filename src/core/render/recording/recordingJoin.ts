@@ -14,7 +14,7 @@ import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
 import type { MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, type RenderRuntime } from "../programs/runtime.ts";
-import { asDamaged, RenderFailure } from "../renderFailure.ts";
+import { RenderFailure } from "../renderFailure.ts";
 import { examineFootage, type Footage, firstIntact } from "./intactFootage.ts";
 import { writeRuns } from "./recordingFiles.ts";
 import { groupSegmentsByInitialization, type RecordingGroup, splitAtHoles } from "./recordingGroups.ts";
@@ -46,11 +46,12 @@ export async function joinByCopy(
  */
 export async function joinRecording(
   runtime: RenderRuntime,
-  { runs, seconds }: Footage,
+  { runs, seconds, failure }: Footage,
   workingDirectory: string,
   outputPath: string,
   options?: { forPlayers: boolean },
 ): Promise<void> {
+  if (runs.length === 0) throw failure;
   const paths = await writeRuns(runs, workingDirectory);
   // A restarted recorder's time stamps run on from its first start, so the length of each part must be told.
   const entries = paths.map((path, index) => ({
@@ -103,14 +104,15 @@ async function openFragments(
 ): Promise<OpenedRecording> {
   const groups = groupSegmentsByInitialization(clip.segments);
   const openingInPlace = openInPlace(runtime, groups, workingDirectory);
-  const footage = await examineFootage(groups).finally(() => openingInPlace);
+  const footage = await examineFootage(runtime.tools, groups, workingDirectory).finally(() => openingInPlace);
   const inPlace = await openingInPlace;
   const { lost, seconds, sizes: sources } = footage;
   if (lost.length === 0 && inPlace) return { video: inPlace, seconds, lost, sources };
-  if (lost.length > 0 && clip.rawPath && !clip.lostFootage?.length) {
-    // What the clip was played from holds all of it once more.
-    const copy = await openJoined(runtime, clip.rawPath).catch(() => undefined);
-    if (copy && copy.seconds >= seconds - LONGEST_STANDING_SECONDS) return copy;
+  if (lost.length > 0 && clip.rawPath) {
+    // What the clip is played from holds it once more, but for what was lost already when it was made.
+    const copy = await openJoined(runtime, clip.rawPath, clip.lostFootage).catch(() => undefined);
+    const isWhole = copy && copy.seconds >= seconds - LONGEST_STANDING_SECONDS;
+    if (isWhole && secondsIn(copy.lost) < secondsIn(lost)) return copy;
   }
   const path = join(workingDirectory, "joined.mp4");
   await joinRecording(runtime, footage, workingDirectory, path, { forPlayers: false });
@@ -118,15 +120,16 @@ async function openFragments(
   return { video: groups.length === 1 ? ofOneSize(video) : video, seconds, lost, sources: new Map() };
 }
 
+const secondsIn = (ranges: readonly SourceRange[]) =>
+  ranges.reduce((sum, { start, end }) => sum + end - start, 0);
+
 /** A recording that is one file already, such as a merged clip's. It is only ever read. */
 async function openJoined(
   runtime: RenderRuntime,
   path: string,
   lost: readonly SourceRange[] = [],
 ): Promise<OpenedRecording> {
-  const video = await measureVideo(runtime.tools, path, "The joined recording").catch((error) => {
-    throw asDamaged(error);
-  });
+  const video = await measureVideo(runtime.tools, path, "The joined recording");
   const { size } = await stat(path);
   return { video, seconds: video.durationSeconds, lost, sources: new Map([[path, size]]) };
 }
@@ -156,8 +159,9 @@ export async function probeClipSource(runtime: RenderRuntime, clip: ClipRecord):
   if (!clip.segments?.length)
     throw new RenderFailure("validate", "This clip has no recorded media to measure.");
   const groups = groupSegmentsByInitialization(clip.segments);
-  const first = await firstIntact(groups.flatMap(({ segments }) => segments));
+  const segments = groups.flatMap((group) => group.segments);
   return inWorkingFolder(runtime, "probe", async (folder) => {
+    const first = await firstIntact(runtime.tools, segments, folder);
     const [path] = await writeRuns([first], folder);
     return runtime.tools.probe(path!, "The recorded source");
   });

@@ -32,7 +32,7 @@ export class SegmentProxies {
     onProgress?: ProgressListener,
     signal?: AbortSignal,
   ): Promise<MadeProxy> {
-    const tools = this.runtime.tools.during({ isWatched: true, signal });
+    const tools = this.runtime.tools.until(signal);
     if (!rawPath)
       throw new RenderFailure(
         "validate",

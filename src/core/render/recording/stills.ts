@@ -124,7 +124,8 @@ export async function createClipThumbnail(
   if (still) return still;
   if (!clip.segments?.length) return undefined;
   return inWorkingFolder(runtime, "thumbnail", async (folder) => {
-    const [path] = await writeRuns([await firstIntact(fromTheMiddle(clip.segments))], folder);
+    const middle = await firstIntact(runtime.tools, middleFirst(clip.segments), folder);
+    const [path] = await writeRuns([middle], folder);
     const framed = effectiveRegion(region);
     const filters = [...(framed ? [fractionalCrop(framed)] : []), TO_JPEG].join(",");
     return writeStill(runtime, ["-threads", "1", "-i", path!, "-vf", filters], destinationPath);
@@ -133,16 +134,13 @@ export async function createClipThumbnail(
 
 const digestOf = (id: string) => createHash("sha256").update(id, "utf8").digest("hex").slice(0, 20);
 
-/** The fragments, beginning with the one whose first picture was taken nearest to the recording's middle. */
-function fromTheMiddle(segments: readonly SegmentRef[]): SegmentRef[] {
-  let seconds = 0;
-  const placed = segments
-    .toSorted((a, b) => a.startedAt - b.startedAt)
-    .map((segment) => {
-      const start = seconds;
-      seconds += fragmentSeconds(segment);
-      return { segment, start };
-    });
-  const distance = ({ start }: { start: number }) => Math.abs(start - seconds / 2);
-  return placed.sort((a, b) => distance(a) - distance(b)).map(({ segment }) => segment);
+/** The fragment in which the recording's middle lies, and then the others. */
+function middleFirst(segments: readonly SegmentRef[]): SegmentRef[] {
+  const inOrder = segments.toSorted((a, b) => a.startedAt - b.startedAt);
+  let left = inOrder.reduce((sum, segment) => sum + fragmentSeconds(segment), 0) / 2;
+  const middle = inOrder.find((segment) => {
+    left -= fragmentSeconds(segment);
+    return left < 0;
+  });
+  return [middle ?? inOrder.at(-1)!, ...inOrder];
 }
