@@ -56,7 +56,6 @@ async function setUp({ reallyRender = false } = {}) {
     progress() {},
     notice: ({ title }) => void titles.push(title),
     setting: vi.fn(async () => {}),
-    resumed: async () => {},
     recovered: vi.fn(async () => {}),
     stopped: vi.fn(async () => {}),
     fallback: vi.fn(async () => {}),
@@ -295,6 +294,7 @@ test("a file of the user's at the destination stays, and is complained of once",
   await computer.renders.resume();
   await computer.renders.resume();
   expect(computer.titles.filter((title) => title === "Cloud render paused")).toHaveLength(1);
+  expect(computer.hooks.stopped).not.toHaveBeenCalled();
   expect(readFileSync(path, "utf8")).toBe("mine");
   rmSync(path);
   await computer.renders.resume();
@@ -319,12 +319,6 @@ test.each([
   const cloudProject = { accountId: trader.id, revision: 1, localEditsPending: false };
   await expect(render({ cloudProject })).rejects.toThrow("rejected the export request");
   expect(faults.requests(CREATE)[0]!.body).toMatchObject({ sync_to_cloud: replaces });
-});
-
-test("a clip of another computer that was deleted from the cloud says so", async () => {
-  const { render, trader } = await setUp();
-  const cloudSource = { accountId: trader.id, remote: true, downloadState: "ready" } as const;
-  await expect(render({ cloudSource, rawPath: "/here.mp4" })).rejects.toThrow("deleted from your cloud");
 });
 
 test("a checksum in capitals is the same checksum", async () => {
@@ -352,15 +346,6 @@ test("a sign-out stops the upload, and the request waits for its own account", a
   await account.signIn();
   await renders.resume();
   expect(hooks.recovered).toHaveBeenCalledOnce();
-});
-
-test("whoever signs in next has not chosen to render in the cloud", async () => {
-  const { renders, account, hooks, staff } = await setUp();
-  renders.accountChanged();
-  expect(hooks.setting).not.toHaveBeenCalled();
-  await account.signIn(staff);
-  renders.accountChanged();
-  expect(hooks.setting).toHaveBeenCalledExactlyOnceWith(false);
 });
 
 test("an unreadable job file is kept aside, and the user is told", async () => {
@@ -405,17 +390,6 @@ test("the job of a clip that is deleted after a sign-out is cancelled once its a
   void computer.renders.resume();
   await vi.waitFor(() => expect(job().status).toBe("cancelled"), { timeout: 10_000 });
   expect(hooks.recovered).not.toHaveBeenCalled();
-});
-
-test("a job that ended before its clip was deleted is said to be in the cloud", async () => {
-  const computer = await setUp();
-  computer.hooks.maySync = () => true;
-  await computer.interruptAt(DOWNLOAD);
-  await computer.renders.abandon(computer.clip.id);
-  await vi.waitFor(() => expect(computer.titles).toContain("The cloud export had already finished"), {
-    timeout: 10_000,
-  });
-  expect(computer.saved()).toEqual([]);
 });
 
 test("a list that crossed the switch does not switch it back", async () => {

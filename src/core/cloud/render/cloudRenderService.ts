@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { dirname, join } from "node:path";
 import type { CloudRenderStage, DesktopNotice } from "#contract/desktopApi.ts";
-import { type CloudRenderJob, isJobDone, type RenderList } from "#contract/service/renders.ts";
-import { type DesktopApiError, SITE_HOST } from "#core/account/index.ts";
+import type { CloudRenderJob, RenderList } from "#contract/service/renders.ts";
+import { type DesktopApiError, isGone } from "#core/account/index.ts";
 import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
@@ -25,7 +25,6 @@ import {
   CloudRenderWithdrawn,
   cloudOnlyReason,
   endsRequest,
-  isJobGone,
   runFailure,
 } from "./verdicts.ts";
 
@@ -42,8 +41,7 @@ export interface CloudRenderHooks extends PreparationHooks {
   notice(notice: DesktopNotice): void;
   /** The account's choice for cloud rendering, as the service has it. */
   setting(enabled: boolean): Promise<void>;
-  /** These four tell of a request that nobody waits for any more. */
-  resumed(entry: CloudRenderJobEntry): Promise<void>;
+  /** These three tell of a request that nobody waits for any more. */
   recovered: KeepVideo;
   stopped(entry: CloudRenderJobEntry, message: string): Promise<void>;
   fallback(entry: CloudRenderJobEntry, reason: string): Promise<void>;
@@ -69,7 +67,6 @@ export class CloudRenderService {
   private readonly told = new WeakMap<object, Set<string>>();
   /** Rises around each write of the setting, so that a list that crossed one is not believed. */
   private settingWrites = 0;
-  private lastAccountId: string | null = null;
   private disposed = false;
 
   constructor(private readonly options: Options) {
@@ -123,7 +120,7 @@ export class CloudRenderService {
     const { hooks } = this.options;
     for (const entry of this.saved.of(this.accountId)) {
       if (entry.accountId !== this.accountId || !this.saved.has(entry) || this.active.has(entry)) continue;
-      await this.run(entry, hooks.recovered, hooks.resumed)
+      await this.run(entry, hooks.recovered)
         .catch((error) => (this.disposed ? undefined : this.settleFailure(entry, error)))
         .catch((error) => console.warn(`[cloud-render] ${describeError(error)}`));
     }
@@ -141,13 +138,12 @@ export class CloudRenderService {
   private async cancelJob(jobId: string): Promise<void> {
     const entry = await this.find((saved) => saved.jobId === jobId);
     const cancel = async () => {
-      await this.api.cancel(jobId).catch((error) => (isJobGone(error) ? undefined : Promise.reject(error)));
+      await this.api.cancel(jobId).catch((error) => (isGone(error) ? undefined : Promise.reject(error)));
       if (!entry || !this.saved.has(entry)) return;
       const removed = this.saved.remove(entry);
       this.active.get(entry)?.abort();
       await removed;
       await this.options.hooks.stopped(entry, CANCELLED);
-      void this.tellIfKept(entry);
     };
     const cancelled = cancel();
     if (entry) {
@@ -163,13 +159,10 @@ export class CloudRenderService {
     await this.withdraw(clipId, this.saved.ofClip(clipId));
   }
 
-  /** Uploads need no token, and would outlive their account's sign-out; and so would its choice to render in the cloud. */
+  /** Uploads need no token, and would outlive their account's sign-out. */
   accountChanged(): void {
-    const { accountId, options } = this;
+    const { accountId } = this;
     for (const [entry, transfer] of this.active) if (entry.accountId !== accountId) transfer.abort();
-    if (this.lastAccountId && this.lastAccountId !== accountId)
-      void options.hooks.setting(false).catch(() => {});
-    this.lastAccountId = accountId;
   }
 
   /** The saved requests go on at the next start. */
@@ -251,16 +244,11 @@ export class CloudRenderService {
     }
   }
 
-  private async run<T>(
-    entry: CloudRenderJobEntry,
-    keep: KeepVideo<T>,
-    announce?: CloudRenderHooks["resumed"],
-  ): Promise<T> {
+  private async run<T>(entry: CloudRenderJobEntry, keep: KeepVideo<T>): Promise<T> {
     const transfer = this.active.get(entry) ?? new AbortController();
     this.active.set(entry, transfer);
     try {
       assertReplayMetadata(entry);
-      await announce?.(entry);
       const kept = await keep(entry, await this.transfer(entry, transfer.signal));
       await this.saved.remove(entry);
       return kept;
@@ -315,6 +303,11 @@ export class CloudRenderService {
       this.tellOnce(entry, { level: "warning", title, message: text, clipId: entry.clip.id });
     if (error instanceof CloudRenderPending)
       return this.tellOnce(entry, { level: "info", title: "Reconnecting to cloud", message });
+    if (error instanceof CloudRenderAttention) return warn("Cloud request needs attention");
+    if (this.saved.has(entry)) {
+      hooks.progress(entry.clip, 0, "reconnecting");
+      return warn("Cloud render paused");
+    }
 
     await hooks.stopped(entry, error instanceof CloudRenderFallback ? error.reason : message);
     if (error instanceof CloudRenderFallback) {
@@ -323,9 +316,7 @@ export class CloudRenderService {
         .fallback(entry, message)
         .catch((failure) => warn("Local export needs attention", describeError(failure)));
     }
-    if (error instanceof CloudRenderCancelled) return warn("Cloud export stopped");
-    if (error instanceof CloudRenderTerminal) return warn("Cloud export needs attention");
-    warn(error instanceof CloudRenderAttention ? "Cloud request needs attention" : "Cloud render paused");
+    warn(error instanceof CloudRenderCancelled ? "Cloud export stopped" : "Cloud export needs attention");
   }
 
   private async withdraw(clipId: string, entries: CloudRenderJobEntry[]): Promise<void> {
@@ -349,17 +340,6 @@ export class CloudRenderService {
       ));
     if (tellLater) return;
     await this.saved.remove(entry).catch(() => {});
-    await this.tellIfKept(entry);
-  }
-
-  /** A job that had ended before it was cancelled has put its video into the cloud library. */
-  private async tellIfKept({ jobId, syncToCloud, clip }: CloudRenderJobEntry): Promise<void> {
-    if (!jobId || !syncToCloud || !(await this.api.read(jobId).then(isJobDone, () => false))) return;
-    this.options.hooks.notice({
-      level: "info",
-      title: "The cloud export had already finished",
-      message: `${tickerOf(clip)} is in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.`,
-    });
   }
 
   private tellOnce(about: object, notice: DesktopNotice): void {

@@ -10,7 +10,7 @@ import {
   prepareCloudRenderInputs,
   prepareRemoteCloudRenderInputs,
 } from "../project/prepareInputs.ts";
-import { findCloudProject } from "../project/savedProject.ts";
+import { findCloudProject, readCloudProject } from "../project/savedProject.ts";
 import { receiptOf } from "../sources/receipt.ts";
 import { sourceFingerprint } from "../sync/steps/projectRules.ts";
 
@@ -62,11 +62,7 @@ async function fromCloud(
   const { cloudSource: held, rawPath } = clip;
   if (held?.accountId !== account.session.accountId || held.downloadState !== "ready" || !rawPath)
     throw new CloudRenderTerminal("Download this clip's source footage before exporting it in the cloud.");
-  const project = await findCloudProject(account.api, clip.id, { signal });
-  if (!project)
-    throw new CloudRenderTerminal(
-      "This clip was deleted from your cloud library, so it can no longer be exported.",
-    );
+  const project = await readCloudProject(account.api, clip.id, { signal });
   if (held.sourceSha256 && held.sourceSha256 !== project.source.sha256)
     throw new CloudRenderTerminal(
       "This clip's source footage changed on another device. Reopen it to download the current source before exporting.",

@@ -73,8 +73,6 @@ export class SavedRequests {
   readonly loaded: Promise<boolean>;
   private entries: CloudRenderJobEntry[] = [];
   private sources: Record<string, CloudRenderSourceRecord> = {};
-  /** An unreadable job file that could not be moved aside is never written over. */
-  private blocked = false;
   private readonly writes = new Lane();
   private readonly journalPath: string;
   private readonly sourcesPath: string;
@@ -154,14 +152,13 @@ export class SavedRequests {
       this.entries = stored.filter((entry) => entryOutline.safeParse(entry).success);
       if (this.entries.length === stored.length) return true;
     }
-    this.blocked = (await quarantineFile(this.journalPath, systemClock)) === null;
+    await quarantineFile(this.journalPath, systemClock);
     await this.save().catch(() => {});
     return false;
   }
 
-  private async save(): Promise<void> {
-    if (this.blocked) throw new Error("The local cloud rendering queue could not be read.");
-    await this.write(this.journalPath, this.entries);
+  private save(): Promise<void> {
+    return this.write(this.journalPath, this.entries);
   }
 
   private write(path: string, content: object): Promise<void> {

@@ -1,4 +1,4 @@
-import { toDesktopApiError } from "#core/account/index.ts";
+import { isGone, toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
 import {
   apiFailure,
@@ -54,8 +54,6 @@ export function runFailure(error: unknown): unknown {
     );
   const refusal = REFUSALS.get(code);
   if (refusal) return new CloudRenderFallback(refusal, "Exporting the original footage locally instead.");
-  if (isJobGone(error)) return locallyInstead("The cloud no longer has this export.");
+  if (isGone(error)) return locallyInstead("The cloud no longer has this export.");
   return toDesktopApiError(error).verdict === "away" ? interrupted() : error;
 }
-
-export const isJobGone = (error: unknown): boolean => toDesktopApiError(error).verdict === "never";

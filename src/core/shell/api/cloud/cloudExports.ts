@@ -81,10 +81,6 @@ export class CloudExports {
         if (store.getSettings().cloudRenderingEnabled !== cloudRenderingEnabled)
           await changeSettings(services, { cloudRenderingEnabled }, events);
       },
-      resumed: async ({ clip }) => {
-        if (this.isLatestExport(clip) && clips.current(clip.id).status !== "rendering")
-          await clips.apply(clip.id, () => ({ status: "rendering", failureReason: undefined }));
-      },
       recovered: (entry, job) => this.recovered(entry, job),
       stopped: async ({ clip }, failureReason) => {
         if (!this.isLatestExport(clip)) return;
