@@ -7,9 +7,9 @@ import {
   type ApiClient,
   checkAnswer,
   DesktopApiError,
+  isGone,
   notPosted,
   toClipPostStatusView,
-  toDesktopApiError,
   toPostedClipView,
   toProfileView,
   usableOf,
@@ -43,7 +43,7 @@ export function profileCommands({ graph: { api, pages, siteOrigin } }: CommandCo
         const clip = checkAnswer(postStatusSchema, await api.call((client) => client.getClip(clip_id)));
         return { type: "profile-clip-status", status: toClipPostStatusView(clip, siteOrigin) };
       } catch (error) {
-        if (toDesktopApiError(error).verdict !== "never") throw error;
+        if (!isGone(error)) throw error;
         return { type: "profile-clip-status", status: notPosted(clip_id) };
       }
     },

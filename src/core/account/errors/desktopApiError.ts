@@ -65,3 +65,6 @@ export function toDesktopApiError(cause: unknown): DesktopApiError {
 
 export const toAccountError = (thrown: unknown): AccountErrorRecord =>
   toDesktopApiError(thrown).toAccountError();
+
+/** The service no longer has what the request was about. */
+export const isGone = (thrown: unknown): boolean => toDesktopApiError(thrown).verdict === "never";

@@ -1,11 +1,6 @@
 import { z } from "zod";
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import {
-  type AccountApiClient,
-  type CallOptions,
-  checkAnswer,
-  toDesktopApiError,
-} from "#core/account/index.ts";
+import { type AccountApiClient, type CallOptions, checkAnswer, isGone } from "#core/account/index.ts";
 
 export const PROJECT_DEADLINE_MS = 30_000;
 
@@ -36,6 +31,4 @@ export const readCloudProject = (
 export const findCloudProject = (
   ...asked: Parameters<typeof readCloudProject>
 ): Promise<CloudClipProject | null> =>
-  readCloudProject(...asked).catch((thrown) =>
-    toDesktopApiError(thrown).verdict === "never" ? null : Promise.reject(thrown),
-  );
+  readCloudProject(...asked).catch((thrown) => (isGone(thrown) ? null : Promise.reject(thrown)));

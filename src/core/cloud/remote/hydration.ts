@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { z } from "zod";
 import type { ProjectObject } from "#contract/service/clips.ts";
-import { DesktopApiError } from "#core/account/index.ts";
+import { DesktopApiError, isGone } from "#core/account/index.ts";
 import { describeError, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { abortable } from "../project/failures.ts";
@@ -45,12 +45,16 @@ export class Hydration {
       return await this.hydrate();
     } catch (error) {
       if (!this.owned.isOwner || !this.owned.find(this.id)) throw error;
-      if (
-        error instanceof DesktopApiError &&
-        error.isPassing &&
-        (await this.hasRecordings().catch(() => false))
-      )
-        return await this.keepHeldVersion("Could not check the latest saved version", error.message);
+      const wasDeleted = isGone(error);
+      const isAway = error instanceof DesktopApiError && error.isPassing;
+      // Without a connection or a cloud copy the clip opens as it was here last.
+      if ((isAway || wasDeleted) && (await this.hasRecordings().catch(() => false))) {
+        const clip = this.current();
+        return await this.mark(
+          { downloadState: "ready", downloadedBytes: clip.cloudSource.totalBytes },
+          wasDeleted && !this.isPending(clip) ? { cloudProject: undefined } : undefined,
+        );
+      }
       await this.mark({ downloadState: "failed", error: describeError(error) });
       throw error;
     }
@@ -59,14 +63,6 @@ export class Hydration {
   private async hydrate(): Promise<ClipRecord> {
     const { owned, id, signal } = this;
     const saved = await readSavedEdit(owned, id, signal);
-    if (!saved) {
-      const reason = "This clip was deleted from your cloud library";
-      if (await this.hasRecordings()) {
-        if (!this.isPending(this.current())) await this.owned.change(this.id, { cloudProject: undefined });
-        return this.keepHeldVersion("No longer in the cloud", `${reason}.`);
-      }
-      throw new Error(`${reason}, so it can no longer be opened here.`);
-    }
     const { project } = saved;
     const before = this.current();
     if (this.isOutdated(project, before)) throw new Error(OLDER_VERSION);
@@ -176,22 +172,6 @@ export class Hydration {
       (await isIntact(rawPath, cloudSource.sourceSha256)) &&
       (!webcamPath || (await isIntact(webcamPath, cloudSource.cameraSha256)))
     );
-  }
-
-  /** Without a connection or a cloud copy the clip opens as it was here last. */
-  private keepHeldVersion(title: string, reason: string): Promise<ClipRecord> {
-    this.owned.send({
-      type: "notice",
-      payload: {
-        level: "warning",
-        title,
-        message: `${reason} Your local recording and edits are still available.`,
-      },
-    });
-    return this.mark({
-      downloadState: "ready",
-      downloadedBytes: this.current().cloudSource.totalBytes,
-    });
   }
 
   /** The cloud's recordings changed under an edit made here: that edit goes on with the ones it was made for. */

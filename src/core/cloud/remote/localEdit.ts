@@ -1,3 +1,4 @@
+import { isGone } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { editsPending } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -23,9 +24,11 @@ export async function refreshLocalEdit(
     };
   };
 
-  const saved = await readSavedEdit(owned, id, signal);
+  const saved = await readSavedEdit(owned, id, signal).catch((error) =>
+    isGone(error) ? undefined : Promise.reject(error),
+  );
   const before = current();
-  // The cloud copy was deleted: the clip is no longer synced.
+  // The clip is no longer synced.
   if (!saved) return owned.change(id, { cloudProject: undefined });
   const { revision } = saved.project;
   if (before.revision > revision) throw new Error(OLDER_VERSION);

@@ -233,7 +233,7 @@ test.each<[string, (computer: Computer) => unknown]>([
     "invalid verification details",
     ({ cloud }) => Object.assign(cloud.project!.source, { sha256: "../../elsewhere" }),
   ],
-  ["deleted from your cloud library", ({ state, cloud }) => state.clips.remove(cloud)],
+  ["could not find what Velmora asked for", ({ state, cloud }) => state.clips.remove(cloud)],
   ["invalid editable project details", ({ saveInCloud }) => saveInCloud({ markers: ["no marker"] })],
   [
     "missing its editable camera recording",
@@ -266,19 +266,18 @@ test.each([
   ],
   [
     "deleted from the cloud",
-    "can no longer be opened here",
+    "could not find what Velmora asked for",
     ({ state, cloud }: Computer) => state.clips.remove(cloud),
   ],
 ])("%s a clip opens as it was here last, while its recording is whole", async (_, refusal, lose) => {
   const computer = await setUp();
-  const { remote, id, change, saveInCloud, events } = computer;
+  const { remote, id, change, saveInCloud } = computer;
   await remote.refresh();
   await remote.ensure(id);
   const { rawPath, cloudSource } = await change({ symbol: "MINE" });
   saveInCloud({ symbol: "THEIRS" });
   lose(computer);
   expect(await remote.ensure(id)).toMatchObject({ symbol: "MINE", cloudSource });
-  expect(events.at(-1)).toMatchObject({ type: "notice", payload: { level: "warning" } });
   writeFileSync(rawPath!, "damaged");
   await expect(remote.ensure(id)).rejects.toThrow(refusal);
 });

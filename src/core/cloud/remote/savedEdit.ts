@@ -4,7 +4,7 @@ import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { withoutStoredParts } from "#model/editing/pinnedRegion.ts";
 import { parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
-import { findCloudProject } from "../project/savedProject.ts";
+import { readCloudProject } from "../project/savedProject.ts";
 import type { AccountClips } from "./accountClips.ts";
 
 /** An edit that was saved in the cloud, and how it meets the record on this computer. */
@@ -25,15 +25,13 @@ export interface SavedEdit {
   clip: ClipRecord;
 }
 
-/** Nothing once the cloud copy has been deleted. */
 export async function readSavedEdit(
   owned: AccountClips,
   id: string,
   signal: AbortSignal,
-): Promise<SavedEdit | undefined> {
-  const project = await findCloudProject(owned.use.account.api, id, { signal });
+): Promise<SavedEdit> {
+  const project = await readCloudProject(owned.use.account.api, id, { signal });
   owned.assertOwner();
-  if (!project) return undefined;
   const recipe = parseCloudProjectRecipe(project.recipe);
   const clip = clipSchema.safeParse({ ...recipe.clip, merge: recipe.clip.autoEdit?.merge }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)

@@ -19,7 +19,6 @@ import { Staging } from "./staging.ts";
 import {
   CAMERA_NOT_CONSENTED,
   type PreparedCloudProject,
-  refuseDeleted,
   type UploadRequest,
   type UploadSource,
   type UploadSourceProvider,
@@ -170,7 +169,7 @@ export class LibrarySources implements UploadSourceProvider {
 
   private async savedProjectOf(clip: ClipRecord): Promise<CloudClipProject> {
     this.assertOwnerOf(clip);
-    const project = await this.options.getCloudProject(clip.id).catch(refuseDeleted);
+    const project = await this.options.getCloudProject(clip.id);
     this.assertOwnerOf(clip);
     if (project.clip_id !== clip.id || project.recipe_version !== 1 || !hasRecordingsOf(clip, project))
       throw refusal("This cloud recording changed on another device. Reopen it before syncing your edits.");

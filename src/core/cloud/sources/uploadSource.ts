@@ -1,18 +1,10 @@
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import { toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { InputDescription } from "../project/inputs.ts";
 import type { CloudRenderRecipe } from "../project/recipeSchema.ts";
-import { refusal } from "../storage/uploadError.ts";
 
 export const CAMERA_NOT_CONSENTED =
   "This export includes your camera track, and cloud sync consent covers the chart only. Upload the raw footage, or turn on media tracks under Settings → Account → Cloud sync.";
-
-/** For a clip that came from the cloud, when the service no longer has it. */
-export function refuseDeleted(thrown: unknown): never {
-  if (toDesktopApiError(thrown).verdict !== "never") throw thrown;
-  throw refusal("This clip was deleted from your cloud library, so its edits can no longer be synced.");
-}
 
 export interface UploadRequest {
   /** Whether the camera's picture and sound may go. */

@@ -605,7 +605,7 @@ describe("a project", () => {
     await rig.later(60_000);
     await upload(clip, { source: "export" });
     expect([view(clip).error?.message, inCloud(clip)]).toEqual([
-      "This clip was deleted from your cloud library, so its edits can no longer be synced.",
+      "The service could not find what Velmora asked for.",
       undefined,
     ]);
 

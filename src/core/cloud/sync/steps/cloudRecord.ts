@@ -1,12 +1,11 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
-import { type CallOptions, toDesktopApiError } from "#core/account/index.ts";
+import { type CallOptions, isGone, toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { refuseDeleted } from "../../sources/uploadSource.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { METADATA_OWED, NO_CLOUD_COPY, NOT_POSTED, OUT_OF_QUEUE } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
-import { isKeySpent, keyFor } from "./keys.ts";
+import { sendKeyed } from "./keys.ts";
 
 /** A clip's record in the cloud library: its facts, its metadata, and its end. */
 
@@ -30,16 +29,10 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
     const create = (key: CallOptions) => api.call((client) => client.createClip(request, key));
     // What came from the cloud and was deleted there must not come back as a record without a recording.
     const record = await (comesFromCloud
-      ? correct().catch(refuseDeleted)
-      : create(keyFor(entry, `clip:${clipId}`))
-          .catch((thrown) => (isKeySpent(thrown) ? create({}) : Promise.reject(thrown)))
-          .catch(resolveConflict));
+      ? correct()
+      : sendKeyed(entry, `clip:${clipId}`, create).catch(resolveConflict));
     await journal.update(clipId, { cloud_created: true, cloud_updated_at: record?.updated_at ?? null });
-  } else if (
-    facts.haveTheSay &&
-    entry.synced_fingerprint !== facts.revision &&
-    (entry.source_uploaded || entry.synced_at)
-  ) {
+  } else if (facts.haveTheSay && entry.source_uploaded && entry.synced_fingerprint !== facts.revision) {
     const record = await update(entry.cloud_updated_at).catch(resolveConflict);
     await journal.update(clipId, { ...METADATA_OWED, cloud_updated_at: record?.updated_at ?? null });
   }
@@ -94,5 +87,5 @@ export async function deleteCloudClip({ api, journal, logger }: RecordTools, cli
 
 /** What is to go, and is gone already, needs no second try. */
 export function unlessGone(thrown: unknown): void {
-  if (toDesktopApiError(thrown).verdict !== "never") throw thrown;
+  if (!isGone(thrown)) throw thrown;
 }

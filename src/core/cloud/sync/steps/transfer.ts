@@ -8,11 +8,10 @@ import { ResumableUpload, type UploadProgress } from "../../storage/resumableUpl
 import { refusal, throwIfAborted, UploadError } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type StoredUpload, UPLOAD_SPOILT } from "../entry.ts";
-import { keyFor } from "./keys.ts";
+import { sendKeyed } from "./keys.ts";
 
 /** A session that ends sooner is not worth resuming. */
 const SESSION_MARGIN_MS = 60_000;
-const DAY_MS = 24 * 3_600_000;
 /** The service reads the whole file once more. */
 const CHECK_DEADLINE_MS = 120_000;
 
@@ -92,13 +91,11 @@ async function sessionFor(use: TransferTools, clipId: string, object: ObjectFact
       sessionSchema,
       await api.call((client) => client.createClipUpload(clipId, { ...body, ...profile }, key)),
     );
-  const first = await open(keyFor(journal.of(clipId), `upload:${clipId}:${kind}:${checksum_sha256}`));
-  // Under a key that was used before, the service may name the session that has just run out.
-  const session = lasts(first, clock.now()) ? first : await open({});
-  const { upload_id, session_uri, chunk_size_hint } = session;
-  // One that is new and yet over: the clock is wrong here, and storage will say when it is.
-  const tomorrow = new Date(clock.now() + DAY_MS).toISOString();
-  const expires_at = lasts(session, clock.now()) ? session.expires_at : tomorrow;
+  const { upload_id, session_uri, expires_at, chunk_size_hint } = await sendKeyed(
+    journal.of(clipId),
+    `upload:${clipId}:${kind}:${checksum_sha256}`,
+    open,
+  );
   checkSessionAddress(session_uri);
   const upload = { ...object, upload_id, expires_at, chunk_size: chunk_size_hint };
   await journal.rememberUpload(clipId, upload, session_uri);
@@ -110,7 +107,4 @@ const fits = (stored: StoredUpload, object: ObjectFacts, now: number) =>
   stored.object_kind === object.object_kind &&
   stored.size === object.size &&
   (stored.checksum_sha256 ?? object.checksum_sha256) === object.checksum_sha256 &&
-  lasts(stored, now);
-
-const lasts = ({ expires_at }: Pick<StoredUpload, "expires_at">, now: number) =>
-  (parseTime(expires_at) ?? 0) > now + SESSION_MARGIN_MS;
+  (parseTime(stored.expires_at) ?? 0) > now + SESSION_MARGIN_MS;
