@@ -172,6 +172,7 @@ export async function hydrateAccountGraph(graph: AccountGraph): Promise<void> {
       );
       graph.logger.warn("account_hydrate_step_failed", { step, error: describeError(error) });
     });
+  if (graph.session.currentStatus !== "active") return;
   await graph.state.refresh();
   // Also when the service could not be asked: the queue goes on by the saved facts.
   await graph.cloudQueues

@@ -74,6 +74,8 @@ test.each(SEEDS)(
     rig.faults.heal();
     for (const person of [rig.trader, rig.staff]) {
       await layer.signIn(person);
+      // The first may join a delivery that the sign-in cut short.
+      await layer.activity.flush();
       await layer.activity.flush();
     }
     const heard = rig.state.activity.map((event) => `${event.clip_id} of ${event.expected_account_id}`);

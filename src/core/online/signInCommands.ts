@@ -41,7 +41,7 @@ export function signInCommands({ graph }: CommandContext) {
     async "account.logout"() {
       // Without the account nobody could take them down.
       await withTimeLimit(graph.cloud.takeDownPosts(), TAKE_DOWN_PATIENCE_MS, "").catch(() => {});
-      await state.signOut();
+      await session.logout();
       return { type: "state", account: await state.hydrate() };
     },
   } satisfies Partial<Commands>;

@@ -1,4 +1,3 @@
-import { EventEmitter } from "node:events";
 import { isoNow, type Logger, silentLogger, systemClock } from "#core/common/index.ts";
 import { resolveApiOrigin } from "../environment.ts";
 import { toDesktopApiError } from "../errors/desktopApiError.ts";
@@ -21,11 +20,8 @@ interface Options extends Pick<TransportOptions, "baseUrl" | "installationId" | 
   logger?: Logger;
 }
 
-/**
- * The one door to the service's API: signs requests in, and lets every failure out as a `DesktopApiError`. Emits
- * "answered" for every call that succeeds.
- */
-export class AccountApiClient extends EventEmitter<{ answered: [] }> {
+/** The one door to the service's API: signs requests in, and lets every failure out as a `DesktopApiError`. */
+export class AccountApiClient {
   readonly origin: string;
   /** Of the latest answer that carried one. */
   lastRequestId: string | null = null;
@@ -34,7 +30,6 @@ export class AccountApiClient extends EventEmitter<{ answered: [] }> {
   private tokens?: TokenSource;
 
   constructor({ appVersion, logger = silentLogger, ...options }: Options) {
-    super();
     this.origin = resolveApiOrigin(options);
     this.logger = logger;
     this.api = createApiClient({
@@ -63,9 +58,7 @@ export class AccountApiClient extends EventEmitter<{ answered: [] }> {
 
   async call<T>(operation: (api: ApiClient) => Promise<T>): Promise<T> {
     try {
-      const answer = await operation(this.api);
-      this.emit("answered");
-      return answer;
+      return await operation(this.api);
     } catch (thrown) {
       const error = toDesktopApiError(thrown);
       this.logger.warn("api_call_failed", {

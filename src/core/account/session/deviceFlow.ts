@@ -1,15 +1,11 @@
 import type { SignInPrompt } from "#contract/account/section.ts";
 import type { DeviceStartAnswer, TokenAnswer } from "#contract/service/account.ts";
-import { systemSleep } from "#core/common/index.ts";
 import type { AccountApiClient } from "../api/accountApi.ts";
 import { toDesktopApiError } from "../errors/desktopApiError.ts";
 import { desktopTokens } from "./signInFailures.ts";
 
 type Outcome =
   { status: "pending" | "expired" | "denied" | "cancelled" } | { status: "approved"; tokens: TokenAnswer };
-
-/** The page's timer keeps the service's interval, and so is often a moment early. */
-const EARLY_MS = 500;
 
 /** One code that waits for approval in the browser (RFC 8628). The device code never leaves this object. */
 export class DeviceFlow {
@@ -47,14 +43,12 @@ export class DeviceFlow {
     const now = Date.now();
     if (this.isExpired) return { status: "expired" };
     // A clock that was set back is no reason to wait for hours.
-    const restMs = this.pauseMs - Math.abs(now - this.polledAt);
-    if (restMs > EARLY_MS) return { status: "pending" };
+    if (Math.abs(now - this.polledAt) < this.pauseMs) return { status: "pending" };
     // One question at a time: the second would be refused while the first one's answer, the tokens, is on its way.
     this.pauseMs = Infinity;
+    this.polledAt = now;
     let retryAfterSeconds = 0;
     try {
-      if (restMs > 0) await systemSleep(restMs, this.cancelled.signal);
-      this.polledAt = Date.now();
       const body = { device_code: this.#deviceCode, installation_id: this.installationId };
       const answer = await this.api.call((api) => api.deviceToken(body, { signal: this.cancelled.signal }));
       if (answer.status === "approved")

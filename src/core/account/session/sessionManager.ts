@@ -20,12 +20,7 @@ interface Standing {
 const signedOut = (reason: string | null = null): Standing => ({ status: "signed_out", reason });
 const ACTIVE: Standing = { status: "active", reason: null };
 const EXPIRED: Standing = { status: "expired", reason: "Your sign-in expired. Sign in again to continue." };
-/** How a code ends without a sign-in. That is news only until the attempt is given up. */
-const CODE_ENDINGS = {
-  expired: { status: "expired", reason: COPY.sign_in_expired.message },
-  denied: signedOut(COPY.sign_in_denied.message),
-  refused: signedOut("The sign-in request is no longer valid. Start sign-in again."),
-} satisfies Record<string, Standing>;
+const CODE_EXPIRED: Standing = { status: "expired", reason: COPY.sign_in_expired.message };
 const NOT_SAVED: Persistence = {
   mode: "session_only",
   reason: "Your sign-in could not be saved on this computer, so Velmora keeps it only until you quit.",
@@ -38,8 +33,6 @@ const DEFAULT_REFRESH_LIFETIME_MS = 365 * 24 * 60 * 60 * 1000;
 const RENEWAL_PATIENCE_MS = 15_000;
 /** Their answer is awaited longer: the service has spent the old ones, and would take their second use for a theft. */
 const RENEWAL_TIMEOUT_MS = 60_000;
-/** A silent service must not keep the user signed in. */
-const LOGOUT_PATIENCE_MS = 5000;
 
 interface Collaborators {
   api: AccountApiClient;
@@ -145,20 +138,19 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     const { flow } = this;
     if (!flow) return this.currentStatus === "active" ? "approved" : "idle";
     const outcome = await flow.poll().catch((error) => {
-      this.endFlow(CODE_ENDINGS.refused);
+      this.endFlow(signedOut("The sign-in request is no longer valid. Start sign-in again."));
       throw error;
     });
     if (flow !== this.flow) return "cancelled";
     if (outcome.status === "approved") await this.completeSignIn(outcome.tokens);
-    if (outcome.status === "expired" || outcome.status === "denied")
-      this.endFlow(CODE_ENDINGS[outcome.status]);
+    if (outcome.status === "expired") this.endFlow(CODE_EXPIRED);
+    if (outcome.status === "denied") this.endFlow(signedOut(COPY.sign_in_denied.message));
     return outcome.status;
   }
 
   cancelSignIn(): void {
     this.cancelCount++;
-    if (this.flow || Object.values(CODE_ENDINGS).includes(this.standing))
-      this.endFlow(this.standingOfRecord());
+    if (this.flow) this.endFlow(this.standingOfRecord());
   }
 
   /** Opens the waiting code's page again; answers its host, or null when nothing was opened. */
@@ -176,7 +168,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     void credentials.clear();
     if (this.#record)
       await api
-        .call((client) => client.logout({ totalTimeoutMs: LOGOUT_PATIENCE_MS }))
+        .call((client) => client.logout())
         .catch(({ code }: DesktopApiError) => logger.info("session_logout_remote_failed", { code }));
     if (signInCount === this.signInCount) await this.wipe(signedOut());
   }

@@ -22,8 +22,6 @@ const cacheSchema = z.object({
   consent: cloudConsentSchema.nullable(),
   /** Of the accounts that were signed in before this one, by their ids. */
   earlier_consents: z.record(z.string(), cloudConsentSchema.nullable()).default({}),
-  /** The account has signed out itself; any other end of its sign-in is one that it will want to mend. */
-  has_left: z.boolean().default(false),
   fetched_at: z.string().nullable(),
 });
 export type AccountFacts = z.infer<typeof cacheSchema>;
@@ -35,7 +33,6 @@ export const NO_FACTS: AccountFacts = {
   cloud: { server_sync_enabled: false, retention_ends_at: null },
   consent: null,
   earlier_consents: {},
-  has_left: false,
   fetched_at: null,
 };
 
@@ -66,7 +63,6 @@ export class AccountCache {
   /** The facts hold at once. Never fails. */
   replace(facts: Omit<AccountFacts, "earlier_consents">): Promise<void> {
     const { account_id, consent, earlier_consents } = this.facts;
-    const consentChanged = facts.consent !== consent;
     const isAnother = account_id !== null && account_id !== facts.account_id;
     this.facts = {
       ...facts,
@@ -78,7 +74,7 @@ export class AccountCache {
       } catch (error) {
         this.logger.warn("account_state_write_failed", { error: describeError(error) });
         // Better to ask again than to bring back, at the next start, what was withdrawn.
-        if (consentChanged) await removeFile(this.path).catch(() => {});
+        if (!isAnother && isWithdrawn(consent, facts.consent)) await removeFile(this.path).catch(() => {});
       }
     });
   }
@@ -101,3 +97,9 @@ export class AccountCache {
     }
   }
 }
+
+const isWithdrawn = (before: CloudConsent | null, now: CloudConsent | null): boolean =>
+  before !== null &&
+  (now === null ||
+    (before.media_tracks_enabled && !now.media_tracks_enabled) ||
+    (before.auto_upload && !now.auto_upload));

@@ -98,7 +98,7 @@ test("a withdrawal that cannot be written is not undone by a restart; any other 
 test("no consent is recorded that the service did not acknowledge", async () => {
   const rig = await accountRig();
   const { signIn, send, state } = await rig.launch();
-  await expect(state.enableCloudSync(CHOICES)).rejects.toThrow("You are not signed in.");
+  await expect(state.enableCloudSync(CHOICES)).rejects.toThrow("Your sign-in is no longer valid.");
   await signIn();
   rig.faults.fail("PATCH /v1/me/preferences", { status: 503 });
   expect(await send({ type: "account.cloud.enable", ...CHOICES, upload_existing: false })).toMatchObject({
@@ -152,7 +152,7 @@ test("a failed refresh shows over the known facts until one succeeds; what chang
   expect(events).toEqual([]);
 });
 
-test("a refresh that failed is repeated by itself, and its failure ends with a sign-out", async () => {
+test("a refresh that failed is repeated by itself", async () => {
   const rig = await accountRig();
   const { signIn, session, state } = await rig.launch();
   const timers = vi.spyOn(globalThis, "setTimeout");
@@ -163,41 +163,6 @@ test("a refresh that failed is repeated by itself, and its failure ends with a s
   expect([session.accountId, state.section().last_error?.code]).toEqual([null, "internal"]);
   await retry();
   expect([session.accountId, state.section().last_error]).toEqual([rig.trader.id, null]);
-
-  rig.faults.fail(ME, { status: 503 });
-  await state.refresh();
-  const late = rig.faults.hold(ME, "before", { status: 503 });
-  const refreshing = state.refresh();
-  await late.reached;
-  await session.logout();
-  late.release();
-  expect((await refreshing).last_error).toBeNull();
-});
-
-test.each([
-  ["sync is switched off on another computer", { cloud_sync_enabled: false }],
-  ["the account is locked", { status: "locked" }],
-] as const)("when %s, Velmora notices by itself how that ends", async (_, trouble) => {
-  const { rig, state } = await consented();
-  const timers = vi.spyOn(globalThis, "setTimeout");
-  const wellAccount = { ...rig.trader };
-  Object.assign(rig.trader, trouble);
-  await state.refresh();
-  expect(state.isRestricted()).toBe(true);
-  Object.assign(rig.trader, wellAccount);
-  const [askAgain] = timers.mock.calls.find(([, delay]) => delay === 30_000)!;
-  timers.mockRestore();
-  await askAgain();
-  expect(state.isRestricted()).toBe(false);
-});
-
-test("a service that wants fewer questions is not asked again at each of its answers", async () => {
-  const { rig, state, send } = await consented();
-  rig.faults.fail(ME, { status: 429, times: Infinity });
-  await state.refresh();
-  const asked = rig.faults.requests(ME).length;
-  for (const _ of [1, 2]) await send({ type: "account.profile.get" });
-  expect(rig.faults.requests(ME)).toHaveLength(asked);
 });
 
 test("a damaged cache is moved aside, and the consent is asked for again", async () => {

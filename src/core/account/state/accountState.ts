@@ -36,10 +36,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   private readonly cache: AccountCache;
   private cloud?: UploadQueue;
   private lastError: AccountErrorRecord | null = null;
-  /** Set while a refresh waits to be repeated: one that failed, or found what only another place can mend. */
+  /** Set while a refresh that failed waits to be repeated. */
   private retry?: NodeJS.Timeout;
-  /** Another answer of the service is no reason to hurry the next refresh. */
-  private mustWait = false;
   private built?: { section: AccountSection; text: string };
   /** Set from a clip's change until the section has followed. */
   private clipsChanged?: NodeJS.Immediate;
@@ -53,12 +51,10 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     super();
     this.cache = new AccountCache(directory, logger);
     session.on("status", ({ status }) => {
-      this.lastError = null;
       this.rebuild();
       // An upload writes to an address that needs no token: it would outlive the sign-out.
       if (status !== "active") void this.refreshGate();
     });
-    api.on("answered", () => this.retry && !this.mustWait && void this.refresh());
   }
 
   /** Resolves once what was decided last, such as the end of a consent, is on disk. */
@@ -103,45 +99,17 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   }
 
   mediaTracksConsented(): boolean {
-    return this.session.accountId !== null && this.mediaTracksAllowed();
+    return this.session.accountId !== null && this.facts.consent?.media_tracks_enabled === true;
   }
 
-  /** What the owner of new clips has allowed, also while the sign-in has run out. */
-  mediaTracksAllowed(): boolean {
-    return this.facts.consent?.media_tracks_enabled === true;
-  }
-
-  /** Only support, the web site or another computer can end it: a lock, an incomplete profile, sync switched off. */
-  isRestricted(): boolean {
-    return this.blockedReason() === "sync_off" || this.accountView().status === "pending";
-  }
-
-  /**
-   * Whose upload queue takes what is recorded and exported now: the signed-in account's, or that of one whose sign-in has
-   * run out, and who finds the clips waiting after the next. Nobody's after a sign-out.
-   */
-  ownerOfNewClips(): string | null {
-    const { account_id, has_left } = this.facts;
-    return this.session.currentStatus !== "active" && has_left ? null : account_id;
-  }
-
-  /** Whether that account wants its new clips uploaded without a question. */
+  /** Whether new clips are uploaded without a question. */
   autoUploadEnabled(): boolean {
-    const mayCome = [null, "not_signed_in"].includes(this.blockedReason());
-    const { consent, cloud } = this.facts;
-    return (
-      mayCome && cloud.server_sync_enabled && consent?.auto_upload === true && this.ownerOfNewClips() !== null
-    );
-  }
-
-  async signOut(): Promise<void> {
-    void this.cache.replace({ ...this.cache.facts, has_left: true });
-    await this.session.logout();
+    return this.blockedReason() === null && this.facts.consent?.auto_upload === true;
   }
 
   /**
    * Asks the service who is signed in. A failure shows as the section's last error, over the facts known before, and
-   * the question is repeated after a while, or as soon as the service answers another.
+   * the question is repeated after a while.
    */
   async refresh(): Promise<AccountSection> {
     this.stopRetrying();
@@ -151,24 +119,15 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     const isStale = () => signInCount !== this.session.signInCount || asked !== this.cache.facts;
     try {
       const me = await this.api.call((api) => api.getMe());
-      this.mustWait = true;
+      this.lastError = null;
       if (!isStale()) await this.adopt(me, this.cache.consentOf(me.account.id));
     } catch (thrown) {
       const error = toAccountError(thrown);
-      this.mustWait = error.code === "rate_limited";
       this.logger.info("account_me_refresh_failed", { code: error.code, request_id: error.request_id });
-      const signedOutByChoice = this.session.view().state === "none" && !this.session.statusReason;
-      if (!isStale() && !signedOutByChoice) this.lastError = error;
+      if (!isStale()) this.lastError = error;
+      this.retry ??= setTimeout(() => this.refresh(), RETRY_MS).unref();
     }
-    if (this.lastError || this.isRestricted()) this.refreshLater();
     return this.rebuild();
-  }
-
-  private refreshLater(): void {
-    this.retry ??= setTimeout(() => {
-      this.retry = undefined;
-      return this.refresh();
-    }, RETRY_MS).unref();
   }
 
   /** No consent exists without the service's acknowledgement. */
@@ -224,15 +183,13 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   }
 
   private async switchSync(enabled: boolean): Promise<Me> {
-    const { signInCount, currentStatus } = this.session;
-    if (currentStatus === "signed_out") throw new DesktopApiError({ code: "not_signed_in" });
+    const { signInCount } = this.session;
     const me = await this.api.call((api) => api.updatePreferences({ cloud_sync_enabled: enabled }));
     if (signInCount !== this.session.signInCount) throw new DesktopApiError({ code: "aborted" });
     return me;
   }
 
   private async adopt(me: Me, consent: CloudConsent | null): Promise<void> {
-    this.lastError = null;
     await Promise.all([
       this.cache.replace({
         version: 1,
@@ -240,7 +197,6 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
         safe_profile: safeProfileFrom(me),
         cloud: { server_sync_enabled: me.cloud.sync_enabled, retention_ends_at: me.cloud.retention_ends_at },
         consent,
-        has_left: false,
         fetched_at: isoNow(systemClock),
       }),
       this.session.rememberAccountId(me.account.id),

@@ -6,6 +6,7 @@ import type { Logger } from "#core/common/index.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { RenderService } from "#core/render/index.ts";
 import type { Keychain } from "#desktop/shell.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { type Account, startService } from "#simulators/service/index.ts";
 import { AccountChannel, buildAccountGraph, hydrateAccountGraph } from "../index.ts";
 
@@ -33,7 +34,7 @@ export async function accountRig() {
 
   const library = {
     renderer: new RenderService(),
-    getClip: () => undefined,
+    getClip: (_id: string): ClipRecord | undefined => undefined,
     isIncomplete: false,
     getLayout: () => undefined,
     changeClip: async () => {},
@@ -70,6 +71,7 @@ export async function accountRig() {
   return {
     ...service,
     keychain,
+    library,
     opener,
     opened,
     log,

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { rawClip } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { uploadExport, uploadRecording } from "./automaticUploads.ts";
@@ -6,11 +6,13 @@ import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
 test.each([
-  ["after the sign-in has run out", "blocked"],
-  ["after the trader has signed out", "local_only"],
-  ["after the trader took it back", "local_only"],
-])("what is recorded and exported %s is %s", async (when, state) => {
+  ["while sync is on", ["recorded", "exported"]],
+  ["after the sign-in has run out", []],
+  ["after the trader has signed out", []],
+  ["after the trader took it back", []],
+])("of what is recorded and exported %s, %j is uploaded", async (when, uploaded) => {
   const rig = await accountRig();
+  rig.library.getClip = (id) => rawClip({ id });
   let account = await rig.launch();
   await account.signIn();
   const consent = { copy_version: 1, media_tracks_enabled: true, auto_upload: true, upload_existing: false };
@@ -36,12 +38,8 @@ test.each([
     vault: { isAdopted: () => true },
     account,
   } as unknown as Services;
+  const queued = vi.spyOn(account.cloud, "enqueue");
   await uploadRecording(services, { type: "clip-updated", payload: recorded });
-  await uploadExport(account, {} as PageEvents, exported, account.state.ownerOfNewClips());
-  const { journal } = account.cloud;
-  await account.dispose();
-  expect([recorded, exported].map(({ id }) => journal.of(id))).toMatchObject([
-    { state, media_tracks_included: state === "blocked" },
-    { state, source: state === "blocked" ? "export" : null },
-  ]);
+  await uploadExport(account, {} as PageEvents, exported, account.session.accountId);
+  expect(queued.mock.calls.map(([id]) => id)).toEqual(uploaded);
 });

@@ -15,7 +15,7 @@ export async function uploadRecording(
   const clip = store.getClip(event.payload.id);
   if (!clip || clip.cloudSource || clip.status === "rendering" || !vault.isAdopted(clip)) return;
   if (store.getSettings().autoExportEnabled || !account?.state.autoUploadEnabled()) return;
-  const includeMediaTracks = account.state.mediaTracksAllowed();
+  const includeMediaTracks = account.state.mediaTracksConsented();
   const { cloud } = account;
   await cloud.journal.load();
   if (cloud.takesUnasked(clip.id, true)) await cloud.enqueue(clip.id, { includeMediaTracks }).catch(() => {});
@@ -28,13 +28,11 @@ export async function uploadExport(
   exported: ClipRecord,
   owner: string | null,
 ): Promise<void> {
-  if (!account || owner === null || account.state.ownerOfNewClips() !== owner) return;
+  if (!account || account.session.accountId !== owner || account.state.blockedReason()) return;
   const { state, cloud } = account;
-  const blockedReason = state.blockedReason();
-  if (blockedReason && blockedReason !== "not_signed_in") return;
   await cloud.journal.load();
   if (!cloud.takesUnasked(exported.id, state.autoUploadEnabled())) return;
-  const includeMediaTracks = state.mediaTracksAllowed();
+  const includeMediaTracks = state.mediaTracksConsented();
   const wish = { source: "export", includeMediaTracks, projectSnapshot: exported } as const;
   await cloud.enqueue(exported.id, wish).catch((error) =>
     events.notify({

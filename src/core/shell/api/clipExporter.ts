@@ -140,7 +140,6 @@ export class ClipExporter {
   ): Promise<ClipRecord> {
     const { store, clips, account, shell } = this.services;
     const exportedBy = account?.session.accountId ?? null;
-    const owner = account?.state.ownerOfNewClips() ?? null;
     const readAt = new Date().toISOString();
     await this.media.adopt(clip);
     // What has not begun when Velmora is quit was not cut off.
@@ -171,7 +170,7 @@ export class ClipExporter {
     await account?.activity
       .recordExport(completed, trigger, exportedBy)
       .catch(() => console.warn("[activity] Export event could not be saved locally."));
-    if (!fromCloud) void uploadExport(account, this.events, asExported(completed, rendering), owner);
+    if (!fromCloud) void uploadExport(account, this.events, asExported(completed, rendering), exportedBy);
 
     for (const notice of exportedNotices(completed, result, fromCloud)) this.events.notify(notice);
     if (settings.revealWhenDone) shell.revealInFolder(result.outputPath);
