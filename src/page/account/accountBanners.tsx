@@ -1,4 +1,4 @@
-import { ChevronDown, CircleAlert, Info, TriangleAlert } from "lucide-react";
+import { CircleAlert, Info, TriangleAlert } from "lucide-react";
 import { useAccountStore } from "../store/index.ts";
 import { Button } from "../ui/index.ts";
 import { type AccountBanner, accountBanners, type BannerActionKind } from "./banners.ts";
@@ -29,46 +29,37 @@ interface AccountBannerRowProps {
   onAction: (kind: BannerActionKind) => void;
 }
 
-/** One line, so that the work below keeps its place; the facts open on demand. */
 function AccountBannerRow({ banner, onAction }: AccountBannerRowProps) {
   const { level, title, whatStillWorks, whatIsBlocked, localIsSafe, nextAction, requestId, action } = banner;
   const Icon = ICONS[level];
+  const fact = (name: string, words: string) => (
+    <div>
+      <dt>{name}</dt>
+      <dd>{words}</dd>
+    </div>
+  );
   return (
     <div className={`account-banner account-banner--${level}`} role={level === "error" ? "alert" : "status"}>
-      <details>
-        <summary>
-          <Icon aria-hidden />
-          <h2>{title}</h2>
-          <ChevronDown className="account-banner-chevron" aria-hidden />
-        </summary>
-        <dl>
-          <dt>What still works</dt>
-          <dd>{whatStillWorks}</dd>
-          <dt>What is blocked</dt>
-          <dd>{whatIsBlocked}</dd>
-          {localIsSafe && (
-            <>
-              <dt>Your work</dt>
-              <dd>{SAFE_WORK}</dd>
-            </>
-          )}
-          <dt>What to do</dt>
-          <dd>{nextAction}</dd>
-          {requestId && (
-            <>
-              <dt>Reference</dt>
-              <dd>
-                <code className="vl-selectable">{requestId}</code>
-              </dd>
-            </>
-          )}
-        </dl>
-      </details>
-      {action && (
-        <Button size="small" variant="ghost" onClick={() => onAction(action.kind)}>
-          {action.label}
-        </Button>
-      )}
+      <Icon aria-hidden />
+      <h2>{title}</h2>
+      <p className="account-banner-foot">
+        {requestId && (
+          <span>
+            Reference <code className="vl-selectable">{requestId}</code>
+          </span>
+        )}
+        {action && (
+          <Button size="small" variant="ghost" onClick={() => onAction(action.kind)}>
+            {action.label}
+          </Button>
+        )}
+      </p>
+      <dl>
+        {fact("What still works", whatStillWorks)}
+        {fact("What is blocked", whatIsBlocked)}
+        {localIsSafe && fact("Your work", SAFE_WORK)}
+        {fact("What to do", nextAction)}
+      </dl>
     </div>
   );
 }

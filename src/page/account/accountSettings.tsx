@@ -30,21 +30,15 @@ export function AccountSettings() {
   );
 }
 
-function CloudSync({ account, cloud }: AccountSection) {
+function CloudSync({ cloud }: AccountSection) {
   const busy = useAccountStore((state) => state.busy);
-  const { openCloudConsent, updateCloudPreferences, exitLocalOnly, send } = useAccountStore.getState();
+  const { openCloudConsent, updateCloudPreferences, send } = useAccountStore.getState();
   if (!cloud.sync_enabled) {
     return (
       <Card title="Cloud sync" description="Off — finished clips are not added to your cloud library.">
-        {account.status === "active" ? (
-          <Button variant="primary" disabled={busy} onClick={() => openCloudConsent()}>
-            Turn on cloud sync
-          </Button>
-        ) : (
-          <Button variant="primary" onClick={exitLocalOnly}>
-            Sign in to turn on cloud sync
-          </Button>
-        )}
+        <Button variant="primary" disabled={busy} onClick={() => openCloudConsent()}>
+          Turn on cloud sync
+        </Button>
       </Card>
     );
   }

@@ -1,5 +1,5 @@
 import { blockedLabel, HARD_BLOCKS } from "../logic/cloudChip.ts";
-import { type AccountStoreState, bannerError } from "../store/index.ts";
+import type { AccountStoreState } from "../store/index.ts";
 
 export type BannerActionKind = "sign-in" | "open-support" | "resume-uploads";
 
@@ -84,7 +84,7 @@ export function accountBanners({
       nextAction: blockedLabel(blocked),
     });
   }
-  const error = bannerError({ lastError, section });
+  const error = lastError ?? section?.last_error;
   if (error) {
     banners.push({
       id: `error_${error.code}`,

@@ -1,7 +1,6 @@
 import { Check, Link } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import type { CloudSyncState } from "#contract/account/section.ts";
-import type { ClipRecord } from "#model/clip.ts";
 import { cloudChip } from "../logic/cloudChip.ts";
 import { copyToClipboard, useAccountStore } from "../store/index.ts";
 import type { BadgeTone } from "../ui/index.ts";
@@ -19,18 +18,17 @@ const TONES: Partial<Record<CloudSyncState, BadgeTone>> = {
 };
 
 /** A clip's cloud state; of a posted clip it copies the public link. */
-export function CloudChip({ clip: { id, cloudSource } }: { clip: ClipRecord }) {
-  const view = useAccountStore((state) => state.cloudClips[id]);
+export function CloudChip({ clipId }: { clipId: string }) {
+  const view = useAccountStore((state) => state.cloudClips[clipId]);
   const [copied, setCopied] = useState(false);
   const chip = cloudChip(view);
   const link = view?.posted && view.public_url;
-  // Another computer's clip is in the cloud, whatever this one has sent.
-  if (!chip || (cloudSource && !link && chip.state === "local_only")) return null;
+  if (!chip) return null;
   if (!link) {
     return (
       <span
         className={`vl-badge vl-badge--${TONES[chip.state] ?? "neutral"} cloud-state`}
-        title={chip.description || chip.label}
+        title={chip.description}
       >
         <span className="vl-truncate">{chip.label}</span>
       </span>

@@ -7,7 +7,6 @@ import { Button, Dialog } from "../ui/index.ts";
 import "./cloud.css";
 
 /** People consent to these words: whoever changes them raises the store's `COPY_VERSION`. */
-
 export const AUTO_UPLOAD_LABEL = "Sync new clips automatically";
 export const MEDIA_TRACKS_LABEL = "Include webcam and microphone tracks";
 
@@ -98,12 +97,12 @@ function CloudConsentDialog() {
         {option(
           "mediaTracks",
           MEDIA_TRACKS_LABEL,
-          "Off by default. When on, camera video and audio recorded with a clip are uploaded together with it.",
+          "Off by default. When on, camera video and audio recorded with a clip are uploaded together with it. You can also decide per clip.",
         )}
         {option(
           "uploadExisting",
           "Upload my existing clips",
-          `${clips.length} clip${clips.length === 1 ? "" : "s"}, about ${formatMegabytes(estimateBytes(clips))}.`,
+          `${clips.length} clips, about ${formatMegabytes(estimateBytes(clips))}.`,
         )}
       </fieldset>
     </Dialog>

@@ -46,7 +46,7 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
         <ClipThumbnail clip={clip} mergeable={mergeable} />
         {mergeable && <ClipSelectControl clip={clip} reached={reached} />}
         <span className="clip-sync">
-          <CloudChip clip={clip} />
+          <CloudChip clipId={clip.id} />
         </span>
         <div className="clip-overlay">
           <span className="clip-length vl-num">{formatDuration(clip.durationSeconds)}</span>

@@ -1,5 +1,4 @@
 import type { PostedClipView } from "#contract/account/profile.ts";
-import type { CloudClipView } from "#contract/account/section.ts";
 
 /** How the profile and its posted clips write their figures: as the public page does. */
 
@@ -30,10 +29,6 @@ export function postedPnlText({ amount, unit, currency }: Pnl): string {
 
 export const pnlClass = (amount: number | null | undefined): string | undefined =>
   amount ? (amount > 0 ? "vl-profit" : "vl-loss") : undefined;
-
-/** What was asked for, and has not happened yet. */
-export const waitingLabel = (view: CloudClipView | undefined): string | undefined =>
-  view?.to_be_taken_down ? "Waiting to be taken down" : undefined;
 
 export const DIRECTION_LABELS = { long: "Long", short: "Short", unknown: undefined };
 

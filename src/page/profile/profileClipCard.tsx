@@ -11,7 +11,6 @@ import {
   DIRECTION_LABELS,
   pnlClass,
   postedPnlText,
-  waitingLabel,
 } from "./labels.ts";
 
 interface ProfileClipCardProps {
@@ -24,8 +23,8 @@ interface ProfileClipCardProps {
 export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipCardProps) {
   const busy = useAccountStore((state) => state.postingClipId === clip.id);
   const openPostedClip = useAccountStore((state) => state.openPostedClip);
-  const waiting = useAccountStore(({ cloudClips }) =>
-    waitingLabel(Object.values(cloudClips).find(({ public_url }) => public_url === clip.page_url)),
+  const leaving = useAccountStore(({ cloudClips }) =>
+    Object.values(cloudClips).some((view) => view.to_be_taken_down && view.public_url === clip.page_url),
   );
   const picture = usePicture(clip.thumbnail_url);
   const symbol = clipSymbolLabel(clip.symbol);
@@ -53,8 +52,8 @@ export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipC
         </h2>
         <p className="vl-truncate vl-muted vl-num">
           <span className={pnlClass(clip.pnl.amount)}>{pnl}</span>
-          {waiting ? (
-            <span className="profile-warning">{waiting}</span>
+          {leaving ? (
+            <span className="profile-warning">Waiting to be taken down</span>
           ) : (
             <>
               <span>{counted(clip.views, "view")}</span>

@@ -6,7 +6,7 @@ import { errorMessage, useAccountStore } from "../store/index.ts";
 import { Alert, Button, Dialog, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
 import { resizeToAvatar } from "./avatarPicture.ts";
-import { type DraftErrors, draftFromProfile, type ProfileDraft, validateDraft } from "./draft.ts";
+import { draftFromProfile, type ProfileDraft, validateDraft } from "./draft.ts";
 import { LinkFields, PageFields, SocialFields } from "./draftFields.tsx";
 
 const TABS = [
@@ -38,9 +38,10 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
   const panel = (id: string) => ({ ...tabPanelProps("profile-edit", id, tab), className: "profile-fields" });
 
   async function save(valid: ProfileSettingsPatch) {
-    if (Object.keys(valid).length === 0) return onClose();
     picture.onNotice(undefined);
-    const outcome = await useAccountStore.getState().saveProfile(valid);
+    // The service takes no empty change.
+    const isChanged = Object.keys(valid).length > 0;
+    const outcome = isChanged ? await useAccountStore.getState().saveProfile(valid) : { ok: true as const };
     if (outcome.ok) onClose();
     picture.onNotice(outcome.ok ? "Profile saved." : outcome.message);
   }
@@ -65,7 +66,7 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
             variant="primary"
             icon={<Check />}
             busy={saving}
-            disabledReason={firstError(errors)}
+            disabled={!patch}
             onClick={() => save(patch!)}
           >
             Save
@@ -89,10 +90,6 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
     </Dialog>
   );
 }
-
-/** It may stand on a tab that is not shown. */
-const firstError = ({ displayName, bio, accent, links, socials }: DraftErrors): string | undefined =>
-  displayName ?? bio ?? accent ?? Object.values({ ...links, ...socials })[0];
 
 /** No part of the draft: it takes effect at once. */
 function Picture({ avatar, onAvatarPreview, onNotice }: PictureProps) {
@@ -119,10 +116,9 @@ function Picture({ avatar, onAvatarPreview, onNotice }: PictureProps) {
     }
   }
 
-  async function remove() {
+  function remove() {
     onAvatarPreview(undefined);
-    const outcome = await clearAvatar();
-    onNotice(outcome.ok ? undefined : outcome.message);
+    void clearAvatar();
   }
 
   return (

@@ -2,10 +2,10 @@ import { UserRound } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { PostedClipView } from "#contract/account/profile.ts";
 import { useCopied } from "../account/useCopied.ts";
-import { type AccountStoreState, activeAccountId, useAccountStore, useUntold } from "../store/index.ts";
+import { activeAccountId, useAccountStore } from "../store/index.ts";
 import { Alert, Button, Dialog, EmptyState, Page, Spinner } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
-import { clipSymbolLabel, counted, formatCount } from "./labels.ts";
+import { clipSymbolLabel } from "./labels.ts";
 import { ProfileClipCard } from "./profileClipCard.tsx";
 import { ProfileEditDialog } from "./profileEditDialog.tsx";
 import { ProfileHeader } from "./profileHeader.tsx";
@@ -43,13 +43,8 @@ function SignedOutPrompt() {
 function ProfilePage() {
   const profile = useAccountStore((state) => state.profile);
   const error = useAccountStore((state) => state.profileError);
-  const untold = useUntold(error);
   const postedClips = useAccountStore((state) => state.postedClips);
-  // The list and the count may be older than the last post, and the service out of reach.
-  const nothingPublic = useAccountStore(
-    (state) => state.postedClips.length + countPosts(state) === 0 && state.profile?.posted_count === 0,
-  );
-  const { unpostClip } = useAccountStore.getState();
+  const { loadProfile, loadPostedClips, unpostClip } = useAccountStore.getState();
   const [editing, setEditing] = useState(false);
   const [notice, setNotice] = useState<string>();
   const [avatarPreview, setAvatarPreview] = useState<string>();
@@ -57,21 +52,23 @@ function ProfilePage() {
   const [copied, copy] = useCopied();
   const avatar = avatarPreview ?? profile?.avatar_url;
 
-  useEffect(keepPageCurrent, []);
+  useEffect(() => {
+    void loadProfile();
+    void loadPostedClips();
+  }, [loadProfile, loadPostedClips]);
 
   const copyLink = async (link: string) =>
     setNotice((await copy(link)) ? undefined : "Velmora could not reach the clipboard.");
 
-  function edit(open: boolean) {
+  function edit() {
     setNotice(undefined);
-    setEditing(open);
+    setEditing(true);
   }
 
   async function takeDown({ id }: PostedClipView) {
     setTakingDown(undefined);
     const outcome = await unpostClip(id);
-    // What the service refused is the page's error already, and ends with it.
-    setNotice(outcome.ok || useAccountStore.getState().profileError ? undefined : outcome.message);
+    if (!outcome.ok) setNotice(outcome.message);
   }
 
   return (
@@ -82,10 +79,8 @@ function ProfilePage() {
           avatar={avatar}
           copied={copied === profile.public_url}
           onCopy={copyLink}
-          onEdit={() => edit(true)}
+          onEdit={edit}
         />
-      ) : error ? (
-        <p className="profile-hint">Your page could not be read yet. It appears here once it is.</p>
       ) : (
         <p className="profile-loading" aria-busy>
           <Spinner />
@@ -98,11 +93,11 @@ function ProfilePage() {
           until then nothing can be posted.
         </Alert>
       )}
-      {untold && <Alert tone="error">{untold}</Alert>}
-      {notice && notice !== error && <Alert>{notice}</Alert>}
+      {error && <Alert tone="error">{error}</Alert>}
+      {notice && <Alert>{notice}</Alert>}
 
       <section className="profile-posted" aria-label="Posted clips" data-tour="profile-posted">
-        {nothingPublic && (
+        {postedClips.length === 0 && profile?.posted_count === 0 && (
           <p className="profile-hint">Nothing is public yet. Post a synced clip below and it appears here.</p>
         )}
         {postedClips.map((clip) => (
@@ -115,7 +110,6 @@ function ProfilePage() {
           />
         ))}
       </section>
-      <MorePosts />
       <ReadyToPost />
 
       {editing && profile && (
@@ -125,7 +119,7 @@ function ProfilePage() {
           notice={notice}
           onAvatarPreview={setAvatarPreview}
           onNotice={setNotice}
-          onClose={() => edit(false)}
+          onClose={() => setEditing(false)}
         />
       )}
       {takingDown && (
@@ -154,44 +148,3 @@ function ProfilePage() {
     </div>
   );
 }
-
-function MorePosts() {
-  const shown = useAccountStore((state) => state.postedClips.length);
-  const total = useAccountStore((state) => state.profile?.posted_count);
-  const more = useAccountStore((state) => state.morePostedClips);
-  const [loading, setLoading] = useState(false);
-  if (!more) return null;
-  const load = async () => {
-    setLoading(true);
-    await useAccountStore.getState().loadMorePostedClips();
-    setLoading(false);
-  };
-  return (
-    <p className="profile-more vl-num">
-      <Button busy={loading} onClick={load}>
-        Show more
-      </Button>
-      {total !== undefined && `${formatCount(shown)} of ${counted(total, "clip")}`}
-    </p>
-  );
-}
-
-/** Reads the page, and which clips could be on it, now, when the connection or the service returns, and when an upload has ended in a post. */
-function keepPageCurrent(): () => void {
-  const { loadProfile, loadPostedClips, refreshCloudList } = useAccountStore.getState();
-  const read = () => void Promise.all([loadProfile(), loadPostedClips(), refreshCloudList()]);
-  read();
-  window.addEventListener("online", read);
-  const unsubscribe = useAccountStore.subscribe((now, before) => {
-    const isBack = before.lastError !== null && now.lastError === null && now.profileError !== null;
-    // A post made here is counted when its answer comes; a read before that would count it twice.
-    if (isBack || (!now.postingClipId && countPosts(now) !== countPosts(before))) read();
-  });
-  return () => {
-    window.removeEventListener("online", read);
-    unsubscribe();
-  };
-}
-
-const countPosts = ({ cloudClips }: AccountStoreState) =>
-  Object.values(cloudClips).filter((view) => view.posted).length;

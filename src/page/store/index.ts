@@ -1,10 +1,9 @@
 /** The page's shared state: read with `useVelmoraStore(selector)`, changed through its actions. */
-export { connectAccountEvents, useAccountStore, useUntold } from "./account/accountStore.ts";
+export { connectAccountEvents, useAccountStore } from "./account/accountStore.ts";
 export type { SignInFailure, SignInState } from "./account/state.ts";
 export {
   type AccountStoreState,
   activeAccountId,
-  bannerError,
   type ConsentChoice,
   type UploadSource,
 } from "./account/state.ts";

@@ -18,8 +18,6 @@ const HEADINGS: Record<AuthScreenProps["reason"], string> = {
   unavailable: "Account service unavailable",
 };
 
-const TRY_AGAIN_ONLINE = "Check your internet connection, then sign in again.";
-
 /** Stands in place of the workspace until an account is active or the user goes on without one. */
 export function AuthScreen(props: AuthScreenProps) {
   const signIn = useAccountStore((state) => state.signIn);
@@ -120,8 +118,7 @@ function Failure({ signIn }: { signIn: SignInState }) {
         {error && (
           <>
             <p>{error.what_still_works}</p>
-            {/* Requests are repeated by themselves, but nobody is signed in unasked. */}
-            <p>{signIn.reason === "network" ? TRY_AGAIN_ONLINE : error.next_action}</p>
+            <p>{error.next_action}</p>
             <Reference id={error.request_id} />
           </>
         )}

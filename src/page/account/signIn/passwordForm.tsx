@@ -1,5 +1,5 @@
 import { Eye, EyeOff, Globe, LogIn } from "lucide-react";
-import { type FormEvent, useEffect, useRef, useState } from "react";
+import { type FormEvent, useRef, useState } from "react";
 import { type SignInState, useAccountStore } from "../../store/index.ts";
 import { Button, errorProps, Field, IconButton, Input } from "../../ui/index.ts";
 
@@ -17,11 +17,6 @@ export function PasswordForm({ signIn }: { signIn: SignInState }) {
   const busy = submitting || signIn.phase === "starting";
   const rejection = signIn.phase === "failed" && signIn.reason === "credentials" ? signIn.message : undefined;
   const passwordError = missing.password ?? rejection;
-
-  // The fields lose the focus while they are locked.
-  useEffect(() => {
-    if (!busy) (rejection ? passwordField : emailField).current?.focus();
-  }, [busy, rejection]);
 
   function submit(event: FormEvent) {
     event.preventDefault();
@@ -51,6 +46,7 @@ export function PasswordForm({ signIn }: { signIn: SignInState }) {
               ref={emailField}
               id={id}
               type="email"
+              autoFocus
               placeholder="you@example.com"
               autoComplete="email"
               inputMode="email"

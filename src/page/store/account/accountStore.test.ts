@@ -36,7 +36,6 @@ beforeEach(() => {
 
 test("nothing of one account shows to the next, not even what arrives late", async () => {
   useAccountStore.setState({ postedClips: [post], cloudClips: { a: cloud("a", "synced") } });
-  state().openUploadPrompt("a");
   const late = [state().loadProfile(), state().refreshCloudList(), state().postClip("a")];
   become("bob");
   const own = state().loadPostedClips();
@@ -47,7 +46,7 @@ test("nothing of one account shows to the next, not even what arrives late", asy
   answer[3]!(refused(sectionOf("bob")));
   await Promise.all([...late, own]);
 
-  expect(state()).toMatchObject({ profile: null, postedClips: [], uploadPrompt: null, postingClipId: null });
+  expect(state()).toMatchObject({ profile: null, postedClips: [], postingClipId: null });
   expect(state().cloudClips).toEqual({});
   expect(state().profileError).toBe("It failed.");
 });
@@ -68,12 +67,6 @@ test("reads of the profile are joined, and one that a save overtook does not und
   expect(state().profile?.display_name).toBe("New");
 });
 
-test("who works without an account is not told that their sign-in has ended", async () => {
-  become(null);
-  const search = state().searchTickers({ asset_class: "future", q: "nq" });
-  await expect(search).rejects.toThrow("Sign in to search the ticker catalogue.");
-});
-
 test("a list of posts that a post overtook does not undo it", async () => {
   const listed = state().loadPostedClips();
   const posted = state().postClip("a");
@@ -82,51 +75,6 @@ test("a list of posts that a post overtook does not undo it", async () => {
   answer[0]!({ type: "profile-clips", clips: [], next_cursor: null });
   await listed;
   expect(state().postedClips).toEqual([post]);
-});
-
-test.each([
-  ["a post made since", "cab", "cabd", 2],
-  ["more posts made since than a page holds", "xyz", "xyz", 9],
-])("reading on is not lost to %s", async (_, newest, shown, more) => {
-  const page = (ids: string, next: number): AccountResult => ({
-    type: "profile-clips",
-    clips: [...ids].map((id) => ({ id }) as PostedClipView),
-    next_cursor: String(next),
-  });
-  const reads = [state().loadPostedClips()];
-  answer[0]!(page("ab", 1));
-  await reads[0];
-  reads.push(state().loadMorePostedClips());
-  answer[1]!(page("bd", 2));
-  await reads[1];
-  reads.push(state().loadPostedClips());
-  answer[2]!(page(newest, 9));
-  await reads[2];
-  expect([
-    state()
-      .postedClips.map(({ id }) => id)
-      .join(""),
-    state().morePostedClips,
-  ]).toEqual([shown, String(more)]);
-});
-
-test("a read that stalls keeps no button waiting, a change does", async () => {
-  void state().loadProfile();
-  expect(state().busy).toBe(false);
-  const signedOut = state().send({ type: "account.logout" });
-  expect(state().busy).toBe(true);
-  answer[1]!({ type: "state", account: sectionOf(null) });
-  await signedOut;
-  expect(state().busy).toBe(false);
-});
-
-test("a clip that finishes while the list is on its way stays finished", async () => {
-  useAccountStore.setState({ cloudClips: { gone: cloud("gone", "queued") } });
-  const listed = state().refreshCloudList();
-  state().applyEvent({ type: "cloud-clip", payload: cloud("a", "synced") });
-  answer[0]!({ type: "cloud-list", clips: [cloud("a", "uploading")] });
-  await listed;
-  expect(state().cloudClips).toEqual({ a: cloud("a", "synced") });
 });
 
 test.each<[string, AccountResult, object]>([
@@ -155,18 +103,16 @@ test("the end of a cancelled code does not end the password sign-in begun since"
 });
 
 test("a refusal is shown until a later command succeeds, and while support is opened", async () => {
-  const alongside = state().send({ type: "account.profile.get" });
   const failed = state().send({ type: "account.profile.clips" });
-  answer[1]!(refused(sectionOf("ann")));
+  answer[0]!(refused(sectionOf("ann")));
   await failed;
   const opened = state().send({ type: "account.open", target: "support" });
-  answer[0]!(profileNamed("Ann"));
-  answer[2]!({ type: "opened", target: "support", host: "example.com" });
-  await Promise.all([alongside, opened]);
+  answer[1]!({ type: "opened", target: "support", host: "example.com" });
+  await opened;
   expect(state().lastError?.message).toBe("It failed.");
 
   const later = state().loadProfile();
-  answer[3]!(profileNamed("Ann"));
+  answer[2]!(profileNamed("Ann"));
   await later;
   expect(state().lastError).toBeNull();
 });
@@ -179,13 +125,16 @@ test("the refusal of a staff command is not shown to whoever has signed in since
   expect(state().lastError).toBeNull();
 });
 
-test("a sign-in that fails after the user went on without an account is no news", async () => {
+test("what the cloud holds is shown after a sign-out, too, until another account signs in", () => {
+  const held = { postedClips: [post], cloudClips: { a: cloud("a", "synced") } };
+  useAccountStore.setState(held);
+  for (const id of [null, "ann"]) {
+    become(id);
+    expect(state()).toMatchObject(held);
+  }
   become(null);
-  const attempt = state().signInWithPassword("ann@example.com", "secret");
-  state().chooseLocalOnly();
-  answer[0]!(refused(sectionOf(null)));
-  await attempt;
-  expect(state().lastError).toBeNull();
+  become("bob");
+  expect(state()).toMatchObject({ postedClips: [], cloudClips: {} });
 });
 
 test("a bootstrap does not undo what was pushed while it was on its way", () => {

@@ -5,38 +5,17 @@ import { readFlag, setFlag } from "../../logic/browserStorage.ts";
 import { cloudActions } from "./cloudActions.ts";
 import { profileActions } from "./profileActions.ts";
 import { IDLE, signInActions } from "./signIn.ts";
-import {
-  type AccountStoreState,
-  activeAccountId,
-  bannerError,
-  type OwnedFields,
-  withCloudClip,
-} from "./state.ts";
+import { type AccountStoreState, activeAccountId, withCloudClip } from "./state.ts";
 
 const EVER_SIGNED_IN_KEY = "velmora.account.everSignedIn";
 const NO_BRIDGE =
   "This window is running without the Velmora bridge, so the account panel is unavailable. Reopen Velmora.";
 /** The commands whose answers and refusals are no business of whoever signs in next. */
 const OWNED_ANSWERS = /^(account\.profile|developer)\./;
-/** The commands that the buttons of the account wait for. No read that stalls keeps anybody from signing out. */
-const CHANGES_ACCOUNT = /^account\.(get-state|logout|sign-in\.|cloud\.(enable|disable|preferences))/;
-
-const nothingOwned = (epoch: number): OwnedFields => ({
-  epoch,
-  cloudClips: {},
-  consentPrompt: null,
-  consentOutcome: null,
-  uploadPrompt: null,
-  profile: null,
-  profileSaving: false,
-  profileError: null,
-  postedClips: [],
-  morePostedClips: null,
-  postingClipId: null,
-});
 
 export const useAccountStore = create<AccountStoreState>((set, get) => {
-  let changesUnderWay = 0;
+  /** Whose clips the store holds. */
+  let lastAccountId: string | null = null;
 
   function adopt(
     section: AccountSection | null,
@@ -46,12 +25,21 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     const before = get().section;
     // Also before the service has said whose the sign-in is.
     const active = section?.account.status === "active";
+    const accountId = activeAccountId(section);
+    const isAnother = accountId !== null && accountId !== lastAccountId;
+    lastAccountId = accountId ?? lastAccountId;
     if (active) setFlag(EVER_SIGNED_IN_KEY);
     set({
       section,
       lastError,
       ...(active && { everSignedIn: true }),
-      ...(activeAccountId(section) !== activeAccountId(before) && nothingOwned(get().epoch + 1)),
+      ...(accountId !== activeAccountId(before) && {
+        epoch: get().epoch + 1,
+        profile: null,
+        profileSaving: false,
+        profileError: null,
+      }),
+      ...(isAnother && { cloudClips: {}, postedClips: [] }),
       ...(before?.account.status === "active" && !active && { signIn: IDLE }),
       ...(!section?.cloud.sync_enabled && { uploadPrompt: null }),
       ...also,
@@ -65,11 +53,20 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     everSignedIn: readFlag(EVER_SIGNED_IN_KEY),
     localOnly: false,
     signIn: IDLE,
+    epoch: 0,
+    cloudClips: {},
+    consentPrompt: null,
     consentSubmitting: false,
+    consentOutcome: null,
+    uploadPrompt: null,
+    profile: null,
+    profileSaving: false,
+    profileError: null,
+    postedClips: [],
+    postingClipId: null,
     lastError: null,
     busy: false,
     online: globalThis.navigator?.onLine !== false,
-    ...nothingOwned(0),
 
     adoptBootstrap(account) {
       // Every change is pushed, so what was heard while the bootstrap was on its way is at least as new.
@@ -90,23 +87,14 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         set({ unavailable: NO_BRIDGE });
         return null;
       }
-      const { epoch, lastError: earlierError } = get();
-      const change = CHANGES_ACCOUNT.test(command.type) ? 1 : 0;
-      changesUnderWay += change;
-      set({ busy: changesUnderWay > 0 });
+      const { epoch } = get();
+      set({ busy: true });
       const result = await bridge.command(command).catch(() => null);
-      changesUnderWay -= change;
-      set({ busy: changesUnderWay > 0 });
+      set({ busy: false });
       if (!result || (OWNED_ANSWERS.test(command.type) && epoch !== get().epoch)) return null;
-      // Whoever has gone on without an account is not told how their attempt ended, and the console tells its own.
-      const toldElsewhere =
-        command.type.startsWith("developer.") ||
-        (get().localOnly && command.type.startsWith("account.sign-in."));
-      if ("account" in result)
-        adopt(result.account, result.type === "error" && !toldElsewhere ? result.error : undefined);
-      // A good answer ends the trouble before it. Opening the support page does not: its reference is still needed.
-      else if (result.type !== "opened" && get().lastError === earlierError)
-        set({ lastError: get().section?.last_error ?? null });
+      if ("account" in result) adopt(result.account, result.type === "error" ? result.error : undefined);
+      // What failed before is over once the service answers. The support page still wants its reference.
+      else if (result.type !== "opened") set({ lastError: get().section?.last_error ?? null });
       return result;
     },
 
@@ -119,9 +107,10 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     },
 
     chooseLocalOnly() {
+      // Why a sign-in failed is no news to whoever works without one.
       set({ localOnly: true, lastError: null });
-      // The workspace waits for no code, and one that ran out is no session that expired.
-      if (get().signIn.phase !== "idle") void get().send({ type: "account.sign-in.cancel" });
+      // Nobody waits for its approval any more, and the sidebar would call the computer signed in.
+      if (get().signIn.phase === "waiting") void get().send({ type: "account.sign-in.cancel" });
     },
 
     exitLocalOnly: () => set({ localOnly: false, signIn: IDLE }),
@@ -132,10 +121,6 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     ...profileActions(set, get),
   };
 });
-
-/** The message, unless the banner over the view tells the same. */
-export const useUntold = (message: string | null | undefined): string | undefined =>
-  useAccountStore((state) => (bannerError(state)?.message === message ? undefined : (message ?? undefined)));
 
 /** Lets the store hear what the core pushes, until the returned function is called. */
 export const connectAccountEvents = (): (() => void) | undefined =>

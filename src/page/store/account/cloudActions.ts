@@ -1,7 +1,7 @@
 import { type AccountActions, outcomeOf, refusalOf, withCloudClip } from "./state.ts";
 
 /** Of the consent dialog's wording, recorded with every consent. */
-const COPY_VERSION = 2;
+const COPY_VERSION = 1;
 
 export const cloudActions: AccountActions<
   | "searchTickers"
@@ -18,8 +18,7 @@ export const cloudActions: AccountActions<
 > = (set, get) => ({
   async searchTickers(query) {
     const bridge = window.velmoraAccount;
-    if (!bridge || get().section?.account.status === "signed_out")
-      throw new Error("Sign in to search the ticker catalogue.");
+    if (!bridge) throw new Error("Sign in to search the ticker catalogue.");
     const result = await bridge.command({ type: "tickers.search", ...query }).catch(() => null);
     if (result?.type === "tickers") return result.results.tickers;
     throw new Error(
@@ -29,13 +28,10 @@ export const cloudActions: AccountActions<
   },
 
   async refreshCloudList() {
-    const { epoch, cloudClips: before } = get();
-    // Nobody asked for it: it keeps no button waiting, and takes no error off the screen.
-    const result = await window.velmoraAccount?.command({ type: "account.cloud.list" }).catch(() => null);
+    const { epoch, send } = get();
+    const result = await send({ type: "account.cloud.list" });
     if (result?.type !== "cloud-list" || epoch !== get().epoch) return;
-    const listed = result.clips.map((view) => [view.clip_id, view] as const);
-    const pushedMeanwhile = Object.entries(get().cloudClips).filter(([id, view]) => view !== before[id]);
-    set({ cloudClips: Object.fromEntries([...listed, ...pushedMeanwhile]) });
+    set({ cloudClips: Object.fromEntries(result.clips.map((view) => [view.clip_id, view])) });
   },
 
   openCloudConsent: (prompt = {}) => set({ consentPrompt: prompt, consentOutcome: null }),
@@ -68,15 +64,15 @@ export const cloudActions: AccountActions<
   closeUploadPrompt: () => set({ uploadPrompt: null }),
 
   async uploadClip(clipId, source, postWhenSynced) {
-    const { epoch, section } = get();
-    const result = await get().send({
+    const { section, send } = get();
+    const result = await send({
       type: "account.cloud.upload",
       clip_id: clipId,
       include_media_tracks: section?.cloud.consent?.media_tracks_enabled ?? false,
       ...(source && { source }),
       ...(postWhenSynced && { post_when_synced: true }),
     });
-    if (result?.type === "cloud-clip" && epoch === get().epoch) set(withCloudClip(get(), result.clip));
+    if (result?.type === "cloud-clip") set(withCloudClip(get(), result.clip));
     return outcomeOf(refusalOf(result, "Velmora could not start the upload."));
   },
 

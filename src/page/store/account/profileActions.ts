@@ -1,6 +1,4 @@
 import type { AccountCommand } from "#contract/account/commands.ts";
-import type { PostedClipView } from "#contract/account/profile.ts";
-import type { CloudClipView } from "#contract/account/section.ts";
 import {
   type AccountActions,
   activeAccountId,
@@ -18,7 +16,6 @@ export const profileActions: AccountActions<
   | "setAvatar"
   | "clearAvatar"
   | "loadPostedClips"
-  | "loadMorePostedClips"
   | "postClip"
   | "unpostClip"
   | "openProfilePage"
@@ -26,8 +23,6 @@ export const profileActions: AccountActions<
 > = (set, get) => {
   /** The read under way. A write or a post forgets it, so that it cannot undo them. */
   let reading: { epoch: number; done: Promise<void> } | undefined;
-  /** Rises with every listing, post and take-down: a list that was asked for before would undo them. */
-  let postsRevision = 0;
 
   async function writeProfile(command: AccountCommand): Promise<Outcome> {
     const { section, profileSaving, epoch } = get();
@@ -46,42 +41,32 @@ export const profileActions: AccountActions<
     return outcomeOf(refusal);
   }
 
+  /** The list, the count and the clip's chip change together. */
   async function changePost(type: `account.profile.${"post" | "unpost"}`, clipId: string): Promise<Outcome> {
-    const { postingClipId, epoch } = get();
-    if (postingClipId) return outcomeOf("Velmora is already changing a clip.");
+    if (get().postingClipId) return outcomeOf("Velmora is already changing a clip.");
     set({ postingClipId: clipId, profileError: null });
     const result = await get().send({ type, clip_id: clipId });
     const refusal = refusalOf(result, UNREACHABLE);
-    if (epoch === get().epoch) set({ postingClipId: null, profileError: refusal ?? null });
-    if (result?.type === "posted-clip") filePost(result.clip.id, result.cloud, 1, result.clip);
-    if (result?.type === "unposted-clip") filePost(result.clip_id, result.cloud, -1);
-    return outcomeOf(refusal);
-  }
+    set({ postingClipId: null, profileError: refusal ?? null });
+    if (result?.type !== "posted-clip" && result?.type !== "unposted-clip") return outcomeOf(refusal);
 
-  /** The list, the count and the clip's chip change together. Without `post` the clip was taken down. */
-  function filePost(publicId: string, cloud: CloudClipView, added: number, post?: PostedClipView) {
+    const [post, publicId] =
+      result.type === "posted-clip" ? [[result.clip], result.clip.id] : [[], result.clip_id];
     const { postedClips, profile } = get();
-    const others = postedClips.filter(({ id }) => id !== publicId);
-    postsRevision++;
+    const posted_count = Math.max(0, (profile?.posted_count ?? 0) + (post.length || -1));
     if (profile) reading = undefined;
     set({
-      ...withCloudClip(get(), cloud),
-      postedClips: post ? [post, ...others] : others,
-      profile: profile && { ...profile, posted_count: Math.max(0, profile.posted_count + added) },
+      ...withCloudClip(get(), result.cloud),
+      postedClips: [...post, ...postedClips.filter(({ id }) => id !== publicId)],
+      profile: profile && { ...profile, posted_count },
     });
+    return outcomeOf(refusal);
   }
 
   async function sendAndFileError(command: AccountCommand) {
     const result = await get().send(command);
     if (result?.type === "error") set({ profileError: result.error.message });
     return result;
-  }
-
-  /** Nothing when it failed, or when the list has changed meanwhile. */
-  async function readPosts(cursor?: string) {
-    const revision = ++postsRevision;
-    const result = await sendAndFileError({ type: "account.profile.clips", cursor });
-    return result?.type === "profile-clips" && revision === postsRevision ? result : undefined;
   }
 
   return {
@@ -106,25 +91,11 @@ export const profileActions: AccountActions<
     clearAvatar: () => writeProfile({ type: "account.profile.avatar.clear" }),
 
     async loadPostedClips() {
-      if (!activeAccountId(get().section)) return;
-      const page = await readPosts();
-      if (!page) return;
-      const { postedClips, morePostedClips } = get();
-      // Whoever has read on keeps the older ones, unless others may have come in between.
-      const last = postedClips.findIndex(({ id }) => id === page.clips.at(-1)?.id);
-      const older = last < 0 || !page.next_cursor ? [] : postedClips.slice(last + 1);
-      set({
-        postedClips: [...page.clips, ...older],
-        morePostedClips: older.length > 0 ? morePostedClips : page.next_cursor,
-      });
-    },
-
-    async loadMorePostedClips() {
-      const page = await readPosts(get().morePostedClips ?? undefined);
-      if (!page) return;
-      const held = new Set(get().postedClips.map(({ id }) => id));
-      const added = page.clips.filter(({ id }) => !held.has(id));
-      set({ postedClips: [...get().postedClips, ...added], morePostedClips: page.next_cursor });
+      const before = get().postedClips;
+      const result = await sendAndFileError({ type: "account.profile.clips" });
+      // A list that a post has overtaken would undo it.
+      if (result?.type === "profile-clips" && before === get().postedClips)
+        set({ postedClips: result.clips });
     },
 
     postClip: (clipId) => changePost("account.profile.post", clipId),

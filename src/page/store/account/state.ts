@@ -15,13 +15,6 @@ export type SignInState =
   | { phase: "waiting"; userCode: string; verificationUri: string; intervalSeconds: number }
   | { phase: "failed"; reason: SignInFailure; message: string };
 
-/** What the banner over every view tells. */
-export const bannerError = ({
-  lastError,
-  section,
-}: Pick<AccountStoreState, "lastError" | "section">): AccountErrorRecord | null =>
-  lastError ?? section?.last_error ?? null;
-
 /** For the screen that asked: it may be the only one in sight. */
 export type Outcome = { ok: true } | { ok: false; message: string };
 
@@ -35,29 +28,10 @@ export type UploadSource = "raw" | "export";
 
 type FieldsOf<Type extends AccountCommand["type"]> = Omit<Extract<AccountCommand, { type: Type }>, "type">;
 
-/** What belongs to one account, and goes when another, or none, is signed in. */
-export interface OwnedFields {
+/** What the page knows of the account. */
+export interface AccountStoreState {
   /** Rises with every change of account: an answer asked for under an older one is for somebody else. */
   epoch: number;
-  cloudClips: Record<string, CloudClipView>;
-  /** The consent dialog is open; `clipId` names the clip whose upload asked for it. */
-  consentPrompt: { clipId?: string } | null;
-  /** The refusal of the last consent, kept until a screen has shown it. */
-  consentOutcome: { clipId?: string; message: string } | null;
-  uploadPrompt: { clipId: string } | null;
-  profile: ProfileView | null;
-  profileSaving: boolean;
-  profileError: string | null;
-  /** Newest posting first. */
-  postedClips: PostedClipView[];
-  /** Leads to the older ones that have not been read yet. */
-  morePostedClips: string | null;
-  /** The clip that is being posted or taken down. */
-  postingClipId: string | null;
-}
-
-/** What the page knows of the account. */
-export interface AccountStoreState extends OwnedFields {
   /** Null until one was adopted, and while the account service is unavailable. */
   section: AccountSection | null;
   /** Why the account service is unavailable. */
@@ -69,9 +43,23 @@ export interface AccountStoreState extends OwnedFields {
   /** "Continue without an account": asked again at every launch. */
   localOnly: boolean;
   signIn: SignInState;
+  /** They outlast a sign-out, and go when another account is signed in. */
+  cloudClips: Record<string, CloudClipView>;
+  /** The consent dialog is open; `clipId` names the clip whose upload asked for it. */
+  consentPrompt: { clipId?: string } | null;
   consentSubmitting: boolean;
+  /** The refusal of the last consent, kept until a screen has shown it. */
+  consentOutcome: { clipId?: string; message: string } | null;
+  uploadPrompt: { clipId: string } | null;
+  profile: ProfileView | null;
+  profileSaving: boolean;
+  profileError: string | null;
+  /** The newest ones, and no more than the service lists at once. */
+  postedClips: PostedClipView[];
+  /** The clip that is being posted or taken down. */
+  postingClipId: string | null;
   lastError: AccountErrorRecord | null;
-  /** The sign-in or the consent is being changed. */
+  /** A command is under way. */
   busy: boolean;
   online: boolean;
 
@@ -111,7 +99,6 @@ export interface AccountStoreState extends OwnedFields {
   ): Promise<Outcome>;
   clearAvatar(): Promise<Outcome>;
   loadPostedClips(): Promise<void>;
-  loadMorePostedClips(): Promise<void>;
   postClip(clipId: string): Promise<Outcome>;
   /** Takes the clip's own id or its post's. */
   unpostClip(clipId: string): Promise<Outcome>;
@@ -138,6 +125,6 @@ export function refusalOf(result: AccountResult | null, unanswered: string): str
 export const outcomeOf = (refusal: string | undefined): Outcome =>
   refusal === undefined ? { ok: true } : { ok: false, message: refusal };
 
-export const withCloudClip = ({ cloudClips }: OwnedFields, view: CloudClipView) => ({
+export const withCloudClip = ({ cloudClips }: AccountStoreState, view: CloudClipView) => ({
   cloudClips: { ...cloudClips, [view.clip_id]: view },
 });
