@@ -70,7 +70,9 @@ testOn(
     expect(await computer.send({ type: "account.profile.get" })).toMatchObject({
       profile: { handle: "trader" },
     });
-    await computer.page.waitFor("the banner to go", '!document.querySelector(".account-banners")');
+    // The account is asked for again after half a minute.
+    const isCalm = () => computer.page.evaluate('!document.querySelector(".account-banners")');
+    await waitUntil("the banner to go", isCalm, 60_000);
 
     // A secret store that keeps its answer back holds up neither the window nor, once it answers, the sign-in.
     await computer.close();

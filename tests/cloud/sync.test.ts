@@ -199,7 +199,7 @@ testOn.concurrent(
     const { release } = computer.service.faults.hold(STORAGE);
     await page.click(button("Upload your newest clip"));
     await page.click(button("Upload"));
-    await page.waitForText("ES1! is on its way to the cloud.");
+    await page.waitForText("0 synced · 1 pending");
     release();
     expect((await untilState(computer, id, "synced")).unedited).toBeUndefined();
 

@@ -5,6 +5,7 @@ import { activeAccountId, connectAccountEvents, useAccountStore, useVelmoraStore
 /** Keeps the account store's picture of the account and of the connection current. */
 export function useAccountConnection(): void {
   const section = useVelmoraStore((state) => state.boot?.account);
+  const isKnown = useAccountStore((state) => state.section !== null);
   const accountId = useAccountStore((state) => activeAccountId(state.section));
 
   useEffect(() => {
@@ -15,9 +16,10 @@ export function useAccountConnection(): void {
   useEffect(connectDeveloperEvents, []);
 
   // Pushed events keep it current from then on.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: each account has a list of its own
   useEffect(() => {
-    if (accountId) void useAccountStore.getState().refreshCloudList();
-  }, [accountId]);
+    if (isKnown) void useAccountStore.getState().refreshCloudList();
+  }, [isKnown, accountId]);
 
   useEffect(() => {
     const report = () => useAccountStore.getState().setOnline(navigator.onLine);

@@ -20,7 +20,6 @@ interface Standing {
 const signedOut = (reason: string | null = null): Standing => ({ status: "signed_out", reason });
 const ACTIVE: Standing = { status: "active", reason: null };
 const EXPIRED: Standing = { status: "expired", reason: "Your sign-in expired. Sign in again to continue." };
-const CODE_EXPIRED: Standing = { status: "expired", reason: COPY.sign_in_expired.message };
 const NOT_SAVED: Persistence = {
   mode: "session_only",
   reason: "Your sign-in could not be saved on this computer, so Velmora keeps it only until you quit.",
@@ -143,14 +142,14 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     });
     if (flow !== this.flow) return "cancelled";
     if (outcome.status === "approved") await this.completeSignIn(outcome.tokens);
-    if (outcome.status === "expired") this.endFlow(CODE_EXPIRED);
-    if (outcome.status === "denied") this.endFlow(signedOut(COPY.sign_in_denied.message));
+    // No session has ended with the code: the page tells what became of it.
+    if (outcome.status === "expired" || outcome.status === "denied") this.endFlow();
     return outcome.status;
   }
 
   cancelSignIn(): void {
     this.cancelCount++;
-    if (this.flow) this.endFlow(this.standingOfRecord());
+    if (this.flow) this.endFlow();
   }
 
   /** Opens the waiting code's page again; answers its host, or null when nothing was opened. */
@@ -272,7 +271,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   }
 
   /** A sign-in that was good before the flow began stays good however it ends. */
-  private endFlow(standing: Standing): void {
+  private endFlow(standing = this.standingOfRecord()): void {
     this.flow?.cancel();
     this.flow = undefined;
     this.setStanding(this.standingOfRecord() === ACTIVE ? ACTIVE : standing);

@@ -24,10 +24,7 @@ export function AuthScreen(props: AuthScreenProps) {
   const notKept = useAccountStore((state) => state.section?.session.persistence_reason);
   const { chooseLocalOnly, startSignIn } = useAccountStore.getState();
   const [copiedCode, copy] = useCopied();
-  // The account tells of a code that ran out or was declined as of a session that ended, though there was none.
-  const codeEnded = signIn.phase === "failed" && (signIn.reason === "expired" || signIn.reason === "denied");
-  const reason = codeEnded && props.reason === "invalidated" ? "never_signed_in" : props.reason;
-  const unavailable = reason === "unavailable";
+  const unavailable = props.reason === "unavailable";
   const copied = signIn.phase === "waiting" && copiedCode === signIn.userCode;
 
   function nextStep() {
@@ -51,8 +48,8 @@ export function AuthScreen(props: AuthScreenProps) {
           <img src="./brand/velmora-mark-64.png" width={28} height={28} alt="" />
           Velmora
         </div>
-        <h1>{HEADINGS[reason]}</h1>
-        <Lede {...props} reason={reason} />
+        <h1>{HEADINGS[props.reason]}</h1>
+        <Lede {...props} />
         <div className="auth-main">{nextStep()}</div>
         <p className="auth-note auth-status" role="status">
           {signIn.phase === "waiting" && <span className="vl-dot vl-dot--active vl-dot--pulse" />}
