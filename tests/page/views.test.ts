@@ -444,7 +444,10 @@ test("the camera stands at its box in the designer, and where the clip's own edi
   await openView("Layouts", {
     prepare: ({ boot: { clips, layouts } }) => {
       const placement = { frame: { x: 0.5, y: 0, width: 0.5, height: 0.5 } };
-      Object.assign(clips[0]!, { webcamPath: "/camera.mp4", userEdit: { webcam: { placement } } });
+      Object.assign(clips[0]!, {
+        webcamPath: "/camera.mp4",
+        userEdit: { segments: [], webcam: { placement } },
+      });
       const rect = { x: 0.1, y: 0.2, width: 0.3, height: 0.3 };
       layouts[0]!.elements.push({ id: "camera", kind: "webcam", rect, z: 9 });
     },
