@@ -157,14 +157,16 @@ test("back from a trade the journal shows the same day", async () => {
   expect(await page.locator(".journal-cell[aria-pressed=true]").textContent()).toBe(name);
 });
 
-test("a new text takes the words that are typed next", async () => {
+test("a new text is selected: the next key moves or removes it", async () => {
   page = await pages.open({ inWorkspace: true });
   await page.getByRole("navigation").getByRole("button", { name: "Layouts" }).click();
   await skipTour(page);
   await button("Edit").first().click();
   await skipTour(page);
-  await button(/^Text/).click();
-  await page.keyboard.type("My best trade");
-  expect(await page.getByLabel("Text", { exact: true }).inputValue()).toBe("My best trade");
-  await button(/^Text · My best trade/).waitFor();
+  const elements = page.locator(".designer-canvas .layout-element");
+  const count = await elements.count();
+  await button(/^Text/).first().click();
+  await expect.poll(() => elements.count()).toBe(count + 1);
+  await page.keyboard.press("Delete");
+  await expect.poll(() => elements.count()).toBe(count);
 });
