@@ -91,7 +91,7 @@ test("the library, its merge tray and the dialogs that export", async () => {
   await page.getByRole("dialog", { name: "Export with layout" }).waitFor();
   await check("layout picker");
   await press("Export clip");
-  await page.getByText("about 20 seconds").waitFor();
+  await page.getByRole("dialog", { name: "Export clip" }).getByText("Encode time").waitFor();
   await check("export dialog");
 });
 
