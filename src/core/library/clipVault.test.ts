@@ -7,14 +7,17 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
+import { rm } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
 import { uniqueName } from "./clipFiles.ts";
 import { folderNameFor } from "./clipFolder.ts";
-import { ClipVault } from "./index.ts";
+import { ClipStore, ClipVault, rebuildLostLibrary } from "./index.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
+
+vi.mock("node:fs/promises", { spy: true });
 
 let folder: string;
 let cache: string;
@@ -91,7 +94,7 @@ describe("adoption", () => {
     expect(await vault.adopt(adopted)).toEqual({ clip: adopted, adopted: false });
   });
 
-  test("takes only its own part of a session's camera recording, or all of it where that fails", async () => {
+  test("takes only its own part of a session's camera recording, also when that fails at first", async () => {
     const clip = {
       ...recorded("1.m4s", "2.m4s"),
       webcamPath: write("camera.webm"),
@@ -107,10 +110,19 @@ describe("adoption", () => {
     expect(adopted.webcamOffsetSeconds).toBe(-2.25);
     expect(readFileSync(adopted.webcamPath!, "utf8")).toBe("part");
 
-    cutCamera.mockRejectedValue(new Error("damaged"));
-    const { clip: whole } = await cutting.adopt({ ...clip, id: "b" });
-    expect(whole.webcamOffsetSeconds).toBe(-60.5);
-    expect(readFileSync(whole.webcamPath!, "utf8")).toBe("camera.webm");
+    cutCamera.mockImplementationOnce(async (_recording, part) => {
+      writeFileSync(part, "pa");
+      throw new Error("The disk is full");
+    });
+    const { clip: without } = await cutting.adopt({ ...clip, id: "b" });
+    expect(without).toMatchObject({ webcamPath: clip.webcamPath, webcamOffsetSeconds: -60.5 });
+    expect(without.vault).toMatchObject({
+      cameraCopied: false,
+      warnings: [expect.stringContaining("so the clip still points at the original: The disk is full")],
+    });
+    expect(readdirSync(join(vault.directoryFor("b"), "camera"))).toEqual([]);
+    const { clip: whole } = await cutting.adopt(without);
+    expect(readFileSync(whole.webcamPath!, "utf8")).toBe("part");
   });
 
   test("a fragment that is gone keeps its path and is tried again later", async () => {
@@ -172,6 +184,16 @@ describe("adoption", () => {
 });
 
 describe("deleting", () => {
+  test("a clip whose folder could not go stays deleted, also once the library is lost", async () => {
+    await vault.adopt(recorded("1.m4s"));
+    vi.mocked(rm).mockRejectedValueOnce(new Error("A player has it open"));
+    expect(await vault.remove("a")).toMatchObject({ removed: false, error: "A player has it open" });
+    expect(inSource()).toEqual(["1.m4s", "init.mp4"]);
+    const lost = new ClipStore(join(folder, "state.json"));
+    await rebuildLostLibrary(lost, vault.root());
+    expect(lost.getClips()).toEqual([]);
+  });
+
   test("takes the whole folder and says what it held", async () => {
     await vault.adopt(recorded("1.m4s"));
     truncateSync(join(vault.directoryFor("a"), "clip.json"), 0);

@@ -183,6 +183,8 @@ export class ClipVault {
         if (!inTrash) await rm(directory, { recursive: true, maxRetries: 3 });
         return { removed: true, isLost: !inTrash && bytes > 0, directory, bytes };
       } catch (error) {
+        // A library that is lost would take the clip for one of its own.
+        await rm(sidecarPath(directory), { force: true }).catch(() => {});
         return { ...kept, bytes, error: describeError(error) };
       }
     });
@@ -201,8 +203,9 @@ export class ClipVault {
       if (await resolvesInside(webcamPath, await realpath(folder)))
         return { path: webcamPath, offsetSeconds, copied: true, alreadyPresent: true };
       const path = join(folder, basename(webcamPath));
-      const begin = await this.takeCameraPart(webcamPath, path, offsetSeconds, clip);
-      return { path, offsetSeconds: begin, copied: true };
+      const until = buildMediaTimeline(clip.segments).wallClockSeconds - offsetSeconds;
+      const begin = await this.takeCamera(webcamPath, path, Math.max(0, -offsetSeconds), until);
+      return { path, offsetSeconds: Math.round((offsetSeconds + begin) * 1000) / 1000, copied: true };
     } catch (error) {
       const warning =
         `Velmora could not copy the camera recording ${webcamPath} into the clip's folder, ` +
@@ -211,29 +214,18 @@ export class ClipVault {
     }
   }
 
-  /** Answers where on the clip's clock the file begins. */
-  private async takeCameraPart(
-    recording: string,
-    path: string,
-    offsetSeconds: number,
-    { segments, cloudProject }: ClipRecord,
-  ): Promise<number> {
+  /** Answers at which second of the recording the file begins. */
+  private async takeCamera(recording: string, path: string, from: number, until: number): Promise<number> {
     const { cutCamera } = this;
-    const until = buildMediaTimeline(segments).wallClockSeconds - offsetSeconds;
+    if (!cutCamera) return copyWhole(recording, path).then(() => 0);
     try {
-      // The cloud knows a synced clip by its recordings, and takes edits of no others.
-      if (cutCamera && !cloudProject) {
-        const begin = await cutCamera(recording, path, Math.max(0, -offsetSeconds), until);
-        await flushToDisk(path);
-        return Math.round((offsetSeconds + begin) * 1000) / 1000;
-      }
+      const begin = await cutCamera(recording, path, from, until);
+      await flushToDisk(path);
+      return begin;
     } catch (error) {
-      this.logger.error("camera_not_cut", {
-        message: `${recording} is taken whole: ${describeError(error)}`,
-      });
+      await rm(path, { force: true }).catch(() => {});
+      throw error;
     }
-    await copyWhole(recording, path);
-    return offsetSeconds;
   }
 
   private async bringFootage(clip: ClipRecord, directory: string) {

@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import { ZodError } from "zod";
 import type { CloudClipProject } from "#contract/service/clips.ts";
+import { isInside } from "#core/common/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -50,6 +51,10 @@ export async function prepareCloudRenderInputs(
   settings: Partial<ExportSettings>,
   options: PrepareOptions = {},
 ): Promise<PreparedInputs> {
+  // Until a recorded clip has its own part, its camera is the recording of a whole session.
+  const { webcamPath, vault, segments } = clip;
+  if (webcamPath && segments.length > 0 && !(vault && isInside(webcamPath, vault.directory)))
+    throw new CloudRenderFallback("This clip's camera recording is not in its folder yet.");
   const files = new InputList(options);
   const portable = portableClipMetadata(clip, template);
   for (const segment of clip.segments) {

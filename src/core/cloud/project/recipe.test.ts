@@ -84,7 +84,8 @@ function recording(fragments: number, fields: Partial<ClipRecord> = {}) {
     webcamPath: file("camera.WEBM"),
     exportPath: file("out.mp4"),
   };
-  return { folder, clip: rawClip({ id: "c", segments, ...media, ...fields }) };
+  const vault = { directory: folder, adoptedAt: "2026", fileCount: 1, sourceBytes: 1, cameraCopied: true };
+  return { folder, clip: rawClip({ id: "c", segments, ...media, vault, ...fields }) };
 }
 
 test("a clip's files become hashed inputs, and no path stays in its recipe", async () => {
@@ -122,6 +123,7 @@ test.each([
   [499, 1, {}, "This recording has more than 500 source files."],
   [1, 0, {}, "A recording source is empty or unavailable."],
   [1, 2 ** 30, {}, "This recording exceeds the 1 GB cloud processing limit."],
+  [1, 1, { vault: undefined }, "This clip's camera recording is not in its folder yet."],
   [1, 1, { webcamOffsetSeconds: 86_401 }, "Source recordings longer than 24 hours require local export."],
   [1, 1, { symbol: "" }, "This export contains unsupported edit or source settings."],
 ])("%i fragments, a camera of %i bytes and %o fall back", async (fragments, bytes, fields, reason) => {
