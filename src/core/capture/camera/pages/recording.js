@@ -2,6 +2,8 @@
 
 const VIDEO_BITS_PER_SECOND = 3_500_000;
 const AUDIO_BITS_PER_SECOND = 128_000;
+/** A clip takes its part from a key frame on: it holds at most this much from before the clip. */
+const KEY_FRAME_INTERVAL_MS = 1_000;
 const CLOCK_TOLERANCE_MS = 2000;
 
 /** The error's own name says whether access was refused or the device is missing. */
@@ -45,6 +47,10 @@ async function openMicrophone() {
 
 /** A recorder for the camera, with sound when that can be had; `audioError` says why not. */
 async function createRecorder(stream) {
+  const video = {
+    videoBitsPerSecond: VIDEO_BITS_PER_SECOND,
+    videoKeyFrameIntervalDuration: KEY_FRAME_INTERVAL_MS,
+  };
   let audioError = "";
   if (settings.wantsSound) {
     let microphone;
@@ -57,11 +63,8 @@ async function createRecorder(stream) {
     if (type) {
       stream.addTrack(microphone);
       try {
-        const bitRates = {
-          videoBitsPerSecond: VIDEO_BITS_PER_SECOND,
-          audioBitsPerSecond: AUDIO_BITS_PER_SECOND,
-        };
-        return { recorder: new MediaRecorder(stream, { mimeType: type, ...bitRates }), audioError };
+        const options = { ...video, mimeType: type, audioBitsPerSecond: AUDIO_BITS_PER_SECOND };
+        return { recorder: new MediaRecorder(stream, options), audioError };
       } catch (error) {
         stream.removeTrack(microphone);
         audioError = `The recorder refused the microphone: ${messageOf(error)}`;
@@ -69,8 +72,7 @@ async function createRecorder(stream) {
     } else if (microphone) audioError = "This build cannot encode Opus audio into WebM.";
     microphone?.stop();
   }
-  const options = { mimeType: typeWithoutSound(), videoBitsPerSecond: VIDEO_BITS_PER_SECOND };
-  return { recorder: new MediaRecorder(stream, options), audioError };
+  return { recorder: new MediaRecorder(stream, { ...video, mimeType: typeWithoutSound() }), audioError };
 }
 
 /** Sends the recording piece by piece; the next piece leaves only after the one before it. */
