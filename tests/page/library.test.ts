@@ -71,27 +71,16 @@ test("a press on a bin deletes the clip it was meant for, or none", async () => 
   expect(await button("Open the T0NQ clip").count()).toBe(1);
 });
 
-test("the library keeps its place when it changes, and shows what is found from the first match on", async () => {
+test("what is in view stays there while a clip arrives, and a search is shown from its first match on", async () => {
   await openLibrary();
   await button("Rows view").click();
   await scrollTo(60_000);
   const place = await firstInView();
   await closeTrade("NEW");
   expect(await firstInView()).toEqual(place);
-  await button("Grid view").click();
-  await firstInView();
-  expect(await page.getByText(place.name!, { exact: true }).isVisible()).toBe(true);
-  await button("Rows view").click();
-  expect((await firstInView()).name).toBe(place.name);
-
-  const search = page.getByLabel("Search clips by ticker");
-  await search.fill("nq");
+  await page.getByLabel("Search clips by ticker").fill("nq");
   await page.getByText("200 of 2001 clips").waitFor();
   expect((await firstInView()).name).toBe("T0NQ");
-  await scrollTo(3_000);
-  await search.fill("no such ticker");
-  await button("Clear search").click();
-  expect((await firstInView()).name).toBe(place.name);
 });
 
 test("the keyboard walks from the docked bars to the clips in view, clear of both", async () => {
@@ -138,23 +127,26 @@ test("a failed export is tried again in the layout that it was made in", async (
     .waitFor();
 });
 
-test("back from a trade the journal shows the same day", async () => {
-  page = await pages.open({
-    inWorkspace: true,
-    prepare: ({ boot }) => {
-      const lastMonth = new Date(new Date().setDate(0)).toISOString();
-      for (const clip of boot.clips) clip.closedAt = lastMonth;
-    },
-  });
-  await button("Previous month").click();
-  const month = await page.getByLabel("Go to month and year").inputValue();
-  const day = page.locator(".journal-cell", { has: page.locator("small") }).first();
-  const name = await day.textContent();
-  await day.click();
+test("a page that was left begins anew: the journal's month and day, and the library's search", async () => {
+  page = await pages.open({ inWorkspace: true });
+  const month = page.getByLabel("Go to month and year");
+  const now = await month.inputValue();
+  await month.fill("2026-12");
+  await page
+    .locator(".journal-cell", { has: page.locator("small") })
+    .first()
+    .click();
   await page.locator(".journal-day .journal-trade").first().click();
   await button("Clip library").click();
-  expect(await page.getByLabel("Go to month and year").inputValue()).toBe(month);
-  expect(await page.locator(".journal-cell[aria-pressed=true]").textContent()).toBe(name);
+  expect(await month.inputValue()).toBe(now);
+  expect(await page.locator(".journal-cell[aria-pressed=true]").count()).toBe(0);
+
+  await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
+  await skipTour(page);
+  await page.getByLabel("Search clips by ticker").fill("nq");
+  await page.locator(".clip-thumbnail").first().click();
+  await button("Clip library").click();
+  expect(await page.getByLabel("Search clips by ticker").inputValue()).toBe("");
 });
 
 test("a new text is selected: the next key moves or removes it", async () => {

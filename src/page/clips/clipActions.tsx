@@ -73,13 +73,15 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
           </Button>
         </span>
         {stage && stage !== "merging" && (
-          <IconStep icon={<X />} label="Cancel the cloud export" onClick={() => cancelCloudExport(clip.id)} />
+          <IconButton size="small" label="Cancel the cloud export" onClick={() => cancelCloudExport(clip.id)}>
+            <X />
+          </IconButton>
         )}
       </>
     );
   }
   const exportWithLayout = (disabled?: string) => (
-    <IconStep
+    <SideStep
       icon={<LayoutTemplate />}
       label="Export with layout"
       disabled={disabled}
@@ -93,11 +95,13 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
           Open
         </Step>
         {exportWithLayout()}
-        <IconStep
-          icon={<FolderOpen />}
+        <IconButton
+          size="small"
           label="Open this clip's folder"
           onClick={() => desktop().revealClip(clip.id)}
-        />
+        >
+          <FolderOpen />
+        </IconButton>
       </>
     );
   }
@@ -109,7 +113,7 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
           Retry export
         </Step>
         {exportWithLayout(noMedia("render"))}
-        <IconStep icon={<ScanSearch />} label="Inspect" onClick={open} />
+        <SideStep icon={<ScanSearch />} label="Inspect" onClick={open} />
       </>
     );
   }
@@ -118,7 +122,7 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
       <Step icon={<Clapperboard />} disabled={noMedia("edit")} onClick={open}>
         Open editor
       </Step>
-      <IconStep icon={<Download />} label="Export clip" disabled={noMedia("export")} onClick={exportClip} />
+      <SideStep icon={<Download />} label="Export clip" disabled={noMedia("export")} onClick={exportClip} />
       {exportWithLayout(noMedia("render"))}
     </>
   );
@@ -137,8 +141,17 @@ const Step = ({ icon, disabled, onClick, children }: StepProps & { children: Rea
   </Button>
 );
 
-const IconStep = ({ icon, label, disabled, onClick }: StepProps & { label: string }) => (
-  <IconButton size="small" label={label} disabledReason={disabled} onClick={onClick}>
-    {icon}
-  </IconButton>
+/** Its words stand where there is room. */
+const SideStep = ({ icon, disabled, onClick, label }: StepProps & { label: string }) => (
+  <Button
+    variant="ghost"
+    size="small"
+    density="compact"
+    icon={icon}
+    hint={label}
+    disabledReason={disabled}
+    onClick={onClick}
+  >
+    {label}
+  </Button>
 );

@@ -1,5 +1,5 @@
 import { memo, useState } from "react";
-import { type ClipRecord, hasMedia } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
 import { captureTime, clipName, mergeLabel } from "../logic/clipFacts.ts";
 import { formatDuration, formatPnl, tone } from "../logic/formats.ts";
@@ -50,7 +50,7 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
         </span>
         <div className="clip-overlay">
           <span className="clip-length vl-num">{formatDuration(clip.durationSeconds)}</span>
-          <ClipNotice clip={clip} {...rendering} />
+          <ClipNotices clip={clip} {...rendering} />
         </div>
         <ClipProgress clip={clip} {...rendering} />
       </div>
@@ -110,7 +110,7 @@ function ClipTrade({ clip }: { clip: ClipRecord }) {
       <Badge tone={clip.side === "long" ? "success" : "destructive"}>
         {clip.side === "long" ? "Long" : "Short"}
       </Badge>
-      {clip.quantity !== 0 && <Badge>{signedQuantity(clip)}</Badge>}
+      <Badge>{signedQuantity(clip)}</Badge>
     </span>
   );
 }
@@ -150,27 +150,20 @@ function describeGap({ merge, segments, durationSeconds }: ClipRecord): string {
   return `${effect} ${segments.length} segment(s) are on disk for a ${durationSeconds.toFixed(1)}s trade.`;
 }
 
-/** A clip with footage was captured: what failed came later. */
-function failureTitle(clip: ClipRecord): string {
-  if (hasMedia(clip)) return "Export failed";
-  return clip.merge ? "Merge failed" : "Capture reported a failure";
-}
-
-/** What went wrong with the footage or its export. */
-function ClipNotice({ clip, stage }: RenderingProps) {
-  const failed = clip.status === "failed" && !stage;
-  if (!failed && !clip.hasGaps) return null;
-  const title = failed ? failureTitle(clip) : "The retained footage has a gap";
-  const body = failed
-    ? (clip.failureReason ?? "The desktop process did not report a reason.")
-    : describeGap(clip);
-  return (
-    <div
-      className={`clip-notice clip-notice--${failed ? "failed" : "gap"}`}
-      role={failed ? "alert" : undefined}
-    >
-      <strong>{title}</strong>
-      <p>{body}</p>
-    </div>
-  );
-}
+/** What went wrong with the footage and with its export. */
+const ClipNotices = ({ clip, stage }: RenderingProps) => (
+  <>
+    {clip.hasGaps && (
+      <div className="clip-notice clip-notice--gap">
+        <strong>The retained footage has a gap</strong>
+        <p>{describeGap(clip)}</p>
+      </div>
+    )}
+    {clip.status === "failed" && !stage && (
+      <div className="clip-notice clip-notice--failed" role="alert">
+        <strong>Capture reported a failure</strong>
+        <p>{clip.failureReason ?? "The desktop process did not report a reason."}</p>
+      </div>
+    )}
+  </>
+);

@@ -3,9 +3,7 @@ import { type MouseEvent, memo, type SyntheticEvent } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import { tickerOf } from "#model/trades.ts";
-import { RecordingStill } from "../layouts/videoFrame.tsx";
-import { clipMediaUrl } from "../logic/mediaAddresses.ts";
-import { awaitsFootage, recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
+import { recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
 import { useStill } from "./useStill.ts";
 
 interface ThumbnailProps {
@@ -20,15 +18,6 @@ const NO_STILL = "No thumbnail was written for this clip";
 export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
   const { openEditor, toggleMergeSelection } = useVelmoraStore.getState();
   const still = useStill(clip);
-  const recording = still ? undefined : clipMediaUrl(clip.rawPath ?? clip.exportPath);
-  const coming = useVelmoraStore(({ boot }) => clip.status === "rendering" || awaitsFootage(clip, boot));
-  const note = coming ? undefined : NO_STILL;
-  const noStill = (
-    <span className="clip-no-still">
-      <img src="brand/velmora-mark-64.png" alt="" />
-      {note && <span data-note={note} />}
-    </span>
-  );
   const onClick = (event: MouseEvent) => {
     if ((event.metaKey || event.ctrlKey) && mergeable && mergeEligibility(clip).ok)
       toggleMergeSelection(clip.id);
@@ -39,7 +28,7 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
       type="button"
       className="clip-thumbnail"
       aria-label={`Open the ${tickerOf(clip)} clip`}
-      aria-description={still || recording ? undefined : note}
+      aria-description={still ? undefined : NO_STILL}
       onClick={onClick}
     >
       {still ? (
@@ -50,10 +39,10 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
           draggable={false}
           onLoad={markNarrow}
         />
-      ) : recording ? (
-        <RecordingStill video={recording} atSeconds={clip.durationSeconds / 2} fallback={noStill} />
       ) : (
-        noStill
+        <span className="clip-no-still" data-note={NO_STILL}>
+          <img src="brand/velmora-mark-64.png" alt="" />
+        </span>
       )}
       {recordingIsCloudOnly(clip) && (
         <span

@@ -1,5 +1,5 @@
 import { LayoutGrid, Rows3, SearchX } from "lucide-react";
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { ClipCard, ClipRow } from "../clips/clipCard.tsx";
 import { EmptyClips } from "../clips/emptyClips.tsx";
@@ -26,8 +26,7 @@ export function LibraryView() {
 }
 
 function Clips({ clips }: { clips: readonly ClipRecord[] }) {
-  const search = useVelmoraStore((state) => state.librarySearch);
-  const setSearch = (librarySearch: string) => useVelmoraStore.setState({ librarySearch });
+  const [search, setSearch] = useState("");
   const { settings, change } = useSettings();
   const viewMode = settings?.libraryViewMode ?? "grid";
   const rows = viewMode === "rows";

@@ -141,10 +141,10 @@ function useOrderDrag() {
     setDragged(clipId);
     startDrag(event, {
       holder: order,
-      onMove({ event: { clientX, clientY } }) {
+      onMove({ event }) {
         const { mergeSelection, moveMergeSelection } = useVelmoraStore.getState();
         const boxes = [...order.children].map((child) => child.getBoundingClientRect());
-        const [from, to] = [mergeSelection.indexOf(clipId), dropIndexFor({ x: clientX, y: clientY }, boxes)];
+        const [from, to] = [mergeSelection.indexOf(clipId), dropIndexFor(event.clientX, boxes)];
         if (from !== to) moveMergeSelection(from, to);
       },
       onEnd: () => setDragged(undefined),

@@ -50,13 +50,12 @@ test.each([
 });
 
 test.each([
-  ["in its own place on the second row", 12, 70, 3],
-  ["past the middle of its own place", 90, 20, 0],
-  ["over a neighbour", 120, 20, 1],
-  ["right of the short second row", 215, 90, 3],
-  ["far above the first row", 999, -200, 2],
-])("an item dragged %s", (_, x, y, index) => {
-  const items = [0, 1, 2, 3].map((at) => ({ x: (at % 3) * 110, y: at < 3 ? 0 : 50, width: 100, height: 40 }));
-  items[3]!.width = 200;
-  expect(dropIndexFor({ x, y }, items)).toBe(index);
+  ["an empty list", 50, 0, 0],
+  ["left of all", -20, 3, 0],
+  ["just before the second one's middle", 159, 3, 1],
+  ["past the second one's middle", 161, 3, 2],
+  ["right of all", 999, 3, 2],
+])("an item is dropped in %s", (_, x, count, index) => {
+  const items = Array.from({ length: count }, (_, at) => ({ left: at * 110, width: 100 }));
+  expect(dropIndexFor(x, items)).toBe(index);
 });

@@ -6,7 +6,6 @@ import {
   type MergeEligibility,
   mergeEligibility,
 } from "#model/editing/mergeRules.ts";
-import type { Rect } from "#model/geometry.ts";
 import { tickerOf } from "#model/trades.ts";
 import { clipName } from "../logic/clipFacts.ts";
 
@@ -51,11 +50,8 @@ function disabledReason(items: readonly TrayItem[]): string | undefined {
   return;
 }
 
-/** Where a dragged item lands: in the place of the item nearest to the pointer, in whichever row that is. */
-export function dropIndexFor(pointer: { x: number; y: number }, items: readonly Rect[]): number {
-  const outside = (at: number, start: number, length: number) => Math.max(0, start - at, at - start - length);
-  const distances = items.map(({ x, y, width, height }) =>
-    Math.hypot(outside(pointer.x, x, width), outside(pointer.y, y, height)),
-  );
-  return Math.max(0, distances.indexOf(Math.min(...distances)));
+/** Where a dragged item lands: before the first one whose middle lies right of the pointer. */
+export function dropIndexFor(pointerX: number, items: readonly { left: number; width: number }[]): number {
+  const index = items.findIndex(({ left, width }) => left + width / 2 > pointerX);
+  return index < 0 ? Math.max(0, items.length - 1) : index;
 }

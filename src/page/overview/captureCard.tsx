@@ -21,10 +21,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
   const { capture, settings } = boot;
   const active = isCaptureActive(boot);
   const shortBuffer = active && shortBufferNote(capture, settings.recordMode);
-  const source = sourceLine(capture, active);
   const advice = guidance(boot);
-  const missesTrades =
-    active && (capture.phase === "stalled" || ["error", "unsupported"].includes(capture.chartWatcher?.phase));
 
   return (
     <Card className="capture-card">
@@ -33,11 +30,9 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
           <span className={captureStatusDotClass(capture.phase)} />
           {phaseLabel(capture.phase)}
         </h2>
-        <p>{source}</p>
+        <p>{sourceLine(capture, active)}</p>
         {shortBuffer && <p className="capture-warning">{shortBuffer}</p>}
-        {advice && advice !== source && (
-          <p className={missesTrades ? "capture-warning" : "vl-muted"}>{advice}</p>
-        )}
+        {advice && <p className="vl-muted">{advice}</p>}
       </div>
       {active && <SessionClock startedAt={capture.startedAt} />}
       <div className="capture-actions">
@@ -70,10 +65,9 @@ function sourceLine({ phase, message, sourceName }: CaptureStatus, active: boole
   return "No source is recording. Choose a window or display to start the rolling buffer.";
 }
 
-/** A session that records nothing says why, and only a trade that can still be closed is asked to be. */
+/** Only a trade that can still be closed is asked to be. */
 function guidance(boot: DesktopBootstrap): string | undefined {
-  const { phase, message, chartWatcher } = boot.capture;
-  if (phase === "stalled" && message) return message;
+  const { phase, chartWatcher } = boot.capture;
   if (chartWatcher?.phase === "watching") return;
   if (["error", "post-roll"].includes(phase) && chartWatcher?.phase === "trade-open") return;
   return autoWatcherGuidance(boot);

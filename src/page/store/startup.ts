@@ -67,7 +67,6 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
         editorClip: undefined,
         layoutPickerClipId: undefined,
         exportDialog: undefined,
-        librarySearch: "",
         ...(view === "library" && { unseenClipIds: [] }),
       });
     },

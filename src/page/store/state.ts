@@ -10,7 +10,7 @@ import type {
   DesktopNotice,
   SettingsPatch,
 } from "#contract/desktopApi.ts";
-import type { ClipRecord, ClipTemplate, ClipUserEdit, PnlUnit } from "#model/clip.ts";
+import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
@@ -96,10 +96,6 @@ export interface AppFields {
   editorClip?: ClipRecord;
   /** The clip whose saved cloud edits are being fetched. */
   cloudProjectLoadingId?: string;
-  /** Where the journal was left: it outlives the clips that are opened from it. */
-  journalPlace: { unit?: PnlUnit; month?: string; day?: string };
-  /** Outlives a clip that is opened from what was found, and no other view. */
-  librarySearch: string;
   /** In merge order. */
   mergeSelection: string[];
   mergeInFlight: boolean;
@@ -201,8 +197,6 @@ export const initialFields = (): AppFields => ({
   diagnosticFrameSaving: false,
   diagnosticsCopying: false,
   helperRestarting: false,
-  journalPlace: {},
-  librarySearch: "",
   mergeSelection: [],
   mergeInFlight: false,
   layoutDraftDirty: false,

@@ -8,7 +8,7 @@ import type { AppFields, RenderStage } from "./state.ts";
 
 /** How the states of clips, capture, engine and permissions are worded and marked. */
 
-type BadgeClass = "vl-badge--info" | "vl-badge--success" | "vl-badge--warning" | "vl-badge--destructive";
+type BadgeClass = "vl-badge--info" | "vl-badge--done" | "vl-badge--warning" | "vl-badge--destructive";
 
 export interface ClipStatusText {
   label: string;
@@ -34,7 +34,7 @@ export function clipStatus(clip: ClipRecord, stage?: RenderStage, ratio?: number
     return {
       label: "Ready",
       detail: "A playable MP4 has been written for this clip.",
-      badge: "vl-badge--success",
+      badge: "vl-badge--done",
     };
   }
   if (clip.status === "failed") {

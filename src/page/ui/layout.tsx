@@ -32,6 +32,8 @@ export function Page({ eyebrow, title, description, actions, width = "wide", chi
 export interface CardProps extends Omit<ComponentProps<"section">, "title"> {
   title?: string;
   icon?: ReactNode;
+  /** Stands after the title. */
+  help?: ReactNode;
   description?: ReactNode;
   actions?: ReactNode;
   /** "roomy" where it holds settings, whose own labels are bold too. */
@@ -41,6 +43,7 @@ export interface CardProps extends Omit<ComponentProps<"section">, "title"> {
 export function Card({
   title,
   icon,
+  help,
   description,
   actions,
   density,
@@ -54,7 +57,7 @@ export function Card({
         <header className="vl-card-header">
           {icon && <Tile size="small">{icon}</Tile>}
           <div>
-            {title && <h2>{title}</h2>}
+            {title && <h2>{title}</h2>} {help}
             {description && <p>{description}</p>}
           </div>
           {actions && <div className="vl-actions">{actions}</div>}

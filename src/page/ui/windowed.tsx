@@ -8,13 +8,11 @@ import {
   useRef,
   useState,
 } from "react";
-import { type Grid, useSteadyPlace } from "./steadyPlace.ts";
 import "./windowed.css";
 
 /**
- * A list of any length that draws only the rows near the visible part, and keeps its place when it changes. The style
- * sheet decides the columns, and by the entries' scroll margin how much of the view is covered; all items must be
- * equally high.
+ * A list of any length that draws only the rows near the visible part. The style sheet decides the columns; all items
+ * must be equally high.
  */
 export interface WindowedProps<Item> {
   items: readonly Item[];
@@ -23,18 +21,19 @@ export interface WindowedProps<Item> {
   className: string;
   label: string;
   tour?: string;
-  /** What the items were searched for: a new search shows its first result, and its end the place that was left. */
+  /** What the items were searched for: a new search is shown from its first result on. */
   search?: string;
   children: (item: Item) => ReactNode;
 }
 
-const UNMEASURED: Grid = { columns: 1, pitch: 0, gap: 0, top: 0, covered: 0 };
+/** How the list is laid out, in pixels: `pitch` is from one row to the next, `top` where it begins in what scrolls. */
+const UNMEASURED = { columns: 1, pitch: 0, gap: 0, top: 0 };
 const FIRST_GUESS = 12;
 /** Drawn above and below the visible part, ready for the next turn of the wheel. */
 const SPARE_PX = 320;
 
 export function Windowed<Item>(props: WindowedProps<Item>) {
-  const { items, itemKey, className, label, tour, search = "", children } = props;
+  const { items, itemKey, className, label, tour, search, children } = props;
   const frame = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLUListElement>(null);
   const [grid, setGrid] = useState(UNMEASURED);
@@ -57,12 +56,11 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
     const style = getComputedStyle(first.parentElement!);
     const rowGap = Number.parseFloat(style.rowGap) || 0;
     const above = frame.current!.getBoundingClientRect().top - view.getBoundingClientRect().top;
-    const now: Grid = {
+    const now = {
       columns: style.gridTemplateColumns.split(" ").length,
       pitch: first.getBoundingClientRect().height + rowGap,
       gap: rowGap,
       top: Math.round(above + view.scrollTop),
-      covered: Number.parseFloat(getComputedStyle(first).scrollMarginTop) || 0,
     };
     setGrid((known) => (JSON.stringify(known) === JSON.stringify(now) ? known : now));
   }, [scroller]);
@@ -83,7 +81,9 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
   useLayoutEffect(() => {
     if (pitch) rows.measure();
   }, [pitch, rows]);
-  useSteadyPlace({ items, itemKey, grid, search, scroller, scrolledTo: () => rows.scrollOffset ?? 0 });
+  useLayoutEffect(() => {
+    if (search !== undefined) scroller()?.scrollTo(0, 0);
+  }, [search, scroller]);
 
   const drawn = rows.getVirtualItems();
   const from = (drawn[0]?.index ?? 0) * columns;

@@ -114,7 +114,7 @@ function measure(trade: LibraryTrade): JournalTrade | undefined {
   return { id, clip, symbol, side, closedAt, day: journalDateKey(new Date(closedAt)), pnl, unit };
 }
 
-export function groupBy<Part, Key>(parts: readonly Part[], keyOf: (part: Part) => Key): Map<Key, Part[]> {
+function groupBy<Part, Key>(parts: readonly Part[], keyOf: (part: Part) => Key): Map<Key, Part[]> {
   const groups = new Map<Key, Part[]>();
   for (const part of parts) {
     const key = keyOf(part);

@@ -1,7 +1,6 @@
 import { Check, ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from "lucide-react";
 import { useMemo, useState } from "react";
 import { formatPnl, localTime, tone } from "../../logic/formats.ts";
-import { useVelmoraStore } from "../../store/index.ts";
 import { Button, classes, IconButton, Input, useNow } from "../../ui/index.ts";
 import { type JournalDay, sumOf, type TradingJournal } from "./journal.ts";
 import {
@@ -26,10 +25,12 @@ const monthName = localTime({ month: "long", year: "numeric" });
 export function JournalCalendar({ journal }: { journal: TradingJournal }) {
   // The page may stay open over midnight.
   const today = journalDateKey(new Date(useNow(MINUTE_MS)));
-  const place = useVelmoraStore((state) => state.journalPlace);
-  const { month = monthOf(today), day: selected } = place;
-  const goTo = (next: string, day?: string) =>
-    useVelmoraStore.setState({ journalPlace: { ...place, month: next, day } });
+  const [month, setMonth] = useState(() => monthOf(today));
+  const [selected, select] = useState<string>();
+  const goTo = (next: string) => {
+    setMonth(next);
+    select(undefined);
+  };
   const days = useMemo(() => new Map(journal.days.map((day) => [day.date, day])), [journal.days]);
   const traded = journal.days.filter((day) => monthOf(day.date) === month);
   const total = sumOf(traded);
@@ -61,7 +62,7 @@ export function JournalCalendar({ journal }: { journal: TradingJournal }) {
             journal={journal}
             isToday={cell.key === today}
             selected={cell.key === selected}
-            onSelect={() => goTo(month, cell.key === selected ? undefined : cell.key)}
+            onSelect={() => select(cell.key === selected ? undefined : cell.key)}
           />
         ))}
       </fieldset>

@@ -14,17 +14,7 @@ import {
 import type { PnlUnit } from "#model/clip.ts";
 import { formatPnl, tone } from "../../logic/formats.ts";
 import type { JournalDay, JournalWeekday, TradingJournal } from "./journal.ts";
-import { type Period, type PeriodResult, resultsByPeriod } from "./journalPeriods.ts";
-import {
-  countLabel,
-  formatAxis,
-  PERIOD_TEXTS,
-  percent,
-  periodLabel,
-  roundTicks,
-  TONE_COLORS,
-  timeAxis,
-} from "./journalTexts.ts";
+import { countLabel, dateLabel, formatAxis, percent, roundTicks, TONE_COLORS } from "./journalTexts.ts";
 
 /** The journal's charts. They arrive after the page, so that the charting kit never keeps it waiting. */
 
@@ -45,7 +35,7 @@ const boundsOf = (values: number[]): [low: number, high: number] => [
 ];
 
 /** What all three charts share. */
-const frame = (unit: PnlUnit, values: number[], shows: Period | "total" = "day") => [
+const frame = (unit: PnlUnit, values: number[], cumulative = false) => [
   <CartesianGrid key="grid" vertical={false} syncWithTicks stroke="var(--vl-border)" strokeDasharray="3 4" />,
   <YAxis
     key="y"
@@ -59,12 +49,10 @@ const frame = (unit: PnlUnit, values: number[], shows: Period | "total" = "day")
   <Tooltip
     key="tooltip"
     isAnimationActive={false}
-    cursor={
-      shows === "total" ? { stroke: "var(--vl-border-strong)" } : { fill: "var(--vl-hover)", stroke: "none" }
-    }
+    cursor={cumulative ? { stroke: "var(--vl-border-strong)" } : { fill: "var(--vl-hover)", stroke: "none" }}
     content={({ active, payload }) =>
       active && payload?.[0] ? (
-        <ChartTooltip point={payload[0].payload as Point} unit={unit} shows={shows} />
+        <ChartTooltip point={payload[0].payload as Point} unit={unit} cumulative={cumulative} />
       ) : null
     }
   />,
@@ -102,8 +90,8 @@ export function CumulativeChart({ journal: { days, unit, trades } }: ChartProps)
             </linearGradient>
           ))}
         </defs>
-        {frame(unit, values, "total")}
-        {timeAxisOf(days)}
+        {frame(unit, values, true)}
+        {DAYS_AXIS}
         <Area
           type="linear"
           dataKey="cumulative"
@@ -123,10 +111,10 @@ export function CumulativeChart({ journal: { days, unit, trades } }: ChartProps)
 const PLOT_TOP = 5;
 const X_AXIS_HEIGHT = 20;
 
-const timeAxisOf = (points: readonly { date: string }[]) => (
+const DAYS_AXIS = (
   <XAxis
     dataKey="date"
-    {...timeAxis(points.map(({ date }) => date))}
+    tickFormatter={(date: string) => dateLabel(date)}
     interval="equidistantPreserveStart"
     minTickGap={36}
     height={X_AXIS_HEIGHT}
@@ -140,30 +128,23 @@ const CumulativeDot = ({ cx, cy, payload }: { cx?: number; cy?: number; payload?
     cy={cy}
     r={4}
     fill={TONE_COLORS[tone(payload?.cumulative ?? 0)]}
-    stroke="var(--vl-surface-raised)"
+    stroke="var(--vl-surface)"
     strokeWidth={1.5}
   />
 );
 
-export function PeriodChart({ journal: { days, unit, trades } }: ChartProps) {
-  const { period, results } = resultsByPeriod(days);
-  return (
-    <ResponsiveContainer width="100%" height={CHART_HEIGHT}>
-      <BarChart
-        data={results}
-        aria-label={`${PERIOD_TEXTS[period].title} in ${unit}; ${countLabel(trades.length)}`}
-      >
-        {frame(
-          unit,
-          results.map(({ pnl }) => pnl),
-          period,
-        )}
-        {timeAxisOf(results)}
-        <Bar dataKey="pnl" maxBarSize={62} minPointSize={2} isAnimationActive={false} shape={ToneBar} />
-      </BarChart>
-    </ResponsiveContainer>
-  );
-}
+export const DailyChart = ({ journal: { days, unit, trades } }: ChartProps) => (
+  <ResponsiveContainer width="100%" height={CHART_HEIGHT}>
+    <BarChart data={days} aria-label={`Daily net P&L in ${unit}; ${countLabel(trades.length)}`}>
+      {frame(
+        unit,
+        days.map((day) => day.pnl),
+      )}
+      {DAYS_AXIS}
+      <Bar dataKey="pnl" maxBarSize={62} minPointSize={2} isAnimationActive={false} shape={ToneBar} />
+    </BarChart>
+  </ResponsiveContainer>
+);
 
 export const WeekdayChart = ({ journal: { weekdays, unit } }: ChartProps) => (
   <ResponsiveContainer width="100%" height={CHART_HEIGHT}>
@@ -178,7 +159,7 @@ export const WeekdayChart = ({ journal: { weekdays, unit } }: ChartProps) => (
   </ResponsiveContainer>
 );
 
-type Point = JournalDay | PeriodResult | JournalWeekday;
+type Point = JournalDay | JournalWeekday;
 
 interface BarShape {
   x?: number;
@@ -206,19 +187,18 @@ function ToneBar({ x = 0, y = 0, width = 0, height = 0, payload }: BarShape) {
 interface ChartTooltipProps {
   point: Point;
   unit: PnlUnit;
-  shows: Period | "total";
+  cumulative: boolean;
 }
 
-function ChartTooltip({ point, unit, shows }: ChartTooltipProps) {
+function ChartTooltip({ point, unit, cumulative }: ChartTooltipProps) {
   const count = "trades" in point ? point.trades.length : point.count;
-  const total = "cumulative" in point ? point.cumulative : undefined;
   return (
     <div className="journal-tooltip vl-num">
-      <strong>
-        {"date" in point ? periodLabel(point.date, shows === "total" ? "day" : shows) : point.day}
-      </strong>
-      {total !== undefined && <Line label="Cumulative P&L" value={total} unit={unit} />}
-      <Line label={total === undefined ? "Net P&L" : "This day"} value={point.pnl} unit={unit} />
+      <strong>{"date" in point ? dateLabel(point.date, true) : point.day}</strong>
+      {cumulative && "cumulative" in point && (
+        <Line label="Cumulative P&L" value={point.cumulative} unit={unit} />
+      )}
+      <Line label={cumulative ? "This day" : "Net P&L"} value={point.pnl} unit={unit} />
       <span className="vl-muted">
         {countLabel(count)} · {percent(count > 0 ? (point.wins / count) * 100 : null)} win rate
       </span>

@@ -1,7 +1,6 @@
 import { formatPnl, localTime, tone, type ValueTone } from "../../logic/formats.ts";
 import type { TradingJournal } from "./journal.ts";
-import { journalDateFromKey, monthOf } from "./journalDates.ts";
-import type { Period } from "./journalPeriods.ts";
+import { journalDateFromKey } from "./journalDates.ts";
 
 export const TONE_COLORS: Record<ValueTone, string> = {
   up: "var(--vl-profit)",
@@ -13,44 +12,13 @@ export const countLabel = (count: number): string => `${count} ${count === 1 ? "
 
 export const percent = (value: number | null): string => (value === null ? "—" : `${value.toFixed(1)}%`);
 
-/** What the bars of results over time are called. */
-export const PERIOD_TEXTS: Record<Period, { title: string; description: string }> = {
-  day: { title: "Daily net P&L", description: "The combined result of each trading day" },
-  week: { title: "Weekly net P&L", description: "The combined result of each week" },
-  month: { title: "Monthly net P&L", description: "The combined result of each month" },
-};
-
-export const periodLabel = (date: string, period: Period): string => {
-  if (period === "month") return monthAndYear(journalDateFromKey(date));
-  return period === "week" ? `Week of ${dateLabel(date, true)}` : dateLabel(date, true);
-};
-
-const MOST_OF_A_YEAR_MS = 300 * 24 * 60 * 60 * 1000;
-
-/** The marks of a time axis: days, or over most of a year its months. */
-export function timeAxis(dates: readonly string[]): {
-  ticks?: string[];
-  tickFormatter: (date: string) => string;
-} {
-  const [first, last] = [dates[0], dates.at(-1)].map((date) => Number(date && journalDateFromKey(date)));
-  if (!(last! - first! > MOST_OF_A_YEAR_MS)) return { tickFormatter: (date) => dateLabel(date) };
-  const beginsMonth = (date: string, index: number) =>
-    index === 0 || monthOf(date) !== monthOf(dates[index - 1]!);
-  return {
-    ticks: dates.filter(beginsMonth),
-    tickFormatter: (date) => shortMonth(journalDateFromKey(date)),
-  };
-}
-
-const monthAndYear = localTime({ month: "long", year: "numeric" });
-const shortMonth = localTime({ month: "short", year: "numeric" });
 const shortDate = localTime({ month: "short", day: "numeric" });
 const longDate = localTime({ weekday: "short", month: "long", day: "numeric", year: "numeric" });
 export const dateLabel = (key: string, long = false): string =>
   (long ? longDate : shortDate)(journalDateFromKey(key));
 
 const compact = new Intl.NumberFormat(undefined, { notation: "compact", maximumFractionDigits: 1 });
-export const formatAxis = (value: number): string => compact.format(value).replace("-", "−");
+export const formatAxis = (value: number): string => compact.format(value);
 
 /** Round figures across the plot, 0 among them. */
 export function roundTicks(low: number, high: number): number[] {

@@ -1,35 +1,24 @@
 import { CalendarDays, CalendarRange, ChartColumn, ChartLine, Info, List } from "lucide-react";
-import { memo, type ReactNode, useMemo } from "react";
+import { memo, type ReactNode, useMemo, useState } from "react";
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
-import { useVelmoraStore } from "../../store/index.ts";
 import { Card, onDemand, Select, Tooltip } from "../../ui/index.ts";
 import { buildJournal } from "./journal.ts";
 import { JournalCalendar } from "./journalCalendar.tsx";
-import { resultsByPeriod } from "./journalPeriods.ts";
-import {
-  countLabel,
-  type JournalMetric,
-  journalMetrics,
-  omissionNote,
-  PERIOD_TEXTS,
-} from "./journalTexts.ts";
+import { countLabel, type JournalMetric, journalMetrics, omissionNote } from "./journalTexts.ts";
 import { TradeRow } from "./tradeRow.tsx";
 import "./journal.css";
 
 const charts = () => import("./journalCharts.tsx");
 const CumulativeChart = onDemand(async () => (await charts()).CumulativeChart);
-const PeriodChart = onDemand(async () => (await charts()).PeriodChart);
+const DailyChart = onDemand(async () => (await charts()).DailyChart);
 const WeekdayChart = onDemand(async () => (await charts()).WeekdayChart);
 
 const RECENT_TRADES = 6;
 
 /** How the trading is going, computed from the clips. */
 export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }) => {
-  const unit = useVelmoraStore((state) => state.journalPlace.unit);
-  const setUnit = (chosen: PnlUnit) =>
-    useVelmoraStore.setState(({ journalPlace }) => ({ journalPlace: { ...journalPlace, unit: chosen } }));
+  const [unit, setUnit] = useState<PnlUnit>();
   const journal = useMemo(() => buildJournal(clips, unit), [clips, unit]);
-  const { period } = useMemo(() => resultsByPeriod(journal.days), [journal]);
   const note = omissionNote(journal);
   const recent = journal.trades.slice(-RECENT_TRADES).reverse();
   const chart = (drawn: ReactNode) =>
@@ -86,11 +75,12 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }
           {chart(<CumulativeChart journal={journal} />)}
         </JournalCard>
         <JournalCard
-          {...PERIOD_TEXTS[period]}
+          title="Daily net P&L"
           icon={<ChartColumn />}
-          help="Each bar adds the recorded P&L of clips closed on those local dates. No extra fee or currency adjustment is inferred."
+          description="The combined result of each trading day"
+          help="Each bar adds the recorded P&L of clips closed on that local date. No extra fee or currency adjustment is inferred."
         >
-          {chart(<PeriodChart journal={journal} />)}
+          {chart(<DailyChart journal={journal} />)}
         </JournalCard>
         <JournalCard
           title="Calendar"
@@ -164,7 +154,7 @@ const JournalCard = ({ title, icon, description, help, wide, children }: Journal
     title={title}
     icon={icon}
     description={description}
-    actions={help && <Help text={help} />}
+    help={help && <Help text={help} />}
   >
     {children}
   </Card>

@@ -8,7 +8,7 @@ type ButtonBase = ComponentProps<"button"> & {
   variant?: "primary" | "secondary" | "ghost" | "danger";
   /** "tiny" for what appears on a row of a list. */
   size?: "tiny" | "small" | "medium" | "large";
-  /** "compact" in a row of tools: as high as its size, with less beside the text. A narrow window shows its icon alone. */
+  /** "compact" in a row of tools: as high as its size, with less beside the text. A narrow window, or row, shows its icon alone. */
   density?: "compact";
   /** "heading" for a title that a press changes. */
   tone?: "heading";
@@ -34,7 +34,12 @@ export function Button(props: ButtonProps) {
   );
   // A reason comes and goes; the button must stay the same element meanwhile, or it would lose the focus.
   if (!("hint" in props || "disabledReason" in props)) return button;
-  return <Tooltip text={props.disabledReason ?? hint}>{button}</Tooltip>;
+  const text = props.disabledReason ?? hint;
+  return (
+    <Tooltip text={text} names={text === children}>
+      {button}
+    </Tooltip>
+  );
 }
 
 export type IconButtonProps = ButtonBase & {
