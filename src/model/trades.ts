@@ -60,7 +60,9 @@ export interface LibraryTrade extends ClipTrade {
 /** Each trade of a library once. */
 export function tradesAcross(clips: readonly ClipRecord[]): LibraryTrade[] {
   // A merged clip repeats what its originals know better, as long as they are there.
-  const originalsLast = clips.toSorted((a, b) => Number(!a.merge) - Number(!b.merge));
+  const originalsLast = clips
+    .filter((clip) => !isUnknownMerge(clip))
+    .toSorted((a, b) => Number(!a.merge) - Number(!b.merge));
   return wholeTrades(
     originalsLast.flatMap((clip) => recordingsOf(clip).map((trade) => ({ ...trade, clip }))),
   );
@@ -77,8 +79,7 @@ export function resultOf(trades: readonly ClipTrade[]): Pick<ClipRecord, "pnl" |
 function recordingsOf(clip: TradedClip): ClipTrade[] {
   const { merge, id, continuesClipId, durationSeconds } = clip;
   if (!merge) {
-    const facts = isUnknownMerge(clip) ? { ...factsOf(clip), pnl: undefined } : factsOf(clip);
-    return [{ ...facts, id: continuesClipId ?? id, shown: [{ start: 0, end: durationSeconds }] }];
+    return [{ ...factsOf(clip), id: continuesClipId ?? id, shown: [{ start: 0, end: durationSeconds }] }];
   }
   return merge.parts.map((part) => ({
     ...factsOf(part),

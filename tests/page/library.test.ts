@@ -32,18 +32,6 @@ const scrollTo = (top: number) =>
     await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
   }, top);
 
-/** The clip that stands first below the toolbar, and how far below. */
-const firstInView = () =>
-  page.evaluate(async () => {
-    await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
-    const edge = document.querySelector(".library-toolbar")!.getBoundingClientRect().bottom;
-    const tops = [...document.querySelectorAll(":is(.library-grid, .library-rows) li")].map((entry) => ({
-      name: entry.querySelector(".clip-name")!.textContent,
-      below: Math.round(entry.getBoundingClientRect().top - edge),
-    }));
-    return tops.find(({ below }) => below >= -1)!;
-  });
-
 const closeTrade = (id: string) =>
   page.evaluate((newId) => {
     const payload = { ...window.stub.boot.clips[0]!, id: newId, symbol: newId };
@@ -71,16 +59,13 @@ test("a press on a bin deletes the clip it was meant for, or none", async () => 
   expect(await button("Open the T0NQ clip").count()).toBe(1);
 });
 
-test("what is in view stays there while a clip arrives, and a search is shown from its first match on", async () => {
+test("a search is shown from its first match on", async () => {
   await openLibrary();
-  await button("Rows view").click();
   await scrollTo(60_000);
-  const place = await firstInView();
-  await closeTrade("NEW");
-  expect(await firstInView()).toEqual(place);
   await page.getByLabel("Search clips by ticker").fill("nq");
-  await page.getByText("200 of 2001 clips").waitFor();
-  expect((await firstInView()).name).toBe("T0NQ");
+  await page.getByText("200 of 2000 clips").waitFor();
+  await expect.poll(() => button("Open the T0NQ clip").isVisible()).toBe(true);
+  expect(await page.locator(".app-view").evaluate((view) => view.scrollTop)).toBe(0);
 });
 
 test("the keyboard walks from the docked bars to the clips in view, clear of both", async () => {

@@ -71,10 +71,10 @@ test("a recording whose parts cannot be joined says so", async () => {
   await page.locator(".toast").getByText("A part is missing.").waitFor();
 });
 
-test("a failed session says why, and the overview keeps its margin at the end", async () => {
+test("a stalled session says why, and the overview keeps its margin at the end", async () => {
   page = await pages.open({ inWorkspace: true });
   await page.evaluate(() => {
-    const payload = { ...window.stub.boot.capture, phase: "error", message: "No frames arrive." } as const;
+    const payload = { ...window.stub.boot.capture, phase: "stalled", message: "No frames arrive." } as const;
     window.stub.push({ type: "capture-status", payload });
   });
   await page.locator(".capture-card").getByText("No frames arrive.").waitFor();

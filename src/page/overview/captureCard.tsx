@@ -21,6 +21,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
   const { capture, settings } = boot;
   const active = isCaptureActive(boot);
   const shortBuffer = active && shortBufferNote(capture, settings.recordMode);
+  const source = sourceLine(capture, active);
   const advice = guidance(boot);
 
   return (
@@ -30,9 +31,9 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
           <span className={captureStatusDotClass(capture.phase)} />
           {phaseLabel(capture.phase)}
         </h2>
-        <p>{sourceLine(capture, active)}</p>
+        <p>{source}</p>
         {shortBuffer && <p className="capture-warning">{shortBuffer}</p>}
-        {advice && <p className="vl-muted">{advice}</p>}
+        {advice && advice !== source && <p className="vl-muted">{advice}</p>}
       </div>
       {active && <SessionClock startedAt={capture.startedAt} />}
       <div className="capture-actions">

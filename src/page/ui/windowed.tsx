@@ -76,9 +76,6 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
   }, [measure]);
 
   useLayoutEffect(() => {
-    frame.current!.style.height = `${Math.max(0, count * pitch - gap)}px`;
-  }, [count, pitch, gap]);
-  useLayoutEffect(() => {
     if (pitch) rows.measure();
   }, [pitch, rows]);
   useLayoutEffect(() => {
@@ -91,7 +88,12 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
   // Padding keeps every drawn item where it is on the page, so that nothing is painted twice.
   const above = (from / columns) * pitch;
   return (
-    <div ref={frame} className="vl-windowed" hidden={items.length === 0}>
+    <div
+      ref={frame}
+      className="vl-windowed"
+      style={{ height: Math.max(0, count * pitch - gap) }}
+      hidden={items.length === 0}
+    >
       <ul
         ref={list}
         className={className}

@@ -158,5 +158,5 @@ test("another computer's clips count before they are downloaded, but a merged on
     trade(100, { id: "94792a7a-8688-576e-956a-be1455d57c79", cloudSource }),
     trade(100, { id: "94792a7a-8688-476e-956a-be1455d57c79", cloudSource }),
   ];
-  expect(buildJournal(clips)).toMatchObject({ netPnl: 100, pendingCount: 1 });
+  expect(buildJournal(clips)).toMatchObject({ netPnl: 100, pendingCount: 0 });
 });
