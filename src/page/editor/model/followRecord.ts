@@ -1,29 +1,29 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { canRedo, canUndo, createHistory } from "../../logic/history.ts";
-import { cameraElement } from "./document.ts";
+import { cameraElement, type EditorState } from "./document.ts";
 import { documentsEqual, sameData } from "./equality.ts";
-import { type EditorHistory, keepView, rewriteHistory } from "./history.ts";
+import { type EditorHistory, keepView } from "./history.ts";
 import { normalizeUserSegments } from "./plan.ts";
 import { reconcileState } from "./reconcile.ts";
-import { automaticState, createEditorState, type Layouts, orElse, playable } from "./savedEdit.ts";
+import { automaticState, orElse, playable } from "./savedEdit.ts";
 
 /**
- * The open document once a newer record of its clip has arrived. Without changes of its own it becomes what the record
- * says. An edit under way stays, and takes over what came with the footage: a clip opened right after its trade has a
- * provisional length and plan, and no camera yet.
+ * The open document once a newer record of its clip has arrived, which says `stored`. Without changes of its own it
+ * becomes that. An edit under way stays, and takes over what came with the footage: a clip opened right after its trade
+ * has a provisional length and plan, and no camera yet.
  */
 export function followRecord(
   history: EditorHistory,
   before: ClipRecord,
   after: ClipRecord,
-  layouts?: Layouts,
+  stored: EditorState,
 ): EditorHistory {
   const { present } = history;
-  const stored = createEditorState(after, layouts);
   const changed = canUndo(history) || canRedo(history) || history.beforeGesture !== undefined;
   // What was done without a plan, as to a merge being joined, was never saved and must not replace its parts' edits.
-  const planless = present.segments.length === 0 && stored.segments.length > 0;
-  if (!changed || planless)
+  const unsaved = present.segments.length === 0 && !effectiveEdit(before).plan && effectiveEdit(after).plan;
+  if (!changed || unsaved)
     return documentsEqual(stored, present) ? history : createHistory(after.id, keepView(stored, present));
   return sameData(footageOf(before), footageOf(after)) ? history : withFootage(history, before, after);
 }
@@ -33,12 +33,13 @@ const footageOf = (clip: ClipRecord) => {
   return { durationSeconds, autoEdit, hasCamera: Boolean(webcamPath), webcamOffsetSeconds, lostFootage };
 };
 
+/** Changes every document that undo and redo can bring back, too. */
 function withFootage(history: EditorHistory, before: ClipRecord, after: ClipRecord): EditorHistory {
   const [old, next] = [automaticState(before), automaticState(after)];
   const { hasWebcamRecording, webcamOffsetSeconds } = next;
   const camera = before.webcamPath ? undefined : cameraElement(next);
   const measured = next.sourceDurationSeconds !== old.sourceDurationSeconds;
-  return rewriteHistory(history, (state) => {
+  const carried = (state: EditorState): EditorState => {
     const { sourceDurationSeconds } = measured ? next : state;
     const cut = normalizeUserSegments(playable(state.segments, after), sourceDurationSeconds);
     return reconcileState({
@@ -49,5 +50,13 @@ function withFootage(history: EditorHistory, before: ClipRecord, after: ClipReco
       hasWebcamRecording,
       webcamOffsetSeconds,
     });
-  });
+  };
+  const { past, present, future, beforeGesture } = history;
+  return {
+    ...history,
+    past: past.map(carried),
+    present: carried(present),
+    future: future.map(carried),
+    beforeGesture: beforeGesture && carried(beforeGesture),
+  };
 }

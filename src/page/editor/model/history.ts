@@ -20,15 +20,3 @@ export const editorHistory = historyReducer<EditorState>({
   same: documentsEqual,
   restore: keepView,
 });
-
-/** Changes every document that undo and redo can bring back, and the present one. */
-export const rewriteHistory = (
-  history: EditorHistory,
-  rewrite: (state: EditorState) => EditorState,
-): EditorHistory => ({
-  ...history,
-  past: history.past.map(rewrite),
-  present: rewrite(history.present),
-  future: history.future.map(rewrite),
-  beforeGesture: history.beforeGesture && rewrite(history.beforeGesture),
-});

@@ -70,11 +70,15 @@ test("damaged footage is cut out, also of an edit that is open when it is found"
   const clip = plannedClip({ userEdit: oldEdit() });
   const damaged = { ...clip, lostFootage: [{ start: 10, end: 12 }] };
   const kept = [segment(0, 10), segment(12, 40)];
-  expect(createEditorState(damaged).segments).toEqual(kept);
+  const stored = createEditorState(damaged);
+  expect(stored.segments).toEqual(kept);
   const opened = createHistory(clip.id, createEditorState(clip));
   const document = setAspect(opened.present, "9:16").state;
   const edited = editorHistory(opened, { type: "commit", id: clip.id, document });
-  expect(followRecord(edited, clip, damaged).present).toMatchObject({ aspect: "9:16", segments: kept });
+  expect(followRecord(edited, clip, damaged, stored).present).toMatchObject({
+    aspect: "9:16",
+    segments: kept,
+  });
 });
 
 test("an automatic plan is put in order; the user's stays as it is, and cannot be saved while it overlaps", () => {

@@ -23,7 +23,7 @@ import { reconcileState } from "./reconcile.ts";
 
 const FIRST_ROW: EditorTrack = { id: "track-elements", kind: "element", name: defaultTrackName(0) };
 
-export type Layouts = readonly Pick<ClipLayout, "id">[];
+type Layouts = readonly Pick<ClipLayout, "id">[];
 
 /** What the clip looks like. The camera's lane stands beside a clip that was never edited, ready to be placed. */
 export function createEditorState(clip: ClipRecord, layouts: Layouts = []): EditorState {

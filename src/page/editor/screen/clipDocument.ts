@@ -223,7 +223,7 @@ export class ClipDocument {
       return;
     }
     const stored = createEditorState(clip, savedLayouts());
-    const history = followRecord(old, before, clip, savedLayouts());
+    const history = followRecord(old, before, clip, stored);
     this.store.setState({ clip, stored, history });
     if (history !== old || !documentsEqual(stored, storedBefore)) this.scheduleSave();
   }
