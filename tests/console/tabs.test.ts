@@ -273,8 +273,6 @@ test("a refund is whole cents, and one whose answer is lost says that it may hav
   staff.service.faults.fail("POST /v1/developer/accounts/:id/actions", { drop: true });
   await refund("100");
   await staff.page.waitForText("this action may have been carried out");
-  await fill(/^Amount in cents/, "250");
-  await staff.page.waitForText("Refunds $2.50 of ");
   await refund("250");
   await staff.page.waitFor("the refund", "!document.querySelector('dialog')");
 
@@ -345,7 +343,7 @@ test("whoever signs in after staff sees no record and causes no staff request", 
   const before = staffRequests().length;
   await command(page, { type: "account.logout" });
   await signIn(page, service.trader);
-  await page.waitForText("Your trading journal");
+  await page.waitForText("Developer tools are not enabled on this account.");
   expect(await command(page, { type: "developer.overview" })).toMatchObject({ error: { code: "forbidden" } });
   expect(await page.text()).not.toMatch(/stripe|Live audit/i);
   expect(staffRequests()).toHaveLength(before);

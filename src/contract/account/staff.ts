@@ -3,11 +3,9 @@ import { type AccountSection, isoTimestamp } from "./section.ts";
 
 /** What the staff console may ask for. The service decides which filter key a route understands. */
 
-/** The signed-in account when it is staff. A signed-out section still carries the last profile, flag included. */
-export function staffAccountId(section: AccountSection | null): string | null {
-  const profile = section?.account.status === "active" ? section.account.safe_profile : null;
-  return profile?.developer === true ? profile.id : null;
-}
+/** The last profile, flag included, outlives its sign-in. */
+export const isStaff = (section: AccountSection | null): boolean =>
+  section?.session.state === "active" && section.account.safe_profile?.developer === true;
 
 export const NOT_STAFF_MESSAGE = "Developer tools are not enabled on this account.";
 

@@ -36,15 +36,18 @@ const OUTCOME_UNKNOWN: Partial<Record<DataCommand["type"], string>> = {
   "developer.email.send":
     "Velmora got no clear answer, so this message may have gone out. Look for it under History before you send it again.",
 };
+/** Without a connection nothing was sent. */
+const NO_CONNECTION = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
 
 /** For a write that may have happened. The code's own texts would say that it did not, and to try again. */
 export function outcomeUnknown(
   command: DataCommand,
-  { code, status, requestId }: DesktopApiError,
+  failure: DesktopApiError,
 ): AccountErrorRecord | undefined {
   const message = OUTCOME_UNKNOWN[command.type];
+  const { code, status, requestId } = failure;
   const wasRefused = (status >= 400 && status < 500) || status === 503;
-  if (!message || wasRefused) return undefined;
+  if (!message || wasRefused || isUnconnected(failure)) return undefined;
   return accountError(code, {
     message,
     what_is_blocked: "Only the confirmation is missing.",
@@ -52,6 +55,10 @@ export function outcomeUnknown(
     request_id: requestId,
   });
 }
+
+const isUnconnected = (failure: unknown): boolean =>
+  failure instanceof Error &&
+  (("code" in failure && NO_CONNECTION.test(String(failure.code))) || isUnconnected(failure.cause));
 
 /** The service's answer to a command, unread but bounded. */
 export const developerData = async (api: Pick<AccountApiClient, "call">, command: DataCommand) =>

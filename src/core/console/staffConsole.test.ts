@@ -115,12 +115,24 @@ describe("commands", () => {
     expect(staffRequests()).toHaveLength(2);
   });
 
-  test.each(["a colleague", "the operator"])("a flag that %s took away is gone at once", async (who) => {
-    const { send, account, graph } = await signedIn();
-    const request = { action: "set_developer", developer: false, reason: "Left" } as const;
-    account.developer = who === "the operator";
-    await send({ type: "developer.accounts.action", account_id: account.id, request });
-    await eventually(() => expect(graph.state.section().account.safe_profile?.developer).toBe(false));
+  test("a write for which there was no connection was never sent, and is no doubt", async () => {
+    const { send, account } = await signedIn();
+    await service.stop();
+    // Finds that the connection of the sign-in has ended.
+    await send({ type: "developer.overview" });
+    const request = { action: "lock", reason: "why" } as const;
+    expect(await send({ type: "developer.accounts.action", account_id: account.id, request })).toMatchObject({
+      error: { code: "network_error", message: "Velmora could not reach its servers." },
+    });
+    expect(service.log.join()).toMatch(/account_command_failed.*developer\.accounts\.action/);
+  });
+
+  test("a flag that was taken away is told, and nothing else is read for it", async () => {
+    const { send, account } = await signedIn();
+    account.developer = false;
+    const before = service.faults.requests().length;
+    expect(await send({ type: "developer.overview" })).toMatchObject({ error: { code: "forbidden" } });
+    expect(service.faults.requests()).toHaveLength(before + 1);
   });
 });
 

@@ -126,7 +126,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     // The section says how a sign-in is kept.
     void state.hydrate();
   });
-  const staff = new StaffConsole(api, state, logger);
+  const staff = new StaffConsole(api, state, session, logger);
 
   return {
     directory,

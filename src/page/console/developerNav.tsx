@@ -2,7 +2,7 @@ import { ChevronRight, Terminal } from "lucide-react";
 import { useState } from "react";
 import { useVelmoraStore } from "../store/index.ts";
 import { useDeveloperStore } from "./developerStore.ts";
-import { useStaffId } from "./staffCommands.ts";
+import { useIsStaff } from "./staffCommands.ts";
 import { DEVELOPER_TAB_LIST } from "./tabList.ts";
 import "./developerNav.css";
 
@@ -13,7 +13,7 @@ export function DeveloperNav() {
   const [open, setOpen] = useState(true);
   const shown = useVelmoraStore((state) => state.view === "developer");
   const tab = useDeveloperStore((state) => state.tab);
-  if (useStaffId() === null) return null;
+  if (!useIsStaff()) return null;
 
   return (
     <div className="developer-nav">

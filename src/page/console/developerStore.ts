@@ -1,8 +1,7 @@
 import { create } from "zustand";
 import type { DeveloperCommand } from "#contract/account/commands.ts";
 import type { Unchecked } from "#contract/account/staffAnswers.ts";
-import { activeAccountId, useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { onStaffChange, type Reply, sendStaffCommand } from "./staffCommands.ts";
+import { type Reply, sendStaffCommand } from "./staffCommands.ts";
 import type { DeveloperTab } from "./tabList.ts";
 import type { FilterForm } from "./timeRange.ts";
 
@@ -41,25 +40,18 @@ interface DeveloperState {
 const EMPTY_PANEL: DeveloperPanel<never> = { data: null, loading: false, error: null, loadedAt: null };
 const DRAWER = Symbol("drawer");
 
-const isAction = ({ type }: DeveloperCommand) => type === "developer.accounts.action";
-
 /** The request that each panel, and the drawer, waits for. The answer to any other comes too late. */
-let awaited = new Map<string | typeof DRAWER, symbol>();
+const awaited = new Map<string | typeof DRAWER, symbol>();
 
 export const useDeveloperStore = create<DeveloperState>((set, get) => {
   const changePanel = (id: string, change: Partial<DeveloperPanel>) =>
     set(({ panels }) => ({ panels: { ...panels, [id]: { ...EMPTY_PANEL, ...panels[id], ...change } } }));
 
   async function ask(target: string | typeof DRAWER, command: DeveloperCommand, use: (reply: Reply) => void) {
-    const [requests, request] = [awaited, Symbol()];
-    requests.set(target, request);
+    const request = Symbol();
+    awaited.set(target, request);
     const reply = await sendStaffCommand(command);
-    // What an action answers is newer than any read that ran beside it.
-    const isNewest = requests.get(target) === request || isAction(command);
-    if (requests === awaited && isNewest) {
-      requests.delete(target);
-      use(reply);
-    }
+    if (awaited.get(target) === request) use(reply);
     return reply;
   }
 
@@ -68,8 +60,7 @@ export const useDeveloperStore = create<DeveloperState>((set, get) => {
     return ask(id, command, (reply) => {
       if (reply.ok)
         changePanel(id, { data: dataOf(reply.payload), loading: false, error: null, loadedAt: Date.now() });
-      // The dialog that an action was asked in says why it was refused.
-      else changePanel(id, { loading: false, error: isAction(command) ? null : reply.message });
+      else changePanel(id, { loading: false, error: reply.message });
     });
   }
 
@@ -101,15 +92,6 @@ export const useDeveloperStore = create<DeveloperState>((set, get) => {
       );
     },
   };
-});
-
-onStaffChange(() => {
-  awaited = new Map();
-  useDeveloperStore.setState(useDeveloperStore.getInitialState());
-  // Whoever signs in next begins where everyone does. A flag that was taken away is told where the console stood.
-  const signedOut = activeAccountId(useAccountStore.getState().section) === null;
-  if (signedOut && useVelmoraStore.getState().view === "developer")
-    useVelmoraStore.setState({ view: "home" });
 });
 
 const UNREAD_PANEL: DeveloperPanel<never> = { ...EMPTY_PANEL, loading: true };

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
 import {
-  bucketLabel,
   formatBytes,
   formatCents,
   formatCount,
@@ -9,7 +8,6 @@ import {
   humanLabel,
   prettyJson,
 } from "./formats.ts";
-import { dayToIso } from "./timeRange.ts";
 
 const NOW = Date.parse("2026-03-04T12:00:00Z");
 const DAY = 86_400;
@@ -56,10 +54,5 @@ test("what cannot be read says so", () => {
   expect([formatCount(null), formatDateTime("soon"), formatRelative("")]).toEqual(
     Array(3).fill("not recorded"),
   );
-  expect(bucketLabel("soon", "day")).toBe("soon");
   expect(prettyJson(circle)).toBe("This record could not be displayed.");
-});
-
-test("a chosen day begins at midnight UTC, and a cleared one is none", () => {
-  expect([dayToIso("2026-03-01"), dayToIso("")]).toEqual(["2026-03-01T00:00:00.000Z", undefined]);
 });

@@ -27,9 +27,6 @@ export const formatCompact = numbers({ notation: "compact", maximumFractionDigit
 const toTheSecond = { hour: "numeric", minute: "2-digit", second: "2-digit" } as const;
 const dateTime = localTime({ year: "numeric", month: "short", day: "numeric", ...toTheSecond });
 const clock = localTime({ ...toTheSecond, hour: "2-digit", hourCycle: "h23" });
-const hour = localTime({ hour: "numeric" });
-const day = localTime({ month: "short", day: "numeric" });
-const month = localTime({ month: "short", year: "2-digit" });
 const relative = new Intl.RelativeTimeFormat(undefined, { numeric: "auto" });
 
 export const isNumber = (value: unknown): value is number => Number.isFinite(value);
@@ -55,9 +52,9 @@ export function formatBytes(bytes: Maybe<number>): string {
   return `${value >= 100 ? whole(value) : upToOneDecimal(value)} ${BYTE_UNITS[unit]}`;
 }
 
-function formatTime(iso: Maybe<string>, format: (time: number) => string, unreadable = NOT_RECORDED) {
+function formatTime(iso: Maybe<string>, format: (time: number) => string) {
   const time = Date.parse(iso ?? "");
-  return Number.isNaN(time) ? unreadable : format(time);
+  return Number.isNaN(time) ? NOT_RECORDED : format(time);
 }
 
 export const formatDateTime = (iso: Maybe<string>): string => formatTime(iso, dateTime);
@@ -70,9 +67,6 @@ export const formatRelative = (iso: Maybe<string>, now = Date.now()): string =>
     const [unit, size] = RELATIVE_UNITS.find(([, size]) => Math.abs(seconds) >= size) ?? ["second", 1];
     return relative.format(Math.round(seconds / size), unit);
   });
-
-export const bucketLabel = (iso: string, bucket?: string): string =>
-  formatTime(iso, bucket === "hour" ? hour : bucket === "month" ? month : day, iso);
 
 /** A key of the service in words: "gross_cents" reads "Gross". */
 export function humanLabel(key: Maybe<string>): string {

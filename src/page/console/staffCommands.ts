@@ -1,17 +1,17 @@
 import type { DeveloperCommand } from "#contract/account/commands.ts";
-import { NOT_STAFF_MESSAGE, staffAccountId } from "#contract/account/staff.ts";
+import { isStaff, NOT_STAFF_MESSAGE } from "#contract/account/staff.ts";
 import type { Unchecked } from "#contract/account/staffAnswers.ts";
 import { useAccountStore } from "../store/index.ts";
 
 export type Reply<Answer = unknown> =
   { ok: true; payload: Unchecked<Answer> } | { ok: false; message: string };
 
-export const useStaffId = (): string | null => useAccountStore((state) => staffAccountId(state.section));
+export const useIsStaff = (): boolean => useAccountStore((state) => isStaff(state.section));
 
 /** Never rejects. */
 export async function sendStaffCommand<Answer>(command: DeveloperCommand): Promise<Reply<Answer>> {
   const account = useAccountStore.getState();
-  if (staffAccountId(account.section) === null) return { ok: false, message: NOT_STAFF_MESSAGE };
+  if (!isStaff(account.section)) return { ok: false, message: NOT_STAFF_MESSAGE };
   const result = await account.send(command);
   if (!result) return { ok: false, message: "Velmora could not reach the account service." };
   switch (result.type) {
@@ -25,9 +25,3 @@ export async function sendStaffCommand<Answer>(command: DeveloperCommand): Promi
       return { ok: false, message: "Velmora received an answer it did not expect." };
   }
 }
-
-/** Calls back when the staff account signs out, loses its flag or gives way to another. */
-export const onStaffChange = (listener: () => void): (() => void) =>
-  useAccountStore.subscribe((state, before) => {
-    if (staffAccountId(state.section) !== staffAccountId(before.section)) listener();
-  });

@@ -24,9 +24,3 @@ export function questionOf({ range, ...filter }: FilterForm): DeveloperFilter {
   const from = now - RANGES[range].days * DAY_MS;
   return { ...filter, from: new Date(from).toISOString(), to: new Date(now).toISOString() };
 }
-
-/** Midnight UTC at the start of a day that is written as 2026-03-01. */
-export function dayToIso(day: string): string | undefined {
-  const time = Date.parse(`${day}T00:00:00.000Z`);
-  return Number.isNaN(time) ? undefined : new Date(time).toISOString();
-}

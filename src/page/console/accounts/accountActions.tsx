@@ -13,7 +13,6 @@ import {
   emptyActionForm,
   type OperatorAction,
   refundableInvoices,
-  refundInWords,
   visibleAccountActions,
 } from "./operatorActions.ts";
 
@@ -129,7 +128,6 @@ function ActionDialog({
             </Field>
             <LineField
               label="Amount in cents, or leave empty to refund it all"
-              hint={refundInWords(detail, form)}
               inputMode="numeric"
               {...bind("amountCents")}
             />

@@ -4,7 +4,6 @@ import {
   buildActionRequest,
   emailConfirmed,
   emptyActionForm,
-  refundInWords,
   visibleAccountActions,
 } from "./operatorActions.ts";
 
@@ -57,17 +56,6 @@ test.each([
 ] as const)("%s with %j", (action, typed, outcome) => {
   const expected = typeof outcome === "string" ? outcome : { action, reason: "why", ...outcome };
   expect(buildActionRequest(action, { ...FORM, ...typed })).toStrictEqual(expected);
-});
-
-test.each([
-  ["", "Refunds all of $12.00."],
-  ["1200", "Refunds $12.00 of $12.00."],
-  ["1250", "$12.50 is more than the $12.00 that was paid."],
-  ["12.50", undefined],
-])("a refund of '%s' cents in words", (amountCents, words) => {
-  const invoice = { id: "paid", status: "paid", amount_paid_cents: 1200, currency: "usd" };
-  const detail = { billing: { invoices: [invoice] } };
-  expect(refundInWords(detail, { ...emptyActionForm(detail), amountCents })).toBe(words);
 });
 
 test("the typed address may differ in case and blanks only, and an unknown address confirms nothing", () => {

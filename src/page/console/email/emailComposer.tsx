@@ -1,9 +1,8 @@
 import { useMemo, useState } from "react";
 import type { BroadcastPreview, BroadcastRow, RecipientResolution } from "#contract/account/staffAnswers.ts";
 import { Alert, PillTabs, tabPanelProps } from "../../ui/index.ts";
-import { useComposerStore } from "./composerStore.ts";
 import { validateDocument } from "./documentIssues.ts";
-import { draftToDocument } from "./draft.ts";
+import { draftToDocument, emptyDraft } from "./draft.ts";
 import { DraftEditor } from "./draftEditor.tsx";
 import { EmailHistory } from "./emailHistory.tsx";
 import { EmailPreview } from "./emailPreview.tsx";
@@ -42,7 +41,8 @@ export function EmailComposer() {
 }
 
 function Compose() {
-  const { draft, recipients: typedRecipients } = useComposerStore();
+  const [draft, setDraft] = useState(emptyDraft);
+  const [typedRecipients, setTypedRecipients] = useState("");
   const lookUp = useRequest<RecipientResolution>();
   const preview = useRequest<BroadcastPreview>();
   const sending = useRequest<BroadcastRow>();
@@ -65,7 +65,7 @@ function Compose() {
           document={document}
           onChange={(change) => {
             sending.forget();
-            useComposerStore.setState((before) => ({ draft: { ...before.draft, ...change } }));
+            setDraft((before) => ({ ...before, ...change }));
           }}
         />
       </div>
@@ -93,10 +93,7 @@ function Compose() {
           essential={draft.essential}
           busy={lookUp.busy}
           error={lookUp.error}
-          onRawChange={(typed) => {
-            lookUp.forget();
-            useComposerStore.setState({ recipients: typed });
-          }}
+          onRawChange={setTypedRecipients}
           onResolve={() =>
             lookUp.send({ type: "developer.email.resolve", entries: recipients.entries }, typedRecipients)
           }

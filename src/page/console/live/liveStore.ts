@@ -5,7 +5,7 @@ import type {
   DeveloperLiveStatus,
   DeveloperLiveStream,
 } from "#contract/account/staff.ts";
-import { onStaffChange, sendStaffCommand } from "../staffCommands.ts";
+import { sendStaffCommand } from "../staffCommands.ts";
 
 const LIVE_BUFFER_LIMIT = 2_000;
 
@@ -66,8 +66,6 @@ export const useLiveStore = create<LiveState>((set, get) => ({
     else set({ events: [event.payload].concat(events.slice(0, LIVE_BUFFER_LIMIT - 1)) });
   },
 }));
-
-onStaffChange(() => useLiveStore.setState(useLiveStore.getInitialState()));
 
 export const connectDeveloperEvents = (): (() => void) =>
   window.velmoraAccount?.onAccountEvent(useLiveStore.getState().applyEvent) ?? (() => {});

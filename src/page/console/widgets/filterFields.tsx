@@ -1,7 +1,8 @@
 import { ChevronDown } from "lucide-react";
 import { type ComponentProps, type ReactNode, useState } from "react";
 import { classes, Input, Popover, Select, type SelectOption } from "../../ui/index.ts";
-import { dayToIso, type FilterForm } from "../timeRange.ts";
+import { dayToIso, isoToDay } from "../serviceCalendar.ts";
+import type { FilterForm } from "../timeRange.ts";
 
 /** The kinds of field in a filter bar. Each reports no choice as nothing, which takes its key out of the filter. */
 
@@ -93,7 +94,7 @@ export const dateField = (label: string, key: Key): FilterField => ({
       type="date"
       max="9999-12-31"
       className={classes(value === undefined && "filter-unset")}
-      value={textsOf(value)[0]?.slice(0, 10) ?? ""}
+      value={textsOf(value).map(isoToDay)[0] ?? ""}
       onChange={({ target }) => onChange(dayToIso(target.value))}
     />
   ),

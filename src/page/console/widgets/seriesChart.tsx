@@ -10,7 +10,8 @@ import {
   YAxis,
 } from "recharts";
 import type { SeriesPoint, Unchecked } from "#contract/account/staffAnswers.ts";
-import { bucketLabel, formatCompact, formatCount, listOf, type Maybe } from "../formats.ts";
+import { formatCompact, formatCount, listOf, type Maybe } from "../formats.ts";
+import { bucketLabel } from "../serviceCalendar.ts";
 import "./figures.css";
 
 const COLORS = {

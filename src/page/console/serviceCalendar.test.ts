@@ -1,0 +1,29 @@
+import { afterEach, expect, test } from "vitest";
+import { bucketLabel, dayToIso, isoToDay } from "./serviceCalendar.ts";
+
+const { TZ } = process.env;
+afterEach(() => {
+  if (TZ === undefined) delete process.env.TZ;
+  else process.env.TZ = TZ;
+});
+
+test.each(["America/Los_Angeles", "Asia/Tokyo"])(
+  "in %s periods bear the names that the service gives them",
+  (zone) => {
+    process.env.TZ = zone;
+    const start = dayToIso("2026-12-01")!;
+    expect(start).toBe("2026-12-01T00:00:00.000Z");
+    expect(isoToDay(start)).toBe("2026-12-01");
+    expect(["day", "week", "month", undefined].map((bucket) => bucketLabel(start, bucket))).toEqual([
+      "Dec 1",
+      "Dec 1",
+      "Dec 26",
+      "Dec 1",
+    ]);
+    expect(bucketLabel(start, "hour")).toBe(zone === "Asia/Tokyo" ? "9 AM" : "4 PM");
+  },
+);
+
+test("what is no time stays as it came, and a cleared day is none", () => {
+  expect([bucketLabel("soon", "day"), dayToIso("")]).toEqual(["soon", undefined]);
+});
