@@ -1,5 +1,5 @@
-import { Component, type ReactNode, useLayoutEffect, useRef } from "react";
-import { Button, Page, PillTabs, tabPanelProps, useKeys } from "../ui/index.ts";
+import { Component, type ReactNode } from "react";
+import { Button, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { AccountsTab } from "./accounts/accountsTab.tsx";
 import { useDeveloperStore } from "./developerStore.ts";
 import { EmailComposer } from "./email/emailComposer.tsx";
@@ -33,16 +33,12 @@ const TABS: Record<DeveloperTab, ReactNode> = {
 export function ConsoleFrame() {
   const tab = useDeveloperStore((state) => state.tab);
   const setTab = useDeveloperStore((state) => state.setTab);
-  const frame = useRef<HTMLDivElement>(null);
-  // Not where the tab before was scrolled to.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: the tab is the reason
-  useLayoutEffect(() => void frame.current?.closest("main")?.scrollTo({ top: 0 }), [tab]);
   return (
     <Page
       title="Developer"
       description="Everything on this screen is customer data. Read it for a reason, and every change you make is recorded with the reason you give."
     >
-      <div ref={frame} className="console">
+      <div className="console">
         <div className="console-tabs" data-tour="developer-tabs">
           <PillTabs
             tabs={DEVELOPER_TAB_LIST}
@@ -53,8 +49,13 @@ export function ConsoleFrame() {
             density="compact"
           />
         </div>
-        <div className="console-stack console-grow" {...tabPanelProps("developer", tab, tab)}>
-          <TabBoundary key={tab}>{TABS[tab]}</TabBoundary>
+        <div
+          key={tab}
+          ref={showFromTop}
+          className="console-stack console-grow"
+          {...tabPanelProps("developer", tab, tab)}
+        >
+          <TabBoundary tab={tab}>{TABS[tab]}</TabBoundary>
         </div>
         <JsonDrawer />
       </div>
@@ -62,17 +63,21 @@ export function ConsoleFrame() {
   );
 }
 
+/** Not from where the tab before was scrolled to. */
+const showFromTop = (panel: HTMLElement | null) => void panel?.closest("main")?.scrollTo({ top: 0 });
+
 /** The service's answers reach the tabs unchecked; one of a wholly other shape costs its tab, not the page. */
-class TabBoundary extends Component<{ children: ReactNode }, { broken: boolean }> {
+class TabBoundary extends Component<{ tab: DeveloperTab; children: ReactNode }, { broken: boolean }> {
   override state = { broken: false };
 
   static getDerivedStateFromError = () => ({ broken: true });
 
   override render() {
-    if (!this.state.broken) return this.props.children;
+    const { tab, children } = this.props;
+    if (!this.state.broken) return children;
     const startOver = () => {
       const { panels, clearPanel } = useDeveloperStore.getState();
-      for (const id of Object.keys(panels)) clearPanel(id);
+      for (const id of Object.keys(panels)) if (id.split(":")[0] === tab) clearPanel(id);
       this.setState({ broken: false });
     };
     return <Failure message="The service's answer could not be displayed." onRetry={startOver} />;
@@ -82,8 +87,6 @@ class TabBoundary extends Component<{ children: ReactNode }, { broken: boolean }
 function JsonDrawer() {
   const selection = useDeveloperStore((state) => state.selection);
   const select = useDeveloperStore((state) => state.select);
-  // The focus stays on the row that was pressed, so that the next one can be looked at.
-  useKeys("screen", ({ key }) => key === "Escape" && select(null));
   if (!selection) return null;
   return (
     <div className="console-drawer" role="dialog" aria-label={selection.title}>

@@ -1,5 +1,6 @@
 import { create } from "zustand";
 import type { DeveloperCommand } from "#contract/account/commands.ts";
+import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { Unchecked } from "#contract/account/staffAnswers.ts";
 import { type Reply, sendStaffCommand } from "./staffCommands.ts";
 import type { DeveloperTab } from "./tabList.ts";
@@ -8,6 +9,8 @@ import type { FilterForm } from "./timeRange.ts";
 export interface DeveloperPanel<Answer = unknown> {
   /** The last good answer; it stays through later reads and their failures. */
   data: Unchecked<Answer> | null;
+  /** What that was an answer to. */
+  filter?: DeveloperFilter;
   loading: boolean;
   error: string | null;
   loadedAt: number | null;
@@ -59,7 +62,13 @@ export const useDeveloperStore = create<DeveloperState>((set, get) => {
     changePanel(id, { loading: true, error: null });
     return ask(id, command, (reply) => {
       if (reply.ok)
-        changePanel(id, { data: dataOf(reply.payload), loading: false, error: null, loadedAt: Date.now() });
+        changePanel(id, {
+          data: dataOf(reply.payload),
+          filter: "filter" in command ? command.filter : undefined,
+          loading: false,
+          error: null,
+          loadedAt: Date.now(),
+        });
       else changePanel(id, { loading: false, error: reply.message });
     });
   }

@@ -47,8 +47,8 @@ export function AccountDetail({ accountId }: { accountId: string }) {
           <p className="console-note">{joinPresent([handleOf(account), fullName(account), accountId])}</p>
         </div>
         {statusChip(account.status)}
-        <span className="console-note">Plan {planChip(account.plan)}</span>
-        <span className="console-note">Dunning {dunningChip(account.dunning_state)}</span>
+        {planChip(account.plan)}
+        {dunningChip(account.dunning_state)}
         {account.developer && <Chip tone="info">Developer</Chip>}
         {account.email_verified ? (
           <Chip tone="success">Verified</Chip>
@@ -61,8 +61,8 @@ export function AccountDetail({ accountId }: { accountId: string }) {
       )}
       <KpiGrid
         items={[
-          { label: "Registered", value: formatDateTime(account.created_at), isText: true },
-          { label: "Last login", value: lastLogin(account), isText: true },
+          { label: "Registered", value: formatDateTime(account.created_at) },
+          { label: "Last login", value: lastLogin(account) },
           countKpi("Clips", clips?.total, `${formatCount(clips?.posted)} posted`),
           { label: "Stored", value: formatBytes(clips?.bytes), hint: `${formatCount(clips?.synced)} synced` },
           troubleKpi("Errors, 30 days", detail.errors_30d, "warning"),

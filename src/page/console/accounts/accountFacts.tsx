@@ -4,8 +4,7 @@ import type {
   InvoiceRow,
   Unchecked,
 } from "#contract/account/staffAnswers.ts";
-import { formatCents, joinPresent, listOf, NOT_RECORDED } from "../formats.ts";
-import { Ago } from "../widgets/ago.tsx";
+import { formatCents, formatRelative, joinPresent, listOf, NOT_RECORDED } from "../formats.ts";
 import { stateChip } from "../widgets/chip.tsx";
 
 export type Detail = Unchecked<DeveloperAccountDetail>;
@@ -24,7 +23,7 @@ export const fullName = (account: Account) =>
 export const handleOf = ({ username }: Pick<Account, "username">) => (username ? `@${username}` : null);
 
 export const lastLogin = ({ last_login_at }: Account) =>
-  last_login_at ? <Ago time={last_login_at} /> : "never";
+  last_login_at ? formatRelative(last_login_at) : "never";
 
 export const liveSessions = (detail: Detail) =>
   listOf(detail.sessions).filter((session) => !session.revoked_at);

@@ -4,13 +4,14 @@ import {
   type AccountsSummary,
   type DeveloperAccountRow,
   PAID_PLANS,
+  type RowPage,
 } from "#contract/account/staffAnswers.ts";
 import { Button } from "../../ui/index.ts";
-import { showRecord } from "../developerStore.ts";
-import { formatCount, formatDateTime, humanLabel, listOf, NOT_RECORDED, yesOrNo } from "../formats.ts";
+import { showRecord, usePanel } from "../developerStore.ts";
+import { formatCount, formatDateTime, listOf, NOT_RECORDED, yesOrNo } from "../formats.ts";
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
-import { dunningChip, inWords, planChip, platformName, STRIPE_STATUS_FIELD } from "../tabs/vocabulary.tsx";
+import { dunningChip, inWords, planChip, STRIPE_STATUS_FIELD } from "../tabs/vocabulary.tsx";
 import { Chip } from "../widgets/chip.tsx";
 import { dateField, multiField, textField, yesNoField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
@@ -19,7 +20,6 @@ import { fullName, lastLogin, statusChip } from "./accountFacts.tsx";
 
 const accountsReport = (open: (accountId: string) => void): Report<AccountsSummary> => ({
   tab: "accounts",
-  independent: true,
   fields: [
     textField("Search", "search", "Email, username, name or id"),
     multiField(
@@ -53,9 +53,9 @@ const accountsReport = (open: (accountId: string) => void): Report<AccountsSumma
     ],
     charts: [{ title: "Registrations", series: [{ key: "registered", label: "Registered", kind: "bar" }] }],
     breakdowns: [
-      ["By status", "by_status", { label: humanLabel }],
-      ["By plan", "by_plan", { label: humanLabel }],
-      ["By platform", "by_platform", { label: platformName }],
+      ["By status", "by_status"],
+      ["By plan", "by_plan"],
+      ["By platform", "by_platform"],
     ],
   }),
   tables: [
@@ -63,10 +63,6 @@ const accountsReport = (open: (accountId: string) => void): Report<AccountsSumma
       id: "list",
       caption: "Accounts matching the filter",
       empty: "No account matched this filter.",
-      footnote(page) {
-        const matching = page ? ` of ${formatCount(page.total)} matching` : "";
-        return `${formatCount(listOf(page?.rows).length)} shown${matching}. Opening an account is recorded against your name.`;
-      },
       onSelect: (row) => open(row.id ?? ""),
       columns: [
         { header: "Email", cell: (row) => row.email, sortKey: "email" },
@@ -117,7 +113,9 @@ export function AccountsTab() {
   return (
     <>
       <div ref={list} className="console-stack" hidden={openId !== null}>
-        <ReportView report={report} />
+        <ReportView report={report}>
+          <Footnote />
+        </ReportView>
       </div>
       {openId !== null && (
         <>
@@ -136,5 +134,15 @@ export function AccountsTab() {
         </>
       )}
     </>
+  );
+}
+
+function Footnote() {
+  const { data } = usePanel<RowPage<DeveloperAccountRow>>("accounts:list");
+  return (
+    <p className="console-note">
+      {formatCount(listOf(data?.rows).length)} shown
+      {data && ` of ${formatCount(data.total)} matching`}. Opening an account is recorded against your name.
+    </p>
   );
 }

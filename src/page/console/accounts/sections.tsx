@@ -16,6 +16,7 @@ import {
   formatCents,
   formatCount,
   formatDateTime,
+  formatRelative,
   humanLabel,
   joinPresent,
   type Maybe,
@@ -23,10 +24,9 @@ import {
   yesOrNo,
 } from "../formats.ts";
 import { CREATED, DUE, LEDGER } from "../tabs/billingColumns.tsx";
-import { Ago } from "../widgets/ago.tsx";
 import { Chip, stateChip } from "../widgets/chip.tsx";
 import { DataTable } from "../widgets/dataTable.tsx";
-import { absent, Facts, fixedWidth } from "../widgets/facts.tsx";
+import { Facts } from "../widgets/facts.tsx";
 import { type Detail, invoiceName, paidAmount } from "./accountFacts.tsx";
 
 /** The six sections of an account's detail. */
@@ -81,8 +81,8 @@ export const SECTIONS = {
         { header: "Platform", cell: (row) => row.platform },
         { header: "Label", cell: (row) => row.label },
         { header: "Version", cell: (row) => row.app_version },
-        { header: "Address", cell: (row) => fixedWidth(row.ip_prefix) },
-        { header: "Last used", cell: (row) => <Ago time={row.last_used_at} /> },
+        { header: "Address", cell: (row) => row.ip_prefix },
+        { header: "Last used", cell: (row) => formatRelative(row.last_used_at) },
         {
           header: "State",
           cell: (row) =>
@@ -106,7 +106,7 @@ export const SECTIONS = {
         { header: "Event", cell: (row) => humanLabel(row.type) },
         { header: "Ticker", cell: (row) => row.trade?.ticker },
         { header: "Direction", cell: (row) => humanLabel(row.trade?.direction) },
-        { header: "P&L", cell: (row) => row.trade?.pnl ?? absent("not proved"), numeric: true },
+        { header: "P&L", cell: (row) => row.trade?.pnl ?? "not proved", numeric: true },
         { header: "Occurred", cell: (row) => formatDateTime(row.occurred_at) },
         { header: "Version", cell: (row) => row.app_version },
       ]}
@@ -121,11 +121,11 @@ export const SECTIONS = {
       onSelect={(row) => show(row.action, row)}
       columns={[
         { header: "When", cell: (row) => formatDateTime(row.created_at) },
-        { header: "Action", cell: (row) => fixedWidth(row.action) },
+        { header: "Action", cell: (row) => row.action },
         { header: "Actor", cell: ({ actor }) => joinPresent([actor?.type, actor?.id], " ") },
         { header: "Subject", cell: ({ subject }) => joinPresent([subject?.type, subject?.id], " ") },
         { header: "Reason", cell: (row) => row.reason },
-        { header: "Request", cell: (row) => fixedWidth(row.request_id) },
+        { header: "Request", cell: (row) => row.request_id },
       ]}
     />
   ),
@@ -141,7 +141,7 @@ export const SECTIONS = {
         { header: "State", cell: (row) => outboxChip(row.state) },
         { header: "Attempts", cell: (row) => formatCount(row.attempts), numeric: true },
         { header: "Queued", cell: (row) => formatDateTime(row.created_at) },
-        { header: "Sent", cell: (row) => (row.sent_at ? formatDateTime(row.sent_at) : absent("not sent")) },
+        { header: "Sent", cell: (row) => (row.sent_at ? formatDateTime(row.sent_at) : "not sent") },
         { header: "Result", cell: (row) => row.result },
       ]}
     />
@@ -158,7 +158,7 @@ export const SECTIONS = {
         { header: "Type", cell: (row) => humanLabel(row.type) },
         { header: "Status", cell: (row) => humanLabel(row.status) },
         { header: "Priority", cell: (row) => humanLabel(row.priority) },
-        { header: "Updated", cell: (row) => <Ago time={row.updated_at} /> },
+        { header: "Updated", cell: (row) => formatRelative(row.updated_at) },
       ]}
     />
   ),
@@ -193,9 +193,9 @@ function Subscription({ subscription }: { subscription: Unchecked<SubscriptionRo
           Environment: subscription.environment,
           "Period ends": formatDateTime(subscription.current_period_end),
           "Cancels at period end": yesOrNo(subscription.cancel_at_period_end),
-          "Stripe subscription": fixedWidth(subscription.stripe_subscription_id),
-          "Stripe customer": fixedWidth(subscription.stripe_customer_id),
-          Dispute: subscription.dispute ? humanLabel(subscription.dispute.state) : absent("none"),
+          "Stripe subscription": subscription.stripe_subscription_id,
+          "Stripe customer": subscription.stripe_customer_id,
+          Dispute: subscription.dispute ? humanLabel(subscription.dispute.state) : "none",
         }}
       />
       <div className="console-row">

@@ -6,8 +6,6 @@ interface DocumentIssue {
   /** Where, in words: "Section 2, block 1, button link". */
   path: string;
   message: string;
-  /** Nothing is wrong, only not written yet. */
-  missing: boolean;
 }
 
 const MISSING_CONTENT: [place: RegExp, sentence: string][] = [
@@ -24,7 +22,7 @@ export function validateDocument(document: BroadcastDocument): DocumentIssue[] {
   for (const issue of broadcastDocumentSchema.safeParse(document).error?.issues ?? []) {
     const path = labelForPath(issue.path);
     const message = friendlyMessage(path, issue);
-    if (!issues.has(path)) issues.set(path, { path, message, missing: issue.code === "too_small" });
+    if (!issues.has(path)) issues.set(path, { path, message });
   }
   return [...issues.values()];
 }

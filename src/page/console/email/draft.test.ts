@@ -63,12 +63,12 @@ test.each([
     { type: "quote", runs: [{ text: "It just " }, { text: "works.", bold: true }, { text: " Daily." }] },
   ],
   [
-    "a bullet inside another becomes one of its own",
+    "a bullet holds those inside it",
     node(
       "bulletList",
       item(line(text("Plans")), line(text("new")), node("bulletList", item(line(text("Pro"))))),
     ),
-    { type: "bullets", items: [[{ text: "Plans new" }], [{ text: "Pro" }]] },
+    { type: "bullets", items: [[{ text: "Plans new Pro" }]] },
   ],
 ])("%s", (_, written, block) => {
   expect(documentOf(body(written, line(), { type: "horizontalRule" })).sections[0]!.blocks).toStrictEqual([

@@ -71,8 +71,8 @@ function sectionFromDraft(section: SectionDraft): BroadcastDocument["sections"][
 }
 
 function blockOf(node: JSONContent): BroadcastBlock | false {
-  if (isList(node)) {
-    const items = itemsOf(node).filter((runs) => runs.length > 0);
+  if (node.type === "bulletList" || node.type === "orderedList") {
+    const items = (node.content ?? []).map(runsOf).filter((runs) => runs.length > 0);
     return items.length > 0 && { type: "bullets", items };
   }
   const runs = runsOf(node);
@@ -85,15 +85,6 @@ function blockOf(node: JSONContent): BroadcastBlock | false {
   }
   return runs.length > 0 && { type: node.type === "blockquote" ? "quote" : "paragraph", runs };
 }
-
-const isList = ({ type }: JSONContent) => type === "bulletList" || type === "orderedList";
-
-/** A message has one level of bullets, so those inside others follow them. */
-const itemsOf = (list: JSONContent): InlineRun[][] =>
-  (list.content ?? []).flatMap(({ content = [] }) => [
-    runsOf({ content: content.filter((node) => !isList(node)) }),
-    ...content.filter(isList).flatMap(itemsOf),
-  ]);
 
 /** Everything inside a node as runs, neighbours of one style joined and the two ends trimmed. */
 function runsOf(node: JSONContent): InlineRun[] {

@@ -30,7 +30,7 @@ export function EmailComposer() {
           label="Email views"
         />
       </div>
-      <div className="console-columns email-compose" {...tabPanelProps("developer-email", "compose", view)}>
+      <div className="console-stack" {...tabPanelProps("developer-email", "compose", view)}>
         <Compose />
       </div>
       <div {...tabPanelProps("developer-email", "history", view)}>
@@ -49,7 +49,7 @@ function Compose() {
 
   const document = useMemo(() => draftToDocument(draft), [draft]);
   const issues = useMemo(() => validateDocument(document), [document]);
-  const recipients = useMemo(() => parseRecipientEntries(typedRecipients), [typedRecipients]);
+  const { entries, leftOut } = useMemo(() => parseRecipientEntries(typedRecipients), [typedRecipients]);
   const documentText = JSON.stringify(document);
   const resolution = lookUp.about === typedRecipients ? lookUp.answer : undefined;
   const lookedUp = useMemo(
@@ -59,61 +59,53 @@ function Compose() {
 
   return (
     <>
-      <div className="console-stack">
-        <DraftEditor
-          draft={draft}
-          document={document}
-          onChange={(change) => {
-            sending.forget();
-            setDraft((before) => ({ ...before, ...change }));
-          }}
-        />
-      </div>
-      <div className="console-stack">
-        {issues.length > 0 && (
-          <section aria-label="Problems with this message">
-            <Alert
-              tone={issues.every(({ missing }) => missing) ? "info" : "error"}
-              title="This message cannot be sent yet."
-            >
-              <ul>
-                {issues.map(({ path, message }) => (
-                  <li key={path}>
-                    <strong>{path}.</strong> {message}
-                  </li>
-                ))}
-              </ul>
-            </Alert>
-          </section>
-        )}
-        <Recipients
-          raw={typedRecipients}
-          parsed={recipients}
-          lookedUp={lookedUp}
-          essential={draft.essential}
-          busy={lookUp.busy}
-          error={lookUp.error}
-          onRawChange={setTypedRecipients}
-          onResolve={() =>
-            lookUp.send({ type: "developer.email.resolve", entries: recipients.entries }, typedRecipients)
-          }
-        />
-        <EmailPreview
-          preview={preview.answer}
-          loading={preview.busy}
-          error={preview.error}
-          canRefresh={issues.length === 0}
-          stale={preview.answer !== undefined && preview.about !== documentText}
-          onRefresh={() => preview.send({ type: "developer.email.preview", document }, documentText)}
-        />
-        <Sending
-          request={sending}
-          document={document}
-          isValid={issues.length === 0}
-          recipients={recipients}
-          deliverable={lookedUp?.deliverable.length}
-        />
-      </div>
+      <DraftEditor
+        draft={draft}
+        document={document}
+        onChange={(change) => {
+          sending.forget();
+          setDraft((before) => ({ ...before, ...change }));
+        }}
+      />
+      {issues.length > 0 && (
+        <section aria-label="Problems with this message">
+          <Alert tone="error" title="This message cannot be sent yet.">
+            <ul>
+              {issues.map(({ path, message }) => (
+                <li key={path}>
+                  <strong>{path}.</strong> {message}
+                </li>
+              ))}
+            </ul>
+          </Alert>
+        </section>
+      )}
+      <Recipients
+        raw={typedRecipients}
+        entries={entries}
+        leftOut={leftOut}
+        lookedUp={lookedUp}
+        essential={draft.essential}
+        busy={lookUp.busy}
+        error={lookUp.error}
+        onRawChange={setTypedRecipients}
+        onResolve={() => lookUp.send({ type: "developer.email.resolve", entries }, typedRecipients)}
+      />
+      <EmailPreview
+        preview={preview.answer}
+        loading={preview.busy}
+        error={preview.error}
+        canRefresh={issues.length === 0}
+        stale={preview.answer !== undefined && preview.about !== documentText}
+        onRefresh={() => preview.send({ type: "developer.email.preview", document }, documentText)}
+      />
+      <Sending
+        request={sending}
+        document={document}
+        isValid={issues.length === 0}
+        entries={entries}
+        deliverable={lookedUp?.deliverable.length}
+      />
     </>
   );
 }

@@ -10,8 +10,8 @@ export type HtmlNode = string | HtmlElement;
 interface HtmlElement {
   tag: string;
   attributes: Map<string, string>;
-  /** The declarations of its style attribute, by property. */
-  style: Map<string, string>;
+  /** The declarations of its style attribute, in their order. */
+  style: [property: string, value: string][];
   children: HtmlNode[];
 }
 
@@ -44,10 +44,8 @@ export function readHtml(markup: string, without: ReadonlySet<string>): HtmlNode
   return top;
 }
 
-function readStyle(text: string): Map<string, string> {
-  const declarations = text.split(";").map((declaration) => {
+const readStyle = (text: string): HtmlElement["style"] =>
+  text.split(";").map((declaration) => {
     const [property = "", ...value] = declaration.split(":");
-    return [property.trim().toLowerCase(), value.join(":").trim()] as const;
+    return [property.trim().toLowerCase(), value.join(":").trim()];
   });
-  return new Map(declarations);
-}

@@ -39,7 +39,8 @@ const write = (nodes: HtmlNode[], style: TextStyle): string =>
 
 function writeNode(node: HtmlNode, outer: TextStyle): string {
   if (typeof node === "string") return writeText(node, outer);
-  const { tag, attributes, style, children } = node;
+  const { tag, attributes, children } = node;
+  const style = new Map(node.style);
   if (tag === "br") return "<br>";
   const weight = style.get("font-weight") ?? (/^(b|strong)$/.test(tag) ? "bold" : undefined);
   const slant = style.get("font-style") ?? (/^(i|em)$/.test(tag) ? "italic" : undefined);

@@ -1,20 +1,16 @@
 import { expect, test } from "vitest";
-import { classifyEntry, describeOverflow, parseRecipientEntries, skipReasonFor } from "./recipients.ts";
+import { classifyEntry, parseRecipientEntries, skipReasonFor } from "./recipients.ts";
 
 test("entries are taken once, in their first spelling, without brackets and up to 320 characters", () => {
   const parsed = parseRecipientEntries(
     `Ada@x.io, ADA@X.IO;<b@x.io>\n<> ${"c".repeat(320)} ${"d".repeat(321)}`,
   );
-  expect(parsed.entries).toEqual(["Ada@x.io", "b@x.io", "c".repeat(320)]);
-  expect(describeOverflow(parsed)).toBeUndefined();
+  expect(parsed).toEqual({ entries: ["Ada@x.io", "b@x.io", "c".repeat(320)], leftOut: 0 });
 });
 
-test("entries beyond 2,000 are left out, and it is said where the list was cut", () => {
-  const parsed = parseRecipientEntries(
-    Array.from({ length: 2500 }, (_, index) => `@u${index + 1}`).join(" "),
-  );
-  expect(parsed.entries).toHaveLength(2000);
-  expect(describeOverflow(parsed)).toMatch(/^500 more entries are beyond the limit.* is @u2000;/);
+test("entries beyond 2,000 are left out, and counted", () => {
+  const typed = Array.from({ length: 2500 }, (_, index) => `@u${index + 1}`);
+  expect(parseRecipientEntries(typed.join(" "))).toEqual({ entries: typed.slice(0, 2000), leftOut: 500 });
 });
 
 test.each([

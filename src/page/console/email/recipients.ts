@@ -1,33 +1,19 @@
 import type { RecipientResolution, ResolvedRecipient, Unchecked } from "#contract/account/staffAnswers.ts";
-import { formatCount, listOf, type Maybe } from "../formats.ts";
+import { listOf, type Maybe } from "../formats.ts";
 
 export const RECIPIENT_LIMIT = 2000;
 const ENTRY_MAX = 320;
 
-export interface RecipientEntries {
-  entries: string[];
-  /** How many more were typed than one send can carry. */
-  beyondLimit: number;
-}
-
-/** Addresses, usernames and account ids, each once, in its first spelling. */
-export function parseRecipientEntries(typed: string): RecipientEntries {
+/** Addresses, usernames and account ids, each once, in its first spelling; and how many are too many for one send. */
+export function parseRecipientEntries(typed: string): { entries: string[]; leftOut: number } {
   const taken = new Map<string, string>();
   for (const piece of typed.split(/[\s,;]+/)) {
     const entry = piece.replace(/^</, "").replace(/>$/, "");
     if (entry && entry.length <= ENTRY_MAX && !taken.has(entry.toLowerCase()))
       taken.set(entry.toLowerCase(), entry);
   }
-  return {
-    entries: [...taken.values()].slice(0, RECIPIENT_LIMIT),
-    beyondLimit: Math.max(0, taken.size - RECIPIENT_LIMIT),
-  };
-}
-
-export function describeOverflow({ entries, beyondLimit }: RecipientEntries): string | undefined {
-  if (beyondLimit === 0) return undefined;
-  const leftOut = beyondLimit === 1 ? "1 more entry is" : `${formatCount(beyondLimit)} more entries are`;
-  return `${leftOut} beyond the limit and will not be written to. The last one taken is ${entries.at(-1)}; send to those after it separately.`;
+  const entries = [...taken.values()].slice(0, RECIPIENT_LIMIT);
+  return { entries, leftOut: taken.size - entries.length };
 }
 
 export function classifyEntry(entry: string): string {

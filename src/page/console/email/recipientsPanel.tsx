@@ -6,10 +6,8 @@ import { LinesField } from "../widgets/formFields.tsx";
 import { Failure } from "../widgets/panelStates.tsx";
 import {
   classifyEntry,
-  describeOverflow,
   describeSkip,
   RECIPIENT_LIMIT,
-  type RecipientEntries,
   type SortedRecipients,
   skipReasonFor,
 } from "./recipients.ts";
@@ -18,7 +16,9 @@ const SHOWN_ENTRIES = 60;
 
 interface RecipientsProps {
   raw: string;
-  parsed: RecipientEntries;
+  entries: string[];
+  /** How many more were typed than one send can carry. */
+  leftOut: number;
   lookedUp: SortedRecipients | undefined;
   essential: boolean;
   busy: boolean;
@@ -29,7 +29,8 @@ interface RecipientsProps {
 
 export function Recipients({
   raw,
-  parsed,
+  entries,
+  leftOut,
   lookedUp,
   essential,
   busy,
@@ -37,8 +38,6 @@ export function Recipients({
   onRawChange,
   onResolve,
 }: RecipientsProps) {
-  const { entries } = parsed;
-  const overflow = describeOverflow(parsed);
   return (
     <Card title="Recipients" aria-label="Recipients">
       <div className="console-stack">
@@ -60,13 +59,17 @@ export function Recipients({
               : `${formatCount(entries.length)} ${entries.length === 1 ? "entry" : "entries"}, at most ${formatCount(RECIPIENT_LIMIT)} per send.`}
           </p>
         </div>
-        {overflow && <Alert tone="warning">{overflow}</Alert>}
+        {leftOut > 0 && (
+          <Alert tone="warning">
+            {formatCount(leftOut)} more beyond the limit will not be written to, all of them after{" "}
+            {entries.at(-1)}.
+          </Alert>
+        )}
         {entries.length > 0 && (
           <ul className="email-entries" aria-label="Entries">
             {entries.slice(0, SHOWN_ENTRIES).map((entry) => (
               <li key={entry}>
-                <span className="vl-truncate">{entry}</span>{" "}
-                <small data-kind={classifyEntry(entry)}>{classifyEntry(entry)}</small>
+                <span className="vl-truncate">{entry}</span> <small>{classifyEntry(entry)}</small>
               </li>
             ))}
             {entries.length > SHOWN_ENTRIES && (

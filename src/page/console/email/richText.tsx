@@ -7,9 +7,8 @@ import {
   useEditorState,
 } from "@tiptap/react";
 import StarterKit from "@tiptap/starter-kit";
-import { Bold, Heading2, Italic, Link, List, type LucideIcon, TextQuote } from "lucide-react";
 import { useState } from "react";
-import { Button, IconButton } from "../../ui/index.ts";
+import { Button } from "../../ui/index.ts";
 import { LineField } from "../widgets/formFields.tsx";
 import { isBroadcastLink } from "./draft.ts";
 import { editorHtml } from "./pastedHtml.ts";
@@ -29,18 +28,13 @@ const EXTENSIONS = [
   }),
 ];
 
-const TOOLS: [
-  label: string,
-  icon: LucideIcon,
-  name: string,
-  toggle?: (chain: ChainedCommands) => ChainedCommands,
-][] = [
-  ["Bold", Bold, "bold", (chain) => chain.toggleBold()],
-  ["Italic", Italic, "italic", (chain) => chain.toggleItalic()],
-  ["Heading", Heading2, "heading", (chain) => chain.toggleHeading({ level: 2 })],
-  ["Bullets", List, "bulletList", (chain) => chain.toggleBulletList()],
-  ["Quote", TextQuote, "blockquote", (chain) => chain.toggleBlockquote()],
-  ["Link", Link, "link"],
+const TOOLS: [label: string, name: string, toggle?: (chain: ChainedCommands) => ChainedCommands][] = [
+  ["Bold", "bold", (chain) => chain.toggleBold()],
+  ["Italic", "italic", (chain) => chain.toggleItalic()],
+  ["Heading", "heading", (chain) => chain.toggleHeading({ level: 2 })],
+  ["Bullets", "bulletList", (chain) => chain.toggleBulletList()],
+  ["Quote", "blockquote", (chain) => chain.toggleBlockquote()],
+  ["Link", "link"],
 ];
 
 interface RichTextProps {
@@ -66,25 +60,25 @@ export function RichText({ label, value, onChange }: RichTextProps) {
   });
   const pressed = useEditorState({
     editor,
-    selector: () => TOOLS.map(([, , name]) => editor.isActive(name)),
+    selector: () => TOOLS.map(([, name]) => editor.isActive(name)),
   });
 
   return (
     <div className="rich-text">
       <fieldset aria-label={`${label} formatting`}>
-        {TOOLS.map(([tool, Icon, , toggle], index) => (
-          <IconButton
+        {TOOLS.map(([tool, , toggle], index) => (
+          <Button
             key={tool}
-            label={tool}
             size="small"
+            variant="ghost"
             aria-pressed={pressed[index]}
             onMouseDown={(event) => event.preventDefault()}
             onClick={() =>
               toggle ? toggle(editor.chain().focus()).run() : setLinkRowOpenings(linkRowOpenings + 1)
             }
           >
-            <Icon />
-          </IconButton>
+            {tool}
+          </Button>
         ))}
       </fieldset>
       {linkRowOpenings > 0 && (

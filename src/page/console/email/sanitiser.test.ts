@@ -23,6 +23,10 @@ test.each([
   ["<table background=x><td colspan=3 width=200>", "table(tbody(tr(td[colspan=3]())))"],
   [`<p style="font-family: ${"a".repeat(121)}; background: URL (x); color: \\72 ed">`, "p()"],
   [`<p style='background: -webkit-image-set("x.png" 1x)'>`, "p()"],
+  [
+    "<p style='color: red; background: #fff; color: blue; background: url(x)'>",
+    "p[color=blue][background=#fff]()",
+  ],
   ["a &AMP; b &#x41;&#66; &copy; &constructor;", "a & b AB © &constructor;"],
   ["<p>one<p>two</span></P >three", "p(one)p(two)three"],
   ["<title>a<b>c</b></TITLE>d<!-- <p> -->e<!doctype html><?xml?>", "de"],

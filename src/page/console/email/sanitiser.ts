@@ -45,7 +45,7 @@ function sanitize(node: HtmlNode): SafeNode[] {
   const attributes: Record<string, string> = tag === "a" ? { href } : {};
   for (const [name, value] of node.attributes)
     if (ALLOWED_ATTRIBUTES.has(name)) attributes[name] = value.slice(0, MAX_ATTRIBUTE_VALUE);
-  const style = [...node.style].filter(
+  const style = node.style.filter(
     ([property, value]) =>
       ALLOWED_STYLE_PROPERTIES.has(property) &&
       value !== "" &&

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "react";
+import { useState } from "react";
 import type { BroadcastDocument } from "#contract/account/broadcast.ts";
 import type { BroadcastRow, Unchecked } from "#contract/account/staffAnswers.ts";
 import { useAccountStore } from "../../store/index.ts";
@@ -7,7 +7,7 @@ import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
 import { formatCount, listOf } from "../formats.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
 import { Failure } from "../widgets/panelStates.tsx";
-import { describeOverflow, describeSkip, type RecipientEntries } from "./recipients.ts";
+import { describeSkip } from "./recipients.ts";
 import { People } from "./recipientsPanel.tsx";
 import type { useRequest } from "./useRequest.ts";
 
@@ -17,31 +17,27 @@ interface SendingProps {
   request: ReturnType<typeof useRequest<BroadcastRow>>;
   document: BroadcastDocument;
   isValid: boolean;
-  recipients: RecipientEntries;
+  entries: string[];
   /** Known after a look-up. */
   deliverable: number | undefined;
 }
 
 /** The two send buttons, the question they ask, and what came of the last send. */
-export function Sending({ request, document, isValid, recipients, deliverable }: SendingProps) {
+export function Sending({ request, document, isValid, entries, deliverable }: SendingProps) {
   const ownEmail = useAccountStore((state) => state.section?.account.safe_profile?.email.trim());
   const [asking, setAsking] = useState<"test" | "live">();
   const [audit, setAudit] = useState(NO_REASON);
-  const { entries } = recipients;
   const isTest = asking === "test";
   const addressees = isTest && ownEmail ? [ownEmail] : entries;
   const reach =
     deliverable !== undefined &&
     `${formatCount(deliverable)} of ${formatCount(entries.length)} entries will receive it.`;
-  const overflow = describeOverflow(recipients);
-  const buttons = useRef<HTMLDivElement>(null);
-
-  // What came of a send stands above the buttons, at the foot of a long page.
-  useEffect(() => {
-    if (!asking && (request.answer || request.error)) buttons.current?.scrollIntoView({ block: "nearest" });
-  }, [asking, request.answer, request.error]);
 
   async function send() {
+    if (addressees.length === 0) {
+      setAsking(undefined);
+      return request.refuse("Add at least one recipient.");
+    }
     const sent = await request.send({
       type: "developer.email.send",
       document,
@@ -63,7 +59,7 @@ export function Sending({ request, document, isValid, recipients, deliverable }:
     <>
       <Failure message={request.error} />
       {request.answer && <SentNotice result={request.answer} />}
-      <div ref={buttons} className="console-row">
+      <div className="console-row">
         <Button disabled={!isValid || request.busy} onClick={() => setAsking("test")}>
           Send a test to me
         </Button>
@@ -104,7 +100,6 @@ export function Sending({ request, document, isValid, recipients, deliverable }:
           }
         >
           <div className="console-stack console-answers">
-            {!isTest && overflow && <Alert tone="warning">{overflow}</Alert>}
             <p>
               Subject: {document.subject}.{" "}
               {document.essential

@@ -18,6 +18,7 @@ export function useRequest<Answer>() {
   const change = (patch: Partial<RequestState<Answer>>) => setState((before) => ({ ...before, ...patch }));
   return {
     ...state,
+    refuse: (error: string) => change({ error }),
     forget: () => change({ answer: undefined, error: null }),
     async send(command: DeveloperCommand, about?: string): Promise<boolean> {
       change({ busy: true, error: null });

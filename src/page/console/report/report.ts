@@ -1,7 +1,7 @@
 import type { DeveloperCommand } from "#contract/account/commands.ts";
 import type { DeveloperFilter } from "#contract/account/staff.ts";
-import type { RowPage, Unchecked } from "#contract/account/staffAnswers.ts";
-import type { BreakdownFormat } from "../widgets/breakdownList.tsx";
+import type { Unchecked } from "#contract/account/staffAnswers.ts";
+import type { Maybe } from "../formats.ts";
 import type { DataTableProps } from "../widgets/dataTable.tsx";
 import type { FilterField } from "../widgets/filterFields.tsx";
 import type { Kpi } from "../widgets/kpiGrid.tsx";
@@ -14,17 +14,16 @@ export interface Report<Summary> {
   figures: (summary: Unchecked<Summary>) => Figures;
   /** The first is shown first; several get a strip to choose from. */
   tables: ReportTable[];
-  /**
-   * The overview and the table are read, fail and wait each for itself, in pages of the service's own size.
-   * Otherwise they do all that together, in pages of 50.
-   */
-  independent?: boolean;
+  /** Rows in a page, and the number held is told below them. The service's own number unless given. */
+  pageSize?: number;
+  /** The overview and the table are read, and fail, as one. */
+  isReadAsOne?: boolean;
 }
 
 export interface Figures {
   kpis: Kpi[];
   charts: Chart[];
-  breakdowns: [title: string, key: string, format?: BreakdownFormat][];
+  breakdowns: [title: string, key: string, format?: (value: Maybe<number>) => string][];
 }
 
 type ListType = Exclude<Extract<DeveloperCommand, { limit?: number }>["type"], "developer.email.list">;
@@ -35,13 +34,11 @@ export interface ReportTable<Row = object>
   id: "list" | "invoices" | "ledger" | "subscriptions" | "accounts" | "objects";
   /** In the strip. */
   label?: string;
-  footnote?: (page: Unchecked<RowPage<Row>> | null) => string;
+  footnote?: string;
 }
 
 /** Tables of different rows stand in one list; each only ever meets its own. */
 export const reportTable = <Row>(table: ReportTable<Row>) => table as unknown as ReportTable;
-
-const PAGE_SIZE = 50;
 
 export const panelOf = ({ tab }: Pick<Report<unknown>, "tab">, table?: ReportTable) =>
   `${tab}:${table?.id ?? "overview"}`;
@@ -55,12 +52,12 @@ export const overviewCommand = (
 });
 
 export function listCommand(
-  { tab, independent }: Pick<Report<unknown>, "tab" | "independent">,
+  { tab, pageSize }: Pick<Report<unknown>, "tab" | "pageSize">,
   table: ReportTable,
   { bucket: _, ...filter }: DeveloperFilter,
   cursor?: string,
 ): DeveloperCommand {
   const type = `developer.${tab}.${table.id}` as ListType;
   const next = cursor ? { cursor } : {};
-  return independent ? { type, filter: { ...filter, ...next } } : { type, filter, limit: PAGE_SIZE, ...next };
+  return pageSize ? { type, filter, limit: pageSize, ...next } : { type, filter: { ...filter, ...next } };
 }

@@ -16,39 +16,30 @@ import { useReport } from "./useReport.ts";
  * was found stands above what it looks like from afar, so that it is in sight.
  */
 export function ReportView<Summary>({ report, children }: { report: Report<Summary>; children?: ReactNode }) {
-  const { form, isChanged, bucket, sorting, table, overview, list, ...act } = useReport(report);
-  const { tab, tables, independent } = report;
+  const { form, bucket, sorting, table, overview, list, ...act } = useReport(report);
+  const { tab, tables, pageSize, isReadAsOne } = report;
   const eitherLoads = overview.loading || list.loading;
   const hasStrip = tables.length > 1;
   const cursor = list.data?.next_cursor;
   const stripId = `developer-${tab}`;
-  const figures = overview.data && {
-    figures: report.figures,
-    overview: overview.data,
-    busy: overview.loading,
-  };
+  const figures = overview.data?.summary && { figures: report.figures, overview: overview.data };
 
   return (
     <>
       <FilterBar
         form={form}
         fields={report.fields}
-        isChanged={isChanged}
-        busy={independent && hasStrip ? overview.loading : eitherLoads}
+        busy={hasStrip && !isReadAsOne ? overview.loading : eitherLoads}
         onChange={act.change}
         onApply={act.apply}
         onReset={act.reset}
       />
-      {independent ? (
-        <Failure message={overview.error} />
-      ) : (
+      {isReadAsOne ? (
         <Failure message={overview.error ?? list.error} onRetry={act.apply} />
-      )}
-      {figures ? (
-        <Tiles {...figures} />
       ) : (
-        !independent && (overview.loading || list.data) && <Placeholder loading={overview.loading} />
+        <Failure message={overview.error} />
       )}
+      {figures ? <Tiles {...figures} /> : isReadAsOne && <Placeholder loading={overview.loading} />}
       {hasStrip && (
         <div className="console-row">
           <PillTabs
@@ -60,7 +51,7 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
           />
         </div>
       )}
-      {independent && (overview.data || list.error !== overview.error) && <Failure message={list.error} />}
+      {!isReadAsOne && <Failure message={list.error} />}
       <div {...(hasStrip && tabPanelProps(stripId, table.id, table.id))}>
         <DataTable
           key={table.id}
@@ -72,19 +63,19 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
           onSort={act.sort}
         />
       </div>
-      <div className="console-row console-note">
-        {cursor && (
+      {table.footnote && <p className="console-note">{table.footnote}</p>}
+      {cursor && (
+        <div className="console-row console-note">
           <Button
             size="small"
-            disabled={independent ? list.loading : eitherLoads}
+            disabled={isReadAsOne ? eitherLoads : list.loading}
             onClick={() => act.more(cursor)}
           >
             Load more
           </Button>
-        )}
-        {cursor && !independent && <span>{formatCount(listOf(list.data?.rows).length)} shown</span>}
-        {table.footnote && <p className="console-footnote">{table.footnote(list.data)}</p>}
-      </div>
+          {pageSize && <span>{formatCount(listOf(list.data?.rows).length)} shown</span>}
+        </div>
+      )}
       {children}
       {figures && <Charts {...figures} bucket={bucket} />}
     </>
@@ -93,34 +84,33 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
 
 interface FiguresProps<Summary> extends Pick<Report<Summary>, "figures"> {
   overview: Unchecked<Overview<Summary>>;
-  busy: boolean;
 }
 
 const figuresOf = <Summary,>({ figures, overview }: FiguresProps<Summary>) =>
   figures((overview.summary ?? {}) as Unchecked<Summary>);
 
 /** Neither is drawn again for every key that is typed into the filter. */
-const Tiles = memo(<Summary,>(props: FiguresProps<Summary>) => (
-  <KpiGrid items={figuresOf(props).kpis} busy={props.busy} />
-)) as <Summary>(props: FiguresProps<Summary>) => ReactNode;
+const Tiles = memo(<Summary,>(props: FiguresProps<Summary>) => <KpiGrid items={figuresOf(props).kpis} />) as <
+  Summary,
+>(
+  props: FiguresProps<Summary>,
+) => ReactNode;
 
 const Charts = memo(
   <Summary,>({ bucket, ...props }: FiguresProps<Summary> & { bucket: string | undefined }) => {
     const { charts, breakdowns } = figuresOf(props);
-    const { overview, busy } = props;
+    const { series, breakdowns: shares } = props.overview;
     return (
-      <div className="console-stack" aria-busy={busy}>
-        <div className="console-columns">
-          {charts.map((chart) => (
-            <SeriesChart key={chart.title} {...chart} points={overview.series} bucket={bucket} />
-          ))}
-        </div>
+      <>
+        {charts.map((chart) => (
+          <SeriesChart key={chart.title} {...chart} points={series} bucket={bucket} />
+        ))}
         <div className="console-breakdowns">
           {breakdowns.map(([title, key, format]) => (
-            <BreakdownList key={key} title={title} breakdown={overview.breakdowns?.[key]} format={format} />
+            <BreakdownList key={key} title={title} breakdown={shares?.[key]} format={format} />
           ))}
         </div>
-      </div>
+      </>
     );
   },
 ) as <Summary>(props: FiguresProps<Summary> & { bucket: string | undefined }) => ReactNode;

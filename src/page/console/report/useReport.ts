@@ -13,7 +13,7 @@ import { listCommand, overviewCommand, panelOf, type Report, type ReportTable } 
 export function useReport<Summary>(report: Report<Summary>) {
   const { load, loadMore, clearPanel, setForm } = useDeveloperStore.getState();
   const form = useDeveloperStore((state) => state.forms[report.tab]) ?? DEFAULT_FORM;
-  const [asked, setAsked] = useState(() => ({ form, question: questionOf(form) }));
+  const [question, setQuestion] = useState(() => questionOf(form));
   const [table, setTable] = useState(report.tables[0]!);
   const overview = usePanel<Overview<Summary>>(panelOf(report));
   const list = usePanel<RowPage<object>>(panelOf(report, table));
@@ -22,25 +22,25 @@ export function useReport<Summary>(report: Report<Summary>) {
     void load(panelOf(report, which), listCommand(report, which, by));
 
   function read(by: DeveloperFilter) {
+    setQuestion(by);
     void load(panelOf(report), overviewCommand(report, by));
     readTable(table, by);
   }
 
   function apply(applied: FilterForm) {
-    const question = questionOf(applied);
-    setAsked({ form: applied, question });
-    for (const other of report.tables) if (other !== table) clearPanel(panelOf(report, other));
-    read(question);
+    // The rows of a table that is read only once would answer the question before.
+    for (const other of report.isReadAsOne ? [] : report.tables)
+      if (other !== table) clearPanel(panelOf(report, other));
+    read(questionOf(applied));
   }
 
-  const readFirst = useEffectEvent(() => apply(form));
+  const readFirst = useEffectEvent(() => read(question));
   useEffect(() => readFirst(), []);
 
   return {
     form,
-    isChanged: JSON.stringify(form) !== JSON.stringify(asked.form),
-    bucket: asked.question.bucket,
-    sorting: asked.question,
+    bucket: overview.filter?.bucket,
+    sorting: question,
     table,
     overview,
     list,
@@ -51,19 +51,19 @@ export function useReport<Summary>(report: Report<Summary>) {
       apply(DEFAULT_FORM);
     },
     sort(sorting: Sorting) {
-      const question = { ...asked.question, ...sorting };
-      setAsked({ form: { ...asked.form, ...sorting }, question });
+      const sorted = { ...question, ...sorting };
       setForm(report.tab, { ...form, ...sorting });
-      if (report.independent) readTable(table, question);
-      else read(question);
+      if (report.isReadAsOne) return read(sorted);
+      setQuestion(sorted);
+      readTable(table, sorted);
     },
     choose(id: ReportTable["id"]) {
       const chosen = report.tables.find((one) => one.id === id)!;
       const held = useDeveloperStore.getState().panels[panelOf(report, chosen)]?.data;
       setTable(chosen);
-      if (!report.independent || !held) readTable(chosen, asked.question);
+      if (report.isReadAsOne || !held) readTable(chosen, question);
     },
     more: (cursor: string) =>
-      void loadMore(panelOf(report, table), listCommand(report, table, asked.question, cursor)),
+      void loadMore(panelOf(report, table), listCommand(report, table, list.filter ?? {}, cursor)),
   };
 }

@@ -1,7 +1,6 @@
 import type { BillingRow, InvoiceRow, LedgerRow } from "#contract/account/staffAnswers.ts";
 import { formatCents, formatDateTime, humanLabel, joinPresent } from "../formats.ts";
 import type { Column } from "../widgets/dataTable.tsx";
-import { absent } from "../widgets/facts.tsx";
 
 /** The columns that the revenue tab's tables share with each other and with an account's billing. */
 
@@ -29,7 +28,7 @@ export const LEDGER = {
   amount: { header: "Amount", cell: (row) => formatCents(row.amount_cents, row.currency), numeric: true },
   plan: {
     header: "Plan",
-    cell: (row) => (row.plan_key ? humanLabel(row.plan_key) : absent("not applicable")),
+    cell: (row) => (row.plan_key ? humanLabel(row.plan_key) : "not applicable"),
   },
   actor: { header: "Actor", cell: (row) => joinPresent([row.actor?.kind, row.actor?.id], " ") },
   reason: { header: "Reason", cell: (row) => row.reason },

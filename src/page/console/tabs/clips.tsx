@@ -12,7 +12,6 @@ import {
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
 import { stateChip } from "../widgets/chip.tsx";
-import { absent } from "../widgets/facts.tsx";
 import { multiField, numberField, selectField, textField, yesNoField } from "../widgets/filterFields.tsx";
 import { countKpi } from "../widgets/kpiGrid.tsx";
 import {
@@ -22,7 +21,6 @@ import {
   DIRECTIONS,
   inWords,
   PLATFORM_FIELD,
-  platformName,
   RETENTION_FIELD,
   SYNC_STATE_FIELD,
   syncStateChip,
@@ -34,6 +32,8 @@ const directionChip = stateChip({ success: ["long"], destructive: ["short"] }, {
 
 const CLIPS: Report<ClipsSummary> = {
   tab: "clips",
+  pageSize: 50,
+  isReadAsOne: true,
   fields: [
     selectField("Scope", "scope", { posted: "Posted only", all: "Every clip" }, "Posted (default)"),
     ACCOUNT_FIELD,
@@ -77,7 +77,7 @@ const CLIPS: Report<ClipsSummary> = {
       ["By symbol", "by_symbol"],
       ["By direction", "by_direction"],
       ["By P&L", "by_pnl_sign"],
-      ["By platform", "by_platform", { label: platformName }],
+      ["By platform", "by_platform"],
       ["By sync state", "by_sync_state"],
     ],
   }),
@@ -96,7 +96,7 @@ const CLIPS: Report<ClipsSummary> = {
         { header: "Created", cell: (clip) => formatDateTime(clip.created_at), sortKey: "created_at" },
         {
           header: "Posted",
-          cell: (clip) => (clip.posted_at ? formatDateTime(clip.posted_at) : absent("not posted")),
+          cell: (clip) => (clip.posted_at ? formatDateTime(clip.posted_at) : "not posted"),
           sortKey: "posted_at",
         },
         { header: "Views", cell: (clip) => formatCount(clip.views), numeric: true, sortKey: "views" },
@@ -114,7 +114,7 @@ const CLIPS: Report<ClipsSummary> = {
 export const ClipsTab = () => <ReportView report={CLIPS} />;
 
 function pnlCell({ pnl }: Unchecked<ClipRow>) {
-  if (!pnl?.known || !isNumber(pnl.amount)) return absent("not proved");
+  if (!pnl?.known || !isNumber(pnl.amount)) return <span className="console-faint">not proved</span>;
   const { amount, unit, currency } = pnl;
   return (
     <span className={amount > 0 ? "vl-profit" : amount < 0 ? "vl-loss" : "vl-muted"}>
@@ -131,7 +131,7 @@ function clipStoredBytes({ sizes }: Unchecked<ClipRow>) {
 }
 
 function publicPageCell({ public_url }: Unchecked<ClipRow>) {
-  if (!public_url) return absent("not public");
+  if (!public_url) return "not public";
   return (
     <a className="console-link" href={public_url} target="_blank" rel="noopener noreferrer">
       open

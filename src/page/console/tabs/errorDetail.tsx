@@ -3,8 +3,14 @@ import type { ServerErrorDetail, ServerErrorRow, Unchecked } from "#contract/acc
 import { copyToClipboard } from "../../store/index.ts";
 import { Button } from "../../ui/index.ts";
 import { showRecord } from "../developerStore.ts";
-import { formatCount, formatDateTime, isNumber, joinPresent, NOT_RECORDED } from "../formats.ts";
-import { Ago } from "../widgets/ago.tsx";
+import {
+  formatCount,
+  formatDateTime,
+  formatRelative,
+  isNumber,
+  joinPresent,
+  NOT_RECORDED,
+} from "../formats.ts";
 import { Chip } from "../widgets/chip.tsx";
 import { Facts, fixedWidth, recorded } from "../widgets/facts.tsx";
 
@@ -52,11 +58,7 @@ export function ErrorDetail({
       </header>
       <Facts
         items={{
-          Occurred: occurred_at && (
-            <>
-              {formatDateTime(occurred_at)} (<Ago time={occurred_at} />)
-            </>
-          ),
+          Occurred: `${formatDateTime(occurred_at)} (${formatRelative(occurred_at)})`,
           "Request id": fixedWidth(request_id),
           Path: fixedWidth(failure.path),
           Query: fixedWidth(failure.query),
@@ -65,7 +67,7 @@ export function ErrorDetail({
           Account: fixedWidth(failure.account_id),
           Client: failure.session_client,
           Installation: fixedWidth(failure.installation_id),
-          IP: fixedWidth(failure.ip),
+          IP: failure.ip,
           "User agent": failure.user_agent,
           Service: joinPresent([failure.service, failure.version], " "),
           Environment: failure.environment,

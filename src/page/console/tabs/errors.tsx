@@ -8,7 +8,6 @@ import type {
 import { useDeveloperStore, usePanel } from "../developerStore.ts";
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
-import { absent, fixedWidth } from "../widgets/facts.tsx";
 import { numbersField, optionsOf, selectField, textField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { Failure } from "../widgets/panelStates.tsx";
@@ -20,6 +19,8 @@ const ERRORS_DETAIL_PANEL = "errors:detail";
 
 const errorsReport = (open: (failure: Unchecked<ServerErrorRow>) => void): Report<ErrorsSummary> => ({
   tab: "errors",
+  pageSize: 50,
+  isReadAsOne: true,
   fields: [
     textField("Route", "route", "/v1/clips/{clipId}"),
     selectField("Method", "method", optionsOf(["GET", "POST", "PUT", "PATCH", "DELETE"], String)),
@@ -63,15 +64,15 @@ const errorsReport = (open: (failure: Unchecked<ServerErrorRow>) => void): Repor
       id: "list",
       caption: "Server errors",
       empty: "Nothing failed in this window.",
-      footnote: () => "Newest first, always. Open a row for the stack.",
+      footnote: "Newest first, always. Open a row for the stack.",
       onSelect: open,
       columns: [
         ...timeColumns<ServerErrorRow>((row) => row.occurred_at),
         { header: "Status", cell: statusChip, numeric: true },
-        { header: "Route", cell: (row) => fixedWidth(routeOf(row)) },
+        { header: "Route", cell: routeOf },
         { header: "Code", cell: (row) => row.code },
-        { header: "Account", cell: (row) => fixedWidth(row.account_id) ?? absent("no account") },
-        { header: "Request id", cell: (row) => fixedWidth(row.request_id) },
+        { header: "Account", cell: (row) => row.account_id || "no account" },
+        { header: "Request id", cell: (row) => row.request_id },
         { header: "Duration", cell: durationOf, numeric: true },
       ],
     }),

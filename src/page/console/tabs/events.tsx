@@ -4,19 +4,11 @@ import { humanLabel, joinPresent } from "../formats.ts";
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
 import { stateChip } from "../widgets/chip.tsx";
-import { absent, fixedWidth } from "../widgets/facts.tsx";
 import { commaListField, multiField, selectField, textField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { TabLinks } from "./tabLinks.tsx";
 import { timeColumns } from "./timeColumns.tsx";
-import {
-  ACCOUNT_FIELD,
-  APP_VERSION_FIELD,
-  DIRECTIONS,
-  inWords,
-  PLATFORM_FIELD,
-  platformName,
-} from "./vocabulary.tsx";
+import { ACCOUNT_FIELD, APP_VERSION_FIELD, DIRECTIONS, inWords, PLATFORM_FIELD } from "./vocabulary.tsx";
 
 const EVENT_SOURCES = ["activity", "audit", "billing", "email", "accounts"];
 
@@ -27,6 +19,8 @@ const sourceChip = stateChip(
 
 const EVENTS: Report<EventsSummary> = {
   tab: "events",
+  pageSize: 50,
+  isReadAsOne: true,
   fields: [
     multiField("Sources", "sources", inWords(...EVENT_SOURCES)),
     commaListField("Kinds", "kinds", "trade_started, clip.unpost"),
@@ -64,7 +58,7 @@ const EVENTS: Report<EventsSummary> = {
     ],
     breakdowns: [
       ["By kind", "by_kind"],
-      ["By platform", "by_platform", { label: platformName }],
+      ["By platform", "by_platform"],
       ["By app version", "by_app_version"],
       ["By ticker", "by_ticker"],
     ],
@@ -74,17 +68,17 @@ const EVENTS: Report<EventsSummary> = {
       id: "list",
       caption: "Events",
       empty: "No events matched this filter.",
-      footnote: () =>
+      footnote:
         "Sources are merged by time and paged with one cursor. Open a row to read the stored document.",
       onSelect: (event) => showRecord(joinPresent([event.source, event.kind], " "), event),
       columns: [
         ...timeColumns<EventRow>((event) => event.at),
         { header: "Source", cell: (event) => sourceChip(event.source) },
-        { header: "Kind", cell: (event) => fixedWidth(event.kind) },
+        { header: "Kind", cell: (event) => event.kind },
         { header: "Summary", cell: (event) => event.summary },
         {
           header: "Account",
-          cell: (event) => event.account_email || event.account_id || absent("no account"),
+          cell: (event) => event.account_email || event.account_id || "no account",
         },
       ],
     }),

@@ -18,7 +18,6 @@ import {
 import { type Figures, type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
 import { stateChip } from "../widgets/chip.tsx";
-import { absent } from "../widgets/facts.tsx";
 import { multiField, selectField, textField, upperCaseField } from "../widgets/filterFields.tsx";
 import { countKpi, toneAboveZero, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { CREATED, CUSTOMER, DUE, ENVIRONMENT, LEDGER } from "./billingColumns.tsx";
@@ -52,7 +51,6 @@ const invoiceName = (row: Unchecked<InvoiceRow>) => row.number ?? row.stripe_inv
 
 const REVENUE: Report<RevenueSummary> = {
   tab: "revenue",
-  independent: true,
   fields: [
     textField("Account", "account", "Id, email or @username"),
     selectField("Environment", "environment", inWords("test", "live"), "This process's"),
@@ -81,7 +79,7 @@ const REVENUE: Report<RevenueSummary> = {
         { header: "Attempts", cell: (row) => formatCount(row.attempt_count), numeric: true },
         {
           header: "Paid at",
-          cell: (row) => (row.paid_at ? formatDateTime(row.paid_at) : absent("not paid")),
+          cell: (row) => (row.paid_at ? formatDateTime(row.paid_at) : "not paid"),
         },
         CREATED,
       ],
@@ -116,8 +114,8 @@ const REVENUE: Report<RevenueSummary> = {
         ENVIRONMENT,
         { header: "Period ends", cell: (row) => formatDateTime(row.current_period_end) },
         { header: "Cancels", cell: (row) => (row.cancel_at_period_end ? "At period end" : "No") },
-        { header: "Dunning", cell: (row) => (row.dunning ? dunningChip(row.dunning.state) : absent("none")) },
-        { header: "Dispute", cell: (row) => (row.dispute ? humanLabel(row.dispute.state) : absent("none")) },
+        { header: "Dunning", cell: (row) => (row.dunning ? dunningChip(row.dunning.state) : "none") },
+        { header: "Dispute", cell: (row) => (row.dispute ? humanLabel(row.dispute.state) : "none") },
         CREATED,
       ],
     }),
@@ -172,9 +170,9 @@ function revenueFigures(summary: Unchecked<RevenueSummary>): Figures {
       },
     ],
     breakdowns: [
-      ["Gross by plan", "by_plan", { value: money, label: humanLabel }],
-      ["Gross by currency", "by_currency", { value: formatCents }],
-      ["Entries by kind", "by_kind", { label: humanLabel }],
+      ["Gross by plan", "by_plan", money],
+      ["Gross by currency", "by_currency", formatCents],
+      ["Entries by kind", "by_kind"],
     ],
   };
 }

@@ -10,7 +10,6 @@ import { formatBytes, formatCount, formatDateTime, type Maybe, NOT_RECORDED } fr
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
 import type { Column } from "../widgets/dataTable.tsx";
-import { fixedWidth } from "../widgets/facts.tsx";
 import { multiField, numberField, selectField } from "../widgets/filterFields.tsx";
 import { countKpi, type Kpi, toneAboveZero } from "../widgets/kpiGrid.tsx";
 import {
@@ -39,6 +38,8 @@ const kindColumn = (header: string, kind: keyof BytesByKind): StorageColumn => (
 
 const STORAGE: Report<StorageSummary> = {
   tab: "storage",
+  pageSize: 50,
+  isReadAsOne: true,
   fields: [
     ACCOUNT_FIELD,
     selectField("GCS bucket", "storage_bucket", inWords("media", "renders", "public")),
@@ -67,10 +68,10 @@ const STORAGE: Report<StorageSummary> = {
       },
     ],
     breakdowns: [
-      ["Largest accounts", "by_account", { value: formatBytes }],
-      ["By content type", "by_content_type", { value: formatBytes }],
-      ["By retention", "by_retention_state", { value: formatBytes }],
-      ["By sync state", "by_sync_state", { value: formatBytes }],
+      ["Largest accounts", "by_account", formatBytes],
+      ["By content type", "by_content_type", formatBytes],
+      ["By retention", "by_retention_state", formatBytes],
+      ["By sync state", "by_sync_state", formatBytes],
     ],
   }),
   tables: [
@@ -99,7 +100,7 @@ const STORAGE: Report<StorageSummary> = {
       empty: "No clips matched this filter.",
       onSelect: (row) => showRecord(row.clip_id ?? NOT_RECORDED, row),
       columns: [
-        { header: "Clip", cell: (row) => fixedWidth(row.clip_id) },
+        { header: "Clip", cell: (row) => row.clip_id },
         ACCOUNT_COLUMN,
         STORED_COLUMN,
         kindColumn("Source", "source"),

@@ -4,7 +4,7 @@ import { joinPresent, type Maybe, NOT_RECORDED } from "../formats.ts";
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
 import { Chip } from "../widgets/chip.tsx";
-import { absent, fixedWidth, recorded } from "../widgets/facts.tsx";
+import { fixedWidth, recorded } from "../widgets/facts.tsx";
 import { multiField, oneItemField, textField, yesNoField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { timeColumns } from "./timeColumns.tsx";
@@ -14,6 +14,8 @@ const orNone = (text: Maybe<string>) => (text === "" ? "(none)" : (text ?? NOT_R
 
 const LANDINGS: Report<LandingsSummary> = {
   tab: "utm",
+  pageSize: 50,
+  isReadAsOne: true,
   fields: [
     oneItemField("UTM", "utm", "tiktok_1"),
     oneItemField("Source", "utm_source", "tiktok"),
@@ -38,7 +40,7 @@ const LANDINGS: Report<LandingsSummary> = {
       countKpi("Campaigns", summary.campaigns, "distinct utm values"),
       troubleKpi("Bots", summary.bots, "warning", "counted, not removed"),
       countKpi("Unique IPs", summary.unique_ips),
-      { label: "Top UTM", value: orNone(summary.top_utm), isText: true },
+      { label: "Top UTM", value: orNone(summary.top_utm) },
     ],
     charts: [
       {
@@ -69,7 +71,7 @@ const LANDINGS: Report<LandingsSummary> = {
       id: "list",
       caption: "UTM landings",
       empty: "No campaign links were followed in this window.",
-      footnote: () =>
+      footnote:
         "Newest first. Written by the website's own beacon, so a blocked script records nothing and a crawler records a landing nobody made. Open a row for the stored document.",
       onSelect: (row) => showRecord(`Landing ${row.id ?? NOT_RECORDED}`, row),
       columns: [
@@ -82,7 +84,7 @@ const LANDINGS: Report<LandingsSummary> = {
         { header: "Landing path", cell: (row) => orNone(row.path) },
         {
           header: "Referrer host",
-          cell: (row) => row.referrer_host || (row.referrer ? null : absent("direct")),
+          cell: (row) => row.referrer_host || (row.referrer ? null : "direct"),
         },
         {
           header: "Device",

@@ -1,7 +1,7 @@
-import { memo, type ReactNode, useState } from "react";
+import { memo, type ReactNode } from "react";
 import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { Unchecked } from "#contract/account/staffAnswers.ts";
-import { classes, Spinner } from "../../ui/index.ts";
+import { classes } from "../../ui/index.ts";
 import { listOf, type Maybe } from "../formats.ts";
 import { recorded } from "./facts.tsx";
 import "./dataTable.css";
@@ -33,10 +33,9 @@ export interface DataTableProps<Row> {
 export function DataTable<Row>(props: DataTableProps<Row>) {
   const { caption, columns, empty, loading = false, onSelect, sorting = {}, onSort } = props;
   const rows = listOf(props.rows);
-  const [opened, setOpened] = useState<Unchecked<Row>>();
   if (rows.length === 0 && !loading) return <p className="console-box console-empty">{empty}</p>;
   return (
-    <div className="console-box data-table" aria-busy={loading}>
+    <div className="console-box data-table">
       <table>
         <caption className="vl-visually-hidden">{caption}</caption>
         <thead>
@@ -48,23 +47,11 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
         </thead>
         <tbody className="vl-selectable">
           {rows.map((row, position) => (
-            <TableRow
-              // biome-ignore lint/suspicious/noArrayIndexKey: rows hold no state, and pages may repeat an id
-              key={position}
-              row={row}
-              columns={columns}
-              isOpened={row === opened}
-              onOpened={setOpened}
-              onSelect={onSelect}
-            />
+            // biome-ignore lint/suspicious/noArrayIndexKey: rows hold no state, and pages may repeat an id
+            <TableRow key={position} row={row} columns={columns} onSelect={onSelect} />
           ))}
         </tbody>
       </table>
-      {rows.length === 0 && (
-        <div className="console-empty">
-          <Spinner />
-        </div>
-      )}
     </div>
   );
 }
@@ -96,51 +83,21 @@ function Header<Row>({
   );
 }
 
-interface RowProps<Row> extends Pick<DataTableProps<Row>, "columns" | "onSelect"> {
-  row: Unchecked<Row>;
-  /** The last one: whoever has read it finds their place again. */
-  isOpened: boolean;
-  onOpened: (row: Unchecked<Row>) => void;
-}
+type RowProps<Row> = Pick<DataTableProps<Row>, "columns" | "onSelect"> & { row: Unchecked<Row> };
 
 /** Not drawn again for every key that is typed into the filter, nor for every further page. */
-const TableRow = memo(<Row,>({ row, columns, isOpened, onOpened, onSelect }: RowProps<Row>) => {
-  const open = () => {
-    onOpened(row);
-    onSelect(row);
-  };
-  return (
-    <tr aria-current={isOpened || undefined}>
-      {columns.map(({ header, cell, numeric }, index) => (
-        <Cell key={header} numeric={numeric} onOpen={index === 0 ? open : undefined}>
-          {recorded(cell(row))}
-        </Cell>
-      ))}
-    </tr>
-  );
-}) as <Row>(props: RowProps<Row>) => ReactNode;
-
-const LONGEST_UNCUT_TEXT = 40;
-
-function Cell({
-  numeric,
-  onOpen,
-  children,
-}: {
-  numeric?: boolean;
-  onOpen?: () => void;
-  children: ReactNode;
-}) {
-  const mayBeCut = typeof children === "string" && children.length > LONGEST_UNCUT_TEXT;
-  return (
-    <td className={classes(numeric && "data-table-numeric")} title={mayBeCut ? children : undefined}>
-      {onOpen ? (
-        <button type="button" className="console-link" onClick={onOpen}>
-          {children}
-        </button>
-      ) : (
-        children
-      )}
-    </td>
-  );
-}
+const TableRow = memo(<Row,>({ row, columns, onSelect }: RowProps<Row>) => (
+  <tr>
+    {columns.map(({ header, cell, numeric }, index) => (
+      <td key={header} className={classes(numeric && "data-table-numeric")}>
+        {index === 0 ? (
+          <button type="button" className="console-link" onClick={() => onSelect(row)}>
+            {recorded(cell(row))}
+          </button>
+        ) : (
+          recorded(cell(row))
+        )}
+      </td>
+    ))}
+  </tr>
+)) as <Row>(props: RowProps<Row>) => ReactNode;

@@ -1,14 +1,9 @@
 import type { ReactNode } from "react";
 import { NOT_RECORDED } from "../formats.ts";
 
-/** Words that stand in for a value, and step back behind the real ones. */
-export const absent = (words: string) => <span className="console-absent">{words}</span>;
-
 /** No cell stays empty. */
-export function recorded(value: ReactNode): ReactNode {
-  const missing = value == null || value === NOT_RECORDED || (typeof value === "string" && !value.trim());
-  return missing ? absent(NOT_RECORDED) : value;
-}
+export const recorded = (value: ReactNode): ReactNode =>
+  value == null || (typeof value === "string" && !value.trim()) ? NOT_RECORDED : value;
 
 export const fixedWidth = (text: ReactNode) => (text ? <code>{text}</code> : null);
 

@@ -8,8 +8,6 @@ import "./filterBar.css";
 interface FilterBarProps {
   form: FilterForm;
   fields: FilterField[];
-  /** Since it was applied. */
-  isChanged: boolean;
   busy: boolean;
   onChange: (patch: Partial<FilterForm>) => void;
   onApply: () => void;
@@ -17,7 +15,7 @@ interface FilterBarProps {
 }
 
 /** Nothing is read until it is applied. */
-export function FilterBar({ form, fields, isChanged, busy, onChange, onApply, onReset }: FilterBarProps) {
+export function FilterBar({ form, fields, busy, onChange, onApply, onReset }: FilterBarProps) {
   return (
     <form
       className="console-box filter-bar"
@@ -61,8 +59,7 @@ export function FilterBar({ form, fields, isChanged, busy, onChange, onApply, on
           </Field>
         ))}
       </div>
-      <div className="vl-actions filter-buttons">
-        {isChanged && <span className="console-note">Not applied yet</span>}
+      <div className="vl-actions">
         <Button type="submit" size="small" variant="primary" className="filter-button" disabled={busy}>
           {busy ? "Loading" : "Apply"}
         </Button>
