@@ -23,7 +23,6 @@ const whole = numbers({ maximumFractionDigits: 0 });
 const upToOneDecimal = numbers({ maximumFractionDigits: 1 });
 const twoDecimals = numbers({ minimumFractionDigits: 2, maximumFractionDigits: 2 });
 export const upToTwoDecimals = numbers({ maximumFractionDigits: 2 });
-export const formatCompact = numbers({ notation: "compact", maximumFractionDigits: 1 });
 const toTheSecond = { hour: "numeric", minute: "2-digit", second: "2-digit" } as const;
 const dateTime = localTime({ year: "numeric", month: "short", day: "numeric", ...toTheSecond });
 const clock = localTime({ ...toTheSecond, hour: "2-digit", hourCycle: "h23" });

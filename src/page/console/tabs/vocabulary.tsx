@@ -14,7 +14,6 @@ export const ACCOUNT_FIELD = textField("Account", "account", "id, email or @user
 export const APP_VERSION_FIELD = textField("App version", "app_version", "0.4.2");
 const PLATFORMS: Record<string, string> = { darwin: "macOS", win32: "Windows", linux: "Linux" };
 export const PLATFORM_FIELD = selectField("Platform", "platform", PLATFORMS);
-export const platformName = (key: Maybe<string>) => PLATFORMS[key ?? ""] ?? key ?? NOT_RECORDED;
 export const SYNC_STATE_FIELD = multiField(
   "Sync state",
   "sync_state",

@@ -10,7 +10,7 @@ import {
   YAxis,
 } from "recharts";
 import type { SeriesPoint, Unchecked } from "#contract/account/staffAnswers.ts";
-import { formatCompact, formatCount, listOf, type Maybe } from "../formats.ts";
+import { formatCount, isNumber, listOf, type Maybe } from "../formats.ts";
 import { bucketLabel } from "../serviceCalendar.ts";
 import "./figures.css";
 
@@ -25,10 +25,18 @@ const COLORS = {
 };
 const DEVELOPER_SERIES_COLORS = ["info", "success", "warning", "add", "loss", "soft"] as const;
 
+type Format = (value: Maybe<number>) => string;
+
 const HEIGHT = 240;
 const AXIS = { axisLine: false, tickLine: false, tick: { fill: "var(--vl-text-faint)", fontSize: 11 } };
 
-type Format = (value: Maybe<number>) => string;
+/** Money and sizes are told in their unit: their bare digits would read as another amount, and be cut off. */
+const valueAxis = (format?: Format) => ({
+  ...AXIS,
+  width: format ? ("auto" as const) : 58,
+  allowDecimals: false,
+  tickFormatter: format,
+});
 
 interface Series {
   key: string;
@@ -66,9 +74,7 @@ export function SeriesChart({ title, series, format, points, bucket }: SeriesCha
         <li key={one.key}>
           <i style={{ background: one.paint }} />
           {one.label}
-          {row && (
-            <span className="vl-num chart-value">{(one.format ?? format ?? formatCount)(row[one.key])}</span>
-          )}
+          {row && <span className="vl-num chart-value">{valueText(row[one.key], one.format ?? format)}</span>}
         </li>
       ))}
     </ul>
@@ -93,17 +99,8 @@ export function SeriesChart({ title, series, format, points, bucket }: SeriesCha
               height={20}
               {...AXIS}
             />
-            <YAxis width="auto" allowDecimals={false} tickFormatter={tickText(format)} {...AXIS} />
-            {ownAxis && (
-              <YAxis
-                yAxisId="own"
-                orientation="right"
-                width="auto"
-                allowDecimals={false}
-                tickFormatter={tickText(ownAxis.format)}
-                {...AXIS}
-              />
-            )}
+            <YAxis {...valueAxis(format)} />
+            {ownAxis && <YAxis yAxisId="own" orientation="right" {...valueAxis(ownAxis.format)} />}
             <Tooltip
               isAnimationActive={false}
               cursor={{ stroke: "var(--vl-border-strong)" }}
@@ -151,10 +148,5 @@ export function SeriesChart({ title, series, format, points, bucket }: SeriesCha
   );
 }
 
-/** An axis speaks the unit of its series, without the cents of round amounts. */
-const tickText = (format?: Format) => (value: number) =>
-  format
-    ? format(value)
-        .replace(/[.,]00(?!\d)/, "")
-        .replace(" ", "\u00a0")
-    : formatCompact(value);
+const valueText = (value: unknown, format: Format = formatCount) =>
+  isNumber(value) ? format(value) : String(value ?? "");

@@ -70,6 +70,7 @@ export function Dialog({
   const titleId = useId();
   const bodyId = useId();
   const dialog = useRef<HTMLDialogElement>(null);
+  const isTypedIn = useRef(false);
 
   useEffect(() => {
     const before = document.activeElement as HTMLElement | null;
@@ -104,8 +105,9 @@ export function Dialog({
         aria-hidden
         onMouseDown={(event) => {
           event.preventDefault();
-          // The second press of the double click that opened the dialog is not meant for what lies beside it.
-          if (event.detail < 2) close();
+          // The second press of the double click that opened the dialog is not meant for what lies beside it, and no
+          // stray press takes a text along.
+          if (event.detail < 2 && !isTypedIn.current) close();
         }}
       />
       <dialog
@@ -119,6 +121,9 @@ export function Dialog({
         aria-owns={owns}
         data-tour-surface={tourSurface}
         tabIndex={-1}
+        onInput={({ nativeEvent }) => {
+          isTypedIn.current ||= nativeEvent instanceof InputEvent;
+        }}
         className={classes("vl-dialog", `vl-dialog--${size}`, className)}
       >
         <header className="vl-dialog-header">
