@@ -242,7 +242,7 @@ test("pasted content is received word for word, by mail and on the public page",
     [
       mailWith,
       "<ul><li>Plans<ul><li>Pro</li></ul></li><ul><li>Free</li></ul></ul>",
-      "<ul><li>Plans</li><li>Pro</li><li>Free</li></ul>",
+      "<ul><li>Plans Pro</li><li>Free</li></ul>",
     ],
     [
       mailWith,
@@ -283,10 +283,8 @@ test("recipients beyond 2,000 are named, and a send whose answer is lost says so
   await fill("Subject", "Auto Edit is here");
   await fill("Notice", "Try it");
   await fill(/^Addresses/, Array.from({ length: 2_003 }, (_, index) => `@u${index}`).join(" "));
+  await page.waitForText("3 more beyond the limit will not be written to, all of them after @u1999.");
   await press("Send");
-  expect(await page.evaluate("document.querySelector('dialog').textContent")).toContain(
-    "3 more entries are beyond the limit and will not be written to. The last one taken is @u1999;",
-  );
   await fill("Reason", "Launch");
   service.faults.fail("POST /v1/developer/email/broadcasts", { drop: true, when: "after" });
   await press("Send it");

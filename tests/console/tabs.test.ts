@@ -175,9 +175,12 @@ test.each([
   },
 );
 
-test("a revenue table is read when first chosen, and again only after the filter was applied", async () => {
+test("a revenue table is read when first chosen, on any visit, and again only after the filter was applied", async () => {
   await staff.press("Revenue", "tab");
   for (const table of ["Ledger", "Subscriptions", "Ledger", "Invoices"]) await staff.press(table, "tab");
+  await staff.press("Events", "tab");
+  await staff.press("Revenue", "tab");
+  await staff.press("Ledger", "tab");
   expect(requests("revenue/ledger")).toHaveLength(1);
   await staff.press("Reset");
   await staff.press("Ledger", "tab");
@@ -195,7 +198,8 @@ test("a failed read keeps the rows and can be tried again", async () => {
 });
 
 test("answers with whole groups missing read 'not recorded', and one of another shape costs only its tab", async () => {
-  staff.service.faults.fail("*", { status: 200, body: { rows: [{ id: "hollow" }, null] }, times: 99 });
+  const hollow = { summary: {}, rows: [{ id: "hollow" }, null] };
+  staff.service.faults.fail("*", { status: 200, body: hollow, times: 99 });
   for (const tab of [
     "Overview",
     "Revenue",

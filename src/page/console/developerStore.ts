@@ -41,16 +41,16 @@ interface DeveloperState {
 }
 
 const EMPTY_PANEL: DeveloperPanel<never> = { data: null, loading: false, error: null, loadedAt: null };
-const DRAWER = Symbol("drawer");
+const DRAWER = "drawer";
 
 /** The request that each panel, and the drawer, waits for. The answer to any other comes too late. */
-const awaited = new Map<string | typeof DRAWER, symbol>();
+const awaited = new Map<string, symbol>();
 
 export const useDeveloperStore = create<DeveloperState>((set, get) => {
   const changePanel = (id: string, change: Partial<DeveloperPanel>) =>
     set(({ panels }) => ({ panels: { ...panels, [id]: { ...EMPTY_PANEL, ...panels[id], ...change } } }));
 
-  async function ask(target: string | typeof DRAWER, command: DeveloperCommand, use: (reply: Reply) => void) {
+  async function ask(target: string, command: DeveloperCommand, use: (reply: Reply) => void) {
     const request = Symbol();
     awaited.set(target, request);
     const reply = await sendStaffCommand(command);
