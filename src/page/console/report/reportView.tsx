@@ -1,5 +1,4 @@
-import { memo, type ReactNode } from "react";
-import type { Overview, Unchecked } from "#contract/account/staffAnswers.ts";
+import { type ReactNode, useMemo } from "react";
 import { Button, PillTabs, tabPanelProps } from "../../ui/index.ts";
 import { formatCount, humanLabel, listOf } from "../formats.ts";
 import { BreakdownList } from "../widgets/breakdownList.tsx";
@@ -22,7 +21,8 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
   const hasStrip = tables.length > 1;
   const cursor = list.data?.next_cursor;
   const stripId = `developer-${tab}`;
-  const figures = overview.data?.summary && { figures: report.figures, overview: overview.data };
+  const { data } = overview;
+  const figures = useMemo(() => data?.summary && report.figures(data.summary), [report, data]);
 
   return (
     <>
@@ -39,7 +39,7 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
       ) : (
         <Failure message={overview.error} />
       )}
-      {figures ? <Tiles {...figures} /> : isReadAsOne && <Placeholder loading={overview.loading} />}
+      {figures ? <KpiGrid items={figures.kpis} /> : isReadAsOne && <Placeholder loading={overview.loading} />}
       {hasStrip && (
         <div className="console-row">
           <PillTabs
@@ -77,40 +77,16 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
         </div>
       )}
       {children}
-      {figures && <Charts {...figures} bucket={bucket} />}
+      {figures?.charts.map((chart) => (
+        <SeriesChart key={chart.title} {...chart} points={data?.series} bucket={bucket} />
+      ))}
+      {figures && (
+        <div className="console-breakdowns">
+          {figures.breakdowns.map(([title, key, format]) => (
+            <BreakdownList key={key} title={title} breakdown={data?.breakdowns?.[key]} format={format} />
+          ))}
+        </div>
+      )}
     </>
   );
 }
-
-interface FiguresProps<Summary> extends Pick<Report<Summary>, "figures"> {
-  overview: Unchecked<Overview<Summary>>;
-}
-
-const figuresOf = <Summary,>({ figures, overview }: FiguresProps<Summary>) =>
-  figures((overview.summary ?? {}) as Unchecked<Summary>);
-
-/** Neither is drawn again for every key that is typed into the filter. */
-const Tiles = memo(<Summary,>(props: FiguresProps<Summary>) => <KpiGrid items={figuresOf(props).kpis} />) as <
-  Summary,
->(
-  props: FiguresProps<Summary>,
-) => ReactNode;
-
-const Charts = memo(
-  <Summary,>({ bucket, ...props }: FiguresProps<Summary> & { bucket: string | undefined }) => {
-    const { charts, breakdowns } = figuresOf(props);
-    const { series, breakdowns: shares } = props.overview;
-    return (
-      <>
-        {charts.map((chart) => (
-          <SeriesChart key={chart.title} {...chart} points={series} bucket={bucket} />
-        ))}
-        <div className="console-breakdowns">
-          {breakdowns.map(([title, key, format]) => (
-            <BreakdownList key={key} title={title} breakdown={shares?.[key]} format={format} />
-          ))}
-        </div>
-      </>
-    );
-  },
-) as <Summary>(props: FiguresProps<Summary> & { bucket: string | undefined }) => ReactNode;

@@ -1,3 +1,4 @@
+import { memo } from "react";
 import {
   Area,
   Bar,
@@ -60,7 +61,8 @@ interface SeriesChartProps extends Chart {
   bucket: string | undefined;
 }
 
-export function SeriesChart({ title, series, format, points, bucket }: SeriesChartProps) {
+/** Not drawn again for every key that is typed into the filter. */
+export const SeriesChart = memo(({ title, series, format, points, bucket }: SeriesChartProps) => {
   const rows = listOf(points).map(({ at, values }) => ({ ...values, at: at ?? "" }));
   const drawn = series.map((one, index) => ({
     ...one,
@@ -146,7 +148,7 @@ export function SeriesChart({ title, series, format, points, bucket }: SeriesCha
       )}
     </section>
   );
-}
+});
 
 const valueText = (value: unknown, format: Format = formatCount) =>
   isNumber(value) ? format(value) : String(value ?? "");
