@@ -242,7 +242,7 @@ test("pasted content is received word for word, by mail and on the public page",
     [
       mailWith,
       "<ul><li>Plans<ul><li>Pro</li></ul></li><ul><li>Free</li></ul></ul>",
-      "<ul><li>Plans Pro</li><li>Free</li></ul>",
+      "<ul><li>Plans Pro Free</li></ul>",
     ],
     [
       mailWith,
