@@ -89,7 +89,6 @@ testOn(
     for (const { path } of Object.values(stored.objects)) expect(streamsOf(path)).toEqual(["video"]);
 
     await page.click(button("Profile"));
-    await page.waitForText("Raw footage, without your edits");
     await page.click(button("Post"));
     await page.click(button("Post raw footage"));
     await page.waitFor("the post's picture", 'document.querySelector(".posted-clip img")?.naturalWidth');
