@@ -11,7 +11,3 @@ export const setApart = (value: string, text: string): string =>
 /** Lets each line run the way of its first letter. */
 export const inReadingOrder = (text: string): string =>
   RIGHT_TO_LEFT.test(text) ? text.replace(/.+/g, isolated) : text;
-
-/** In such a text a bracket stands where its partner does, a rule that only browsers know. */
-export const hasPairedBrackets = (text: string): boolean =>
-  RIGHT_TO_LEFT.test(text) && /[()[\]{}]/.test(text);

@@ -64,7 +64,13 @@ export function tradesAcross(clips: readonly ClipRecord[]): LibraryTrade[] {
     .filter((clip) => !isUnknownMerge(clip))
     .toSorted((a, b) => Number(!a.merge) - Number(!b.merge));
   return wholeTrades(
-    originalsLast.flatMap((clip) => recordingsOf(clip).map((trade) => ({ ...trade, clip }))),
+    originalsLast.flatMap((clip) =>
+      recordingsOf(clip).map((trade) => ({
+        ...trade,
+        pnl: isUnknownMerge(clip) ? undefined : trade.pnl,
+        clip,
+      })),
+    ),
   );
 }
 

@@ -4,10 +4,11 @@ import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { type AutoEditSignal, buildSignal, gridLength, type SignalInput } from "./signal.ts";
 import {
+  MIN_SEGMENT_OUTPUT_SECONDS,
   MIN_SEGMENT_SOURCE_SECONDS,
+  onGrid,
   type PlanCut,
   type PlanRun,
-  piecesBetweenGaps,
   runSourceSeconds,
   runSpeed,
   type SolvedSpeeds,
@@ -54,7 +55,9 @@ export function planAutoEdit(input: AutoEditInput): AutoEditResult {
   const slow = options.slowNearLevels ? slowWindows(signal, cells) : new Uint8Array(cells);
   const runs = mergeStubs(buildRuns(signal, slow, cells, options.keepEventsRealTime), duration);
   const gaps = innerGaps(timeline, duration);
-  const outcome = solveWithCuts(runs, duration, options.targetSeconds, options.maxSpeed, signal, gaps);
+  const { targetSeconds, maxSpeed } = options;
+  const reserve = gaps.length * MIN_SEGMENT_OUTPUT_SECONDS;
+  const outcome = solveWithCuts(runs, duration, targetSeconds, maxSpeed, signal, reserve);
 
   const segments = withGapCuts(assemble(outcome.runs, outcome.solved, duration), gaps, duration);
   const estimated = planOutputSeconds(segments);
@@ -182,16 +185,25 @@ const rounded = (segment: EditSegment, duration: number): EditSegment => ({
   end: Math.min(roundSeconds(segment.end), duration),
 });
 
-export const withGapCuts = (
+/** Splits where the recording has a hole, so that nothing plays over it; no piece flashes by. */
+export function withGapCuts(
   segments: readonly EditSegment[],
   gaps: readonly number[],
   duration: number,
-): EditSegment[] =>
-  gaps.length === 0
-    ? [...segments]
-    : segments.flatMap((segment) =>
-        piecesBetweenGaps(segment, gaps).map((piece) => rounded({ ...segment, ...piece }, duration)),
-      );
+): EditSegment[] {
+  if (gaps.length === 0) return [...segments];
+  const shortest = MIN_SEGMENT_SOURCE_SECONDS - EPSILON;
+  return segments.flatMap((segment) => {
+    const starts = [segment.start];
+    for (const gap of gaps)
+      if (gap - starts.at(-1)! >= shortest && segment.end - gap >= shortest) starts.push(gap);
+    return starts.map((start, index) => {
+      const end = starts[index + 1] ?? segment.end;
+      const speed = onGrid(segment.speed, (end - start) / MIN_SEGMENT_OUTPUT_SECONDS);
+      return rounded({ ...segment, start, end, speed }, duration);
+    });
+  });
+}
 
 export function mergeCuts(cuts: readonly PlanCut[]): PlanCut[] {
   const merged: PlanCut[] = [];

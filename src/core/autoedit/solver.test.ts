@@ -14,7 +14,7 @@ function solve(runs: PlanRun[], budget: number, events: number[] = []) {
   const seconds = runs.at(-1)!.to + 1;
   const signal = { event: new Uint8Array(seconds), interest: new Float64Array(seconds) };
   for (const cell of events) signal.event[cell] = 1;
-  const outcome = solveWithCuts(runs, seconds, budget + 0.25, 16, signal, []);
+  const outcome = solveWithCuts(runs, seconds, budget + 0.25, 16, signal, 0);
   return {
     ...outcome,
     kept: outcome.runs.map((each) => [each.from, each.to, runSpeed(each, seconds, outcome.solved)]),

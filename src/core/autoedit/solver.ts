@@ -1,5 +1,4 @@
-import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
-import { planOutputSeconds } from "#model/editing/outputTime.ts";
+import type { ClipEditSegmentKind } from "#model/editing/editSegments.ts";
 import type { AutoEditSignal } from "./signal.ts";
 
 /**
@@ -46,7 +45,7 @@ export interface SolveOutcome {
   neededSeconds: number;
 }
 
-const MIN_SEGMENT_OUTPUT_SECONDS = 0.4;
+export const MIN_SEGMENT_OUTPUT_SECONDS = 0.4;
 export const MIN_SEGMENT_SOURCE_SECONDS = 1.5;
 const MIN_COOL_SPEED = 4;
 const BASE_WARM_SPEED = 4;
@@ -67,23 +66,9 @@ const STAGES: { raise: keyof Speeds; cut?: Tier }[] = [
 const roundSpeed = (speed: number) => Math.round(speed * 1000) / 1000;
 
 /** The speed, at most the cap, on the half-step grid. */
-function onGrid(speed: number, cap: number): number {
+export function onGrid(speed: number, cap: number): number {
   const steps = Math.floor(Math.min(speed, cap) / SPEED_STEP + EPSILON);
   return Math.max(SPEED_STEP, roundSpeed(steps * SPEED_STEP));
-}
-
-/** Splits a stretch where the recording has a hole, so that nothing plays over it; no piece flashes by. */
-export function piecesBetweenGaps(
-  { start, end, speed }: Pick<EditSegment, "start" | "end" | "speed">,
-  gaps: readonly number[],
-): { start: number; end: number; speed: number }[] {
-  const shortest = MIN_SEGMENT_SOURCE_SECONDS - EPSILON;
-  const starts = [start];
-  for (const gap of gaps) if (gap - starts.at(-1)! >= shortest && end - gap >= shortest) starts.push(gap);
-  return starts.map((from, index) => {
-    const to = starts[index + 1] ?? end;
-    return { start: from, end: to, speed: onGrid(speed, (to - from) / MIN_SEGMENT_OUTPUT_SECONDS) };
-  });
 }
 
 export const runSourceSeconds = (run: Pick<PlanRun, "from" | "to">, durationSeconds: number): number =>
@@ -118,10 +103,10 @@ export function solveWithCuts(
   targetSeconds: number,
   maxSpeed: number,
   signal: Pick<AutoEditSignal, "event" | "interest">,
-  /** Source seconds at which the recording has a hole. */
-  gaps: readonly number[],
+  /** What splitting at the recording's holes may cost. */
+  reserveSeconds: number,
 ): SolveOutcome {
-  const budget = Math.max(0, targetSeconds - BUDGET_MARGIN_SECONDS);
+  const budget = Math.max(0, targetSeconds - BUDGET_MARGIN_SECONDS - reserveSeconds);
   let runs = [...allRuns];
   const cuts: PlanCut[] = [];
   let solved: SolvedSpeeds = {
@@ -134,13 +119,8 @@ export function solveWithCuts(
   };
 
   const sourceSeconds = (run: PlanRun) => runSourceSeconds(run, durationSeconds);
-  const outputOf = (run: PlanRun, speeds = solved) => {
-    const speed = runSpeed(run, durationSeconds, speeds);
-    const inside = gaps.filter((gap) => gap > run.from && gap <= run.to);
-    if (inside.length === 0) return sourceSeconds(run) / speed;
-    const played = { start: run.from, end: run.from + sourceSeconds(run), speed };
-    return planOutputSeconds(piecesBetweenGaps(played, inside));
-  };
+  const outputOf = (run: PlanRun, speeds = solved) =>
+    sourceSeconds(run) / runSpeed(run, durationSeconds, speeds);
   const output = (speeds = solved) => runs.reduce((sum, run) => sum + outputOf(run, speeds), 0);
   const fits = (speeds = solved) => output(speeds) <= budget + BUDGET_TOLERANCE;
   const holdsEvent = (run: PlanRun) => signal.event.subarray(run.from, run.to + 1).includes(1);

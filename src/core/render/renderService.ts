@@ -61,7 +61,6 @@ export class RenderService {
       tempRoot,
       thumbnailRoot,
       letterScales: new Map(),
-      letterWidths: new Map(),
       shell,
     };
     this.proxies = new SegmentProxies(this.runtime);

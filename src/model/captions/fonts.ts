@@ -1,18 +1,23 @@
 /** The faces that captions are drawn with, on the stage as in the export. */
 
-type Installed = Partial<Record<"darwin" | "win32" | "linux", string>>;
+export const TEXT_FONT_FAMILIES = [
+  "Inter",
+  "Helvetica Neue",
+  "SF Pro Display",
+  "Georgia",
+  "IBM Plex Mono",
+  "Impact",
+];
 
-/** The families that the editor offers, and what stands in for each where it is not installed. */
-const STAND_INS: Readonly<Record<string, Installed>> = {
+/** What is drawn in place of a family. */
+const STAND_INS: Readonly<Record<string, Partial<Record<"darwin" | "win32" | "linux", string>>>> = {
   Inter: { darwin: "SF Pro Display", win32: "Segoe UI" },
-  "Helvetica Neue": { win32: "Arial", linux: "Liberation Sans" },
-  "SF Pro Display": { win32: "Segoe UI", linux: "Inter" },
-  Georgia: { linux: "DejaVu Serif" },
   "IBM Plex Mono": { darwin: "Menlo", win32: "Consolas", linux: "DejaVu Sans Mono" },
+  // As the system's own choice, which a browser does not follow.
+  Georgia: { linux: "DejaVu Serif" },
+  // The system's own choice has signs in place of letters.
   Impact: { linux: "Liberation Sans Narrow" },
 };
-
-export const TEXT_FONT_FAMILIES = Object.keys(STAND_INS);
 
 export function resolveExportFontFamily(family: string, platform: string): string {
   const standIns = Object.hasOwn(STAND_INS, family) ? STAND_INS[family] : undefined;
@@ -27,4 +32,8 @@ export const fontStack = (face: string, platform: string): string =>
 export const COLOURED_EMOJI = /(?![\d#*©®™])\p{Emoji}|\ufe0f/u;
 
 /** Beyond Latin, Greek, Cyrillic and the usual signs. */
-export const RARE_LETTERS = /[\u0530-\u1dff\u20c0-\u20ff\u2400-\u{10ffff}]/u;
+const RARE_LETTERS = /[\u0530-\u1dff\u20c0-\u20ff\u2400-\u{10ffff}]/u;
+
+/** Whether the wanted font may lack letters of a text. */
+export const needsOtherFonts = (text: string): boolean =>
+  RARE_LETTERS.test(text) || COLOURED_EMOJI.test(text);

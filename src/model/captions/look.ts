@@ -1,8 +1,6 @@
 import { clamp } from "../clamp.ts";
 import type { TextOverlay } from "../clip.ts";
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
-import { COLOURED_EMOJI, RARE_LETTERS } from "./fonts.ts";
-import { changesOverTime } from "./variables.ts";
 
 /** How a caption looks and where it stands, on the stage as in the export. */
 
@@ -12,7 +10,7 @@ const DEFAULT_FONT_FAMILY = "Helvetica";
 /** Where the captions stand that were saved before each had a place of its own. */
 const BAND_Y = { top: 0.12, center: 0.5, bottom: 0.86 } as const;
 
-/** How far a caption's box reaches beyond its text, and a wrapped text keeps from the frame's edge, in font sizes. */
+/** How far a caption's box reaches beyond its text, in font sizes. */
 export const CAPTION_MARGIN = 0.25;
 
 /** A box that reaches beyond its text, for a style sheet's "border-image": as one piece, it shows no seams. */
@@ -33,7 +31,10 @@ export function captionLook(
   style: Pick<TextOverlay, "color" | "backgroundColor" | "fontFamily" | "fontWeight" | "fontSize">,
 ): CaptionLook {
   const background = parseCssColor(style.backgroundColor);
-  const family = style.fontFamily?.replace(/[^A-Za-z0-9 _-]/g, "").trim();
+  const family = style.fontFamily
+    ?.replace(/[^A-Za-z0-9 _-]/g, "")
+    .trim()
+    .slice(0, 64);
   return {
     fontSize: fraction(style.fontSize, DEFAULT_FONT_SIZE) || DEFAULT_FONT_SIZE,
     color: parseCssColor(style.color) ?? WHITE,
@@ -51,10 +52,3 @@ export const captionPoint = ({ x, y, position }: TextOverlay): { x: number; y: n
 
 const fraction = (value: number | undefined, fallback: number) =>
   value !== undefined && Number.isFinite(value) ? clamp(value, 0, 1) : fallback;
-
-/**
- * Whether a caption is set in lines and in the face's own bold. One steady line of letters that every font has is
- * centred by its ink instead, and its bold is a stroke around the regular face.
- */
-export const isSetInLines = (content: string, text: string): boolean =>
-  changesOverTime(content) || [/[\r\n]/, RARE_LETTERS, COLOURED_EMOJI].some((needed) => needed.test(text));

@@ -53,9 +53,10 @@ export const CAPTION_VARIABLES: Readonly<Record<string, CaptionVariable>> = {
   sl: { hint: "Stop-loss level", read: ({ stopLoss }) => formatNumberPlain(stopLoss?.value) },
   elapsed: {
     hint: "Time since entry",
-    readAt: (moment) => formatShortTimecode(roundSeconds(moment.at - clockStart(moment))),
-    // It is told to the nearest second.
-    changesAt: (moment) => nextSecondSince(clockStart(moment) + 0.5, moment.at),
+    // It is read at each whole second of the recording.
+    readAt: (moment) =>
+      formatShortTimecode(roundSeconds(nextSecondSince(0, moment.at) - 1 - clockStart(moment))),
+    changesAt: ({ at }) => nextSecondSince(0, at),
   },
 };
 

@@ -1,13 +1,23 @@
-/** How a caption that is wider than the frame is broken into lines. Stage and export bring the same letter widths. */
+import { CAPTION_MARGIN } from "./look.ts";
+
+/** How a caption that is wider than the frame is broken into lines. */
 
 const GRAPHEMES = new Intl.Segmenter(undefined, { granularity: "grapheme" });
 
-export const lettersOf = (text: string): string[] =>
-  Array.from(GRAPHEMES.segment(text), ({ segment }) => segment);
+const lettersOf = (text: string): string[] => Array.from(GRAPHEMES.segment(text), ({ segment }) => segment);
+
+/** Marks for the reading direction take no room. */
+const width = (text: string) => lettersOf(text).filter((letter) => !/[\u2068\u2069]/.test(letter)).length;
+
+/** Times the font's size. */
+const AVERAGE_LETTER = 0.6;
+
+/** How many letters fit beside each other; the font's size is a fraction of the frame's height. */
+export const lettersInFrame = (frameRatio: number, fontSize: number): number =>
+  (frameRatio / fontSize - 2 * CAPTION_MARGIN) / AVERAGE_LETTER;
 
 /** Breaks behind words, and inside a word that fits no line. */
-export function wrapLines(text: string, widthOf: (letter: string) => number, room: number): string {
-  const width = (part: string) => lettersOf(part).reduce((sum, letter) => sum + widthOf(letter), 0);
+export function wrapLines(text: string, room: number): string {
   const wrap = (line: string): string => {
     if (width(line) <= room) return line;
     const lines = [""];

@@ -193,8 +193,11 @@ export function framedSourceGeometry(size: Size, region: Rect | undefined): Size
   return { width: size.width * (framed?.width ?? 1), height: size.height * (framed?.height ?? 1) };
 }
 
+/** A fraction of a frame hits the pixel that is meant only nearly. */
+const ROUNDING = 0.001;
+
 /** The same in the whole, even pixels that are cut out. */
 export function framedPixels(size: Size, region: Rect | undefined): Size {
   const { width, height } = framedSourceGeometry(size, region);
-  return { width: evenDown(Math.round(width)), height: evenDown(Math.round(height)) };
+  return { width: evenDown(width + ROUNDING), height: evenDown(height + ROUNDING) };
 }

@@ -69,24 +69,26 @@ export function layoutValueAt(
   }
 }
 
-/** The next second of the recording at which the text may read differently. */
+/** The next second of the recording at which the text may read differently; a running clock changes no sooner than told. */
 export function layoutTextChangesAt(
   { kind }: LayoutElement,
   clip: ClipRecord,
   sourceSeconds: number,
+  shortestSeconds = 0,
 ): number {
   const moment = momentOf(clip, sourceSeconds);
+  const soonest = sourceSeconds + shortestSeconds;
   const entry = kind === "elapsed" ? entrySeconds(moment) : undefined;
   return Math.min(
     nextTrade(clip, sourceSeconds),
     kind === "unrealizedPnl" ? nextPnlReading(moment) : Number.POSITIVE_INFINITY,
-    entry === undefined ? Number.POSITIVE_INFINITY : nextSecondSince(entry, sourceSeconds),
+    entry === undefined
+      ? Number.POSITIVE_INFINITY
+      : Math.max(nextSecondSince(entry, sourceSeconds), sourceSeconds < entry ? entry : soonest),
   );
 }
 
 export const LAYOUT_FONT = "Helvetica";
-/** Times the font's size, whichever face stands in for it. */
-export const LAYOUT_LINE_HEIGHT = 1.2;
 const DEFAULT_FONT_SIZE = 0.05;
 
 export interface LayoutTextLook {

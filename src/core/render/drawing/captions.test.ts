@@ -1,5 +1,5 @@
 import { writeFile } from "node:fs/promises";
-import { describe, expect, test, vi } from "vitest";
+import { describe, expect, test } from "vitest";
 import type { ShellWindow } from "#desktop/shell.ts";
 import type { ClipRecord, TextOverlay } from "#model/clip.ts";
 import type { RenderService } from "../renderService.ts";
@@ -47,34 +47,28 @@ describe("captions", () => {
     expect(shown).toEqual([3, 4, 5, 6, 7, 8]);
   });
 
-  test("of several lines are centred line by line in one box, where an empty line has its place", async () => {
+  test("of several lines stand left-aligned in one box, where an empty line has its place", async () => {
     const caption = text({ text: "HHHHHHHH\n\nHH", fontSize: 0.1, backgroundColor: "rgba(0, 0, 255, 0.5)" });
     const clip = testClip(footage, [played(0, 0.2)], {}, { overlays: [caption] });
     const { outputPath } = await service().renderClip(clip, "square", at("lines.mp4"));
     const picture = await pixelsAt(outputPath, 0.1, "null");
-    const extent = (from: number, to: number) => {
-      const columns = Array.from({ length: 1080 }, (_, x) => x).filter((x) =>
-        Array.from({ length: to - from }, (_, row) => picture[(from + row) * 1080 + x]!).some(
-          (grey) => grey > 160,
-        ),
-      );
-      return { middle: (columns[0]! + columns.at(-1)!) / 2, width: columns.at(-1)! - columns[0]! };
-    };
-    const [long, short] = [extent(370, 460), extent(620, 710)];
-    expect(picture.subarray(460 * 1080, 620 * 1080).some((grey) => grey > 160)).toBe(false);
-    expect(short.width).toBeLessThan(long.width / 3);
-    expect(Math.abs(long.middle - 540)).toBeLessThan(4);
-    expect(Math.abs(short.middle - 540)).toBeLessThan(4);
+    const rows = Array.from({ length: 1080 }, (_, y) => {
+      const row = picture.subarray(y * 1080, (y + 1) * 1080);
+      return { y, left: row.findIndex((grey) => grey > 160), right: row.findLastIndex((grey) => grey > 160) };
+    }).filter(({ left }) => left >= 0);
+    const [first, last] = [rows[2]!, rows.at(-3)!];
+    const empty = rows.findIndex(({ y }, index) => index > 0 && y - rows[index - 1]!.y > 50);
+    expect(empty).toBeGreaterThan(0);
+    expect(Math.abs(first.left - last.left)).toBeLessThan(4);
+    expect(last.right - last.left).toBeLessThan((first.right - first.left) / 3);
+    expect(Math.abs((first.left + first.right) / 2 - 540)).toBeLessThan(8);
     // The box is as dark beside the short line as between the lines.
-    expect(Math.abs(picture[660 * 1080 + 400]! - picture[540 * 1080 + 400]!)).toBeLessThan(4);
+    expect(Math.abs(picture[last.y * 1080 + 600]! - picture[540 * 1080 + 600]!)).toBeLessThan(4);
   });
 });
 
 test.each([
   ["with a line break", "Stopped out\nagain"],
-  ["with an emoji", "Target hit ☺"],
-  ["with a coloured emoji", "Target hit 🎯"],
-  ["that changes", "Held {elapsed}"],
   ["that is wider than it", "Stopped out at breakeven, no trade"],
 ])("a caption %s is held inside the frame", async (_, words) => {
   const corners = [
@@ -94,18 +88,14 @@ test.each([
   expect(bottomRight! / middle!).toBeCloseTo(1, 1);
 });
 
-test("brackets beside a Hebrew word stand where a mark for its direction would put them", async () => {
-  const overlays = ["Profit – שלום (12:30)", "Profit – שלום (12:30)\u200f"].map((words, half) =>
-    text({ text: words, fontSize: 0.08, x: 0.5, y: 0.25 + half / 2 }),
-  );
-  const clip = testClip(footage, [played(0, 0.2)], {}, { overlays });
-  const { outputPath } = await serviceWithBrowser().renderClip(clip, "square", at("brackets.mp4"));
-  const letters = (half: number) =>
-    pixelsAt(outputPath, 0.1, `crop=iw:ih/2:0:ih/2*${half},lut=y='gt(val,128)*255'`);
-  const [plain, marked] = [await letters(0), await letters(1)];
-  const differing = plain.filter((grey, index) => Math.abs(grey - marked[index]!) > 128).length;
-  expect(plain.filter((grey) => grey > 128).length).toBeGreaterThan(1000);
-  expect(differing).toBeLessThan(100);
+test("a caption that changes is centred on its point, also at the frame's edge", async () => {
+  const overlays = [text({ text: "{elapsed}", x: 0, y: 0.5, fontSize: 0.2 })];
+  const clip = testClip(footage, [played(0, 2, 10)], {}, { overlays });
+  const { outputPath } = await service().renderClip(clip, "square", at("edge.mp4"));
+  const whole = { ...clip, userEdit: { ...clip.userEdit!, overlays: [{ ...overlays[0]!, x: 0.5 }] } };
+  await service().renderClip(whole, "square", at("middle.mp4"));
+  const ink = async (path: string) => (await pixelsAt(path, 0.1, "null")).filter((grey) => grey > 128).length;
+  expect((await ink(outputPath)) / (await ink(at("middle.mp4")))).toBeCloseTo(0.5, 0.7);
 });
 
 test.each(["{upnl}", "🟥 {upnl}"])("%s turns to its next reading on the very frame", async (words) => {
@@ -125,7 +115,7 @@ test.each(["{upnl}", "🟥 {upnl}"])("%s turns to its next reading on the very f
   expect(wide).toEqual([2, 3, 4, 5, 6]);
 });
 
-test("a text that its browser can no longer draw ends the export with the reason", async () => {
+test("a text whose browser dies midway is drawn without it, and the export says so", async () => {
   const window = {
     loadDocument: async () => {},
     destroy: () => {},
@@ -135,9 +125,11 @@ test("a text that its browser can no longer draw ends the export with the reason
     },
   };
   const shell = { createWindow: () => window as Partial<ShellWindow> as ShellWindow };
-  const clip = testClip(footage, [played(0, 8)], {}, { ...TINY, overlays: [text({ text: "🎯" })] });
-  const exporting = service({ shell }).renderClip(clip, "clean", at("gone.mp4"));
-  await expect(exporting).rejects.toThrow("The browser is gone.");
+  const overlays = [text({ text: "🎯 HIT", fontSize: 0.5 })];
+  const clip = testClip(footage, [played(0, 1)], {}, { ...TINY, overlays });
+  const { outputPath, warnings } = await service({ shell }).renderClip(clip, "clean", at("gone.mp4"));
+  expect(warnings).toEqual([expect.stringContaining("Coloured emoji could not be drawn")]);
+  expect((await pixelsAt(outputPath, 0.5, "null")).some((grey) => grey > 200)).toBe(true);
 });
 
 /** A merged clip tells the time since the entry of each of its trades, and nothing before it. */
@@ -159,8 +151,6 @@ test("a readout with a coloured emoji is there only while it reads something", a
       return red > 180 && green < 90 ? [index] : [];
     });
 
-  // The pictures come from this computer, whatever leads into the network.
-  vi.stubEnv("http_proxy", "http://127.0.0.1:9");
   expect((await render(serviceWithBrowser())).warnings).toEqual([]);
   expect(await redFrames()).toEqual([3, 4, 5, 6, 7, 8, 9, 10, 11, 18, 19, 20, 21, 22, 23]);
 

@@ -1,6 +1,7 @@
-import { resolveExportFontFamily } from "#model/captions/fonts.ts";
-import { CAPTION_MARGIN, captionLook, captionPoint, isSetInLines } from "#model/captions/look.ts";
+import { needsOtherFonts, resolveExportFontFamily } from "#model/captions/fonts.ts";
+import { CAPTION_MARGIN, captionLook, captionPoint } from "#model/captions/look.ts";
 import { captionChangesAt, changesOverTime, readCaption } from "#model/captions/variables.ts";
+import { lettersInFrame, wrapLines } from "#model/captions/wrapLines.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { toFfmpegColor } from "#model/colors.ts";
 import { framesShowing, type Piece, type SourceRange } from "../playing/pieces.ts";
@@ -17,7 +18,6 @@ import { readingsOver } from "./readings.ts";
 import type { SubtitleText } from "./subtitleDocument.ts";
 import type { Drawing } from "./textPictures.ts";
 import { drawTexts, type TextScene } from "./texts.ts";
-import { wrapInside } from "./wrapping.ts";
 
 /** The texts that users lay over a clip. */
 
@@ -52,33 +52,28 @@ export async function buildCaptions(
     }
     const look = captionLook(overlay);
     const { x, y } = captionPoint(overlay);
-    const written: SubtitleText = {
+    const room = lettersInFrame(canvas.width / canvas.height, look.fontSize);
+    const text: SubtitleText = {
       ...look,
       fontName: resolveExportFontFamily(look.fontFamily, process.platform),
       fontSize: Math.max(1, Math.round(look.fontSize * canvas.height)),
       align: "center",
       x: x * canvas.width,
       y: y * canvas.height,
-      heldInside: true,
-      cues,
+      cues: cues.map((cue) => ({ ...cue, text: wrapLines(cue.text, room) })),
     };
-    const text = await wrapInside(runtime, scene, written, look.fontSize);
-    const draw = isSetInLines(content, text.cues[0]!.text)
-      ? await drawTexts(runtime, scene, [text])
-      : drawSteadyLine(text);
+    const isSteady = cues.length === 1 && !needsOtherFonts(cues[0]!.text);
+    const draw = isSteady ? drawSteadyText(text) : await drawTexts(runtime, scene, [text]);
     captions.push({ start, end, draw });
   }
   return captions;
 }
 
-function drawSteadyLine({ cues, fontName, fontSize, color, background, bold, x, y }: SubtitleText): Drawing {
+function drawSteadyText({ cues, fontName, fontSize, color, background, bold, x, y }: SubtitleText): Drawing {
   const ink = inkFor([color, background]);
   const inkColor = toFfmpegColor(ink.mix(color));
-  const margin = background ? Math.max(2, Math.round(fontSize * CAPTION_MARGIN)) : 0;
   const heldInside = (side: "w" | "h", at: number) =>
-    escapeFilterArgument(
-      `max(${margin},min(${side}-text_${side}-${margin},${filterNumber(at)}-text_${side}/2))`,
-    );
+    escapeFilterArgument(`max(0,min(${side}-text_${side},${filterNumber(at)}-text_${side}/2))`);
   const options = [
     `text=${escapeDrawtextValue(cues[0]!.text)}`,
     "expansion=none",
@@ -89,7 +84,11 @@ function drawSteadyLine({ cues, fontName, fontSize, color, background, bold, x, 
     `y=${heldInside("h", y)}`,
   ];
   if (background)
-    options.push("box=1", `boxcolor=${toFfmpegColor(ink.mix(background))}`, `boxborderw=${margin}`);
+    options.push(
+      "box=1",
+      `boxcolor=${toFfmpegColor(ink.mix(background))}`,
+      `boxborderw=${Math.max(2, Math.round(fontSize * CAPTION_MARGIN))}`,
+    );
   if (bold) options.push(`borderw=${Math.max(1, Math.round(fontSize * 0.02))}`, `bordercolor=${inkColor}`);
   return (graph, below, shown) =>
     graph.chain([below], [ink.around(`drawtext=${options.join(":")}:enable='${duringFrames(shown)}'`)]);

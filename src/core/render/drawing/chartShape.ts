@@ -7,17 +7,14 @@ import type { Size } from "#model/geometry.ts";
  * would still copy every frame.
  */
 
-/** Of the canvas's shape; rounding must not leave a black line beside the picture. */
-const SAME_SHAPE = 0.005;
-
 export function fitInside(picture: Size, { width, height }: Size): string[] {
   const shape = picture.width / picture.height;
-  if (Math.abs((shape * height) / width - 1) < SAME_SHAPE) return [`scale=${width}:${height}`];
-  const [scaledWidth, scaledHeight] = [Math.min(width, height * shape), Math.min(height, width / shape)];
-  return [
-    `scale=${Math.floor(scaledWidth)}:${Math.floor(scaledHeight)}`,
-    `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=black`,
-  ];
+  const scaledWidth = Math.round(Math.min(width, height * shape));
+  const scaledHeight = Math.round(Math.min(height, width / shape));
+  const scale = `scale=${scaledWidth}:${scaledHeight}`;
+  return scaledWidth === width && scaledHeight === height
+    ? [scale]
+    : [scale, `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=black`];
 }
 
 export function chartShapeFilters(

@@ -36,3 +36,31 @@ test.each<[LayoutElementKind, string[]]>([
   });
   expect(text!.cues.map((cue) => `${cue.startSeconds}–${cue.endSeconds} ${cue.text}`)).toEqual(expected);
 });
+
+test.each<[LayoutElementKind, string[]]>([
+  // Read in footage that is cut, 200 is never shown.
+  ["unrealizedPnl", ["1–6 +$100.00", "6–8 +$300.00"]],
+  ["elapsed", ["0–1 0:00", "1–2 0:01", "2–3 0:02", "3–4 0:03", "4–4.2 0:10", "4.2–4.4 0:30"]],
+])("what the %s reads across a cut and in fast motion", (kind, expected) => {
+  const clip = {
+    ...merged,
+    merge: undefined,
+    durationSeconds: 310,
+    markers: [{ type: "entry", offsetSeconds: 0 }],
+    pnlTimeline: [1, 5, 210].map((atSeconds, index) => ({ atSeconds, pnl: 100 * (index + 1), unit: "USD" })),
+  } as ClipRecord;
+  const [text] = buildLayoutTexts([{ id: kind, kind, z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } }], {
+    clip,
+    canvas: { width: 160, height: 90 },
+    segments: [
+      { start: 0, end: 4, speed: 1, outputStart: 0 },
+      { start: 10, end: 310, speed: 100, outputStart: 4 },
+    ],
+    outputSeconds: 7,
+    warnings: [],
+  });
+  const cues = text!.cues.map(
+    (cue) => `${+cue.startSeconds.toFixed(3)}–${+cue.endSeconds.toFixed(3)} ${cue.text}`,
+  );
+  expect(cues.slice(0, expected.length)).toEqual(expected);
+});

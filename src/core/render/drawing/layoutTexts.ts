@@ -1,13 +1,7 @@
 import type { ClipRecord } from "#model/clip.ts";
 import type { Size } from "#model/geometry.ts";
 import type { LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
-import {
-  LAYOUT_FONT,
-  LAYOUT_LINE_HEIGHT,
-  layoutTextAt,
-  layoutTextChangesAt,
-  layoutTextLook,
-} from "#model/layouts/layoutText.ts";
+import { LAYOUT_FONT, layoutTextAt, layoutTextChangesAt, layoutTextLook } from "#model/layouts/layoutText.ts";
 import type { PlayedStretch } from "../playing/pieces.ts";
 import { readingsOver } from "./readings.ts";
 import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
@@ -51,29 +45,40 @@ export function buildLayoutTexts(
     if (cues.length === 0) return [];
     const { fontSize, x, y, ...look } = layoutTextLook(element);
     const { width, height } = canvas;
-    const type = { fontName: LAYOUT_FONT, fontSize: fontSize * height, lineHeight: LAYOUT_LINE_HEIGHT };
-    return { ...look, ...type, x: x * width, y: y * height, cues };
+    return {
+      ...look,
+      ...{ fontName: LAYOUT_FONT, fontSize: fontSize * height },
+      ...{ x: x * width, y: y * height, cues },
+    };
   });
 }
 
 const WHOLE_RECORDING = { start: 0, end: Number.MAX_SAFE_INTEGER };
 
+/** At 100 times the speed the seconds would flicker. */
+const CLOCK_STEP_SECONDS = 0.2;
+
 function elementCues(element: LayoutElement, context: LayoutTextContext): SubtitleCue[] {
-  const { clip, segments, outputSeconds, warnings } = context;
+  const { segments, outputSeconds, warnings } = context;
+  const clip = withReadingsOf(context.clip, segments);
   const cues = readingsOver(segments, WHOLE_RECORDING, {
     readAt: (at) => layoutTextAt(element, clip, at),
-    changesAt: (at) => layoutTextChangesAt(element, clip, at),
+    changesAt: (at, speed) => layoutTextChangesAt(element, clip, at, CLOCK_STEP_SECONDS * speed),
   });
-  // What was read in footage that is cut is as good as nothing.
-  if (element.kind === "unrealizedPnl" && cues.length === 0 && clip.pnlTimeline?.length)
-    return elementCues(element, { ...context, clip: { ...clip, pnlTimeline: [] } });
-
   const lack = whatLacks(element, clip, cues);
   if (lack) warnings.push(lack);
   const last = cues.at(-1);
   if (last && outputSeconds - last.endSeconds < 1e-6) last.endSeconds += TAIL_SECONDS;
   return cues;
 }
+
+/** What was read in footage that is cut is as good as nothing. */
+const withReadingsOf = (clip: ClipRecord, segments: readonly PlayedStretch[]): ClipRecord => ({
+  ...clip,
+  pnlTimeline: clip.pnlTimeline?.filter(({ atSeconds }) =>
+    segments.some(({ start, end }) => atSeconds >= start && atSeconds <= end),
+  ),
+});
 
 /** Tells why a readout that runs with the clip does not. */
 function whatLacks({ kind }: LayoutElement, clip: ClipRecord, cues: readonly SubtitleCue[]) {

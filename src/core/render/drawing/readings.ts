@@ -6,7 +6,7 @@ import type { SubtitleCue } from "./subtitleDocument.ts";
 export interface ChangingText {
   /** These take and give source seconds. */
   readAt(at: number): string | undefined;
-  changesAt(at: number): number;
+  changesAt(at: number, speed: number): number;
 }
 
 const SAME_MOMENT = 1e-6;
@@ -23,7 +23,7 @@ export function readingsOver(
     const outputAt = (at: number) => span.startSeconds + (at - start) / span.speed;
     let next: number;
     for (let at = start; at < end; at = next) {
-      next = Math.min(end, changesAt(at));
+      next = Math.min(end, changesAt(at, span.speed));
       const reading = { startSeconds: outputAt(at), endSeconds: outputAt(next), text: readAt(at) };
       const previous = readings.at(-1);
       const goesOn = previous && reading.startSeconds - previous.endSeconds < SAME_MOMENT;

@@ -6,12 +6,7 @@ import type { WorkFiles } from "../programs/filterGraph.ts";
 import { escapeFilterArgument } from "../programs/filterText.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { inkFor } from "./paint.ts";
-import {
-  buildSubtitleDocument,
-  LARGEST_LETTER,
-  type SubtitleCue,
-  type SubtitleText,
-} from "./subtitleDocument.ts";
+import { buildSubtitleDocument, type SubtitleCue, type SubtitleText } from "./subtitleDocument.ts";
 
 /** Draws texts as subtitles, which find letters in other fonts when the wanted one lacks them. */
 
@@ -31,7 +26,7 @@ export async function subtitlesFilter(
   const ink = inkFor(texts.flatMap(({ color, background }) => [color, background]));
   const drawn = await Promise.all(
     texts.map(async (text) => ({
-      ...(text.heldInside ? await holdInside(runtime, scene, text) : text),
+      ...text,
       letterScale: await letterScale(runtime, files, text.fontName),
       color: ink.mix(text.color),
       background: text.background && ink.mix(text.background),
@@ -54,42 +49,6 @@ function onFrames({ startSeconds, endSeconds, text }: SubtitleCue, frameRate: nu
     : [];
 }
 
-/** Moves a centred text as far as its longest reading needs it. */
-async function holdInside(
-  runtime: RenderRuntime,
-  { files, canvas }: SubtitleScene,
-  text: SubtitleText,
-): Promise<SubtitleText> {
-  const longest = text.cues.reduce((found, cue) => (cue.text.length > found.length ? cue.text : found), "");
-  const lines = longest.split(/\r\n?|\n/);
-  const reach = (letters: number) => ((letters + 0.5) * LARGEST_LETTER * text.fontSize) / 2;
-  const fits = (at: number, letters: number, side: number) => reach(letters) <= Math.min(at, side - at);
-  const columns = Math.max(...lines.map((line) => line.length));
-  if (fits(text.x, columns, canvas.width) && fits(text.y, lines.length, canvas.height)) return text;
-
-  // Drawn in the middle of a canvas twice as large, which shows whole even what is too large for the frame.
-  const sample: SubtitleText = {
-    ...text,
-    x: canvas.width,
-    y: canvas.height,
-    color: WHITE,
-    background: text.background && WHITE,
-    letterScale: await letterScale(runtime, files, text.fontName),
-    cues: [{ startSeconds: 0, endSeconds: 1, text: longest }],
-  };
-  const doubled = { width: 2 * canvas.width, height: 2 * canvas.height };
-  const pixels = await drawOnBlack(runtime, files, canvas, [documentFilter(files, doubled, [sample])]);
-  const ink = inkBounds(pixels, canvas, 0, canvas.width);
-  if (!ink) return text;
-  const held = (at: number, from: number, to: number, side: number) =>
-    Math.max(side - 2 * (from - 1), Math.min(2 * side - 2 * (to + 1), at));
-  return {
-    ...text,
-    x: held(text.x, ink.left, ink.right, canvas.width),
-    y: held(text.y, ink.top, ink.bottom, canvas.height),
-  };
-}
-
 /** The grey values of one frame. */
 async function drawOnBlack(
   { tools }: RenderRuntime,
@@ -105,19 +64,11 @@ async function drawOnBlack(
   return readFile(path);
 }
 
-/** The box around what is drawn between two columns; none when nothing is. */
-function inkBounds(pixels: Buffer, { width, height }: Size, from: number, to: number) {
-  let [left, right, top, bottom] = [to, from, height, 0];
-  for (let y = 0; y < height; y++)
-    for (let x = from; x < to; x++) {
-      if (pixels[y * width + x]! <= 128) continue;
-      left = Math.min(left, x);
-      right = Math.max(right, x + 1);
-      top = Math.min(top, y);
-      bottom = y + 1;
-    }
-  return right > left ? { left, right, top, bottom } : undefined;
-}
+/** How many rows are drawn on between two columns. */
+const inkHeight = (pixels: Buffer, { width, height }: Size, from: number, to: number): number =>
+  Array.from({ length: height }, (_, y) => pixels.subarray(y * width + from, y * width + to)).filter((row) =>
+    row.some((grey) => grey > 128),
+  ).length;
 
 const SAMPLE = { width: 400, height: 300, fontSize: 200 };
 
@@ -153,6 +104,6 @@ async function measureLetterScale(
     `drawtext=text=H:font=${escapeFilterArgument(fontName)}:fontsize=${fontSize}:fontcolor=white:x=20:y=20`,
     documentFilter(files, SAMPLE, [letter]),
   ]);
-  const [drawn, subtitled] = [0, width / 2].map((from) => inkBounds(pixels, SAMPLE, from, from + width / 2));
-  return drawn && subtitled ? (drawn.bottom - drawn.top) / (subtitled.bottom - subtitled.top) : 1;
+  const [drawn, subtitled] = [0, width / 2].map((from) => inkHeight(pixels, SAMPLE, from, from + width / 2));
+  return drawn && subtitled ? drawn / subtitled : 1;
 }

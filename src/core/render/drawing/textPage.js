@@ -20,14 +20,6 @@ globalThis.boxAround = (texts, style, frame, margin) => {
   return { x, y, width: Math.max(2, right - x), height: Math.max(2, bottom - y) };
 };
 
-globalThis.widthsOf = (letters, font) => {
-  const ruler = Object.assign(document.createElement("canvas").getContext("2d"), {
-    font,
-    fontKerning: "none",
-  });
-  return letters.map((letter) => ruler.measureText(letter).width);
-};
-
 /** This part of the frame with each of the texts on it, as PNGs in Base64. One sheet for all: loading it costs most. */
 globalThis.picturesOf = async (texts, style, frame, { x, y, width, height }) => {
   const part = `width="${width}" height="${height}" viewBox="${x} ${y} ${width} ${height}"`;

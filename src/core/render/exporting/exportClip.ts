@@ -97,21 +97,15 @@ export async function exportClip(
       const { includeCameraAudio, quality } = settings;
       const painter = new TextPainter(runtime);
       const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, painter };
-      try {
-        const { sound, warnings, ...composed } = await design.compose(scene);
-        const run = {
-          ...composed,
-          sound:
-            sound &&
-            ((tell?: ProgressListener) => renderSound(runtime.tools, sound, { edit, quality, files }, tell)),
-          ...{ edit, canvas, colors: picture.colors, quality, files, outputPath: staging, onProgress },
-        };
-        return { ...(await runExport(runtime, run, pipeline)), warnings };
-      } catch (failure) {
-        throw painter.failure ?? failure;
-      } finally {
-        painter.close();
-      }
+      const { sound, warnings, ...composed } = await design.compose(scene).finally(() => painter.close());
+      const run = {
+        ...composed,
+        sound:
+          sound &&
+          ((tell?: ProgressListener) => renderSound(runtime.tools, sound, { edit, quality, files }, tell)),
+        ...{ edit, canvas, colors: picture.colors, quality, files, outputPath: staging, onProgress },
+      };
+      return { ...(await runExport(runtime, run, pipeline)), warnings };
     };
 
     const drawIntact = async (pipeline: ExportPipeline, staging: string, lost = opened.lost) => {

@@ -13,8 +13,6 @@ export interface RenderRuntime {
   thumbnailRoot: string;
   /** Per font, once measured: how subtitles and drawn texts of one size differ. */
   letterScales: Map<string, Promise<number>>;
-  /** Per face, as far as they were measured: how wide letters are, times the font's size. */
-  letterWidths: Map<string, Map<string, number>>;
   /** Draws what ffmpeg cannot. */
   shell?: Pick<Shell, "createWindow">;
 }

@@ -1,6 +1,8 @@
 import type { CSSProperties } from "react";
-import { boxBehind, CAPTION_MARGIN, captionLook, isSetInLines } from "#model/captions/look.ts";
-import { wrapLines } from "#model/captions/wrapLines.ts";
+import { needsOtherFonts } from "#model/captions/fonts.ts";
+import { boxBehind, CAPTION_MARGIN, captionLook } from "#model/captions/look.ts";
+import { changesOverTime } from "#model/captions/variables.ts";
+import { lettersInFrame, wrapLines } from "#model/captions/wrapLines.ts";
 import { toCssColor } from "#model/colors.ts";
 import { exportFonts } from "../../logic/exportFonts.ts";
 import type { TextElement } from "../model/document.ts";
@@ -8,9 +10,9 @@ import type { TextElement } from "../model/document.ts";
 const MEASURED_PX = 100;
 let ruler: OffscreenCanvasRenderingContext2D | undefined;
 
-function measure(text: string, weight: number, fontFamily: string): TextMetrics {
+function measure(text: string, fontFamily: string): TextMetrics {
   ruler ??= new OffscreenCanvas(1, 1).getContext("2d")!;
-  ruler.font = `${weight} ${MEASURED_PX}px ${fontFamily}`;
+  ruler.font = `${MEASURED_PX}px ${fontFamily}`;
   ruler.fontKerning = "none";
   return ruler.measureText(text);
 }
@@ -20,7 +22,8 @@ interface DrawnCaption {
   text: string;
   box: CSSProperties;
   ink: CSSProperties;
-  edgeRoom: string;
+  /** Moved, as far as it needs to be, so that the frame's edge does not cut it. */
+  isHeldInside: boolean;
 }
 
 /** A caption as the export draws it into a frame of this shape. */
@@ -31,31 +34,28 @@ export function drawnCaption(
 ): DrawnCaption {
   const look = captionLook(style);
   const fontFamily = exportFonts(look.fontFamily);
-  const fontWeight = look.bold ? 700 : 400;
-  const room = (frameRatio / look.fontSize - 2 * CAPTION_MARGIN) * MEASURED_PX;
-  const text = wrapLines(reading, (letter) => measure(letter, fontWeight, fontFamily).width, room);
+  const text = wrapLines(reading, lettersInFrame(frameRatio, look.fontSize));
   const fill = look.background && toCssColor(look.background);
-  const drawn = {
-    text,
-    box: {
-      color: toCssColor(look.color),
-      borderImage: fill && boxBehind(fill, `${CAPTION_MARGIN}em`),
-      fontFamily,
-    },
-    edgeRoom: fill ? `${CAPTION_MARGIN}em` : "0px",
+  const box = {
+    color: toCssColor(look.color),
+    borderImage: fill && boxBehind(fill, `${CAPTION_MARGIN}em`),
+    fontFamily,
   };
-  if (isSetInLines(content, text))
-    return { ...drawn, ink: { fontWeight, fontKerning: "none", lineHeight: "normal" } };
+  if (changesOverTime(content) || needsOtherFonts(text)) {
+    const ink = { fontWeight: look.bold ? 700 : 400, fontKerning: "none", lineHeight: "normal" } as const;
+    return { text, box, ink, isHeldInside: false };
+  }
 
-  const line = measure(text, 400, fontFamily);
+  // Its lines are as high as its ink, and bold is a stroke around the regular face.
+  const line = measure(text, fontFamily);
   const { actualBoundingBoxAscent: above, actualBoundingBoxDescent: below } = line;
   const offCentre = (above - below - (line.fontBoundingBoxAscent - line.fontBoundingBoxDescent)) / 2;
-  return {
-    ...drawn,
-    ink: {
-      lineHeight: (above + below) / MEASURED_PX,
-      translate: `0 ${offCentre / MEASURED_PX}em`,
-      WebkitTextStrokeWidth: look.bold ? "0.04em" : undefined,
-    },
-  };
+  const ink = {
+    display: "block",
+    textAlign: "left",
+    lineHeight: (above + below) / MEASURED_PX,
+    translate: `0 ${offCentre / MEASURED_PX}em`,
+    WebkitTextStrokeWidth: look.bold ? "0.04em" : undefined,
+  } as const;
+  return { text, box, ink, isHeldInside: true };
 }

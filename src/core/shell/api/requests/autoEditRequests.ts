@@ -38,8 +38,9 @@ export function autoEditRequests(services: Services, events: PageEvents): Handle
 
   /** Price bars are optional: without them the plan is measured from the recording itself. */
   async function barsFor(clip: ClipRecord, query: BarsQuery): Promise<MarketBars | undefined> {
-    if (!cache || !knownTicker(query)) return undefined;
+    if (!cache) return undefined;
     report(clip, "market");
+    if (!knownTicker(query)) return undefined;
     return cache.bars(clip.id, query).catch(() => undefined);
   }
 

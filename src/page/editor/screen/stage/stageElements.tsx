@@ -114,7 +114,7 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
   const { id, position, style } = caption;
   const { selected, onSelect, onCommit } = useHandling(id);
   const reading = useCaptionText(caption) ?? "";
-  const { text, box, ink, edgeRoom } = useMemo(
+  const { text, box, ink, isHeldInside } = useMemo(
     () => drawnCaption(reading, caption, frameRatio),
     [reading, caption, frameRatio],
   );
@@ -132,8 +132,10 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
       onEnd: onCommit,
     });
   };
-  const heldInside = (at: number, unit: string) =>
-    `clamp(${edgeRoom}, ${at * 100}${unit} - 50%, 100${unit} - 100% - ${edgeRoom})`;
+  const place = (at: number, unit: string) =>
+    isHeldInside
+      ? `clamp(0px, ${at * 100}${unit} - 50%, 100${unit} - 100%)`
+      : `calc(${at * 100}${unit} - 50%)`;
   return (
     <button
       type="button"
@@ -142,7 +144,7 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
       style={{
         ...box,
         fontSize: `max(8px, ${style.fontSize * 100}cqh)`,
-        translate: `${heldInside(position.x, "cqw")} ${heldInside(position.y, "cqh")}`,
+        translate: `${place(position.x, "cqw")} ${place(position.y, "cqh")}`,
       }}
       onPointerDown={move}
       onClick={onSelect}
