@@ -51,25 +51,25 @@ export class TextPainter {
       return endFrame > firstFrame ? [{ text: cue.text, firstFrame, endFrame }] : [];
     });
     if (cues.length === 0) return (_graph, below) => below;
-    const readings = ["", ...new Set(cues.map((cue) => cue.text))];
+    const readings = [...new Set(cues.map((cue) => cue.text))];
     const box = await this.ask<PixelBox>("boxAround", readings, style, canvas, text.fontSize / 2);
+    const draw = async (texts: readonly string[], style: string) => {
+      const pictures = await this.ask<string[]>("picturesOf", texts, style, canvas, box);
+      return pictures.map((picture) => files.addNumbered("text", ".png", Buffer.from(picture, "base64")));
+    };
+    const [nothing] = await draw([""], "");
     const atOnce = Math.max(1, Math.floor(SHEET_PIXELS / (box.width * box.height)));
-    const pictures = new Map<string, string>();
-    for (let first = 0; first < readings.length; first += atOnce) {
-      const sheet = readings.slice(first, first + atOnce);
-      const drawn = await this.ask<string[]>("picturesOf", sheet, style, canvas, box);
-      for (const [index, reading] of sheet.entries())
-        pictures.set(reading, files.addNumbered("text", ".png", Buffer.from(drawn[index]!, "base64")));
-      await files.ready();
-    }
-    const nothing = pictures.get("")!;
-    const stills = cues.map((cue) => ({ ...cue, path: pictures.get(cue.text)! }));
+    const pictures: string[] = [];
+    while (pictures.length < readings.length)
+      pictures.push(...(await draw(readings.slice(pictures.length, pictures.length + atOnce), style)));
+    const pathOf = new Map(readings.map((reading, index) => [reading, pictures[index]!]));
+    const stills = cues.map((cue) => ({ ...cue, path: pathOf.get(cue.text)! }));
     return (graph, below, piece) => {
       const endOfPiece = piece.firstFrame + piece.frames;
       const shown = stills.filter(
         (still) => still.endFrame > piece.firstFrame && still.firstFrame < endOfPiece,
       );
-      return shown.length > 0 ? layStills(graph, below, shown, nothing, box, piece.frameRate) : below;
+      return shown.length > 0 ? layStills(graph, below, shown, nothing!, box, piece.frameRate) : below;
     };
   }
 
