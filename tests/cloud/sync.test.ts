@@ -301,12 +301,12 @@ testOn.concurrent(
 );
 
 testOn.concurrent(
-  "the library pauses, resumes and cancels an upload, and deleting the clip ends one",
+  "the library resumes and cancels an upload, and deleting the clip ends one",
   async ({ computer }) => {
     const { faults } = computer.service;
     const { clip } = await stalledUpload(computer);
     const { page } = computer;
-    await steerCloudCopy(computer, clip, "Pause upload");
+    await computer.send({ type: "account.cloud.pause", clip_id: clip.id });
     await page.waitForText("Uploads are paused");
     const resumed = faults.hold(STORAGE, "before", { skip: 1 });
     await page.click(button("Resume uploads"));

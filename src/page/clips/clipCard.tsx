@@ -2,7 +2,7 @@ import { memo, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
 import { captureTime, clipName, mergeLabel } from "../logic/clipFacts.ts";
-import { formatDuration, formatPnl, tone } from "../logic/formats.ts";
+import { formatDuration, formatPnl, TONE_CLASSES, tone } from "../logic/formats.ts";
 import {
   awaitsFootage,
   clipStatus,
@@ -116,7 +116,7 @@ function ClipTrade({ clip }: { clip: ClipRecord }) {
 }
 
 const ClipResult = ({ clip }: { clip: ClipRecord }) => (
-  <span className={`clip-result clip-result--${clip.pnl === 0 ? "up" : tone(clip.pnl)} vl-num`}>
+  <span className={`clip-result vl-num ${TONE_CLASSES[clip.pnl === 0 ? "up" : tone(clip.pnl)]}`}>
     {formatPnl(clip.pnl, clip.pnlUnit)}
   </span>
 );

@@ -1,27 +1,18 @@
-import { Cloud, CloudOff, Pause, Play, RotateCw } from "lucide-react";
+import { Cloud, CloudOff, Play, RotateCw } from "lucide-react";
 import { useState } from "react";
 import { createPortal } from "react-dom";
-import type { CloudSyncState } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { cloudChip } from "../logic/cloudChip.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, Dialog, IconButton, Menu, type MenuItem } from "../ui/index.ts";
 
-const PAUSE = { type: "account.cloud.pause", label: "Pause upload", icon: <Pause /> } as const;
-const RESUME = { type: "account.cloud.resume", label: "Resume upload", icon: <Play /> } as const;
-const RETRY = { type: "account.cloud.retry", label: "Try again", icon: <RotateCw /> } as const;
+const NEXT_STEPS = {
+  paused: { type: "account.cloud.resume", label: "Resume upload", icon: <Play /> },
+  error: { type: "account.cloud.retry", label: "Try again", icon: <RotateCw /> },
+} as const;
 
-const NEXT_STEPS: Partial<Record<CloudSyncState, typeof PAUSE | typeof RESUME | typeof RETRY>> = {
-  queued: PAUSE,
-  uploading: PAUSE,
-  verifying: PAUSE,
-  update_pending: PAUSE,
-  paused: RESUME,
-  error: RETRY,
-};
-
-/** Steers the upload of a clip that was given to the cloud library, and takes the clip back. */
+/** Takes up the upload of a clip that was given to the cloud library, and takes the clip back. */
 export function CloudCopyMenu({ clip }: { clip: ClipRecord }) {
   const { id: clip_id, cloudSource } = clip;
   const symbol = tickerOf(clip);
@@ -30,9 +21,11 @@ export function CloudCopyMenu({ clip }: { clip: ClipRecord }) {
   const [asking, setAsking] = useState(false);
   if (!view || view.state === "local_only" || (cloudSource && view.state === "synced")) return null;
 
-  const step = NEXT_STEPS[view.state];
   const items: MenuItem[] = [];
-  if (step) items.push({ ...step, onSelect: () => send({ type: step.type, clip_id }) });
+  if (view.state === "paused" || view.state === "error") {
+    const { type, ...step } = NEXT_STEPS[view.state];
+    items.push({ ...step, onSelect: () => send({ type, clip_id }) });
+  }
   const ending = { icon: <CloudOff />, danger: true, disabled: view.state === "deletion_pending" };
   // The cloud copy of another computer's clip is its only footage here.
   if (cloudSource) {

@@ -21,7 +21,7 @@ export function MergeTray({ clips }: { clips: readonly ClipRecord[] }) {
   const items = trayItems(selection, clips);
   const { count, totalLabel, disabledReason } = traySummary(items);
   return (
-    <section ref={keepClear} className="merge-tray" aria-label="Merge clips">
+    <section className="merge-tray" aria-label="Merge clips">
       <header>
         <strong>Merge order</strong>
         <span className="vl-muted vl-num">
@@ -59,18 +59,6 @@ export function MergeTray({ clips }: { clips: readonly ClipRecord[] }) {
       </footer>
     </section>
   );
-}
-
-/** What the keyboard reaches in the library stands clear of the tray, however many rows that has. */
-function keepClear(tray: HTMLElement | null) {
-  const page = tray?.parentElement;
-  if (!page) return;
-  const resized = new ResizeObserver(() => page.style.setProperty("--merge-tray", `${tray.offsetHeight}px`));
-  resized.observe(tray);
-  return () => {
-    resized.disconnect();
-    page.style.removeProperty("--merge-tray");
-  };
 }
 
 interface PartProps {

@@ -41,6 +41,8 @@ export function tone(value: number | null | undefined): ValueTone {
   return value < 0 ? "down" : "up";
 }
 
+export const TONE_CLASSES: Record<ValueTone, string> = { up: "vl-profit", down: "vl-loss", flat: "vl-muted" };
+
 /** A size on its way to the cloud: "5.0 MB", "512 MB", "1.0 GB". */
 export function formatMegabytes(bytes: number): string {
   const megabytes = bytes / 2 ** 20;

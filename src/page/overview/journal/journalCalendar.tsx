@@ -1,6 +1,6 @@
 import { Check, ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from "lucide-react";
 import { useMemo, useState } from "react";
-import { formatPnl, localTime, tone } from "../../logic/formats.ts";
+import { formatPnl, localTime, TONE_CLASSES, tone } from "../../logic/formats.ts";
 import { Button, classes, IconButton, Input, useNow } from "../../ui/index.ts";
 import { type JournalDay, sumOf, type TradingJournal } from "./journal.ts";
 import {
@@ -42,7 +42,7 @@ export function JournalCalendar({ journal }: { journal: TradingJournal }) {
       <div className="journal-months">
         <MonthControls month={month} today={today} goTo={goTo} />
         <span className="vl-num">
-          <b className={`journal--${tone(total)}`}>{formatPnl(total, journal.unit)}</b>{" "}
+          <b className={TONE_CLASSES[tone(total)]}>{formatPnl(total, journal.unit)}</b>{" "}
           <span className="vl-muted">
             · {countLabel(traded.reduce((count, day) => count + day.trades.length, 0))}
           </span>

@@ -12,7 +12,7 @@ import {
   YAxis,
 } from "recharts";
 import type { PnlUnit } from "#model/clip.ts";
-import { formatPnl, tone } from "../../logic/formats.ts";
+import { formatPnl, TONE_CLASSES, tone } from "../../logic/formats.ts";
 import type { JournalDay, JournalWeekday, TradingJournal } from "./journal.ts";
 import { countLabel, dateLabel, formatAxis, percent, roundTicks, TONE_COLORS } from "./journalTexts.ts";
 
@@ -208,6 +208,6 @@ function ChartTooltip({ point, unit, cumulative }: ChartTooltipProps) {
 
 const Line = ({ label, value, unit }: { label: string; value: number; unit: PnlUnit }) => (
   <span className="journal-tooltip-line">
-    {label} <b className={`journal--${tone(value)}`}>{formatPnl(value, unit)}</b>
+    {label} <b className={TONE_CLASSES[tone(value)]}>{formatPnl(value, unit)}</b>
   </span>
 );

@@ -1,7 +1,8 @@
 import { CalendarDays, CalendarRange, ChartColumn, ChartLine, Info, List } from "lucide-react";
 import { memo, type ReactNode, useMemo, useState } from "react";
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
-import { Card, onDemand, Select, Tooltip } from "../../ui/index.ts";
+import { TONE_CLASSES } from "../../logic/formats.ts";
+import { Card, classes, onDemand, Select, Tooltip } from "../../ui/index.ts";
 import { buildJournal } from "./journal.ts";
 import { JournalCalendar } from "./journalCalendar.tsx";
 import { countLabel, type JournalMetric, journalMetrics, omissionNote } from "./journalTexts.ts";
@@ -126,7 +127,7 @@ const Metric = ({ label, value, detail, explanation, tone }: JournalMetric) => (
     <span className="vl-muted">
       {label} <Help text={explanation} />
     </span>
-    <strong className={`vl-num ${tone ? `journal--${tone}` : ""}`}>{value}</strong>
+    <strong className={classes("vl-num", tone && TONE_CLASSES[tone])}>{value}</strong>
     <small className="vl-num">{detail}</small>
   </div>
 );

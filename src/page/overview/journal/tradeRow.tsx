@@ -1,7 +1,7 @@
 import { ArrowDownRight, ArrowUpRight, ChevronRight } from "lucide-react";
 import { tickerOf } from "#model/trades.ts";
 import { dateAndTime } from "../../logic/clipFacts.ts";
-import { formatPnl, localTime, tone } from "../../logic/formats.ts";
+import { formatPnl, localTime, TONE_CLASSES, tone } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import type { JournalTrade } from "./journal.ts";
 
@@ -21,7 +21,7 @@ export function TradeRow({ trade, compact = false }: TradeRowProps) {
   return (
     <li>
       <button type="button" className="journal-trade" onClick={() => openEditor(clip)}>
-        <span className={`journal-side journal--${long ? "up" : "down"}`} aria-hidden>
+        <span className={`journal-side ${TONE_CLASSES[long ? "up" : "down"]}`} aria-hidden>
           {long ? <ArrowUpRight /> : <ArrowDownRight />}
         </span>
         <span className="journal-trade-text">
@@ -33,7 +33,7 @@ export function TradeRow({ trade, compact = false }: TradeRowProps) {
           </span>
           <small className="vl-num">{(compact ? timeOnly : dateAndTime)(closedAt)}</small>
         </span>
-        <b className={`vl-num journal--${tone(pnl)}`}>{formatPnl(pnl, unit)}</b>
+        <b className={`vl-num ${TONE_CLASSES[tone(pnl)]}`}>{formatPnl(pnl, unit)}</b>
         <ChevronRight aria-hidden />
       </button>
     </li>
