@@ -102,7 +102,7 @@ export function EmptyState({ icon, title, action, children }: EmptyStateProps) {
 }
 
 export type BadgeTone =
-  "neutral" | "info" | "success" | "warning" | "destructive" | "violet" | "bright" | "outline";
+  "neutral" | "info" | "success" | "done" | "warning" | "destructive" | "violet" | "bright" | "outline";
 
 export interface BadgeProps {
   tone?: BadgeTone;

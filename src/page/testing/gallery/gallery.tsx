@@ -311,7 +311,8 @@ function Gallery() {
             <div className="gallery-row">
               <Badge>128</Badge>
               <Badge tone="info">Rendering 43%</Badge>
-              <Badge tone="success">Ready</Badge>
+              <Badge tone="success">Long</Badge>
+              <Badge tone="done">Ready</Badge>
               <Badge tone="warning">Raw capture</Badge>
               <Badge tone="destructive">Failed</Badge>
               <Badge tone="violet">accounts</Badge>
