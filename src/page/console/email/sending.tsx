@@ -6,7 +6,7 @@ import { Alert, Button, Dialog } from "../../ui/index.ts";
 import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
 import { formatCount, listOf } from "../formats.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
-import { Failure } from "../widgets/panelStates.tsx";
+import { bringIntoView, Failure } from "../widgets/panelStates.tsx";
 import { describeSkip } from "./recipients.ts";
 import { People } from "./recipientsPanel.tsx";
 import type { useRequest } from "./useRequest.ts";
@@ -57,8 +57,12 @@ export function Sending({ request, document, isValid, entries, deliverable }: Se
 
   return (
     <>
-      <Failure message={request.error} />
-      {request.answer && <SentNotice result={request.answer} />}
+      {(request.error || request.answer) && (
+        <div key={request.error} ref={bringIntoView} className="console-stack">
+          <Failure message={request.error} />
+          {request.answer && <SentNotice result={request.answer} />}
+        </div>
+      )}
       <div className="console-row">
         <Button disabled={!isValid || request.busy} onClick={() => setAsking("test")}>
           Send a test to me

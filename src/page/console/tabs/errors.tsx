@@ -10,7 +10,7 @@ import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
 import { numbersField, optionsOf, selectField, textField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
-import { Failure } from "../widgets/panelStates.tsx";
+import { bringIntoView, Failure } from "../widgets/panelStates.tsx";
 import { durationOf, ErrorDetail, routeOf, statusChip } from "./errorDetail.tsx";
 import { timeColumns } from "./timeColumns.tsx";
 import { ACCOUNT_FIELD, inWords } from "./vocabulary.tsx";
@@ -108,6 +108,3 @@ export function ErrorsTab() {
     </ReportView>
   );
 }
-
-/** The detail stands below the table, which is mostly below the window's edge. */
-const bringIntoView = (element: HTMLElement | null) => void element?.scrollIntoView({ block: "nearest" });

@@ -14,6 +14,10 @@ export function Failure({ message, onRetry }: { message: string | null; onRetry?
   );
 }
 
+/** The `ref` of an answer that may appear below the window's edge. */
+export const bringIntoView = (element: HTMLElement | null) =>
+  void element?.scrollIntoView({ block: "nearest" });
+
 /** Stands where a panel without data would. */
 export function Placeholder({
   loading,
