@@ -243,6 +243,8 @@ test("locking needs the typed address and a reason", async () => {
   const mayConfirm = () =>
     staff.page.evaluate("!document.querySelector('dialog footer button:last-child').disabled");
   await fill(/to confirm$/, "trader@example.org");
+  const beside = { x: 500, y: 8 };
+  await staff.page.drag(beside, beside);
   expect(await mayConfirm()).toBe(false);
   await fill(/to confirm$/, " Trader@Example.com");
   await staff.page.click({ role: "button", name: "Lock the account", nth: -1 });
