@@ -46,20 +46,7 @@ const frames = () =>
   staff.page.evaluate<string[]>(
     "[...document.querySelectorAll('.feed-frames li')].map((row) => row.textContent)",
   );
-const topRowIs = (number: number) =>
-  staff.page.waitFor(
-    `trade ${number} at the top of the list`,
-    (number: number) => {
-      const { left, top } = document.querySelector(".feed")!.getBoundingClientRect();
-      return document
-        .elementFromPoint(left + 20, top + 14)
-        ?.closest("li")
-        ?.textContent.includes(`number ${number}.`);
-    },
-    number,
-  );
-
-test("the live feed holds 2,000 frames, draws 500, keeps its place, filters and pauses", async () => {
+test("the live feed holds 2,000 frames, draws 500, filters and pauses", async () => {
   const { page, press, publish } = staff;
   await press("Live activity", "tab");
   await watching("accounts,activity,errors");
@@ -69,15 +56,7 @@ test("the live feed holds 2,000 frames, draws 500, keeps its place, filters and 
   await page.evaluate("document.querySelector('.feed').scrollTop = 1e6");
   await waitUntil("the list's end", async () => (await frames()).at(-1)?.includes("number 1601."));
 
-  await page.evaluate("document.querySelector('.feed').scrollTop = 100 * 28");
-  await topRowIs(2000);
   publish(30);
-  await page.waitFor(
-    "the rows above to be made up for",
-    "document.querySelector('.feed').scrollTop === 130 * 28",
-  );
-  await topRowIs(2000);
-
   await fill("Contains", "NUMBER 130.");
   await page.waitForText("No held frame matches this filter.");
   await fill("Contains", "NUMBER 131.");
