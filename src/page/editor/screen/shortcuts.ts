@@ -21,10 +21,10 @@ export function onSaveKey({ document }: Editor, event: KeyboardEvent): void {
   void document.save();
 }
 
-/** In a text it takes back the typing; a slider has none. */
+/** In a text it takes back the typing. Sliders and choosers have none. */
 function onUndoKey({ document }: Editor, event: KeyboardEvent): void {
-  const onSlider = event.target instanceof HTMLElement && event.target.matches("[type=range]");
-  if (!isCommand(event, "z") || (isTyping(event) && !onSlider)) return;
+  const isText = event.target instanceof Element && event.target.matches("input:not([type=range]), textarea");
+  if (!isCommand(event, "z") || isText) return;
   event.preventDefault();
   document.notify(undefined);
   if (event.shiftKey) document.redo();

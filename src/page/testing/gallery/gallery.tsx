@@ -166,7 +166,7 @@ function Gallery() {
               active={tab}
               onSelect={setTab}
               tabs={[
-                { id: "recording", label: "Recording" },
+                { id: "recording", label: "Recording", icon: <Camera /> },
                 { id: "automation", label: "Automation" },
                 { id: "account", label: "Account" },
               ]}
@@ -372,6 +372,7 @@ function Gallery() {
       {dialog && (
         <Dialog
           title={dialog === "small" ? "Delete this clip?" : "Export clip"}
+          mark={dialog === "medium" && <Film />}
           description={dialog === "small" ? undefined : "ES · Long · 1 contract"}
           size={dialog === "small" ? "small" : "medium"}
           busy={dialog === "busy"}

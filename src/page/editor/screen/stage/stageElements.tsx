@@ -19,7 +19,7 @@ export function StageElements({ scene, playable }: { scene: StageScene; playable
   const camera = playable && lane ? scene.camera : undefined;
   return (
     <>
-      {camera && <WebcamBox id={lane!.id} placement={camera} drawsPicture={!scene.layout} />}
+      {lane && camera && <WebcamBox id={lane.id} placement={camera} drawsPicture={!scene.layout} />}
       {!scene.layout &&
         shown.map(
           (region) =>

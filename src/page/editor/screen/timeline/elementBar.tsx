@@ -89,7 +89,10 @@ const ElementBar = memo(function ElementBar({ element, covered }: ElementBarProp
   );
 });
 
-/** The body moves in time and, at the release, to the row below it, an edge in time alone; together they are one undo step. */
+/**
+ * The body moves in time and, at the release, to the row below it; an edge moves in time alone. All of a drag is one
+ * undo step.
+ */
 function dragElement(
   press: PointerEvent,
   document: ClipDocument,
