@@ -68,6 +68,18 @@ test("a notice shows in the corner while the user has the window minimised", asy
   await waitUntil("the card to leave", async () => !(await shows("Velmora notice")));
 });
 
+test("the main window comes back where it stood, however often it steps aside", async () => {
+  const place = () => page.evaluate<number[]>("[screenX, screenY]");
+  const stood = await place();
+  for (const _ of ["once", "again"]) {
+    const picked = ask(page, "pickCaptureRegion", { sourceId: CHART.id });
+    const region = await application.window("Velmora capture region");
+    await region.click({ role: "button", name: "Cancel" });
+    await picked;
+  }
+  expect(await place()).toEqual(stood);
+});
+
 test("neither the browser's menu nor its tools open", async () => {
   const opened = await page.evaluate(() =>
     [

@@ -54,7 +54,6 @@ export interface ElectronShellOptions {
 }
 
 const onLinux = process.platform === "linux";
-/** By then macOS has passed the keyboard on; the panels are gone for no longer. */
 const USUAL_NAMES: Partial<Record<ShellFolder, string>> = { videos: "Videos", pictures: "Pictures" };
 
 /** Runs the application in Electron. To be made, and told its media scheme, before the program's first wait. */

@@ -190,11 +190,13 @@ export class XDesktop {
     this.connection.tell(CONFIGURE_WINDOW, 0, words(window, STACK_MODE, 0));
   }
 
+  /** Its places are those of its contents: otherwise it would sink by its title bar with every showing. */
   setMinimumSize(window: number, width: number, height: number): void {
-    const MINIMUM_SIZE = 16;
+    const [MINIMUM_SIZE, GRAVITY, STATIC] = [0x10, 0x200, 10];
     const hints = new Array<number>(18).fill(0);
-    hints.splice(0, 1, MINIMUM_SIZE);
+    hints.splice(0, 1, MINIMUM_SIZE | GRAVITY);
     hints.splice(5, 2, width * this.scale(), height * this.scale());
+    hints.splice(17, 1, STATIC);
     this.setProperty(window, WM_NORMAL_HINTS, WM_SIZE_HINTS, hints);
   }
 

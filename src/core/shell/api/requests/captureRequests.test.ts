@@ -24,3 +24,19 @@ test("a region that a full disk cannot store frames the session all the same", a
   expect(await pickCaptureRegion({ sourceId: "window:1" })).toMatchObject({ status: "confirmed", region });
   expect(setSettings).toHaveBeenCalledWith({ captureRegion: region });
 });
+
+test.each([
+  ["leaves the screen when a tray", true, false, true],
+  ["leaves the screen when the pill", false, true, true],
+  ["stays when neither", false, false, false],
+])("the main window %s leads back to it", async (_, hasTray, overlayEnabled, leaves) => {
+  const leaveScreen = vi.fn();
+  const { startCapture } = captureRequests({
+    shell: { info: { platform: "linux" }, ...(hasTray && { createTray() {} }) },
+    mainWindow: { leaveScreen },
+    controller: { start: async () => ({ phase: "buffering" }) },
+    store: { getSettings: () => ({ overlayEnabled }) },
+  } as unknown as Services);
+  await startCapture({ source: { id: "window:1", kind: "window", name: "Chart" } });
+  expect(leaveScreen).toHaveBeenCalledTimes(leaves ? 1 : 0);
+});

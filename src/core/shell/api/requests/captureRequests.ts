@@ -16,7 +16,7 @@ export function captureRequests(
   | "stopCapture"
   | "stopTradeRecording"
 > {
-  const { shell, mainWindow, controller, panels } = services;
+  const { shell, mainWindow, store, controller, panels } = services;
   const windows = shell.info.platform === "win32";
 
   return {
@@ -47,7 +47,9 @@ export function captureRequests(
     async startCapture(input) {
       const status = await controller.start(input);
       // A platform without capture answers "idle".
-      if (status.phase !== "error" && status.phase !== "idle") mainWindow.leaveScreen();
+      const isRecording = status.phase !== "error" && status.phase !== "idle";
+      // Without a tray only the pill leads back to the window, or ends the session.
+      if (isRecording && (shell.createTray || store.getSettings().overlayEnabled)) mainWindow.leaveScreen();
       return status;
     },
     async stopCapture() {
