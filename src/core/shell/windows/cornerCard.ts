@@ -36,11 +36,11 @@ export function renderNoticeHtml(notice: Omit<DesktopNotice, "clipId"> & { open?
   body { display: grid; padding: ${CARD_MARGIN}px; box-sizing: border-box;
     font: 14.5px/1.4 var(--vl-font); color: var(--vl-text); cursor: default; }
   .card { position: relative; display: grid; grid-template-columns: 52px 1fr; gap: 0 16px; align-content: center;
-    min-height: 0; padding: 0 40px 0 18px; border: 1px solid var(--vl-border-strong);
+    min-height: 0; padding: 0 18px; border: 1px solid var(--vl-border-strong);
     border-radius: ${CARD_RADIUS}px; background: color-mix(in srgb, var(--vl-surface) 97%, transparent); }
   .tile { width: 52px; height: 52px; border-radius: var(--vl-radius-lg); display: grid; place-items: center;
     font-size: 22px; font-weight: 600; color: ${accent}; background: ${accent}1f; }
-  h1 { margin: 0 0 3px; font-size: 17px; font-weight: 600; line-height: 1.35;
+  h1 { margin: 0 22px 3px 0; font-size: 17px; font-weight: 600; line-height: 1.35;
     overflow: hidden; text-overflow: ellipsis; white-space: nowrap; }
   .text { min-width: 0; align-self: center; }
   p { margin: 0; color: var(--vl-text-muted); overflow: hidden; overflow-wrap: anywhere;
