@@ -1,7 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import type { DesktopNotice } from "#contract/desktopApi.ts";
+import type { DesktopEvent, DesktopNotice } from "#contract/desktopApi.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
@@ -25,6 +25,25 @@ test("a clip can be deleted when only its folder leaves room to write the librar
   const { deleteClip } = libraryRequests(services, {} as PageEvents, new ClipWork());
   expect(await deleteClip("a")).toBe(true);
   expect(JSON.parse(readFileSync(folder, "utf8"))).toMatchObject({ clips: [], deletedClipIds: ["a"] });
+});
+
+test("a clip whose deletion no disk can note fails, and leaves the page with its folder", async () => {
+  const folder = temporaryFolder(onTestFinished);
+  const vault = new ClipVault(join(folder, "Clips"));
+  const store = new ClipStore(join(folder, "state.json"), {
+    logger: silentLogger,
+    retryDelayMilliseconds: 0,
+  });
+  await store.upsertClip(rawClip({ id: "a" }));
+  rmSync(join(folder, "state.json"));
+  mkdirSync(join(folder, "state.json", "in the way"), { recursive: true });
+
+  const sent: DesktopEvent[] = [];
+  const events = { send: (event: DesktopEvent) => sent.push(event) } as unknown as PageEvents;
+  const controller = { async releaseDeletedClips() {} };
+  const { deleteClip } = libraryRequests({ store, vault, controller } as Services, events, new ClipWork());
+  await expect(deleteClip("a")).rejects.toThrow();
+  expect(sent).toEqual([{ type: "clips-removed", payload: { ids: ["a"] } }]);
 });
 
 test("whoever deletes a clip hears where it stays, also once signed out, and keeps whole files of it", async () => {

@@ -67,7 +67,12 @@ export function libraryRequests(
           title: "Deleted here, but still posted",
           message: `${tickerOf(clip)} stays on your public page and in your cloud library. Open Profile to take it down.`,
         });
-      if (!written) await store.flush();
+      if (!written)
+        await store.flush().catch((error) => {
+          // The clip is gone all the same, and its card would lead nowhere.
+          events.send({ type: "clips-removed", payload: { ids: [id] } });
+          throw error;
+        });
       return true;
     },
 
