@@ -4,6 +4,16 @@ import { silentLogger } from "#core/common/index.ts";
 import { DeskStub } from "#core/panels/testing/deskStub.ts";
 import { MainWindow } from "./mainWindow.ts";
 
+function openOn(platform: string) {
+  const desk = new DeskStub();
+  Object.assign(desk.shell.info, { platform, pageFolder: "/page" });
+  const mainWindow = new MainWindow(desk.shell, silentLogger, undefined);
+  mainWindow.open();
+  mainWindow.show();
+  const follow = (phase: string) => mainWindow.followSession({ phase } as CaptureStatus);
+  return { desk, mainWindow, follow };
+}
+
 test.each([
   ["win32", "idle", true],
   ["win32", "error", true],
@@ -11,16 +21,26 @@ test.each([
   // There the tray brings it back, and the page's own request to stop.
   ["darwin", "idle", false],
 ])("on %s a session that is %s shows the window: %s", (platform, phase, isShown) => {
-  const desk = new DeskStub();
-  Object.assign(desk.shell.info, { platform, pageFolder: "/page" });
-  const mainWindow = new MainWindow(desk.shell, silentLogger, undefined);
-  mainWindow.open();
-  mainWindow.show();
-  const follow = (now: string) => mainWindow.followSession({ phase: now } as CaptureStatus);
+  const { desk, mainWindow, follow } = openOn(platform);
   follow("idle");
   follow("buffering");
   mainWindow.leaveScreen();
   expect(desk.window.visible).toBe(false);
   follow(phase);
   expect(desk.window.visible).toBe(isShown);
+});
+
+test.each([
+  ["leaves the chart free again", false],
+  ["stays where the trader had opened it", true],
+])("when a lost helper goes on by itself the window %s", (_, wasOpened) => {
+  const { desk, mainWindow, follow } = openOn("win32");
+  follow("in-trade");
+  mainWindow.leaveScreen();
+  if (wasOpened) mainWindow.show();
+  follow("error");
+  expect(desk.window.visible).toBe(true);
+  follow("arming");
+  follow("in-trade");
+  expect(desk.window.visible).toBe(wasOpened);
 });

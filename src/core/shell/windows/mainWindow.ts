@@ -33,6 +33,8 @@ export class MainWindow {
   /** Before start-up has opened it, and once the application ends, the page would find nobody to answer. */
   private opened = false;
   private isRecording = false;
+  /** Brought back by a session that was interrupted. */
+  private isBackForNow = false;
   private readonly answers = new Map<string, { handler: RequestHandler; stop?: Unsubscribe }>();
 
   constructor(
@@ -105,10 +107,19 @@ export class MainWindow {
     this.standBack(this.shell.info.platform === "win32" ? "minimize" : "hide");
   }
 
-  /** Back at the end of a session, whoever ended it. On macOS only the page's own request brings it back. */
+  /**
+   * Back at the end of a session, whoever ended it. On macOS only the page's own request brings it back. When a lost
+   * helper goes on by itself, the window would be recorded in the chart's place, so it leaves again.
+   */
   followSession({ phase }: CaptureStatus): void {
     const isRecording = phase !== "idle" && phase !== "error";
-    if (this.isRecording && !isRecording && this.shell.info.platform !== "darwin") this.show();
+    if (this.isRecording && !isRecording && this.shell.info.platform !== "darwin") {
+      this.isBackForNow = phase === "error" && !this.current?.isVisible();
+      this.show();
+    } else if (this.isBackForNow && isRecording && phase !== "arming") {
+      this.isBackForNow = false;
+      this.leaveScreen();
+    }
     this.isRecording = isRecording;
   }
 
