@@ -3,6 +3,7 @@ import { describeError } from "#core/common/index.ts";
 import type { SegmentRef } from "#model/clip.ts";
 import { measureVideo } from "../playing/media.ts";
 import type { SourceRange } from "../playing/pieces.ts";
+import { MESSAGE_TAIL } from "../programs/mediaProcess.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
 import { RenderFailure } from "../renderFailure.ts";
 import { type RecordedTrack, readTrack, wholeFragments } from "./mp4Fragments.ts";
@@ -24,8 +25,8 @@ export interface Footage {
   seconds: number;
   /** Of the files that were read, in bytes. */
   sizes: Map<string, number>;
-  /** Why the first file that is lost cannot be played. */
-  failure?: RenderFailure;
+  /** Why nothing can be played, where that is so. */
+  failure: RenderFailure;
 }
 
 export async function examineFootage(
@@ -82,14 +83,18 @@ function between(runs: readonly IntactRun[], seconds: number): SourceRange[] {
 
 class FootageReader {
   readonly sizes = new Map<string, number>();
-  /** Of the first file of which nothing can be played. */
-  failure: RenderFailure | undefined;
+  private firstFailure?: RenderFailure;
   private readonly tracks = new Map<string, Promise<RecordedTrack | undefined>>();
 
   constructor(
     private readonly tools: MediaTools,
     private readonly workingDirectory: string,
   ) {}
+
+  /** Of the first file that could not be read whole. */
+  get failure(): RenderFailure {
+    return this.firstFailure ?? new RenderFailure("validate", "This clip has no footage.");
+  }
 
   /** What of a segment's file can be played, in seconds from the segment's start. */
   async intactParts(segment: SegmentRef): Promise<(FilePart & SourceRange)[]> {
@@ -126,11 +131,12 @@ class FootageReader {
       const { durationSeconds } = await measureVideo(this.tools, file!, "The joined recording");
       const decode = ["-v", "error", "-i", file!, "-f", "null", "-"];
       const { code, stderr } = await this.tools.runFfmpegCapture(decode, "verify");
-      if (stderr) throw new RenderFailure("verify", `FFmpeg failed with exit code ${code}: ${stderr.trim()}`);
+      const complaint = stderr.trim().slice(-MESSAGE_TAIL);
+      if (complaint) throw new RenderFailure("verify", `FFmpeg failed with exit code ${code}: ${complaint}`);
       return durationSeconds >= fragmentSeconds(segment) - SHORTENED_SECONDS;
     } catch (error) {
       if (!(error instanceof RenderFailure)) throw error;
-      this.failure ??= error;
+      this.firstFailure ??= error;
       return false;
     }
   }
@@ -147,7 +153,7 @@ class FootageReader {
         EISDIR: `Segment path is not a file: ${path}`,
       };
       const { code = "" } = error as NodeJS.ErrnoException;
-      this.failure ??= new RenderFailure("validate", reasons[code] ?? describeError(error));
+      this.firstFailure ??= new RenderFailure("validate", reasons[code] ?? describeError(error));
       return undefined;
     }
   }
