@@ -13,7 +13,7 @@ import { MEDIA_DETOUR } from "#desktop/chromium/pageBridge.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
-import { ffmpeg, writeLibrary } from "../driver/clips.ts";
+import { clipFolder, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import { endTrade, filmTrade, giveConsent, tradingDesk, untilState } from "../driver/cloud.ts";
 import { openInEditor, pictureAt, storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
@@ -46,14 +46,15 @@ async function signIn(computer: OnlineComputer, environment?: Record<string, str
 
 /** Signs in on a computer that has recorded a trade of 8 s, with a camera, and edited it. */
 async function withTrade(computer: OnlineComputer): Promise<ClipRecord> {
-  const folder = join(computer.home, "Videos/Velmora/Capture");
-  const footage = await recordFootage(folder);
-  const webcamPath = join(folder, "camera.webm");
+  const directory = clipFolder(computer.home, testClip([], []).id);
+  const footage = await recordFootage(directory);
+  const webcamPath = join(directory, "camera.webm");
   await recordCamera(webcamPath, 8);
   const overlays = [{ id: "t", text: "Long", startSeconds: 1, endSeconds: 2, position: "top" as const }];
   const edit = { ...TINY, overlays, updatedAt: "2026-03-04T15:00:00.000Z" };
   const camera = { webcamPath, webcamHasAudio: true, webcamOffsetSeconds: 0 };
-  const clip = testClip(footage, [played(1, 2), played(4, 6, 2)], camera, edit);
+  const vault = { directory, adoptedAt: edit.updatedAt, fileCount: 9, sourceBytes: 1, cameraCopied: true };
+  const clip = testClip(footage, [played(1, 2), played(4, 6, 2)], { ...camera, vault }, edit);
   writeLibrary(computer.home, [clip]);
   await signIn(computer);
   return clip;
