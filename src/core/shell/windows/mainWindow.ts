@@ -116,9 +116,9 @@ export class MainWindow {
     if (this.isRecording && !isRecording && this.shell.info.platform !== "darwin") {
       this.isBackForNow = phase === "error" && !this.current?.isVisible();
       this.show();
-    } else if (this.isBackForNow && isRecording && phase !== "arming") {
+    } else if (this.isBackForNow && phase !== "error" && phase !== "arming") {
       this.isBackForNow = false;
-      this.leaveScreen();
+      if (isRecording) this.leaveScreen();
     }
     this.isRecording = isRecording;
   }
