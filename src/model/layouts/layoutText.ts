@@ -18,6 +18,17 @@ import type { LayoutElement } from "./layout.ts";
 
 const EPSILON = 1e-9;
 
+/** The clip as the readouts of an edit know it: what was read in footage that is cut is as good as nothing. */
+export const withReadingsOf = (
+  segments: readonly { start: number; end: number }[],
+  clip: ClipRecord,
+): ClipRecord => ({
+  ...clip,
+  pnlTimeline: clip.pnlTimeline?.filter(({ atSeconds }) =>
+    segments.some(({ start, end }) => atSeconds >= start && atSeconds <= end),
+  ),
+});
+
 /** The text at a second of the recording; none while the element has nothing to draw. */
 export function layoutTextAt(
   element: LayoutElement,

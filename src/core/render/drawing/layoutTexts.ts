@@ -1,7 +1,13 @@
 import type { ClipRecord } from "#model/clip.ts";
 import type { Size } from "#model/geometry.ts";
 import type { LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
-import { LAYOUT_FONT, layoutTextAt, layoutTextChangesAt, layoutTextLook } from "#model/layouts/layoutText.ts";
+import {
+  LAYOUT_FONT,
+  layoutTextAt,
+  layoutTextChangesAt,
+  layoutTextLook,
+  withReadingsOf,
+} from "#model/layouts/layoutText.ts";
 import type { PlayedStretch } from "../playing/pieces.ts";
 import { readingsOver } from "./readings.ts";
 import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
@@ -60,7 +66,7 @@ const CLOCK_STEP_SECONDS = 0.2;
 
 function elementCues(element: LayoutElement, context: LayoutTextContext): SubtitleCue[] {
   const { segments, outputSeconds, warnings } = context;
-  const clip = withReadingsOf(context.clip, segments);
+  const clip = withReadingsOf(segments, context.clip);
   const cues = readingsOver(segments, WHOLE_RECORDING, {
     readAt: (at) => layoutTextAt(element, clip, at),
     changesAt: (at, speed) => layoutTextChangesAt(element, clip, at, CLOCK_STEP_SECONDS * speed),
@@ -71,14 +77,6 @@ function elementCues(element: LayoutElement, context: LayoutTextContext): Subtit
   if (last && outputSeconds - last.endSeconds < 1e-6) last.endSeconds += TAIL_SECONDS;
   return cues;
 }
-
-/** What was read in footage that is cut is as good as nothing. */
-const withReadingsOf = (clip: ClipRecord, segments: readonly PlayedStretch[]): ClipRecord => ({
-  ...clip,
-  pnlTimeline: clip.pnlTimeline?.filter(({ atSeconds }) =>
-    segments.some(({ start, end }) => atSeconds >= start && atSeconds <= end),
-  ),
-});
 
 /** Tells why a readout that runs with the clip does not. */
 function whatLacks({ kind }: LayoutElement, clip: ClipRecord, cues: readonly SubtitleCue[]) {
