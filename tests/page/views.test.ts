@@ -117,15 +117,22 @@ test("thousands of clips ready to post do not hold up the profile; one taken dow
       const [clip] = boot.clips;
       boot.clips = Array.from({ length: 5000 }, (_, index) => ({ ...clip!, id: `${index}` }));
       const clips = boot.clips.map(({ id }) => ({ clip_id: id, state: "synced", posted: id === "0" }));
+      const listeners: ((event: object) => void)[] = [];
+      const takenDown = { type: "cloud-clip", payload: { ...clips[0], posted: false } };
       const account = { status: "active", safe_profile: { id: "ann", display_name: "Ann" } };
       const cloud = { sync_enabled: true, sync_summary: {} };
       Object.assign(boot, { account: { status: "ready", account, session: {}, cloud, last_error: null } });
       Object.assign(window, {
-        takeDown: () => Object.assign(clips[0]!, { posted: false }),
+        takeDown() {
+          for (const listener of listeners) listener(takenDown);
+        },
         velmoraAccount: {
           command: async ({ type }: { type: string }) =>
             type === "account.cloud.list" && { type: "cloud-list", clips },
-          onAccountEvent: () => () => {},
+          onAccountEvent(listener: (event: object) => void) {
+            listeners.push(listener);
+            return () => {};
+          },
         },
       });
     },
@@ -138,8 +145,6 @@ test("thousands of clips ready to post do not hold up the profile; one taken dow
   await page.locator(".app-view").evaluate((view) => view.scrollTo(0, view.scrollHeight));
   await page.locator(".profile-ready [aria-posinset='4999']").waitFor();
   await page.evaluate("takeDown()");
-  await button("Overview").click();
-  await button("Profile").click();
   await page.locator(".profile-ready [aria-setsize='5000']").first().waitFor();
 });
 
