@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import type { BroadcastDocument } from "#contract/account/broadcast.ts";
 import type { BroadcastRow, Unchecked } from "#contract/account/staffAnswers.ts";
 import { useAccountStore } from "../../store/index.ts";
@@ -27,11 +27,17 @@ export function Sending({ request, document, isValid, entries, deliverable }: Se
   const ownEmail = useAccountStore((state) => state.section?.account.safe_profile?.email.trim());
   const [asking, setAsking] = useState<"test" | "live">();
   const [audit, setAudit] = useState(NO_REASON);
+  const buttons = useRef<HTMLDivElement>(null);
   const isTest = asking === "test";
   const addressees = isTest && ownEmail ? [ownEmail] : entries;
   const reach =
     deliverable !== undefined &&
     `${formatCount(deliverable)} of ${formatCount(entries.length)} entries will receive it.`;
+
+  // What came of a send stands above the buttons, at the foot of a long page.
+  useEffect(() => {
+    if (!asking && (request.answer || request.error)) bringIntoView(buttons.current);
+  }, [asking, request.answer, request.error]);
 
   async function send() {
     if (addressees.length === 0) {
@@ -57,13 +63,9 @@ export function Sending({ request, document, isValid, entries, deliverable }: Se
 
   return (
     <>
-      {(request.error || request.answer) && (
-        <div key={request.error} ref={bringIntoView} className="console-stack">
-          <Failure message={request.error} />
-          {request.answer && <SentNotice result={request.answer} />}
-        </div>
-      )}
-      <div className="console-row">
+      <Failure message={request.error} />
+      {request.answer && <SentNotice result={request.answer} />}
+      <div ref={buttons} className="console-row">
         <Button disabled={!isValid || request.busy} onClick={() => setAsking("test")}>
           Send a test to me
         </Button>
