@@ -210,6 +210,14 @@ testOn.concurrent(
       clip: { userEdit: { segments: [{ end: 1 }] } },
     });
 
+    await page.click(button("Profile"));
+    await page.locate(button("Post"));
+    await computer.send({ type: "account.cloud.disable" });
+    await exportUpTo(1.5);
+    await giveConsent(computer);
+    await untilState(computer, id, "synced");
+    await page.waitForText("No synced clips are waiting.");
+
     expect((await ask(computer.page, "setClipSymbol", id, "MNQ1!")).cloud).toBe("updated");
     expect(inCloud(computer, id)?.facts.symbol).toBe("MNQ1!");
     await waitUntil("the new metadata", () =>

@@ -149,6 +149,8 @@ export const cloudClipSyncViewSchema = z.object({
   deleting: z.boolean().optional(),
   /** The cloud's video is the recording as it was captured, not an export. */
   unedited: z.boolean().optional(),
+  /** `completedAt` of the export whose video the cloud has. */
+  exported_at: isoTimestamp.optional(),
   /** The trader has asked to take its post down, and that waits for the connection. */
   to_be_taken_down: z.boolean().optional(),
   /** On the creator's public page; independent of `state`. */

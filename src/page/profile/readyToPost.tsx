@@ -66,7 +66,7 @@ export function ReadyToPost() {
 const isReady = (clip: ClipRecord, view: CloudClipView | undefined, layouts: ClipLayout[]): boolean =>
   view?.state === "synced" &&
   !view.posted &&
-  !(isEdited(clip) && (view.unedited || clipNeedsExport(clip, layouts)));
+  (!isEdited(clip) || (view.exported_at === clip.lastExport?.completedAt && !clipNeedsExport(clip, layouts)));
 
 function RawFootageDialog({ clip, onClose }: { clip: ClipRecord; onClose: () => void }) {
   const post = () => {

@@ -1,9 +1,10 @@
+import { isAbsolute } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { JournalEntry } from "./entry.ts";
 
 /** What the page may know: no session address, no path. */
 export function viewOf(entry: JournalEntry): CloudClipView {
-  const { bytes_sent, bytes_total } = entry;
+  const { bytes_sent, bytes_total, uploaded_export_revision: exported } = entry;
   return {
     clip_id: entry.clip_id,
     state: entry.state,
@@ -17,6 +18,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     synced_at: entry.synced_at,
     ...(entry.deletion_attempts !== null && { deleting: true }),
     ...(entry.uploaded_kind === "raw" && { unedited: true }),
+    ...(exported && !isAbsolute(exported) && { exported_at: exported }),
     ...(entry.unpost_owed && { to_be_taken_down: true }),
     posted: entry.posted,
     public_url: entry.public_url,
