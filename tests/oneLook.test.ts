@@ -4,7 +4,7 @@ import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
-import { placeWebcam } from "#page/editor/model/camera.ts";
+import { placeWebcam, removeWebcamElement } from "#page/editor/model/camera.ts";
 import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
 import { setAspect } from "#page/editor/model/segments.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
@@ -20,7 +20,7 @@ import { OnlineComputer } from "./driver/onlineComputer.ts";
 /** The recordings are blue and the cameras magenta, so that a picture tells how much of it the camera has. */
 
 const LAYOUT = "builtin-mobile-vertical";
-const NAMES = ["NEW", "EDITED", "BYHAND", "BYITSELF", "PART"] as const;
+const NAMES = ["NEW", "EDITED", "BYHAND", "BYITSELF", "PART", "FACELESS"] as const;
 
 let service: Service;
 let [desk, laptop]: OnlineComputer[] = [];
@@ -43,6 +43,8 @@ beforeAll(async () => {
   clips.EDITED!.userEdit = toUserEdit(placeWebcam(shaped, { frame, cornerRadius: 0 }, {}).state);
   // As its automatic export has left it.
   clips.BYITSELF!.layoutId = LAYOUT;
+  const faceless = removeWebcamElement(createEditorState(clips.FACELESS!)).state;
+  clips.FACELESS!.userEdit = toUserEdit({ ...faceless, selectedLayoutId: LAYOUT });
   writeLibrary(desk.home, Object.values(clips));
   await desk.open();
   page = desk.page;
@@ -105,6 +107,7 @@ test.each<[string, string, { layout?: string; edited: boolean; camera: boolean }
   ["edited", "EDITED", { edited: true, camera: true }],
   ["exported through a layout by hand", "BYHAND", { edited: true, camera: true }],
   ["exported through a layout by itself", "BYITSELF", { layout: LAYOUT, edited: false, camera: true }],
+  ["whose camera was taken out", "FACELESS", { layout: LAYOUT, edited: true, camera: false }],
   ["merged", "MERGED", { edited: true, camera: false }],
 ])(
   "a clip %s looks the same on the stage, in the dialog, in its file and in its post",

@@ -8,10 +8,8 @@ import type { ClipLayout, LayoutElement } from "./layout.ts";
 const CAMERA_Z = 40;
 
 /** What an export of this clip through the layout draws. */
-export function layoutForClip(layout: ClipLayout, clip: ClipRecord): ClipLayout {
-  const { camera } = effectiveEdit(clip);
-  return composeLayoutForCamera(layout, Boolean(camera && clip.webcamPath?.trim()), camera?.placement);
-}
+export const layoutForClip = (layout: ClipLayout, clip: ClipRecord): ClipLayout =>
+  clip.userEdit ? composeLayoutForCamera(layout, clip, effectiveEdit(clip).camera) : layout;
 
 /** Whether the layout shows the camera in a place of its own. */
 export const hasCameraBox = (layout: ClipLayout | undefined): boolean =>
@@ -19,15 +17,19 @@ export const hasCameraBox = (layout: ClipLayout | undefined): boolean =>
 
 /**
  * The layout with the editor's camera in it. A placement of the user's own replaces the layout's camera blocks; without
- * one a layout that has a block keeps it, and any other gets the default inset.
+ * one a layout that has a block keeps it, and any other gets the default inset. Without a lane the user has taken the
+ * camera out, unless the clip was merged: that begins without one.
  */
 export function composeLayoutForCamera(
   layout: ClipLayout,
-  wantsCamera: boolean,
-  placement: WebcamPlacement | undefined,
+  { webcamPath, merge }: Pick<ClipRecord, "webcamPath" | "merge">,
+  lane: { placement?: WebcamPlacement } | undefined,
 ): ClipLayout {
-  const elements = layout.elements ?? [];
-  if (!wantsCamera || (!placement && hasCameraBox(layout))) return layout;
+  if (!webcamPath?.trim() || (merge && !lane)) return layout;
+  const others = (layout.elements ?? []).filter(({ kind }) => kind !== "webcam");
+  if (!lane) return { ...layout, elements: others };
+  const { placement } = lane;
+  if (!placement && hasCameraBox(layout)) return layout;
   const { width, height } = layoutCanvas(layout.aspect);
   const { frame, source, cornerRadius, fit } = resolveWebcamPlacement(placement, width / height);
   const camera: LayoutElement = {
@@ -39,5 +41,5 @@ export function composeLayoutForCamera(
     fit,
     cornerRadius,
   };
-  return { ...layout, elements: [...elements.filter(({ kind }) => kind !== "webcam"), camera] };
+  return { ...layout, elements: [...others, camera] };
 }

@@ -8,6 +8,7 @@ import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import { type ClipMedia, hasSameFootage } from "./clipMedia.ts";
@@ -181,8 +182,11 @@ export class ClipExporter {
   private async renderInCloud(order: RenderOrder): Promise<CloudExport | undefined> {
     const requestMark = `${order.clip.renderRevision?.slice(0, 8)}`;
     const outputPath = cloudExportName(order.outputPath, requestMark);
+    // The service would draw a camera that was taken out.
+    const layout =
+      order.layout && !order.clip.userEdit?.webcam ? layoutForClip(order.layout, order.clip) : order.layout;
     try {
-      return await this.cloud?.export({ ...order, outputPath });
+      return await this.cloud?.export({ ...order, layout, outputPath });
     } catch (error) {
       if (!(error instanceof CloudRenderFallback)) throw error;
       this.events.notify({ level: "warning", title: "Rendering on this PC", message: error.message });

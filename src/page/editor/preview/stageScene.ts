@@ -75,7 +75,7 @@ export function stageScene(input: SceneInput): StageScene {
   const canvas = layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect);
   const recordedRatio = ratioOf(picture, region);
   const ratio = canvas ? canvas.width / canvas.height : recordedRatio;
-  const composed = layout && composeLayoutForCamera(layout, Boolean(camera), camera?.placement);
+  const composed = layout && composeLayoutForCamera(layout, clip, camera);
   const block = composed?.elements.find(({ kind }) => kind === "webcam");
   const inLayout = block && {
     frame: block.rect,

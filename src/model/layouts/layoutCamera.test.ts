@@ -1,0 +1,25 @@
+import { expect, test } from "vitest";
+import type { ClipRecord } from "../clip.ts";
+import type { ClipLayout } from "./layout.ts";
+import { layoutForClip } from "./layoutCamera.ts";
+
+const rect = { x: 0, y: 0, width: 0.5, height: 0.5 };
+const layout = { id: "own", aspect: "mobile", elements: [{ id: "box", kind: "webcam", rect }] } as ClipLayout;
+const edit = { segments: [] };
+const lane = { startSeconds: 1, endSeconds: 2 };
+const placement = { frame: { ...rect, x: 0.5 } };
+
+test.each<[string, object, string[]]>([
+  ["was never edited", {}, ["box"]],
+  ["has the camera in its lane", { userEdit: { ...edit, webcam: lane } }, ["box"]],
+  [
+    "has the camera in a place of its own",
+    { userEdit: { ...edit, webcam: { ...lane, placement } } },
+    ["editor-webcam"],
+  ],
+  ["had its camera taken out", { userEdit: edit }, []],
+  ["was merged, which gives it no lane", { userEdit: edit, merge: {} }, ["box"]],
+])("a layout's camera box, for a clip that %s", (_, fields, drawn) => {
+  const clip = { webcamPath: "/camera.mp4", ...fields } as ClipRecord;
+  expect(layoutForClip(layout, clip).elements.map(({ id }) => id)).toEqual(drawn);
+});
