@@ -7,6 +7,8 @@ import { formatTimecode, SEGMENT_KIND_LABELS, type SegmentView, segmentViews } f
 import { useEdit, useEditor } from "../context.ts";
 import { outputAxis, scrub } from "../scrub.ts";
 
+/** Narrower blocks have no room for a digit. There can be hundreds, and each label costs time in every frame of a drag. */
+const NUMBER_PERCENT = 1;
 /** Narrower blocks have no room for their length. */
 const LENGTH_LABEL_PERCENT = 7.5;
 
@@ -60,12 +62,14 @@ const SegmentBlock = memo(function SegmentBlock(props: { view: SegmentView; sele
       style={{ width: `${view.widthPercent}%` }}
       onPointerDown={onPointerDown}
     >
-      <span className="ce-segment-label">
-        <span>
-          {view.index + 1} {speed !== 1 && <b>{speed}x</b>}
+      {view.widthPercent >= NUMBER_PERCENT && (
+        <span className="ce-segment-label">
+          <span>
+            {view.index + 1} {speed !== 1 && <b>{speed}x</b>}
+          </span>
+          {view.widthPercent >= LENGTH_LABEL_PERCENT && <small>{formatTimecode(view.outputSeconds)}</small>}
         </span>
-        {view.widthPercent >= LENGTH_LABEL_PERCENT && <small>{formatTimecode(view.outputSeconds)}</small>}
-      </span>
+      )}
     </button>
   );
 });
