@@ -105,6 +105,10 @@ test("one day of a trader, from the first start to a post that staff see", async
 
   await press(page, "Export");
   await press(page, "Export clip");
+  const isExporting =
+    "[...document.querySelectorAll('.ce-header button')].every((it) => it.textContent !== 'Export')";
+  await page.waitFor("the export to begin", isExporting);
+  await page.waitFor("the export to end", `!(${isExporting})`, PATIENCE_MS);
   await press(page, "Information", "tab");
   await page.waitForText("1920×1080 h264", PATIENCE_MS);
   await press(page, "Sync");

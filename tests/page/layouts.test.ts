@@ -150,7 +150,8 @@ function pressExport(symbol: string): boolean {
   const still = document.querySelector<HTMLElement>(`[aria-label="Open the ${symbol} clip"]`);
   still?.scrollIntoView({ block: "center" });
   still?.focus();
-  const button = still?.closest("article")?.querySelector<HTMLElement>('[aria-label="Export clip"]');
+  const buttons = still?.closest("article")?.querySelectorAll("button") ?? [];
+  const button = [...buttons].find(({ textContent }) => textContent === "Export clip");
   button?.click();
   return Boolean(button);
 }

@@ -100,6 +100,8 @@ export function layoutTextChangesAt(
 }
 
 export const LAYOUT_FONT = "Helvetica";
+/** Times the font's size, whichever face stands in for it: the designer and an export know different heights of it. */
+export const LAYOUT_LINE_HEIGHT = 1.2;
 const DEFAULT_FONT_SIZE = 0.05;
 
 export interface LayoutTextLook {

@@ -6,7 +6,7 @@ import { cameraSecondAt } from "#model/editing/cameraClock.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
-import { LAYOUT_FONT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
+import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
 import { boxStyle, percent } from "../logic/boxStyle.ts";
 import { exportFonts } from "../logic/exportFonts.ts";
 import { canvasRatio, sortedByZ } from "../logic/layoutDocument.ts";
@@ -85,7 +85,7 @@ function TextElement({ element, clip, atSeconds }: ElementProps) {
     fontFamily: exportFonts(LAYOUT_FONT),
     fontSize: `${fontSize * 100}cqh`,
     fontWeight: bold ? 700 : 400,
-    lineHeight: "normal",
+    lineHeight: LAYOUT_LINE_HEIGHT,
   };
   return (
     <div className={`layout-text layout-text--${align}`} style={style}>

@@ -3,6 +3,7 @@ import type { Size } from "#model/geometry.ts";
 import type { LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
 import {
   LAYOUT_FONT,
+  LAYOUT_LINE_HEIGHT,
   layoutTextAt,
   layoutTextChangesAt,
   layoutTextLook,
@@ -53,7 +54,7 @@ export function buildLayoutTexts(
     const { width, height } = canvas;
     return {
       ...look,
-      ...{ fontName: LAYOUT_FONT, fontSize: fontSize * height },
+      ...{ fontName: LAYOUT_FONT, fontSize: fontSize * height, lineHeight: LAYOUT_LINE_HEIGHT },
       ...{ x: x * width, y: y * height, cues },
     };
   });

@@ -15,6 +15,8 @@ export interface SubtitleText {
   fontSize: number;
   /** What the size is to be multiplied with for letters of that size; see `subtitlesFilter`. */
   letterScale?: number;
+  /** Times the size; the font's own when absent. */
+  lineHeight?: number;
   color: RgbaColor;
   /** Fills a box behind the text. */
   background?: RgbaColor;
@@ -48,7 +50,7 @@ export function buildSubtitleDocument(canvas: Size, texts: readonly SubtitleText
     "",
     "[Events]",
     EVENT_FORMAT,
-    ...texts.flatMap((text, index) => text.cues.map((cue) => cueLine(text, cue, index))),
+    ...texts.flatMap((text, index) => text.cues.flatMap((cue) => cueLines(text, cue, index))),
     "",
   ].join("\n");
 }
@@ -67,15 +69,23 @@ function styleLine(text: SubtitleText, index: number): string {
   return `Style: ${[`text${index}`, fontName, fontSize, ...colors, ...upright, ...unscaled, ...placed].join(",")}`;
 }
 
-function cueLine(
-  { x, y }: SubtitleText,
-  { startSeconds, endSeconds, text }: SubtitleCue,
-  index: number,
-): string {
-  const [start, end] = [startSeconds, endSeconds].map(formatAssTime);
+function cueLines(text: SubtitleText, cue: SubtitleCue, index: number): string[] {
+  const { x, y, fontSize, letterScale = 1, lineHeight, background } = text;
+  const [start, end] = [cue.startSeconds, cue.endSeconds].map(formatAssTime);
+  const event = (atY: number, tags: string, words: string) =>
+    `Dialogue: 0,${start},${end},text${index},,0,0,0,,{\\pos(${Math.round(x)},${Math.round(atY)})${tags}}${words}`;
   // An empty line would be half as high as the others.
-  const lines = text.split(/\r\n?|\n/).map((line) => (line ? escapeAssText(line) : "\\h"));
-  return `Dialogue: 0,${start},${end},text${index},,0,0,0,,{\\pos(${Math.round(x)},${Math.round(y)})}${lines.join("\\N")}`;
+  const lines = cue.text.split(/\r\n?|\n/).map((line) => (line ? escapeAssText(line) : "\\h"));
+  if (!lineHeight) return [event(y, "", lines.join("\\N"))];
+
+  // Subtitles know no line height. So each line is placed by itself, over the box of an unseen text stretched to fit.
+  const rows = lines.map((line) => line.replaceAll(" ", "\\h"));
+  const stretch = Math.round((100 * lineHeight) / letterScale);
+  const middle = (rows.length - 1) / 2;
+  return [
+    ...(background ? [event(y, `\\1a&HFF&\\fscy${stretch}`, rows.join("\\N"))] : []),
+    ...rows.map((line, row) => event(y + (row - middle) * lineHeight * fontSize, "\\4a&HFF&", line)),
+  ];
 }
 
 /** Subtitle colours count transparency, and go from blue to red. */
