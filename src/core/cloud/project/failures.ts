@@ -12,6 +12,8 @@ export class CloudRenderFallback extends Error {
 }
 /** The one fallback that a later attempt may not meet. */
 export class SourceChanged extends CloudRenderFallback {}
+/** It follows in a later attempt, once the clip's folder holds its part. */
+export class CameraNotInFolder extends CloudRenderFallback {}
 /** This cloud export has ended for good, and nothing runs locally. */
 export class CloudRenderTerminal extends Error {}
 /** The request is saved and reconnects by itself. */

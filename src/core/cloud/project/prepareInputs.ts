@@ -6,7 +6,7 @@ import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
-import { CloudRenderFallback, CloudRenderTerminal, SourceChanged } from "./failures.ts";
+import { CameraNotInFolder, CloudRenderFallback, CloudRenderTerminal, SourceChanged } from "./failures.ts";
 import {
   type CloudRenderInput,
   MAX_INPUT_BYTES,
@@ -54,7 +54,7 @@ export async function prepareCloudRenderInputs(
   // Until a recorded clip has its own part, its camera is the recording of a whole session.
   const { webcamPath, vault, segments } = clip;
   if (webcamPath && segments.length > 0 && !(vault && isInside(webcamPath, vault.directory)))
-    throw new CloudRenderFallback("This clip's camera recording is not in its folder yet.");
+    throw new CameraNotInFolder("This clip's camera recording is not in its folder yet.");
   const files = new InputList(options);
   const portable = portableClipMetadata(clip, template);
   for (const segment of clip.segments) {

@@ -44,5 +44,7 @@ export async function refreshLocalEdit(
   // A project that was saved without the camera knows nothing of its sound.
   if (latest.clip.webcamPath && !saved.clip.webcamPath)
     saved.clip.webcamHasAudio = latest.clip.webcamHasAudio;
-  return owned.change(id, fieldsOfSavedEdit(saved, layoutId, accountId));
+  // The last export shows the edit that was here before.
+  const status = latest.clip.status === "rendering" ? "rendering" : "raw";
+  return owned.change(id, { ...fieldsOfSavedEdit(saved, layoutId, accountId), status });
 }

@@ -321,10 +321,11 @@ test("a clip recorded here takes a newer saved edit, and keeps its recordings", 
   const { remote, store, original, id, trader, saveInCloud, change, state, cloud } = await setUp();
   const media = { rawPath: "/here/preview.mp4", webcamPath: "/here/camera.webm", webcamHasAudio: true };
   const cloudProject = { accountId: trader.id, revision: 1, localEditsPending: false };
-  await store.upsertClip({ ...original, ...media, pnl: 5, cloudProject });
+  await store.upsertClip({ ...original, ...media, status: "ready", pnl: 5, cloudProject });
   saveInCloud({ symbol: "MES", webcamHasAudio: false });
   const refreshed = await remote.refreshLocalProject(id);
-  expect(refreshed).toMatchObject({ ...media, symbol: "MES", cloudProject: { revision: 2 } });
+  // Its export shows the edit before.
+  expect(refreshed).toMatchObject({ ...media, status: "raw", symbol: "MES", cloudProject: { revision: 2 } });
   expect(refreshed.pnl).toBeUndefined();
 
   saveInCloud({ symbol: "LONGER", durationSeconds: 60.3 });

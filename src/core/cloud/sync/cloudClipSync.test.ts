@@ -8,7 +8,7 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
@@ -473,6 +473,23 @@ describe("a project", () => {
     await rig.later();
     expect(view(clip)).toMatchObject({ state: "synced", attempts: 0 });
     expect([inCloud(clip)?.project, rig.cloud.savedProjectBaseline(clip)]).toEqual([undefined, undefined]);
+  });
+
+  test("whose camera is not in the clip's folder yet follows once it is", async () => {
+    rig.consent.mediaTracks = true;
+    const webcamPath = rig.file(500, ".webm");
+    const path = rig.file(500, ".m4s");
+    const segment = { path, initializationPath: path, startedAt: 0, endedAt: 60, durationSeconds: 60 };
+    const recorded = { webcamPath, segments: [segment], exportPath: path };
+    const clip = await upload(rig.addClip(1000, recorded), { source: "export" });
+    expect([view(clip).state, inCloud(clip)?.project]).toEqual(["synced", undefined]);
+
+    const adoptedAt = "2026-03-02T15:00:00.000Z";
+    const copied = { fileCount: 2, sourceBytes: 1000, cameraCopied: true };
+    const vault = { directory: dirname(webcamPath), adoptedAt, ...copied };
+    rig.change(clip.id, { vault, segments: [] });
+    await rig.later();
+    expect([view(clip).state, inCloud(clip)?.project?.revision]).toEqual(["synced", 1]);
   });
 
   test("waits out conflicts, and never sends its recordings twice", async () => {

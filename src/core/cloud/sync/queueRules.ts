@@ -145,8 +145,10 @@ export const hasTheSay = (entry: JournalEntry, clip: ClipRecord): boolean =>
 
 /** Another computer has put its own video in the place of the one that was sent from here. */
 export function isAnothersVideo({ source_checksum }: JournalEntry, { objects }: CloudClipRecord): boolean {
-  const held = [objects?.export, objects?.source].flatMap((video) => video?.checksum_sha256 ?? []);
-  return source_checksum !== null && held.length > 0 && !held.includes(source_checksum);
+  const held = [objects?.export, objects?.source].flatMap(
+    (video) => video?.checksum_sha256?.toLowerCase() ?? [],
+  );
+  return source_checksum !== null && held.length > 0 && !held.includes(source_checksum.toLowerCase());
 }
 
 /** The entry as a run begins. Camera and microphone go only while the consent still covers them. */

@@ -43,11 +43,12 @@ export const profileActions: AccountActions<
 
   /** The list, the count and the clip's chip change together. */
   async function changePost(type: `account.profile.${"post" | "unpost"}`, clipId: string): Promise<Outcome> {
-    if (get().postingClipId) return outcomeOf("Velmora is already changing a clip.");
+    const { postingClipId, epoch } = get();
+    if (postingClipId) return outcomeOf("Velmora is already changing a clip.");
     set({ postingClipId: clipId, profileError: null });
     const result = await get().send({ type, clip_id: clipId });
     const refusal = refusalOf(result, UNREACHABLE);
-    set({ postingClipId: null, profileError: refusal ?? null });
+    set({ postingClipId: null, ...(epoch === get().epoch && { profileError: refusal ?? null }) });
     if (result?.type !== "posted-clip" && result?.type !== "unposted-clip") return outcomeOf(refusal);
 
     const [post, publicId] =

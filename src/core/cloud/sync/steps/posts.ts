@@ -40,7 +40,12 @@ export class Posts {
         entry.source === "export" &&
         isAnothersVideo(entry, await api.call((client) => client.getClip(clipId)));
       if (isReplaced)
-        await journal.update(clipId, { ...VIDEO_OWED, state: "update_pending", queued_at: isoNow(clock) });
+        await journal.update(clipId, {
+          ...VIDEO_OWED,
+          state: "update_pending",
+          queued_at: isoNow(clock),
+          post_attempts: entry.post_attempts + 1,
+        });
       else if (journal.of(clipId).post_when_synced) await this.publish(clipId);
     });
   }

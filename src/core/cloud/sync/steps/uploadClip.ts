@@ -1,5 +1,5 @@
 import { isoNow } from "#core/common/index.ts";
-import { CloudRenderFallback, SourceChanged } from "../../project/failures.ts";
+import { CameraNotInFolder, CloudRenderFallback, SourceChanged } from "../../project/failures.ts";
 import type { UploadSource } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
@@ -109,7 +109,8 @@ async function sendOwedProject(use: Collaborators, parcel: Parcel, signal: Abort
     const reason = unfit ? error.reason : "conflict";
     logger.info("cloud_clip_project_skipped", { clip_id: clipId, reason });
     const project_fingerprint = project.revision;
-    await journal.update(clipId, { project_fingerprint, ...(unfit && { project_revision: null }) });
+    if (!(error instanceof CameraNotInFolder))
+      await journal.update(clipId, { project_fingerprint, ...(unfit && { project_revision: null }) });
     saved = false;
   }
   await dropSnapshot();
