@@ -64,13 +64,7 @@ export function tradesAcross(clips: readonly ClipRecord[]): LibraryTrade[] {
     .filter((clip) => !isUnknownMerge(clip))
     .toSorted((a, b) => Number(!a.merge) - Number(!b.merge));
   return wholeTrades(
-    originalsLast.flatMap((clip) =>
-      recordingsOf(clip).map((trade) => ({
-        ...trade,
-        pnl: isUnknownMerge(clip) ? undefined : trade.pnl,
-        clip,
-      })),
-    ),
+    originalsLast.flatMap((clip) => recordingsOf(clip).map((trade) => ({ ...trade, clip }))),
   );
 }
 
