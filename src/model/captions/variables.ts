@@ -62,8 +62,10 @@ export const CAPTION_VARIABLES: Readonly<Record<string, CaptionVariable>> = {
 
 const IN_BRACES = /\{([A-Za-z]+)\}/g;
 
-const variableOf = (name: string): CaptionVariable | undefined =>
-  Object.hasOwn(CAPTION_VARIABLES, name.toLowerCase()) ? CAPTION_VARIABLES[name.toLowerCase()] : undefined;
+const IN_ANY_CASE = new Map(
+  Object.entries(CAPTION_VARIABLES).map(([name, variable]) => [name.toLowerCase(), variable]),
+);
+const variableOf = (name: string) => IN_ANY_CASE.get(name.toLowerCase());
 
 const isChanging = (variable: CaptionVariable): variable is ChangingVariable => "changesAt" in variable;
 
