@@ -7,6 +7,7 @@ import {
   exportSettingsSchema,
 } from "./exporting/exportSettings.ts";
 import { regionRectSchema, webcamPlacementSchema } from "./geometry.ts";
+import { PNL_UNITS, type PnlUnit } from "./pnlUnits.ts";
 
 /**
  * The clip record. Every stored record is read through `clipSchema`, which drops keys it does not list:
@@ -17,9 +18,8 @@ const nonEmpty = z.string().min(1);
 /** ISO-8601 UTC, with milliseconds as written. */
 const time = nonEmpty;
 
-export const PNL_UNITS = ["USD", "EUR", "GBP", "TICKS", "PIPS", "POINTS", "PERCENT"] as const;
+export type { PnlUnit };
 export const pnlUnitSchema = z.enum(PNL_UNITS);
-export type PnlUnit = z.infer<typeof pnlUnitSchema>;
 
 export const sideSchema = z.enum(["long", "short"]);
 export type Side = z.infer<typeof sideSchema>;

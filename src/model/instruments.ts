@@ -1,10 +1,9 @@
 import type { Side, StoredInstrument } from "./clip.ts";
 import { type FuturesContract, findFuturesContract, pointValue } from "./futuresContracts.ts";
+import { CURRENCIES, type Currency, isMoney } from "./pnlUnits.ts";
 import { NO_SYMBOL } from "./trade.ts";
 
 /** What a ticker symbol stands for, and what a price distance in it is worth. */
-
-export type InstrumentCurrency = "USD" | "EUR" | "GBP";
 
 /** A kind without a currency has no money value that could be stated. */
 export type Instrument = { symbol: string } & (
@@ -13,10 +12,10 @@ export type Instrument = { symbol: string } & (
       root: string;
       contract: FuturesContract;
       pointValue: number;
-      currency: InstrumentCurrency;
+      currency: Currency;
     }
   | { kind: "futures-unknown"; root: string }
-  | { kind: "forex"; pointValue: 1; currency?: InstrumentCurrency }
+  | { kind: "forex"; pointValue: 1; currency?: Currency }
   | { kind: "crypto" | "stock"; pointValue: 1; currency: "USD" }
 );
 
@@ -31,7 +30,6 @@ const CRYPTO_SHAPE = /^([A-Z]{2,6})(?:USDT|USDC|BUSD|USDP|TUSD|DAI|PERP|USD)(?:\
 const FIAT: ReadonlySet<string> = new Set(
   "USD EUR GBP JPY AUD CAD CHF NZD MXN SEK NOK ZAR HKD SGD CNH".split(" "),
 );
-const CURRENCY_SYMBOL: Record<InstrumentCurrency, string> = { USD: "$", EUR: "€", GBP: "£" };
 
 export const normalizeSymbol = (symbol: string): string =>
   symbol.trim().toUpperCase().replace(EXCHANGE_PREFIX, "");
@@ -54,14 +52,11 @@ export function classifyInstrument(text: string): Instrument {
   }
   const [base, quote] = [symbol.slice(0, 3), symbol.slice(3)];
   if (FIAT.has(base) && FIAT.has(quote))
-    return { kind: "forex", symbol, pointValue: 1, ...(isPriced(quote) && { currency: quote }) };
+    return { kind: "forex", symbol, pointValue: 1, ...(isMoney(quote) && { currency: quote }) };
   const coin = CRYPTO_SHAPE.exec(symbol)?.[1];
   const kind = coin !== undefined && !FIAT.has(coin) ? "crypto" : "stock";
   return { kind, symbol, pointValue: 1, currency: "USD" };
 }
-
-const isPriced = (currency: string): currency is InstrumentCurrency =>
-  Object.hasOwn(CURRENCY_SYMBOL, currency);
 
 /** One line for the trader; for an instrument without a money value it says why. */
 export function describeInstrument(instrument: Instrument): string {
@@ -69,7 +64,7 @@ export function describeInstrument(instrument: Instrument): string {
     case "futures": {
       const { root, contract, currency } = instrument;
       const tick = `${formatTickSize(contract.tickSize)} tick`;
-      return `${root} · ${contract.name} · ${tick} = ${CURRENCY_SYMBOL[currency]}${formatTickValue(contract.tickValue)}`;
+      return `${root} · ${contract.name} · ${tick} = ${CURRENCIES[currency].sign}${formatTickValue(contract.tickValue)}`;
     }
     case "futures-unknown":
       return instrument.root
@@ -106,7 +101,7 @@ export interface LevelPnlInput {
 }
 
 /** What the trade makes when the price reaches the target; nothing where no money value can be stated. */
-export function levelPnl(input: LevelPnlInput): { value: number; unit: InstrumentCurrency } | undefined {
+export function levelPnl(input: LevelPnlInput): { value: number; unit: Currency } | undefined {
   const { instrument, ...position } = input;
   if (instrument.kind === "futures-unknown" || !instrument.currency) return undefined;
   const value = moneyAtTarget({ ...position, pointValue: instrument.pointValue });

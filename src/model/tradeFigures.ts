@@ -1,4 +1,4 @@
-import type { PnlUnit } from "./clip.ts";
+import { COUNTED_UNITS, CURRENCIES, isCounted, isMoney, type PnlUnit } from "./pnlUnits.ts";
 
 /** How a trade's amounts, sizes and times are written in captions, on layouts and on the pill. */
 
@@ -9,27 +9,16 @@ export function formatNumberPlain(value: number | undefined): string {
   return Number.isFinite(value) ? String(Math.round(value! * 1e4) / 1e4 + 0) : EM_DASH;
 }
 
-const CURRENCY_SYMBOLS: Partial<Record<PnlUnit, string>> = { USD: "$", EUR: "€", GBP: "£" };
-/** Amounts in any other unit are those of one contract. */
-export const isMoney = (unit: PnlUnit): boolean => CURRENCY_SYMBOLS[unit] !== undefined;
-
-const UNIT_WORDS: Partial<Record<PnlUnit, [one: string, many: string]>> = {
-  TICKS: ["tick", "ticks"],
-  PIPS: ["pip", "pips"],
-  POINTS: ["point", "points"],
-};
-
 /** P&L in captions and on the pill: "+$125.50", "-1 tick", "+1.25%". */
 export function formatPnlValue(value: number | undefined, unit?: PnlUnit): string {
   if (value === undefined || !Number.isFinite(value)) return EM_DASH;
   const sign = value > 0 ? "+" : value < 0 ? "-" : "";
   const magnitude = Math.abs(value);
-  const currency = unit && CURRENCY_SYMBOLS[unit];
-  if (currency) return `${sign}${currency}${magnitude.toFixed(2)}`;
-  if (unit === "PERCENT") return `${sign}${magnitude.toFixed(2)}%`;
-  const words = unit && UNIT_WORDS[unit];
-  const word = words ? ` ${magnitude === 1 ? words[0] : words[1]}` : "";
-  return `${sign}${formatNumberPlain(magnitude)}${word}`;
+  if (!unit) return `${sign}${formatNumberPlain(magnitude)}`;
+  if (isMoney(unit)) return `${sign}${CURRENCIES[unit].sign}${magnitude.toFixed(2)}`;
+  if (!isCounted(unit)) return `${sign}${magnitude.toFixed(2)}%`;
+  const { one, many } = COUNTED_UNITS[unit];
+  return `${sign}${formatNumberPlain(magnitude)} ${magnitude === 1 ? one : many}`;
 }
 
 const hoursMinutesSeconds = (total: number): string => {
@@ -48,13 +37,6 @@ export const formatShortTimecode = (seconds: number | undefined): string =>
 export const formatElapsed = (seconds: number): string =>
   hoursMinutesSeconds(Math.max(0, Math.floor(seconds)));
 
-const UNIT_SUFFIX: Partial<Record<PnlUnit, string>> = {
-  TICKS: " ticks",
-  PIPS: " pips",
-  POINTS: " pts",
-  PERCENT: "%",
-};
-
 const trimNumber = (value: number, decimals: number): string =>
   value
     .toFixed(decimals)
@@ -69,10 +51,10 @@ export function formatAmount(
 ): string {
   if (value === undefined || !Number.isFinite(value)) return EM_DASH;
   const magnitude = Math.abs(value);
-  const counted = unit === "TICKS" || unit === "PIPS" || unit === "POINTS";
   const sign = value < 0 ? "-" : options.signed ? "+" : "";
-  const text = counted ? trimNumber(magnitude, 2) : magnitude.toFixed(2);
-  return `${sign}${CURRENCY_SYMBOLS[unit] ?? ""}${text}${UNIT_SUFFIX[unit] ?? ""}`;
+  if (isMoney(unit)) return `${sign}${CURRENCIES[unit].sign}${magnitude.toFixed(2)}`;
+  if (!isCounted(unit)) return `${sign}${magnitude.toFixed(2)}%`;
+  return `${sign}${trimNumber(magnitude, 2)} ${COUNTED_UNITS[unit].short}`;
 }
 
 export const formatQuantity = (value: number | undefined): string =>

@@ -1,5 +1,6 @@
 import type { ClipRecord, ProtectiveLevel, Side } from "#model/clip.ts";
 import { classifyInstrument, type Instrument } from "#model/instruments.ts";
+import { isMoney } from "#model/pnlUnits.ts";
 import type { MarketBar } from "./barsCache.ts";
 
 /** A trade's entry, target and stop as prices. The chart shows the levels as amounts; typed prices win. */
@@ -68,6 +69,10 @@ function priceDelta(
   entryPrice: number,
 ): number | undefined {
   if (!Number.isFinite(value)) return undefined;
+  if (isMoney(unit)) {
+    const worth = (instrument.kind === "futures" ? instrument.pointValue : 1) * quantity;
+    return worth > 0 ? value / worth : undefined;
+  }
   switch (unit) {
     case "POINTS":
       return value;
@@ -77,11 +82,5 @@ function priceDelta(
       return (entryPrice * value) / 100;
     case "PIPS":
       return value * (instrument.kind === "forex" && instrument.symbol.endsWith("JPY") ? JPY_PIP : PIP);
-    case "USD":
-    case "EUR":
-    case "GBP": {
-      const worth = (instrument.kind === "futures" ? instrument.pointValue : 1) * quantity;
-      return worth > 0 ? value / worth : undefined;
-    }
   }
 }

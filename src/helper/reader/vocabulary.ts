@@ -1,3 +1,5 @@
+import type { CountedUnit } from "#model/pnlUnits.ts";
+
 /**
  * Every word of a position's or an order's row. What a row means, which misreadings are put right and the texts that
  * the network learns from all follow from this table.
@@ -65,7 +67,7 @@ const VOCABULARY: Entry[] = [
 ];
 
 /** What amounts are counted in, other than money. */
-export const COUNTED = {
+export const COUNTED: Record<CountedUnit, string[]> = {
   TICKS: ["ticks", "tick"],
   PIPS: ["pips", "pip"],
   POINTS: ["points", "point", "pts", "pt"],

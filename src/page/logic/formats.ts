@@ -1,4 +1,4 @@
-import type { PnlUnit } from "#model/clip.ts";
+import { COUNTED_UNITS, CURRENCIES, isCounted, isMoney, type PnlUnit } from "#model/pnlUnits.ts";
 
 /** How results and lengths of a trade are written everywhere on the page. */
 
@@ -7,17 +7,15 @@ export type ValueTone = "up" | "down" | "flat";
 const MINUS = "−";
 const money = new Intl.NumberFormat(undefined, { minimumFractionDigits: 2, maximumFractionDigits: 2 });
 const measure = new Intl.NumberFormat(undefined, { maximumFractionDigits: 2 });
-const UNIT_WORDS: Partial<Record<PnlUnit, string>> = { TICKS: "tick", PIPS: "pip", POINTS: "point" };
-const CURRENCY_SIGNS: Partial<Record<PnlUnit, string>> = { EUR: "€", GBP: "£" };
 
 export function formatPnl(pnl: number | undefined, unit: PnlUnit = "USD"): string {
   if (pnl === undefined || !Number.isFinite(pnl)) return "P&L pending";
   const sign = pnl < 0 ? MINUS : "+";
   const size = Math.abs(pnl);
-  if (unit === "PERCENT") return `${sign}${measure.format(size)}%`;
-  const word = UNIT_WORDS[unit];
-  if (word) return `${sign}${measure.format(size)} ${word}${size === 1 ? "" : "s"}`;
-  return `${sign}${CURRENCY_SIGNS[unit] ?? "$"}${money.format(size)}`;
+  if (isMoney(unit)) return `${sign}${CURRENCIES[unit].sign}${money.format(size)}`;
+  if (!isCounted(unit)) return `${sign}${measure.format(size)}%`;
+  const { one, many } = COUNTED_UNITS[unit];
+  return `${sign}${measure.format(size)} ${size === 1 ? one : many}`;
 }
 
 /**

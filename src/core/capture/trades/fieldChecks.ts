@@ -1,5 +1,5 @@
-import { PNL_UNITS, type PnlUnit } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
+import { PNL_UNITS, type PnlUnit } from "#model/pnlUnits.ts";
 
 /** Each answers the field's value, or nothing when the helper sent something else; never a plausible stand-in. */
 

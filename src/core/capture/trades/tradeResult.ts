@@ -1,5 +1,5 @@
-import type { ClipRecord, PnlUnit, PositionShare } from "#model/clip.ts";
-import { isMoney } from "#model/tradeFigures.ts";
+import type { ClipRecord, PositionShare } from "#model/clip.ts";
+import { isMoney, type PnlUnit } from "#model/pnlUnits.ts";
 
 export const ESTIMATE_EVIDENCE =
   "The result is estimated: what a part of the position had made could not be read before it was closed.";

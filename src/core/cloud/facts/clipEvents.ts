@@ -3,7 +3,7 @@ import type { ClipMarker, LevelSample, ProtectiveLevel } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { mapSourceToOutput, roundSeconds } from "#model/editing/outputTime.ts";
 import { formatPnlValue } from "#model/tradeFigures.ts";
-import { SERVICE_UNITS } from "./pnlReading.ts";
+import { serviceUnit } from "./pnlReading.ts";
 
 const MAX_CLIP_EVENTS = 500;
 const MAX_CLIP_EVENT_LABEL = 120;
@@ -88,7 +88,7 @@ function levelDrafts(level: (typeof LEVELS)[number], samples: LevelSample[], flo
       label: `${level.noun} ${words}`.slice(0, MAX_CLIP_EVENT_LABEL),
       amount: current?.value ?? null,
       from_amount: reported?.value ?? null,
-      unit: SERVICE_UNITS[either.unit],
+      unit: serviceUnit(either.unit),
     });
     reported = current;
   }

@@ -1,18 +1,19 @@
 import type { PnlReading } from "#contract/service/clips.ts";
-import { type ClipRecord, PNL_UNITS, type PnlUnit } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { type Currency, isMoney, PNL_UNITS, type PnlUnit } from "#model/pnlUnits.ts";
 
-export const SERVICE_UNITS: Record<PnlUnit, PnlReading["unit"]> = {
-  USD: "currency",
-  EUR: "currency",
-  GBP: "currency",
+const OTHER_THAN_MONEY: Record<Exclude<PnlUnit, Currency>, PnlReading["unit"]> = {
   TICKS: "ticks",
   POINTS: "points",
   PERCENT: "percent",
   PIPS: "unknown",
 };
 
+export const serviceUnit = (unit: PnlUnit): PnlReading["unit"] =>
+  isMoney(unit) ? "currency" : OTHER_THAN_MONEY[unit];
+
 export function toPnlReading(amount: number | null, local: PnlUnit | undefined, proof: boolean): PnlReading {
-  const unit = local ? SERVICE_UNITS[local] : "unknown";
+  const unit = local ? serviceUnit(local) : "unknown";
   const currency = local && unit === "currency" ? local : null;
   return { amount, unit, currency, proven: proof && amount !== null && unit !== "unknown" };
 }

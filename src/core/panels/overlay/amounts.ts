@@ -1,4 +1,5 @@
-import type { PnlUnit, Side } from "#model/clip.ts";
+import type { Side } from "#model/clip.ts";
+import { COUNTED_UNITS, isCounted, type PnlUnit } from "#model/pnlUnits.ts";
 import { formatPnlValue } from "#model/tradeFigures.ts";
 
 /** How the status pill writes amounts, sizes and durations. */
@@ -6,14 +7,11 @@ import { formatPnlValue } from "#model/tradeFigures.ts";
 /** Whole numbers plain, all others with two decimals. */
 const trimNumber = (value: number): string => (Number.isInteger(value) ? String(value) : value.toFixed(2));
 
-const COUNTED_UNITS: Partial<Record<PnlUnit, string>> = { TICKS: " ticks", PIPS: " pips", POINTS: " pts" };
-
 /** "+$125.50", "-2.50 pips", "+1.23%". */
 export function formatPnl(amount: number, unit: PnlUnit | undefined): string {
-  const counted = unit && COUNTED_UNITS[unit];
-  if (unit && !counted) return formatPnlValue(amount, unit);
+  if (unit && !isCounted(unit)) return formatPnlValue(amount, unit);
   const sign = amount > 0 ? "+" : amount < 0 ? "-" : "";
-  return `${sign}${trimNumber(Math.abs(amount))}${counted ?? ""}`;
+  return `${sign}${trimNumber(Math.abs(amount))}${unit ? ` ${COUNTED_UNITS[unit].short}` : ""}`;
 }
 
 /** "2 long"; without a known side the sign of the quantity tells it. */

@@ -1,3 +1,4 @@
+import { isCounted } from "#model/pnlUnits.ts";
 import type { PriceAxis } from "../axis/priceAxis.ts";
 import type { Line } from "../picture/lines.ts";
 import { alike, contrast, hueOf } from "../picture/surface.ts";
@@ -107,7 +108,7 @@ export function isProfit({ label, line, role, isLive, evidence }: Entry, axis?: 
     [1, 1000, 0.001].some((factor) => Math.abs(value * factor - price) <= reach);
   if (axis && isNear(axis.priceAt(line.y), axis.toleranceAt(line.y) * 4)) return false;
   if (isLive || role === "position" || evidence > 0 || namesPosition(label)) return true;
-  if (label.size!.isSigned || unit === "TICKS" || unit === "PIPS" || unit === "POINTS") return true;
+  if (label.size!.isSigned || (unit && isCounted(unit))) return true;
   return (
     unit !== "PERCENT" &&
     axis !== undefined &&

@@ -1,6 +1,6 @@
-import type { PnlUnit } from "#model/clip.ts";
 import { findFuturesContract, pointValue } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
+import { type Currency, isMoney, type PnlUnit } from "#model/pnlUnits.ts";
 import type { PriceAxis } from "../axis/priceAxis.ts";
 
 /**
@@ -26,7 +26,7 @@ const LEAST_UNITS = 1000;
 const UNITS_OF_A_LOT = 100_000;
 const OUNCES_OF_A_LOT = 100;
 /** For many years within an eighth. */
-const DOLLARS: Record<string, number> = { USD: 1, EUR: 1.1, GBP: 1.28 };
+const DOLLARS: Record<Currency, number> = { USD: 1, EUR: 1.1, GBP: 1.28 };
 const [LEAST_RATE, HIGHEST_RATE] = [0.88, 1.13];
 /** In heights of its text. */
 const TAG_HEIGHT = 2.2;
@@ -146,12 +146,13 @@ function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: strin
       : [...exactly(stepsInOne(axis)), ...exactly(stepsInOne(axis) / 10)];
   if (unit === "PIPS")
     return instrument?.kind === "forex" ? exactly(instrument.symbol.endsWith("JPY") ? 100 : 10_000) : [];
-  if (!unit || !instrument || instrument.kind === "futures-unknown") return [];
+  if (!unit || !isMoney(unit) || !instrument || instrument.kind === "futures-unknown") return [];
 
   const inMoney = (worth: number, currency: string) => {
     if (currency === unit) return exactly(worth);
-    const converted = (worth * (DOLLARS[currency] ?? Number.NaN)) / DOLLARS[unit]!;
-    return converted ? [{ low: converted * LEAST_RATE, high: converted * HIGHEST_RATE }] : [];
+    if (!isMoney(currency)) return [];
+    const converted = (worth * DOLLARS[currency]) / DOLLARS[unit];
+    return [{ low: converted * LEAST_RATE, high: converted * HIGHEST_RATE }];
   };
   const units = Math.abs(size!);
   switch (instrument.kind) {
@@ -160,7 +161,7 @@ function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: strin
     case "forex": {
       const worth = units * (units < LEAST_UNITS ? UNITS_OF_A_LOT : 1);
       const [base, quote] = [instrument.symbol.slice(0, 3), instrument.symbol.slice(3)];
-      return quote in DOLLARS ? inMoney(worth, quote) : inMoney(worth / entry, base);
+      return isMoney(quote) ? inMoney(worth, quote) : inMoney(worth / entry, base);
     }
     case "crypto":
       return [

@@ -1,4 +1,4 @@
-import type { PnlUnit } from "#model/clip.ts";
+import { CURRENCIES, type Currency, isMoney, type PnlUnit } from "#model/pnlUnits.ts";
 import { COUNTED } from "../vocabulary.ts";
 
 export interface Amount {
@@ -11,12 +11,10 @@ export interface Amount {
   brackets?: "both" | "last";
 }
 
+export const CODES = Object.keys(CURRENCIES).join("|");
 const UNITS: [PnlUnit | undefined, string][] = [
+  ...Object.entries(CURRENCIES).map(([code, { written }]): [PnlUnit, string] => [code as Currency, written]),
   [undefined, "JPY|CHF|CAD|AUD|NZD|HKD|SGD|INR|¥"],
-  // A coin that is worth a dollar counts as one.
-  ["USD", "US\\$|USD[TC]?|\\$"],
-  ["EUR", "EUR|€"],
-  ["GBP", "GBP|£"],
   ["TICKS", [...COUNTED.TICKS, "T"].join("|")],
   ["PIPS", COUNTED.PIPS.join("|")],
   ["POINTS", COUNTED.POINTS.join("|")],
@@ -27,12 +25,12 @@ export const NUMBER = "\\d+(?:[.,']\\d+)*";
 /** Blanks group digits only behind a sign: without one, the first group may be the size. */
 export const SPACED = "\\d{1,3}(?: \\d{3})+(?:[.,]\\d+)?";
 const AMOUNTS = [
-  `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d|\\d[.,]\\d\\d (?=\\S [+-]?\\d+$))(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}|${NUMBER})\\)?(?: ?(?:USD|EUR|GBP))?`,
+  `(?<open>\\((?=\\D{1,5}[\\d.,' ]+\\)))?(?<sign>[+-])? ?(?<!\\d|\\d[.,]\\d\\d (?=\\S [+-]?\\d+$))(?<unit>US\\$|[$€£¥]) ?(?<inner>[+-])?(?<number>${SPACED}|${NUMBER})\\)?(?: ?(?:${CODES}))?`,
   `(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<open>\\() ?(?<number>${SPACED}|${NUMBER}) ?(?<unit>${UNIT}) ?\\)`,
-  `(?<!\\d[.,]\\d\\d (?=\\w+ [+-]\\d+$))(?<unit>USD|EUR|GBP) ?(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER})(?![.,]?\\d| ?(?:${UNIT}))`,
+  `(?<!\\d[.,]\\d\\d (?=\\w+ [+-]\\d+$))(?<unit>${CODES}) ?(?<sign>[+-]) ?(?<number>${SPACED}|${NUMBER})(?![.,]?\\d| ?(?:${UNIT}))`,
   `(?<![\\d.,])(?<number>${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
-  `(?<sign>[+-]) ?(?<unit>USD|EUR|GBP) ?(?<number>${NUMBER})`,
+  `(?<sign>[+-]) ?(?<unit>${CODES}) ?(?<number>${NUMBER})`,
 ].map((pattern) => new RegExp(pattern, "i"));
 /** Either of "." and "," may group thousands or begin the decimals; only "1,000" and "1.000" are told by the sign. */
 export function parseNumber(text: string): number | undefined {
@@ -59,17 +57,19 @@ export function parseNumber(text: string): number | undefined {
 export function findAmount(text: string): Amount | undefined {
   for (const pattern of AMOUNTS) {
     const found = pattern.exec(text);
-    const { open, sign, inner, unit, number } = found?.groups ?? {};
+    if (!found) continue;
+    const { open, sign, inner, unit: written, number } = found.groups!;
+    const unit = UNITS.find(([, names]) => new RegExp(`^(?:${names})$`, "i").test(written!))?.[0];
     // No chart counts thousandths of a tick or of a cent's money: those three digits are a group.
-    const isWhole = /^t|[$€£]|USD|EUR|GBP/i.test(unit!);
+    const isWhole = unit && (unit === "TICKS" || isMoney(unit));
     const magnitude =
       number && parseNumber(isWhole ? number.replace(/^(\d{1,3})\.(?=\d{3}$)/, "$1,") : number);
-    if (!found || typeof magnitude !== "number") continue;
+    if (typeof magnitude !== "number") continue;
     const isInBrackets = open !== undefined && !sign && !inner;
     const isLoss = (sign ?? inner) === "-" || isInBrackets;
     return {
       value: isLoss && magnitude > 0 ? -magnitude : magnitude,
-      unit: UNITS.find(([, names]) => new RegExp(`^(?:${names})$`, "i").test(unit!))?.[0],
+      unit,
       text: found[0].trim(),
       isSigned: Boolean(sign ?? inner) || magnitude === 0,
       ...(isInBrackets && { brackets: "both" }),

@@ -1,4 +1,6 @@
 import { expect, test } from "vitest";
+import { PNL_UNITS } from "#model/pnlUnits.ts";
+import { formatAmount, formatPnlValue } from "#model/tradeFigures.ts";
 import { parseNumber } from "./amounts.ts";
 import { parseLabel } from "./labels.ts";
 
@@ -60,6 +62,12 @@ test.each([
   [["-0.25 €45"], -0.25, 45, "EUR"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
+});
+
+test.each(PNL_UNITS)("what is written in %s is read in it", (unit) => {
+  const amount = { value: -12.5, unit };
+  expect(parseLabel(["2", formatPnlValue(-12.5, unit)])).toMatchObject({ amount });
+  expect(parseLabel(["2", formatAmount(-12.5, unit)])).toMatchObject({ amount });
 });
 
 test("a comma parts a level's name from an amount with blanks", () => {

@@ -1,5 +1,5 @@
 import { type Meaning, PATTERNS, SIDES } from "../vocabulary.ts";
-import { type Amount, findAmount, NUMBER, parseNumber, SPACED, UNIT } from "./amounts.ts";
+import { type Amount, CODES, findAmount, NUMBER, parseNumber, SPACED, UNIT } from "./amounts.ts";
 
 /** What the words of a row on the chart mean. */
 
@@ -24,7 +24,7 @@ export interface Chart {
 }
 
 /** Either number may be the amount: "31.25 USD -1.25". */
-const UNIT_BETWEEN = /\d[.,]\d\d (?:USD|EUR|GBP|[$€£]) [+-]?\d/;
+const UNIT_BETWEEN = new RegExp(`\\d[.,]\\d\\d (?:${CODES}|[$€£]) [+-]?\\d`);
 /** Without a sign, but beside a size. */
 const SPACED_AMOUNT = new RegExp(`(?<![\\d.,+-])${SPACED} ?(?:${UNIT})(?![a-z\\d])`, "i");
 const SIZE = new RegExp(`^([+-]?) ?(\\d{1,3}(?: \\d{3})+|${NUMBER}) ?([KM]?)$`);

@@ -1,11 +1,9 @@
-import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { PNL_UNITS, type PnlUnit } from "#model/pnlUnits.ts";
 import { type LibraryTrade, tradesAcross } from "#model/trades.ts";
 import { journalDateFromKey, journalDateKey, WEEKDAYS } from "./journalDates.ts";
 
 /** The library as trading statistics: trades in one unit, by the local date on which they closed. */
-
-/** The order of the choice, and who wins a tie. */
-const JOURNAL_UNITS: readonly PnlUnit[] = ["USD", "EUR", "GBP", "POINTS", "TICKS", "PIPS", "PERCENT"];
 
 export interface JournalTrade extends Pick<LibraryTrade, "id" | "clip" | "symbol" | "side"> {
   /** Milliseconds since the epoch. */
@@ -64,7 +62,7 @@ export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUni
   const recorded = tradesAcross(clips);
   const measured = recorded.flatMap((trade) => measure(trade) ?? []);
   const counts = groupBy(measured, (trade) => trade.unit);
-  const availableUnits = JOURNAL_UNITS.filter((unit) => counts.has(unit));
+  const availableUnits = PNL_UNITS.filter((unit) => counts.has(unit));
   const countOf = (unit: PnlUnit) => counts.get(unit)?.length ?? 0;
   const busiest = availableUnits.toSorted((a, b) => countOf(b) - countOf(a))[0] ?? "USD";
   const unit = selectedUnit && counts.has(selectedUnit) ? selectedUnit : busiest;
@@ -109,8 +107,7 @@ export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUni
 function measure(trade: LibraryTrade): JournalTrade | undefined {
   const closedAt = Date.parse(trade.closedAt);
   const { id, clip, symbol, side, pnl, pnlUnit: unit } = trade;
-  if (Number.isNaN(closedAt) || typeof pnl !== "number" || !Number.isFinite(pnl)) return;
-  if (!unit || !JOURNAL_UNITS.includes(unit)) return;
+  if (Number.isNaN(closedAt) || typeof pnl !== "number" || !Number.isFinite(pnl) || !unit) return;
   return { id, clip, symbol, side, closedAt, day: journalDateKey(new Date(closedAt)), pnl, unit };
 }
 
