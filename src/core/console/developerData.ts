@@ -36,8 +36,9 @@ const OUTCOME_UNKNOWN: Partial<Record<DataCommand["type"], string>> = {
   "developer.email.send":
     "Velmora got no clear answer, so this message may have gone out. Look for it under History before you send it again.",
 };
-/** Without a connection nothing was sent. */
-const NO_CONNECTION = /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
+/** Without a connection to a server that proves who it is, nothing was sent. */
+const NO_CONNECTION =
+  /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT|UNABLE_TO_.*|.*CERT.*)$/;
 
 /** For a write that may have happened. The code's own texts would say that it did not, and to try again. */
 export function outcomeUnknown(
@@ -47,7 +48,8 @@ export function outcomeUnknown(
   const message = OUTCOME_UNKNOWN[command.type];
   const { code, status, requestId } = failure;
   const wasRefused = (status >= 400 && status < 500) || status === 503;
-  if (!message || wasRefused || isUnconnected(failure)) return undefined;
+  // Aborted: another account signed in before it was sent.
+  if (!message || wasRefused || code === "aborted" || isUnconnected(failure)) return undefined;
   return accountError(code, {
     message,
     what_is_blocked: "Only the confirmation is missing.",

@@ -127,6 +127,17 @@ describe("commands", () => {
     expect(service.log.join()).toMatch(/account_command_failed.*developer\.accounts\.action/);
   });
 
+  test("a write that was refused is no doubt, though the sign-in could not be renewed for another try", async () => {
+    const { send, account, staffRequests } = await signedIn();
+    service.state.sessions.expireAccessTokens();
+    service.faults.fail("POST /v1/auth/refresh", { drop: true });
+    const request = { action: "lock", reason: "why" } as const;
+    expect(await send({ type: "developer.accounts.action", account_id: account.id, request })).toMatchObject({
+      error: { code: "network_error", message: "Velmora could not reach its servers." },
+    });
+    expect(staffRequests().map(({ status }) => status)).toEqual([401]);
+  });
+
   test("a flag that was taken away is told, and nothing else is read for it", async () => {
     const { send, account } = await signedIn();
     account.developer = false;

@@ -125,7 +125,7 @@ interface AppActions {
   loadSources(): Promise<void>;
   refreshThumbnails(sourceIds?: string[]): Promise<void>;
   startCapture(source: CaptureSource): Promise<void>;
-  pickCaptureRegion(source: CaptureSource): Promise<Rect | undefined>;
+  pickCaptureRegion(source: CaptureSource): Promise<void>;
   stopCapture(): Promise<void>;
   updateSettings(patch: SettingsPatch): Promise<void>;
   saveGuideSettings(patch: Partial<GuideSettings>): Promise<void>;
@@ -205,8 +205,8 @@ export const initialFields = (): AppFields => ({
 });
 
 type Change = Partial<AppStoreState>;
-type SetState = (change: Change | ((state: AppStoreState) => Change)) => void;
-type GetState = () => AppStoreState;
+export type SetState = (change: Change | ((state: AppStoreState) => Change)) => void;
+export type GetState = () => AppStoreState;
 
 /** One group of actions, given the road to the state. */
 export type ActionGroup<Name extends keyof AppActions> = (

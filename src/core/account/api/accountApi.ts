@@ -1,6 +1,6 @@
 import { isoNow, type Logger, silentLogger, systemClock } from "#core/common/index.ts";
 import { resolveApiOrigin } from "../environment.ts";
-import { toDesktopApiError } from "../errors/desktopApiError.ts";
+import { DesktopApiError, toDesktopApiError } from "../errors/desktopApiError.ts";
 import { type ApiClient, createApiClient } from "./apiClient.ts";
 import type { ApiError } from "./apiError.ts";
 import type { CallOptions, TransportOptions } from "./transport.ts";
@@ -74,7 +74,11 @@ export class AccountApiClient {
   private async handleUnauthorized({ code, requestId }: ApiError): Promise<boolean> {
     // A revoked sign-in cannot be renewed.
     if (!this.tokens || code === "token_invalid") return false;
-    const refreshed = await this.tokens.refreshAccessToken();
+    const refreshed = await this.tokens.refreshAccessToken().catch((cause) => {
+      // The renewal failed, but the request itself was answered: the service refused it.
+      const { code: reason, verdict } = toDesktopApiError(cause);
+      throw new DesktopApiError({ code: reason, status: 401, verdict, requestId, cause });
+    });
     if (!refreshed)
       this.logger.info("api_unauthorized_not_refreshed", { request_id: requestId ?? undefined });
     return refreshed;

@@ -1,16 +1,19 @@
 import type { CaptureSource } from "#contract/capture.ts";
-import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
+import { FULL_SOURCE } from "#model/geometry.ts";
 import { parseCaptureRegion } from "../captureRegion.ts";
 import { desktop } from "../desktop.ts";
-import type { ActionGroup, AppFields } from "../state.ts";
+import type { ActionGroup, AppFields, GetState, SetState } from "../state.ts";
 import { errorMessage, withBoot } from "../stateHelpers.ts";
 import { permissionStateLabel, screenCapturePermissionReady } from "../statusTexts.ts";
 import { pushToast, toast } from "../toasts.ts";
 
 const PICKER_DID_NOT_OPEN = "The capture region picker did not open.";
 const UNREADABLE_REGION = "The region picker returned a rectangle Velmora could not read.";
-const NO_BOUNDS =
-  "The capture helper did not report bounds for this source, so no region could be chosen. Capture will use the whole source.";
+const WHOLE_SOURCE = {
+  noBounds:
+    "The capture helper did not report bounds for this source, so no region could be chosen. Capture will use the whole source.",
+  unreadable: `${UNREADABLE_REGION} Capture will use the whole source.`,
+};
 
 /** Source, region, session: the road from a choice in the picker to a running capture. */
 export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | "stopCapture"> = (
@@ -27,30 +30,16 @@ export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | 
     set({
       captureStarting: true,
       captureStartError: undefined,
-      regionPickerNotice: undefined,
       previewFrame: undefined,
       previewFramesReceived: 0,
-      regionPickerOpen: true,
     });
 
-    let region: Rect | undefined;
     try {
-      const initial = get().captureRegion;
-      const answer = await desktop().pickCaptureRegion({ sourceId: source.id, ...(initial && { initial }) });
-      if (answer.status === "cancelled") {
-        return set({ regionPickerOpen: false, captureStarting: false, sourcePickerOpen: true });
+      if (!(await frameRegion(set, get, source, WHOLE_SOURCE))) {
+        return set({ captureStarting: false, sourcePickerOpen: true });
       }
-      region = answer.status === "confirmed" ? parseCaptureRegion(answer.region) : undefined;
-      const notice =
-        answer.status === "unavailable"
-          ? (answer.reason ?? NO_BOUNDS)
-          : region
-            ? undefined
-            : `${UNREADABLE_REGION} Capture will use the whole source.`;
-      set({ regionPickerOpen: false, captureRegion: region, regionPickerNotice: notice });
     } catch (error) {
       return set({
-        regionPickerOpen: false,
         captureStarting: false,
         captureStartError: errorMessage(error, PICKER_DID_NOT_OPEN),
         sourcePickerOpen: true,
@@ -61,7 +50,7 @@ export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | 
       const capture = await desktop().startCapture({
         source: selectedSource(source),
         // Without any the core would take the last one, which was framed over another window.
-        region: region ?? FULL_SOURCE,
+        region: get().captureRegion ?? FULL_SOURCE,
       });
       if (capture.phase === "error") {
         throw new Error(capture.message || "The native capture engine returned an error.");
@@ -80,7 +69,6 @@ export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | 
       const message = errorMessage(error, "The native capture engine did not start.");
       set((now) => ({
         captureStarting: false,
-        regionPickerOpen: false,
         captureStartError: message,
         sourcePickerOpen: true,
         toasts: pushToast(now, "error", "Capture did not start", message),
@@ -89,23 +77,11 @@ export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | 
   },
 
   async pickCaptureRegion(source) {
-    const { regionPickerOpen, captureRegion: initial } = get();
-    if (regionPickerOpen) return;
-    set({ regionPickerOpen: true, regionPickerNotice: undefined });
+    if (get().regionPickerOpen) return;
     try {
-      const answer = await desktop().pickCaptureRegion({ sourceId: source.id, ...(initial && { initial }) });
-      set({ regionPickerOpen: false });
-      if (answer.status === "cancelled") return get().captureRegion;
-      if (answer.status === "unavailable") {
-        set({ captureRegion: undefined, regionPickerNotice: answer.reason });
-        return;
-      }
-      const region = parseCaptureRegion(answer.region);
-      set({ captureRegion: region, ...(!region && { regionPickerNotice: UNREADABLE_REGION }) });
-      return region;
+      await frameRegion(set, get, source, { unreadable: UNREADABLE_REGION });
     } catch (error) {
-      set({ regionPickerOpen: false, regionPickerNotice: errorMessage(error, PICKER_DID_NOT_OPEN) });
-      return;
+      set({ regionPickerNotice: errorMessage(error, PICKER_DID_NOT_OPEN) });
     }
   },
 
@@ -124,6 +100,27 @@ export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | 
     }
   },
 });
+
+/** Has the trader frame a part of the source, and keeps it; false when the picker was cancelled. */
+async function frameRegion(
+  set: SetState,
+  get: GetState,
+  source: CaptureSource,
+  { noBounds, unreadable }: { noBounds?: string; unreadable: string },
+): Promise<boolean> {
+  const initial = get().captureRegion;
+  set({ regionPickerOpen: true, regionPickerNotice: undefined });
+  try {
+    const answer = await desktop().pickCaptureRegion({ sourceId: source.id, ...(initial && { initial }) });
+    if (answer.status === "cancelled") return false;
+    const region = answer.status === "confirmed" ? parseCaptureRegion(answer.region) : undefined;
+    const notice = answer.status === "unavailable" ? (answer.reason ?? noBounds) : unreadable;
+    set({ captureRegion: region, regionPickerNotice: region ? undefined : notice });
+    return true;
+  } finally {
+    set({ regionPickerOpen: false });
+  }
+}
 
 const listedSource = (state: AppFields, { id, kind }: CaptureSource) =>
   state.sources.find((source) => source.id === id && source.kind === kind);
