@@ -371,12 +371,18 @@ test("the journal's month is stepped through by keyboard", async () => {
 });
 
 describe("four toasts cover no button", () => {
+  /** As long as those of a trade whose export took only seconds. */
   const longNews = () =>
     page.evaluate(() => {
-      for (const level of ["info", "error", "success", "warning"] as const)
+      for (const [level, sentences] of [
+        ["success", 2],
+        ["info", 3],
+        ["error", 8],
+        ["warning", 6],
+      ] as const)
         window.stub.push({
           type: "notice",
-          payload: { level, title: "Local rendering", message: "Long words of the news. ".repeat(4) },
+          payload: { level, title: "Local rendering", message: "Long words of the news. ".repeat(sentences) },
         });
     });
   /** What stands under the toasts and takes presses, in this part of the page. */
@@ -407,8 +413,12 @@ describe("four toasts cover no button", () => {
     expect(await coveredIn(".vl-dialog")).toEqual([]);
   });
 
-  test("of the merge tray, and none of the editor", async () => {
+  test.each([
+    { width: 1180, height: 780 },
+    { width: 800, height: 600 },
+  ])("of the merge tray, and none of the editor, at $width × $height", async (size) => {
     await openView("Clip library");
+    await page.setViewportSize(size);
     const picture = page.locator(".clip-thumbnail").first();
     await picture.click({ modifiers: ["Control"] });
     await longNews();
