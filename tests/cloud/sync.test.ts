@@ -123,6 +123,9 @@ testOn(
   },
 );
 
+/** Nearly every clip fails once and rests for 30 s or more, each in its turn: only the test itself has an end. */
+const PATIENCE_MS = 290_000;
+
 testOn.concurrent(
   "through a bad network and kills, each of 50 clips arrives once, byte for byte",
   async ({ computer }) => {
@@ -137,7 +140,7 @@ testOn.concurrent(
     planBadNetwork(service, random, { count: 70, requests: 700 });
     const unfinished = () => Object.values(journalOf(computer)).filter((entry) => !entry.metadata_uploaded);
     for (const left of [42, 28]) {
-      await waitUntil("more clips", () => unfinished().length <= left, 120_000);
+      await waitUntil("more clips", () => unfinished().length <= left, PATIENCE_MS);
       await computer.close("kill");
       await computer.open();
     }
@@ -148,7 +151,7 @@ testOn.concurrent(
         await computer.send({ type: "account.cloud.upload", clip_id: `${clip_id}` });
       return unfinished().length === 0;
     };
-    await waitUntil("every clip", pressUpload, 200_000);
+    await waitUntil("every clip", pressUpload, PATIENCE_MS);
     await computer.close();
 
     expect(service.state.clips.all.size).toBe(50);

@@ -162,10 +162,10 @@ test.each([
   expect(verdictOf(code, status)).toBe(verdict);
 });
 
-test("only the service's own word makes a clip a lost one", async () => {
+test.each([404, 410])("only the service's own word makes a clip a lost one (%i)", async (status) => {
   const verdicts = [];
   for (const fault of [{ code: "not_found" }, { code: "novel" }, { body: "No such backend" }, { body: {} }]) {
-    service.faults.fail(ME, { ...fault, status: 404 });
+    service.faults.fail(ME, { ...fault, status });
     verdicts.push((await failureOf((client) => client.getMe())).toAccountError().verdict);
   }
   expect(verdicts).toEqual(["never", "never", "again", "again"]);

@@ -89,7 +89,7 @@ export function errorFromExchange({ status, headers, body }: Exchange): ApiError
     requestId: textOrNull(envelope?.request_id) ?? headers.get("x-request-id"),
     retryAfterSeconds: parseRetryAfter(headers.get("retry-after")),
     // A gateway that finds no service behind it knows nothing of what was asked for.
-    verdict: status === 404 && !envelope ? "again" : undefined,
+    verdict: !envelope && verdictOf("internal", status) === "never" ? "again" : undefined,
   });
   return Object.assign(error, { body });
 }

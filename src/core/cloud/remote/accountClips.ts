@@ -7,7 +7,7 @@ import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { isInObjectStore } from "../storage/sessionAddress.ts";
-import { downloadVerified, type ExpectedFile, holdsFile } from "../storage/verifiedDownload.ts";
+import { downloadVerified, type ExpectedFile, holdsFile, WrongFile } from "../storage/verifiedDownload.ts";
 import type { CloudClipSync } from "../sync/cloudClipSync.ts";
 
 export const CLOUD_CLIP_ID = /^[0-9a-f-]{36}$/i;
@@ -115,7 +115,7 @@ export class AccountClips {
     if (!isInObjectStore(url, api.origin))
       throw new Error("The cloud recording download destination is invalid.");
     if ((size ?? object.bytes) !== object.bytes)
-      throw new Error("The cloud recording changed before its download.");
+      throw new WrongFile("The cloud recording changed before its download.");
     await downloadVerified(url, path, object, { signal, onProgress, failures: DOWNLOAD_FAILURES });
   }
 }

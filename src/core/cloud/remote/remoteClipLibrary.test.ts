@@ -111,16 +111,30 @@ test("an odd record costs no other clip, and a service that names ever new pages
   expect(stored()).toBeDefined();
 });
 
-test("a still that is another file than the one that was listed is fetched once", async () => {
+test("a still that storage refuses is fetched again, one that is another file than was listed is not", async () => {
   const { remote, upload, cloud, stored, faults, pass } = await setUp();
-  upload("thumbnail", "image/jpeg");
-  writeFileSync(cloud.objects.thumbnail!.path, randomBytes(2000));
+  const still = upload("thumbnail", "image/jpeg");
+  faults.fail(DOWNLOAD, { status: 503 });
   await remote.refresh();
   await vi.waitFor(() => expect(faults.requests(DOWNLOAD)).toHaveLength(1));
+  await vi.waitFor(async () => {
+    pass(31);
+    await remote.refresh();
+    expect(readFileSync(stored().thumbnailPath!)).toEqual(still);
+  });
+  const { thumbnailPath } = stored();
+
+  const before = faults.requests(DOWNLOAD).length;
+  upload("thumbnail", "image/jpeg");
+  writeFileSync(cloud.objects.thumbnail!.path, randomBytes(2000));
+  pass(31);
+  await remote.refresh();
+  await vi.waitFor(() => expect(faults.requests(DOWNLOAD)).toHaveLength(before + 1));
   pass(61);
   await remote.refresh();
   await new Promise((resolve) => setTimeout(resolve, 200));
-  expect([faults.requests(DOWNLOAD).length, stored().thumbnailPath]).toEqual([1, undefined]);
+  expect(faults.requests(DOWNLOAD)).toHaveLength(before + 1);
+  expect(stored().thumbnailPath).toBe(thumbnailPath);
 });
 
 test("a listing tells the page only what is new", async () => {

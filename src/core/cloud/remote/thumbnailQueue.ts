@@ -1,9 +1,8 @@
 import { join } from "node:path";
 import { z } from "zod";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
-import { DesktopApiError } from "#core/account/index.ts";
 import { exists } from "#core/common/index.ts";
-import { SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
+import { SHA256_ANY_CASE, WrongFile } from "../storage/verifiedDownload.ts";
 import type { AccountClips } from "./accountClips.ts";
 
 const CONCURRENT_THUMBNAILS = 3;
@@ -72,7 +71,7 @@ export class ThumbnailQueue {
     await owned
       .download(id, { object_kind: "thumbnail", bytes, sha256 }, thumbnailPath, signal)
       .catch((error) => {
-        if (!signal.aborted && !(error instanceof DesktopApiError)) this.wrong.add(sha256);
+        if (error instanceof WrongFile) this.wrong.add(sha256);
         throw error;
       });
     const clip = owned.find(id);

@@ -75,7 +75,7 @@ test.each([
   [holds(CHUNK + 1), "rejected", "Storage acknowledged more bytes than were sent.", []],
   [{ status: 429 }, "transient", `Storage answered 429 (bytes 0-262143/${SIZE}).`, [500, 1000, 2000, 4000]],
   [unresolved, "transient", "Storage could not be reached: no such host", [500]],
-  [empty, "transient", "Storage keeps none of the bytes it is sent.", []],
+  [empty, "session_expired", "Storage keeps none of the bytes it is sent.", []],
   [shrink, "size_mismatch", "The clip file ended before the expected size.", []],
 ])("the answer %o fails as %s", async (answer, kind, message, expectedWaits) => {
   const { run, waits } = upload([answer === shrink ? shrink : empty, answer]);
@@ -85,7 +85,7 @@ test.each([
 
 test("storage that keeps losing what it took does not hold the upload for ever", async () => {
   const { run } = upload(Array.from({ length: 40 }, (_, turn) => (turn % 2 ? holds(CHUNK) : empty)));
-  await expect(run).rejects.toMatchObject({ kind: "transient" });
+  await expect(run).rejects.toMatchObject({ kind: "session_expired" });
 });
 
 test("nothing is sent of a file of another size, or after a pause", async () => {

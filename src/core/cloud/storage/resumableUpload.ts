@@ -82,7 +82,9 @@ export class ResumableUpload {
       const next = await file.sendChunk(start, (chunk) => this.putChunk(chunk, start, signal));
       setbacks = next > furthest ? 0 : setbacks + Number(next <= offset);
       if (setbacks >= MAX_ANSWERS_WITHOUT_PROGRESS)
-        throw new UploadError("transient", "Storage keeps none of the bytes it is sent.", { status: 308 });
+        throw new UploadError("session_expired", "Storage keeps none of the bytes it is sent.", {
+          status: 308,
+        });
       offset = next;
       furthest = Math.max(furthest, next);
       report(offset);

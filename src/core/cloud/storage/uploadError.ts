@@ -4,7 +4,7 @@ import { DesktopApiError, toDesktopApiError } from "#core/account/index.ts";
 const KINDS = {
   local_io: ["upload_invalid", "trader"],
   size_mismatch: ["upload_invalid", "trader"],
-  /** Storage no longer knows the session; a new one is needed. */
+  /** Storage no longer knows the session, or keeps nothing of what it is sent; a new one is needed. */
   session_expired: ["upload_retryable", "again"],
   transient: ["upload_retryable", "away"],
   rejected: ["upload_invalid", "trader"],

@@ -20,6 +20,9 @@ export interface DownloadOptions {
   failures: { refused(status: number): string; tooLong: string; damaged: string };
 }
 
+/** What the service holds is not what it told of. */
+export class WrongFile extends Error {}
+
 /** Streams a file to `path`, where it appears only once its size and SHA-256 are the expected ones. */
 export async function downloadVerified(
   url: string,
@@ -45,7 +48,7 @@ export async function downloadVerified(
         const { value: chunk } = await body.read().catch(lost);
         if (!chunk) break;
         bytes += chunk.length;
-        if (bytes > expected.bytes) throw new Error(failures.tooLong);
+        if (bytes > expected.bytes) throw new WrongFile(failures.tooLong);
         hash.update(chunk);
         await file.writeFile(chunk);
         onProgress?.(bytes);
@@ -55,7 +58,7 @@ export async function downloadVerified(
       await file.close();
     }
     if (bytes !== expected.bytes || hash.digest("hex") !== expected.sha256.toLowerCase())
-      throw new Error(failures.damaged);
+      throw new WrongFile(failures.damaged);
     signal.throwIfAborted();
     await moveFile(partial, path);
   } catch (error) {

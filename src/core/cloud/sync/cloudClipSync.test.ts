@@ -355,6 +355,24 @@ describe("an upload", () => {
     expect(same(inCloud(clip)?.objects.export, projectSnapshot.exportPath)).toBe(true);
   });
 
+  test.each(["raw", "export"] as const)(
+    "of an export that is finished and posted while a late poster of the %s video is on its way follows it",
+    async (source) => {
+      const clip = await upload(rig.addClip(1000, { exportPath: rig.file(500, ".mp4") }), { source });
+      await rig.journal.update(clip.id, { thumbnail_uploaded: false });
+      const { reached, release } = service.faults.hold(FINALIZE);
+      const later = rig.later();
+      await reached;
+      const projectSnapshot = rig.change(clip.id, { exportPath: rig.file(600, ".mp4") });
+      const chosen = rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot, postWhenSynced: true });
+      release();
+      await Promise.all([later, chosen]);
+      await rig.cloud.idle();
+      expect(same(inCloud(clip)?.post?.video, projectSnapshot.exportPath)).toBe(true);
+      expect(rig.journal.of(clip.id)).toMatchObject({ state: "synced", thumbnail_uploaded: true });
+    },
+  );
+
   test("of a clip that was deleted meanwhile is forgotten", async () => {
     await rig.cloud.enqueue("gone");
     await rig.cloud.idle();
@@ -690,6 +708,14 @@ describe("a post", () => {
     expect([view(clip).state, inCloud(clip)?.post]).toEqual(["synced", undefined]);
   });
 
+  test("that is answered without content is a post all the same, whose page the next listing tells", async () => {
+    const clip = await upload(rig.addClip());
+    service.faults.fail(POST, { when: "after", status: 200, body: "" });
+    expect((await rig.cloud.post(clip.id)).view).toMatchObject({ posted: true, public_url: null });
+    rig.cloud.beforeListing()(listed(clip));
+    expect(view(clip).public_url).toContain(inCloud(clip)?.cloud_id);
+  });
+
   test("that fails publishes nothing later", async () => {
     const clip = await upload(rig.addClip());
     service.faults.fail(POST, { status: 503 });
@@ -798,6 +824,8 @@ describe("the cloud's own library", () => {
       library.add(service.trader, { ...inCloud(clips[0])!.facts, id: `${more}` });
     library.remove(inCloud(clips[0])!);
     library.unpost(inCloud(clips[1])!);
+    // An odd record costs no other.
+    Object.assign(library.find(service.trader, "0")!.facts, { id: undefined });
     inCloud(clips[1])!.facts.direction = "unknown";
     const before = rig.cloud.views();
     service.faults.fail("GET /v1/clips", { skip: 1, status: 500 });

@@ -97,7 +97,11 @@ export const storedEntrySchema = z.preprocess((stored) => {
   const known = desktopAccountErrorSchema.safeParse(stored.error).data;
   const isGivenUp = Number(deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES;
   const error = known && { ...(isGivenUp && { verdict: "trader" }), ...known };
-  const asked = isRecord(wish) && unpost_owed === undefined ? wish.public : stored.post_when_synced;
+  // The last version kept also a "Post" that had failed, which publishes nothing later.
+  const asked =
+    isRecord(wish) && unpost_owed === undefined
+      ? wish.public && !(stored.state === "synced" && wish.export === null)
+      : stored.post_when_synced;
   return {
     unpost_owed: isRecord(wish) && wish.public === false,
     ...stored,

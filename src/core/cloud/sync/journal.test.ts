@@ -82,7 +82,9 @@ test("what the last version kept beside its journal is taken over, and its wishe
   const { directory, open, path } = journals();
   const wish = (isPublic: boolean) => ({ public: isPublic, export: null, asked_at: "", sent: true });
   const clips = {
-    wished: { ...entry, post_wish: wish(true) },
+    wished: { ...entry, state: "queued", post_wish: wish(true) },
+    // By "Post", which failed.
+    pressed: { ...entry, post_wish: wish(true), post_when_synced: true },
     taken_down: { ...entry, posted: true, post_wish: wish(false), post_when_synced: false },
     gone: entry,
   };
@@ -94,6 +96,7 @@ test("what the last version kept beside its journal is taken over, and its wishe
   await journal.update("later", {});
   expect(storedJournal(path)).toMatchObject({
     wished: { attempts: 2, post_when_synced: true, unpost_owed: false },
+    pressed: { post_when_synced: false, unpost_owed: false },
     // As that version would go on with it.
     taken_down: { post_when_synced: false, unpost_owed: true, post_wish: { public: false } },
     new: { state: "paused" },
@@ -126,6 +129,23 @@ test("each account finds its own journal again, also the one that the last versi
   expect(await clipsOf(open("ada", "ada"))).toEqual(["a 2"]);
   expect(await clipsOf(open("bob"))).toEqual(["b 0"]);
   expect(storedJournal(path)).toHaveProperty("b");
+});
+
+test("a journal that cannot be put aside for the next account is neither lost nor taken for theirs", async () => {
+  const { directory, path } = journals();
+  const open = (accountId: string, before = accountId) =>
+    new CloudSyncJournal({ directory, accountId, before: { accountId: before, closed: Promise.resolve() } });
+  await open("ada").update("a", { state: "paused" });
+  writeFileSync(join(directory, "cloud-sync"), "");
+  const bob = open("bob", "ada");
+  await expect(bob.update("b", {})).rejects.toThrow(JournalWriteError);
+  expect(storedJournal(path)).toHaveProperty("a");
+  rmSync(join(directory, "cloud-sync"));
+  await bob.update("c", {});
+  expect(Object.keys(storedJournal(path))).toEqual(["b", "c"]);
+  const ada = open("ada", "bob");
+  await ada.load();
+  expect(ada.all()).toMatchObject([{ clip_id: "a", state: "paused" }]);
 });
 
 test.each<[string, (path: string) => void]>([

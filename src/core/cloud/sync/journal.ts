@@ -84,9 +84,11 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
     this.logger = options.logger ?? silentLogger;
   }
 
-  /** Reads the file once; never fails. */
+  /** Reads the file once; never fails. Where another account's journal cannot be put aside now, it tries again. */
   load(): Promise<void> {
-    this.loading ??= this.read();
+    this.loading ??= this.read().finally(() => {
+      if (this.file === "unread") this.loading = undefined;
+    });
     return this.loading;
   }
 
@@ -174,8 +176,9 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private async read(): Promise<void> {
     const { accountId, before } = this.options;
     await before?.closed;
+    let stored: Awaited<ReturnType<typeof this.stored>> | undefined;
     try {
-      let stored = await this.stored();
+      stored = await this.stored();
       const owner = stored && (stored.account_id ?? before?.accountId ?? accountId);
       if (accountId && owner !== accountId) {
         const { directory } = this.options;
@@ -188,9 +191,9 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
       for (const [clip_id, entry] of Object.entries(stored?.clips ?? {})) {
         const known = storedEntrySchema.safeParse(entry).data;
         // Nothing is in flight now.
-        if (known)
+        if (!known) unreadable.push(clip_id);
+        else if (!this.entries.has(clip_id))
           this.entries.set(clip_id, { ...known, clip_id, ...(isRunning(known) && { state: "queued" }) });
-        else unreadable.push(clip_id);
       }
       if (unreadable.length > 0) {
         this.logger.warn("cloud_sync_journal_unreadable", { clip_ids: unreadable });
@@ -206,7 +209,8 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
       const error = describeError(thrown);
       if (!(thrown instanceof SyntaxError || thrown instanceof z.ZodError)) {
         this.logger.warn("cloud_sync_journal_unreadable", { error });
-        this.file = "unreadable";
+        if (stored === undefined) this.file = "unreadable";
+        else this.writeFailure = new JournalWriteError(error);
         return;
       }
       const quarantined = (await quarantineFile(this.filePath, this.clock)) !== null;
@@ -226,6 +230,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private async write(): Promise<void> {
     this.nextWrite = undefined;
     if (this.file === "closed") return;
+    if (this.file === "unread") throw this.writeFailure;
     const clips = Object.fromEntries(
       [...this.entries].map(([clipId, entry]) => [clipId, forEarlierVersions(entry)]),
     );

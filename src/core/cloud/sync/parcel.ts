@@ -28,13 +28,17 @@ export function packed(
   mediaTracks = entry.media_tracks_included,
 ) {
   const request = { includeMediaTracks: mediaTracks, source: entry.source ?? undefined };
-  /** The clip as it was exported, if it has been edited since. */
-  const exported = entry.project_snapshot ?? clip;
+  const { segments, webcamPath, webcamOffsetSeconds, vault } = clip;
+  /** The clip as it was exported, if it has been edited since. Its recordings may have moved into its folder. */
+  const exported = entry.project_snapshot
+    ? { ...entry.project_snapshot, segments, webcamPath, webcamOffsetSeconds, vault }
+    : clip;
   const revision = projectRevision(exported, mediaTracks);
   const { userEdit, autoEdit } = exported;
   return {
     clipId: clip.id,
     mediaTracks,
+    source: entry.source,
     comesFromCloud: clip.cloudSource !== undefined,
     exportRevision: exportRevision(clip),
     facts: {

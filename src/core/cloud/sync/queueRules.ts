@@ -120,11 +120,11 @@ export function withdrawn(entry: JournalEntry): EntryPatch | null {
 
 /** What the service says of the clip's public page. */
 export function postedAs(
-  { posted, unpost_owed }: JournalEntry,
+  { posted, public_id, unpost_owed }: JournalEntry,
   { post, cloud_id }: Pick<CloudClipRecord, "post" | "cloud_id">,
   siteOrigin: string,
 ): EntryPatch | null {
-  if (unpost_owed || posted === Boolean(post)) return null;
+  if (unpost_owed || (post ? posted && public_id !== null : !posted)) return null;
   return post
     ? { posted: true, public_id: cloud_id, public_url: publicClipPageUrl(siteOrigin, cloud_id) }
     : NOT_POSTED;

@@ -1,9 +1,10 @@
 import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
-import { checkAnswer, toDesktopApiError } from "#core/account/index.ts";
+import { checkAnswer, toDesktopApiError, usableOf } from "#core/account/index.ts";
 import { isoNow } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { isRecord } from "#model/isRecord.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry, NO_CLOUD_COPY, OUT_OF_QUEUE } from "./entry.ts";
@@ -17,10 +18,8 @@ const RECONCILE_DEADLINE_MS = 12_000;
 /** Compared at a stretch; then the page is answered. */
 const AT_ONCE = 20;
 
-const pageSchema = z.object({
-  items: z.array(z.custom<CloudClipRecord>((item) => z.object({ id: z.string() }).safeParse(item).success)),
-  next_cursor: z.string().nullish(),
-});
+const pageSchema = z.object({ items: z.array(z.unknown()), next_cursor: z.string().nullish() });
+const recordSchema = z.custom<CloudClipRecord>((item) => isRecord(item) && typeof item.id === "string");
 
 /** Withdraws the journal's claims that the account's cloud library does not confirm. It never adds one. */
 export class Reconciler {
@@ -105,7 +104,7 @@ export class Reconciler {
         client.listClips({ limit: RECONCILE_PAGE_SIZE, cursor }, options),
       );
       const page = checkAnswer(pageSchema, answer);
-      for (const record of page.items) library.set(record.id, record);
+      for (const record of usableOf(recordSchema, page.items)) library.set(record.id, record);
       cursor = page.next_cursor;
       if (!cursor) return library;
     }

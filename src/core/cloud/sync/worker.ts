@@ -176,8 +176,6 @@ export class Worker {
       // What is wished from now on is for the next run.
       const parcel = packed(this.use, clip, journal.of(clipId));
       if (!(await this.attempt("upload", clipId, run, parcel))) return;
-      // First, so that a post waits for the video it was meant for.
-      await this.queueNewerExport(parcel);
       await this.followUp(clipId, run, parcel);
     } else {
       const entry = journal.of(clipId);
@@ -189,9 +187,12 @@ export class Worker {
   /** Tries each thing that the clip still owes, once. */
   private async followUp(clipId: string, run: Run, parcel: Parcel | undefined): Promise<void> {
     const { journal, gate } = this.use;
-    for (const step of FOLLOW_UPS)
+    for (const step of FOLLOW_UPS) {
+      // First, so that a post waits for the video it was meant for.
+      if (parcel) await this.queueNewerExport(parcel);
       if (isDue(step, journal.of(clipId)) && (!gate.blockedReason() || step === "take-down"))
         await this.attempt(step, clipId, run, parcel);
+    }
   }
 
   /** The one place that decides what follows a failure. */
@@ -228,13 +229,16 @@ export class Worker {
     return { until: this.use.clock.now() + restMs(tries), away: 0 };
   }
 
-  /** An export that finished during the run could not queue itself. */
-  private async queueNewerExport({ clipId, exportRevision: sent }: Parcel): Promise<void> {
+  /** An export that was finished or chosen since the parcel was packed could not queue itself while the clip was busy. */
+  private async queueNewerExport(parcel: Parcel): Promise<void> {
     const { journal, gate, clips, clock } = this.use;
-    const clip = clips.getClip(clipId);
-    const entry = journal.of(clipId);
+    const clip = clips.getClip(parcel.clipId);
+    const entry = journal.of(parcel.clipId);
     if (!clip?.exportPath || entry.state !== "synced") return;
-    if ([entry.uploaded_export_revision, sent].includes(exportRevision(clip))) return;
+    const revision = exportRevision(clip);
+    const isNew =
+      revision !== parcel.exportRevision || (entry.source === "export" && parcel.source !== "export");
+    if (!isNew || revision === entry.uploaded_export_revision) return;
     const wish = { source: "export", includeMediaTracks: entry.media_tracks_included } as const;
     const facts = { clip, blockedReason: gate.blockedReason(), now: isoNow(clock) };
     await journal.update(clip.id, enqueued(entry, wish, facts));

@@ -103,6 +103,7 @@ export class Posts {
       error: state === "error" ? undefined : null,
     });
     logger.info("cloud_clip_posted", { clip_id });
-    return posted;
+    // An answer without content is a post all the same.
+    return { ...posted, id: posted?.id ?? clip_id };
   }
 }
