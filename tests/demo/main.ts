@@ -104,6 +104,7 @@ async function showVideo(page: DrivenWindow, chart: DemoChart): Promise<void> {
     if (document.querySelector(".ce-video")) return true;
     // By its button and not by a press: a note may lie over the picture's middle.
     document.querySelector<HTMLElement>(".clip-thumbnail")?.click();
+    return false;
   });
   await pictureAt(page, 0);
   if (isWatched) {

@@ -15,6 +15,7 @@ function remedyFor(complaints: string): string | undefined {
     const name = process.env.DISPLAY ? "DISPLAY" : "WAYLAND_DISPLAY";
     return `Velmora cannot open its window: no display answers at ${name}=${process.env[name]}. Start it from a terminal on the desktop, or without a window: put "env -u ${name}" before the command.`;
   }
+  return undefined;
 }
 
 /** What Chromium calls each permission. It refuses names that its version does not know. */

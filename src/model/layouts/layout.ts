@@ -25,6 +25,10 @@ export const LAYOUT_ELEMENT_KINDS = [
 ] as const;
 export type LayoutElementKind = (typeof LAYOUT_ELEMENT_KINDS)[number];
 
+/** Every other kind is a text. */
+export const isMediaKind = (kind: LayoutElementKind): kind is "chart" | "webcam" =>
+  kind === "chart" || kind === "webcam";
+
 export interface LayoutElement {
   id: string;
   kind: LayoutElementKind;

@@ -12,7 +12,7 @@ import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
 import { inReadingOrder, setApart } from "../readingOrder.ts";
 import { EM_DASH, formatAmount, formatElapsed, formatQuantity } from "../tradeFigures.ts";
 import { knownTicker } from "../trades.ts";
-import type { LayoutElement } from "./layout.ts";
+import { isMediaKind, type LayoutElement } from "./layout.ts";
 
 /** What a layout's readouts and texts say and how they look, in an export and in every preview of one. */
 
@@ -49,7 +49,7 @@ export function layoutValueAt(
   sourceSeconds: number,
 ): string | undefined {
   if (kind === "text") return text ?? "";
-  if (kind === "chart" || kind === "webcam") return undefined;
+  if (isMediaKind(kind)) return undefined;
   if (!clip) return EM_DASH;
   const moment = momentOf(clip, sourceSeconds);
   const { trade } = moment;

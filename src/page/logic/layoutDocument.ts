@@ -2,6 +2,7 @@ import { clamp } from "#model/clamp.ts";
 import { FULL_SOURCE, type Rect, type Size } from "#model/geometry.ts";
 import {
   type ClipLayout,
+  isMediaKind,
   LAYOUT_CANVAS,
   type LayoutAspect,
   type LayoutElement,
@@ -13,7 +14,6 @@ import {
   defaultFontSizeFor,
   defaultRectFor,
   fontScaleBetween,
-  isMediaKind,
 } from "./layoutTables.ts";
 
 /** Operations on a layout. Each gives new records and leaves what it was given as it was. */

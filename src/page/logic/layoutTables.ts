@@ -61,10 +61,6 @@ export const FIT_OPTIONS = [
   { value: "contain", label: "Contain — fit the whole frame inside" },
 ] as const;
 
-export const MEDIA_KINDS = ["chart", "webcam"] as const;
-export const isMediaKind = (kind: LayoutElementKind): kind is (typeof MEDIA_KINDS)[number] =>
-  kind === "chart" || kind === "webcam";
-
 type Box = readonly [x: number, y: number, width: number, height: number];
 
 const DESKTOP_RECTS: Record<LayoutElementKind, Box> = {

@@ -106,6 +106,7 @@ function linkError({ title, url }: Link): string | undefined {
   if (title.length > PROFILE_LIMITS.linkTitle) return keepTo("title", PROFILE_LIMITS.linkTitle);
   if (!url.startsWith("https://")) return "Links have to start with https://.";
   if (url.length > PROFILE_LIMITS.linkUrl) return keepTo("address", PROFILE_LIMITS.linkUrl);
+  return undefined;
 }
 
 /** The bare handle, also out of a pasted profile address. */

@@ -1,6 +1,6 @@
 import type { ClipRecord } from "#model/clip.ts";
 import type { Size } from "#model/geometry.ts";
-import type { LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
+import type { LayoutElement } from "#model/layouts/layout.ts";
 import {
   LAYOUT_FONT,
   LAYOUT_LINE_HEIGHT,
@@ -14,21 +14,6 @@ import { readingsOver } from "./readings.ts";
 import type { SubtitleCue, SubtitleText } from "./subtitleDocument.ts";
 
 /** The texts of a layout: the trade's facts, the readouts that run with the clip, and free text. */
-
-const TEXT_KINDS = [
-  "symbol",
-  "side",
-  "quantity",
-  "finalPnl",
-  "takeProfit",
-  "stopLoss",
-  "text",
-  "unrealizedPnl",
-  "elapsed",
-] as const satisfies LayoutElementKind[];
-
-export const isTextElement = ({ kind }: LayoutElement): boolean =>
-  (TEXT_KINDS as readonly string[]).includes(kind);
 
 export interface LayoutTextContext {
   clip: ClipRecord;

@@ -3,7 +3,7 @@ import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
-import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
+import { type ClipLayout, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions, drawCaptions } from "../drawing/captions.ts";
@@ -15,7 +15,7 @@ import {
   rectToPixels,
   scaleToFit,
 } from "../drawing/fitPicture.ts";
-import { buildLayoutTexts, isTextElement } from "../drawing/layoutTexts.ts";
+import { buildLayoutTexts } from "../drawing/layoutTexts.ts";
 import { drawCanvas } from "../drawing/paint.ts";
 import type { Drawing } from "../drawing/textPictures.ts";
 import { drawTexts } from "../drawing/texts.ts";
@@ -162,9 +162,9 @@ async function stackLayers(
     layers.push({ type: "texts", draw: await drawTexts(runtime, scene, shown) });
   };
   for (const element of elements) {
-    if (isTextElement(element)) {
+    if (!isMediaKind(element.kind)) {
       texts.push(element);
-    } else if (element.kind === "chart" || (element.kind === "webcam" && hasCamera)) {
+    } else if (element.kind === "chart" || hasCamera) {
       await flushTexts();
       layers.push({ type: element.kind === "chart" ? "chart" : "camera", element });
     }

@@ -145,19 +145,19 @@ export class CapturePanels {
     switch (intent.type) {
       case "stop":
         await controller.stop();
-        return;
+        break;
       case "open-app":
         showMainWindow();
-        return;
+        break;
       case "set-pre-roll":
         await changeSettings(this.services, { preRollSeconds: intent.seconds });
-        return;
+        break;
       case "set-post-roll":
         await changeSettings(this.services, { postRollSeconds: intent.seconds });
-        return;
+        break;
       case "open-clip":
         await this.openClip(intent.clipId);
-        return;
+        break;
       case "open-levels":
       case "close-levels":
         return null;
@@ -171,6 +171,7 @@ export class CapturePanels {
         return answer.applied ? null : answer.reason;
       }
     }
+    return undefined;
   }
 
   private async openClip(clipId: string | undefined): Promise<void> {

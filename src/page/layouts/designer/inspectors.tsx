@@ -2,17 +2,17 @@ import { ArrowDown, ArrowUp, Copy, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { FULL_SOURCE } from "#model/geometry.ts";
-import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
+import {
+  type ClipLayout,
+  isMediaKind,
+  type LayoutElement,
+  type LayoutElementKind,
+} from "#model/layouts/layout.ts";
 import { layoutTextAt, layoutTextLook, layoutValueAt } from "#model/layouts/layoutText.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { canvasSize, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
 import { clampRect, MIN_ELEMENT_SIZE, moveInside } from "../../logic/layoutGeometry.ts";
-import {
-  FIT_OPTIONS,
-  isMediaKind,
-  LAYOUT_ASPECT_LABELS,
-  LAYOUT_ELEMENT_LABELS,
-} from "../../logic/layoutTables.ts";
+import { FIT_OPTIONS, LAYOUT_ASPECT_LABELS, LAYOUT_ELEMENT_LABELS } from "../../logic/layoutTables.ts";
 import {
   Button,
   Field,
