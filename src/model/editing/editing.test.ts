@@ -40,7 +40,7 @@ test.each([
     ],
   ],
   [[cut(0, 10)], 10 + 5e-7, [[10, 0]]],
-  [[cut(0, 100, 200)], 100, [[1, 0]]],
+  [[cut(0, 100, 200)], 100, [[0.5, 0]]],
   [[cut(0, 1)], Number.NaN, []],
 ])("over %j, source second %d plays at %j", (segments, source, expected) => {
   const places = mapSourceToOutput(segments, source);

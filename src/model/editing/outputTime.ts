@@ -44,14 +44,12 @@ export function mapSourceToOutput(
   const occurrences: OutputOccurrence[] = [];
   let elapsed = 0;
   for (const [segmentIndex, segment] of segments.entries()) {
-    const { start, end, speed } = segment;
-    const rate = clampSpeed(speed);
-    const span = Math.max(0, end - start);
+    const { start, end } = segment;
     if (sourceSeconds >= start - EDIT_EPSILON && sourceSeconds <= end + EDIT_EPSILON) {
-      const within = clamp(sourceSeconds - start, 0, span);
-      occurrences.push({ outputSeconds: roundSeconds(elapsed + within / rate), segmentIndex });
+      const within = clamp(sourceSeconds, start, end) - start;
+      occurrences.push({ outputSeconds: roundSeconds(elapsed + within / rateOf(segment)), segmentIndex });
     }
-    elapsed += span / rate;
+    elapsed += segmentOutputSeconds(segment);
   }
   return occurrences;
 }

@@ -1,4 +1,4 @@
-import { Camera, Crop, TriangleAlert } from "lucide-react";
+import { Crop, TriangleAlert } from "lucide-react";
 import { type CSSProperties, useCallback, useMemo } from "react";
 import type { Rect, Sample } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
@@ -90,13 +90,8 @@ function EditorLayoutPreview({ layout, region }: { layout: ClipLayout; region: R
   const atSeconds = useEdit((state) => playheadCue(state)?.sourceSeconds ?? 0);
   const renderMedia = ({ kind, crop, fit }: LayoutElement) => {
     if (kind === "chart") return <ChartCanvas playback={playback} region={region} crop={crop} fit={fit} />;
-    if (clip.webcamPath) return <WebcamPicture playback={playback} crop={crop} fit={fit} />;
-    return (
-      <div className="layout-no-media">
-        <Camera />
-        <span>No camera recording</span>
-      </div>
-    );
+    // The file has nothing in the place of a camera that was not recorded.
+    return clip.webcamPath ? <WebcamPicture playback={playback} crop={crop} fit={fit} /> : "";
   };
   return (
     <LayoutSurface
