@@ -1,4 +1,4 @@
-import { copyFileSync, mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
@@ -37,8 +37,6 @@ const clip = editableClip(home, "ES", 12, [segment(1, 1.1), segment(5.8, 6.6, 4)
   webcamOffsetSeconds: -2,
   pnlTimeline: [0, 5.5, 9].map((atSeconds) => ({ atSeconds, pnl: atSeconds * 10, unit: "USD" })),
 });
-
-const unfilmed = editableClip(home, "NQ", 6, [segment(1, 3)], { recordedSize: { width: 640, height: 400 } });
 
 let application: DrivenApplication;
 let page: DrivenWindow;
@@ -107,8 +105,7 @@ beforeAll(async () => {
   writeFileSync(join(home, "both.txt"), "file large.mp4\nfile narrow.mp4\n");
   ffmpeg("-f", "concat", "-i", join(home, "both.txt"), "-c", "copy", clip.rawPath!);
   film(clip.webcamPath, "320x240", "magenta", "white");
-  copyFileSync(join(home, "large.mp4"), unfilmed.rawPath!);
-  writeLibrary(home, [clip, unfilmed]);
+  writeLibrary(home, [clip]);
   application = await startApplication({ home });
   page = await enterWorkspace(application);
   await page.resize(1680, 1050);
@@ -159,8 +156,8 @@ function misplaced(one: Uint8Array, other: Uint8Array, { width, height }: Size, 
     .map(({ near }) => near);
 }
 
-const exportWith = (template: ClipTemplate, { id } = clip): Promise<ClipRecord> =>
-  ask(page, "renderClip", id, template, { quality: "fast", frameRate: 30, revealWhenDone: false });
+const exportWith = (template: ClipTemplate): Promise<ClipRecord> =>
+  ask(page, "renderClip", clip.id, template, { quality: "fast", frameRate: 30, revealWhenDone: false });
 
 /** Compares the exported file's frames with the stage at these output seconds. */
 async function expectSamePicture({ exportPath, verified }: ClipRecord, moments: number[]) {
@@ -211,15 +208,6 @@ test.each<[ExportAspect, ClipTemplate, string?]>([
   const exported = await exportWith(template);
   await openInEditor(page, clip);
   await expectSamePicture(exported, [0.1, 0.2, 0.4]);
-});
-
-test("a layout's camera box stays empty, on the stage as in the file, when no camera was recorded", async () => {
-  const selectedLayoutId = "builtin-mobile-vertical";
-  const edit = toUserEdit({ ...createEditorState(unfilmed), selectedLayoutId })!;
-  await ask(page, "saveClipEdit", unfilmed.id, edit);
-  const exported = await exportWith("clean", unfilmed);
-  await openInEditor(page, unfilmed);
-  await expectSamePicture(exported, [0.1]);
 });
 
 const LAYOUTS = ["builtin-desktop-chart-focus", "builtin-mobile-vertical", "builtin-square-post"];

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit, ExportAspect } from "#model/clip.ts";
 import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
 
 const clip = (symbol: string, facts: Partial<ClipRecord> = {}): ClipRecord => ({
@@ -82,6 +82,34 @@ test("parts lie where their footage was measured, and end with the joined record
   ).toThrow(
     "The joined recording is 74.00 s long but the clips add up to 75.50 s, so footage is missing from it",
   );
+});
+
+test("a region shows its part of the chart also in a first clip's other shape, and stays as it is in its own", () => {
+  const source = { x: 0.5, y: 0.25, width: 0.5, height: 0.5 };
+  const region = (aspect: ExportAspect) => {
+    const style = { cornerRadius: 0, shadow: false, borderColor: "transparent", borderWidth: 0 };
+    const placed = { id: "region", trackId: "row", startSeconds: 0, endSeconds: 30 };
+    const element = { kind: "region" as const, ...placed, source, frame: source, style };
+    const plan = { sourceDurationSeconds: 30, estimatedDurationSeconds: 30, segments: [] };
+    return { ...plan, overlays: [], elements: [element], aspect, updatedAt: "" };
+  };
+  const merged = merge(
+    [
+      [clip("ES", { userEdit: region("9:16") }), 30],
+      [clip("NQ", { userEdit: region("16:9"), recordedSize: { width: 160, height: 90 } }), 30],
+    ],
+    60,
+  );
+  const [own, carried] = merged.userEdit!.elements!.map((element) => "source" in element && element.source);
+  expect(own).toEqual(source);
+  // The whole chart is 81 / 256 as high as the picture, and in its middle.
+  const high = 81 / 256 / 2;
+  expect(carried).toEqual({
+    x: 0.5,
+    y: expect.closeTo(0.5 - high / 2),
+    width: 0.5,
+    height: expect.closeTo(high),
+  });
 });
 
 test("plans, texts and samples move with their trade, and texts keep its facts", () => {

@@ -6,6 +6,7 @@ import type {
   ClipUserEdit,
   MergeInfo,
   MergePart,
+  RegionElement,
   StoredElement,
 } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
@@ -18,6 +19,7 @@ import {
 } from "#model/editing/editSegments.ts";
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
+import { carriedRegion, framedRatio, type PictureShape } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { type Rect, rectsMatch } from "#model/geometry.ts";
 import { resultOf, tickerOf, tradesOf } from "#model/trades.ts";
@@ -75,6 +77,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   const pnlTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.pnlTimeline));
   const levelTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.levelTimeline));
   const { layoutId: selectedLayoutId, aspect } = effectiveEdit(first);
+  const shape = { template: first.template, aspect, recordedRatio: framedRatio(joined.probe, region) };
   return {
     id: input.id,
     ...mergeScalars(parts, clips),
@@ -107,7 +110,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     userEdit: {
       ...concatenatePlans(units, (clip) => effectiveEdit(clip).plan, joinedDuration, "user"),
       ...(selectedLayoutId && { selectedLayoutId }),
-      ...carryEdits(units),
+      ...carryEdits(units, shape),
       ...(aspect && { aspect }),
       updatedAt: now,
     },
@@ -224,7 +227,10 @@ function concatenatePlans(
 }
 
 /** Texts and regions that the user placed on the source clips; cameras are joined into a track of their own. */
-function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elements" | "overlays"> {
+function carryEdits(
+  units: readonly Unit[],
+  shape: PictureShape,
+): Pick<ClipUserEdit, "tracks" | "elements" | "overlays"> {
   const tracks: NonNullable<ClipUserEdit["tracks"]> = [];
   const elements: StoredElement[] = [];
   for (const [index, unit] of units.entries()) {
@@ -235,7 +241,7 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
       const placed = place(unit, element.startSeconds, element.endSeconds);
       if (element.kind === "webcam" || !placed) continue;
       elements.push({
-        ...copyOf(element),
+        ...copyOf(element.kind === "region" ? regionIn(shape, element, unit.clip) : element),
         id: prefix + element.id,
         trackId: prefix + element.trackId,
         startSeconds: placed.start,
@@ -251,6 +257,12 @@ function carryEdits(units: readonly Unit[]): Pick<ClipUserEdit, "tracks" | "elem
   );
   overlays.sort((a, b) => a.startSeconds - b.startSeconds || a.endSeconds - b.endSeconds);
   return { overlays, tracks, elements };
+}
+
+function regionIn(shape: PictureShape, region: RegionElement, clip: ClipRecord): RegionElement {
+  const { template, recordedSize } = clip;
+  const recordedRatio = recordedSize ? framedRatio(recordedSize, clip.region) : shape.recordedRatio;
+  return carriedRegion(region, { template, aspect: effectiveEdit(clip).aspect, recordedRatio }, shape);
 }
 
 /** Over several trades a changing caption follows them, and the merged clip knows them all. */

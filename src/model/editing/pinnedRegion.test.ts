@@ -11,22 +11,22 @@ const close = (rect: Rect) =>
   Object.fromEntries(Object.entries(rect).map(([side, value]) => [side, expect.closeTo(value)]));
 
 test("a region shows the same part of the chart in every shape, undistorted", () => {
-  const from = { template: "clean", aspect: "16:9" } as const;
+  const from = { template: "clean", aspect: "16:9", recordedRatio: RECORDED } as const;
   const pinned = region({ x: 0.6, y: 0.2, width: 0.3, height: 0.4 });
   for (const aspect of EXPORT_ASPECTS) {
-    const to = { template: "clean", aspect } as const;
-    const carried = carriedRegion(pinned, RECORDED, from, to);
+    const to = { ...from, aspect };
+    const carried = carriedRegion(pinned, from, to);
     const ratioOf = ({ width, height }: Rect) => (width / height) * RATIOS[aspect];
     expect(ratioOf(carried.source)).toBeCloseTo((0.3 / 0.4) * (16 / 9));
     expect(ratioOf(carried.frame)).toBeCloseTo(ratioOf(carried.source));
-    expect(carriedRegion(carried, RECORDED, to, from).source).toEqual(close(pinned.source));
+    expect(carriedRegion(carried, to, from).source).toEqual(close(pinned.source));
   }
 });
 
 test("what a shape cuts off is not looked for in it", () => {
   const left = region({ x: 0, y: 0, width: 0.1, height: 0.1 });
-  const to = { template: "story", aspect: "9:16" } as const;
-  expect(carriedRegion(left, RECORDED, { template: "story", aspect: "original" }, to)).toEqual(left);
+  const to = { template: "story", aspect: "9:16", recordedRatio: RECORDED } as const;
+  expect(carriedRegion(left, { ...to, aspect: "original" }, to)).toEqual(left);
 });
 
 test.each<[ClipTemplate, Rect]>([

@@ -1,8 +1,8 @@
 import type { ClipRecord, ClipTemplate, ExportAspect, RegionElement } from "../clip.ts";
 import {
   type ExportFraming,
-  effectiveRegion,
   exportFramingFor,
+  framedSourceGeometry,
   resolveExportCanvas,
 } from "../exporting/exportCanvas.ts";
 import {
@@ -12,7 +12,9 @@ import {
   fitPicture,
   type Rect,
   rectRelativeTo,
+  rectsMatch,
   rectWithin,
+  type Size,
 } from "../geometry.ts";
 
 /** A region shows a rectangle of the finished picture, where another shape has another part of the chart. */
@@ -20,12 +22,14 @@ import {
 export interface PictureShape {
   template: ClipTemplate;
   aspect?: ExportAspect;
+  /** Width over height of the framed recording. */
+  recordedRatio: number;
 }
 
 const FIT = { fit: "contain", "fill-right": "fill-right" } as const satisfies Record<ExportFraming, string>;
+const SAME_PLACE = 1e-6;
 
-/** `recordedRatio` is the width over the height of the framed recording. */
-function chartIn({ template, aspect }: PictureShape, recordedRatio: number) {
+function chartIn({ template, aspect, recordedRatio }: PictureShape) {
   const canvas = resolveExportCanvas(template, aspect);
   const ratio = canvas ? canvas.width / canvas.height : recordedRatio;
   const recorded = { width: recordedRatio, height: 1 };
@@ -33,41 +37,42 @@ function chartIn({ template, aspect }: PictureShape, recordedRatio: number) {
 }
 
 /** The region as it shows this part of the framed recording, undistorted. It stays as it is when that is cut off. */
-function showing(
-  part: Rect,
-  region: RegionElement,
-  shape: PictureShape,
-  recordedRatio: number,
-): RegionElement {
-  const { source: shown, destination, ratio } = chartIn(shape, recordedRatio);
+function showing(part: Rect, region: RegionElement, shape: PictureShape): RegionElement {
+  const { source: shown, destination, ratio } = chartIn(shape);
   const source = commonRect(rectWithin(destination, rectRelativeTo(shown, part)), destination);
   if (!source) return region;
   const frame = containedIn(region.frame, (ratio * source.width) / source.height, ratio);
   return { ...region, source, frame };
 }
 
-/** The region after the picture's shape has changed. */
-export function carriedRegion(
-  region: RegionElement,
-  recordedRatio: number,
-  from: PictureShape,
-  to: PictureShape,
-): RegionElement {
-  const { source: shown, destination } = chartIn(from, recordedRatio);
-  return showing(rectWithin(shown, rectRelativeTo(destination, region.source)), region, to, recordedRatio);
+/** The region in a picture of another shape, whose recording holds all of the first one's. */
+export function carriedRegion(region: RegionElement, from: PictureShape, to: PictureShape): RegionElement {
+  const [before, after] = [chartIn(from), chartIn(to)];
+  const isSame =
+    before.ratio === after.ratio &&
+    from.recordedRatio === to.recordedRatio &&
+    rectsMatch(before.source, after.source, SAME_PLACE);
+  if (isSame) return region;
+  const part = rectWithin(before.source, rectRelativeTo(before.destination, region.source));
+  const place = containedIn(FULL_SOURCE, from.recordedRatio, to.recordedRatio);
+  return showing(rectWithin(place, part), region, to);
+}
+
+export function framedRatio(recorded: Size, region: Rect | undefined): number {
+  const { width, height } = framedSourceGeometry(recorded, region);
+  return width / height;
 }
 
 /** Some earlier builds stored the part of the recording that a region shows, and meant that in every shape. */
 export function withoutStoredParts(clip: ClipRecord): ClipRecord {
-  const { userEdit, recordedSize, region: framed, template } = clip;
+  const { userEdit, template, recordedSize } = clip;
   if (!userEdit?.elements?.some((element) => element.kind === "region" && element.part)) return clip;
-  const { width, height } = effectiveRegion(framed) ?? FULL_SOURCE;
-  const recordedRatio = recordedSize && (recordedSize.width * width) / (recordedSize.height * height);
+  const recordedRatio = recordedSize && framedRatio(recordedSize, clip.region);
   const elements = userEdit.elements.map((element) => {
     if (element.kind !== "region" || !element.part) return element;
     const { part, ...region } = element;
     return recordedRatio
-      ? showing(part, region, { template, aspect: userEdit.aspect }, recordedRatio)
+      ? showing(part, region, { template, aspect: userEdit.aspect, recordedRatio })
       : region;
   });
   return { ...clip, userEdit: { ...userEdit, elements } };

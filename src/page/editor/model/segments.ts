@@ -2,7 +2,7 @@ import type { ExportAspect } from "#model/clip.ts";
 import type { EditPlan, EditSegment } from "#model/editing/editSegments.ts";
 import { clampSpeed, EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import { CLIP_EXPORT_ASPECT_LABELS } from "#model/exporting/exportCanvas.ts";
-import { type EditorState, type EditResult, NO_SELECTION, type RegionElement } from "./document.ts";
+import { type EditorState, type EditResult, NO_SELECTION } from "./document.ts";
 import { MIN_SEGMENT_SECONDS } from "./limits.ts";
 import { normalizeUserSegments, validatePlan } from "./plan.ts";
 import { selectionIn } from "./playhead.ts";
@@ -89,17 +89,10 @@ export function applyAutoEditPlan(state: EditorState, plan: EditPlan): EditResul
   });
 }
 
-/** `carry` finds in the new shape what a pinned region shows. */
-export function setAspect(
-  state: EditorState,
-  aspect: ExportAspect,
-  carry = (region: RegionElement) => region,
-): EditResult {
-  if (aspect === state.aspect)
-    return unchanged(state, `This clip already exports at ${CLIP_EXPORT_ASPECT_LABELS[aspect]}.`);
-  const elements = state.elements.map((element) => (element.kind === "region" ? carry(element) : element));
-  return changedTo({ ...state, aspect, elements });
-}
+export const setAspect = (state: EditorState, aspect: ExportAspect): EditResult =>
+  aspect === state.aspect
+    ? unchanged(state, `This clip already exports at ${CLIP_EXPORT_ASPECT_LABELS[aspect]}.`)
+    : changedTo({ ...state, aspect });
 
 /** Without an id the clip goes back to the editor's own composition. */
 export const setLayout = (state: EditorState, selectedLayoutId: string | undefined): EditResult =>

@@ -57,8 +57,12 @@ export class ClipDocument {
     this.store = createStore<DocumentState>(() => ({ clip, stored, history, saving: false }));
   }
 
+  get history(): EditorHistory {
+    return this.store.getState().history;
+  }
+
   get state(): EditorState {
-    return this.store.getState().history.present;
+    return this.history.present;
   }
 
   get clip(): ClipRecord {

@@ -1,13 +1,13 @@
 import { LayoutTemplate } from "lucide-react";
 import { EXPORT_ASPECTS, type ExportAspect } from "#model/clip.ts";
 import { MAX_CUSTOM_SPEED } from "#model/editing/outputTime.ts";
-import { carriedRegion } from "#model/editing/pinnedRegion.ts";
 import { CLIP_EXPORT_ASPECT_LABELS, CLIP_EXPORT_CANVAS } from "#model/exporting/exportCanvas.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { templateDetails } from "../../../logic/templates.ts";
 import { SliderField } from "../../../ui/index.ts";
 import { removedSeconds } from "../../model/plan.ts";
-import { setAspect, setSegmentSpeed } from "../../model/segments.ts";
+import { setSegmentSpeed } from "../../model/segments.ts";
+import { chooseShape } from "../../model/shape.ts";
 import {
   formatTimecode,
   NOTICEABLE_SECONDS,
@@ -59,11 +59,6 @@ function Shapes() {
     useEdit(({ aspect }) => aspect) ?? templateDetails.find(({ id }) => id === strategy)!.format;
   const layout = useSelectedLayout();
   const { recordedRatio } = useStageScene();
-  const choose = (aspect: ExportAspect) =>
-    document.run((state) => {
-      const [from, to] = [state.aspect, aspect].map((each) => ({ template: strategy, aspect: each }));
-      return setAspect(state, aspect, (region) => carriedRegion(region, recordedRatio, from!, to!));
-    });
   return (
     <Section title="Aspect ratio">
       {layout && (
@@ -79,7 +74,9 @@ function Shapes() {
           detail={ASPECT_NOTES[aspect]}
           on={aspect === current}
           disabled={layout !== undefined}
-          onClick={() => choose(aspect)}
+          onClick={() =>
+            document.run(() => chooseShape(document.history, aspect, { template: strategy, recordedRatio }))
+          }
         />
       ))}
     </Section>
