@@ -10,8 +10,8 @@ import { automaticState, orElse, playable } from "./savedEdit.ts";
 
 /**
  * The open document once a newer record of its clip has arrived, which says `stored`. Without changes of its own it
- * becomes that. An edit under way stays, and takes over what came with the footage: a clip opened right after its trade
- * has a provisional length and plan, and no camera yet.
+ * becomes that. An edit stays, be it under way or saved, and takes over what came with the footage: a clip opened right
+ * after its trade has a provisional length and plan, and no camera yet.
  */
 export function followRecord(
   history: EditorHistory,
@@ -21,9 +21,10 @@ export function followRecord(
 ): EditorHistory {
   const { present } = history;
   const changed = canUndo(history) || canRedo(history) || history.beforeGesture !== undefined;
+  const isSameEdit = after.userEdit !== undefined && sameData(before.userEdit, after.userEdit);
   // What was done without a plan, as to a merge being joined, was never saved and must not replace its parts' edits.
   const unsaved = present.segments.length === 0 && !effectiveEdit(before).plan && effectiveEdit(after).plan;
-  if (!changed || unsaved)
+  if ((!changed && !isSameEdit) || unsaved)
     return documentsEqual(stored, present) ? history : createHistory(after.id, keepView(stored, present));
   return sameData(footageOf(before), footageOf(after)) ? history : withFootage(history, before, after);
 }
@@ -37,7 +38,8 @@ const footageOf = (clip: ClipRecord) => {
 function withFootage(history: EditorHistory, before: ClipRecord, after: ClipRecord): EditorHistory {
   const [old, next] = [automaticState(before), automaticState(after)];
   const { hasWebcamRecording, webcamOffsetSeconds } = next;
-  const camera = before.webcamPath ? undefined : cameraElement(next);
+  // Another computer's camera may have been taken out there.
+  const camera = before.webcamPath || after.cloudSource ? undefined : cameraElement(next);
   const measured = next.sourceDurationSeconds !== old.sourceDurationSeconds;
   const carried = (state: EditorState): EditorState => {
     const { sourceDurationSeconds } = measured ? next : state;

@@ -127,6 +127,27 @@ test("also when the editor was left before the footage arrived", async () => {
   expect(ClipDocument.of(core.clip)).not.toBe(document);
 });
 
+test("and when it was edited on an earlier visit; only a camera from another computer stays out", async () => {
+  const provisional = { ...PROVISIONAL.autoEdit, overlays: [], updatedAt: "2026-01-02" };
+  const userEdit: ClipUserEdit = { ...provisional, aspect: "9:16" };
+  const here = await open({ ...PROVISIONAL, userEdit });
+  here.update(FINISHED);
+  here.update({ thumbnailPath: "/still.jpg" });
+  await pass(10_000);
+  expect(here.core.saves).toMatchObject([
+    { aspect: "9:16", segments: autoEdit!.segments, webcam: { startSeconds: 1, endSeconds: 40 } },
+  ]);
+
+  vi.useRealTimers();
+  const cloudSource = { accountId: "me", remote: true, downloadState: "ready" } as ClipRecord["cloudSource"];
+  const remote = await open({
+    userEdit: { ...autoEdit!, overlays: [], updatedAt: "2026-01-02" },
+    cloudSource,
+  });
+  remote.update({ webcamPath: "/camera.webm" });
+  expect(remote.document.state.elements).toEqual([]);
+});
+
 test("a merge that is opened while it is joined keeps the edits of its parts", async () => {
   const { document, core, update } = await open({ ...PROVISIONAL, durationSeconds: 0, autoEdit: undefined });
   document.run((state) => setAspect(state, "9:16"));
