@@ -179,6 +179,8 @@ export interface CaptureStatus {
   chartWatcher: ChartWatcherStatus;
   unavailable?: BackendUnavailable;
   webcam?: WebcamStatus;
+  /** Their footage is still being recorded, or on its way to them. */
+  awaitedClipIds?: string[];
 }
 
 /** The smaller state from which the status pill learns whether a trade is live. */

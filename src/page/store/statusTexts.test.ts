@@ -31,14 +31,13 @@ test.each([
 });
 
 test.each([
-  ["on its way", "post-roll", { rawPath: undefined }, true],
-  ["that has landed", "post-roll", {}, false],
-  ["that was lost", "post-roll", { rawPath: undefined, status: "failed" }, false],
-  ["that nobody will bring", "idle", { rawPath: undefined }, false],
-] as const)("footage %s", (_, phase, facts, awaits) => {
+  ["on its way", "clip-0", undefined, true],
+  ["that has landed", "clip-0", "/recording.mp4", false],
+  ["that nobody will bring", "clip-1", undefined, false],
+] as const)("footage %s", (_, awaited, rawPath, awaits) => {
   const { boot } = createDesktopStub();
-  boot.capture.phase = phase;
-  expect(awaitsFootage(devClip(0, { status: "raw", ...facts }), boot)).toBe(awaits);
+  boot.capture = { ...boot.capture, phase: "buffering", awaitedClipIds: [awaited] };
+  expect(awaitsFootage(devClip(0, { id: "clip-0", rawPath }), boot)).toBe(awaits);
 });
 
 const guidance = (change: (boot: DesktopBootstrap) => void) => {

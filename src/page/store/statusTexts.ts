@@ -83,13 +83,9 @@ export const phaseLabel = (phase: CapturePhase): string => PHASE_LABELS[phase];
 export const isCaptureActive = (boot: DesktopBootstrap | undefined): boolean =>
   boot !== undefined && boot.capture.phase !== "idle" && boot.capture.phase !== "error";
 
-/** A trade is in the library from its exit on, and gets its footage before its session ends. */
+/** A trade is in the library from its exit on, and gets its footage only after the post-roll. */
 export const awaitsFootage = (clip: ClipRecord, boot: DesktopBootstrap | undefined): boolean =>
-  !hasMedia(clip) &&
-  clip.status === "raw" &&
-  !clip.cloudSource &&
-  boot !== undefined &&
-  boot.capture.phase !== "idle";
+  !hasMedia(clip) && boot?.capture.awaitedClipIds?.includes(clip.id) === true;
 
 export const STILL_RECORDING = {
   label: phaseLabel("post-roll"),

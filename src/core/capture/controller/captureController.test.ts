@@ -469,6 +469,17 @@ describe("footage", () => {
     expect(storedClips(rig)).toMatchObject([{ hasGaps }]);
   });
 
+  test("that is still to come is awaited by its clip until it lands", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    rig.helper.answers.endTrade = () => ({});
+    await close(rig, 20);
+    expect(rig.controller.getStatus().awaitedClipIds).toEqual([storedClips(rig)[0]!.id]);
+    rig.helper.see("trade-completed", rig.helper.record(markedTrade(rig), rig.at(0).now, rig.at(20).now));
+    await saved(rig);
+    expect(rig.controller.getStatus().awaitedClipIds).toEqual([]);
+  });
+
   test("that the helper refuses to finish leaves one failed clip with the reason, until it is handed over", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1);

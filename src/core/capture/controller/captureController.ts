@@ -111,7 +111,8 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   getStatus(): CaptureStatus {
     const webcam = this.camera.status;
-    return { ...describeStatus(this.facts()), ...(webcam && { webcam }) };
+    const { awaitedClipIds } = this.footage;
+    return { ...describeStatus(this.facts()), ...(webcam && { webcam }), awaitedClipIds };
   }
 
   getOverlayState(): CaptureOverlayState {

@@ -1,4 +1,5 @@
 import { Lane } from "#core/common/index.ts";
+import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import type { Delivery } from "../trades/footage.ts";
@@ -115,6 +116,10 @@ export class FootageKeeper {
     const { wanted, others } = await this.look(manifestNames(this.manifestFolder));
     await this.release(others);
     return wanted.length > 0;
+  }
+
+  get awaitedClipIds(): string[] {
+    return this.idsAt("closed").map(clipIdForSession);
   }
 
   /** Everything that was handed over or left so far is where it belongs. */
