@@ -4,25 +4,16 @@ import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { tickerOf } from "#model/trades.ts";
 import { present } from "../trades/fieldChecks.ts";
-import { type Delivery, detectGaps, footageMissingFrom, mergeSegmentRefs } from "../trades/footage.ts";
-import { layOnFootage, planOverFootage } from "../trades/footagePlan.ts";
-import {
-  hasConfirmedExit,
-  type LeftTrade,
-  rebuiltClip,
-  recoveredDetection,
-  recoveredOnFootage,
-} from "../trades/recoveredClip.ts";
+import { type Delivery, footageMissingFrom, mergeSegmentRefs } from "../trades/footage.ts";
+import { landedClip, withTrade } from "../trades/landedClip.ts";
+import { hasConfirmedExit, rebuiltClip } from "../trades/recoveredClip.ts";
 import type { Trade } from "../trades/trade.ts";
-import { isoTime, provisionalClip } from "../trades/tradeClip.ts";
+import { provisionalClip } from "../trades/tradeClip.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CameraSession } from "./cameraSession.ts";
 import type { CaptureControllerOptions, CaptureLibrary } from "./collaborators.ts";
 import type { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
 import type { SessionSettings } from "./sessionSettings.ts";
-
-/** Footage that begins more than this after the entry, or ends so long before the exit, lacks a part of the trade. */
-const END_TOLERANCE_SECONDS = 2;
 
 /** On a drive that was just pulled neither footage nor camera are found, but both will be back. */
 const isWithinReach = async (segments: SegmentRef[]): Promise<boolean> =>
@@ -73,7 +64,8 @@ export class TradeClips {
   /** The record of a trade that has just closed; footage from before a helper restart stays on it. */
   async saveClosed(trade: Trade): Promise<void> {
     const stored = this.library.getClip(clipIdForSession(trade.id));
-    const clip = stored ? this.withTrade(stored, trade, stored.segments) : this.describe(trade);
+    const { framing } = this.settings;
+    const clip = stored ? withTrade(stored, trade, framing, stored.segments) : this.describe(trade);
     await this.save(clip, "clip-created");
   }
 
@@ -88,26 +80,27 @@ export class TradeClips {
    */
   async land(delivery: Delivery, trade: Trade | undefined): Promise<ClipRecord | undefined> {
     const { library, options } = this;
-    const id = clipIdForSession(delivery.sessionId);
+    const { sessionId, segments } = delivery;
+    const id = clipIdForSession(sessionId);
     if (library.isClipDeleted(id)) return undefined;
     const stored = library.getClip(id);
+    const left = this.snapshots.left?.sessionId === sessionId ? this.snapshots.left : undefined;
     const hasGrown = this.wants(delivery);
     // A snapshot can outlive its trade, as on a full disk or in a crash.
-    const isUnfinished =
-      trade ?? (stored && !hasConfirmedExit(stored, delivery.sessionId) && this.leftTrade(delivery));
+    const isUnfinished = trade ?? (stored && !hasConfirmedExit(stored, sessionId) && left);
     if (!hasGrown && !(isUnfinished && stored?.segments.length)) return stored;
-    const record = stored ?? (await this.create(id, delivery, trade));
 
-    const footage = mergeSegmentRefs(record.segments, delivery.segments);
+    const { framing } = this.settings;
+    const record = stored ?? (trade ? this.describe(trade) : rebuiltClip(id, delivery, left, framing));
+    // A full disk must not keep the footage from it, with which it is written again.
+    if (!stored) await this.save(record, "clip-created", trade).catch(() => {});
+    const footage = mergeSegmentRefs(record.segments, segments);
     const camera = hasGrown ? await this.camera.claim(buildMediaTimeline(footage)) : undefined;
-    if (!(await isWithinReach(delivery.segments)))
+    if (!(await isWithinReach(segments)))
       throw new Error(
         "Its footage cannot be reached. Velmora looks for it again when its window comes to the front.",
       );
-    const adopted = await this.moveIntoOwnFolder({
-      ...this.onFootage(record, delivery, trade, footage),
-      ...camera,
-    });
+    const adopted = await this.moveIntoOwnFolder({ ...record, segments: footage, ...camera });
     const needsStill = (delivery.isOrphan || !stored) && !adopted.thumbnailPath;
     // The start-up backfill tries again.
     const still = needsStill ? await options.createThumbnail?.(adopted).catch(() => undefined) : undefined;
@@ -115,82 +108,22 @@ export class TradeClips {
     // The copy can take minutes, in which the user may have renamed, edited or deleted the clip.
     const current = library.getClip(id);
     if (!current) return undefined;
-    const status = hasGrown ? "raw" : current.status;
     const clip: ClipRecord = present({
-      ...this.onFootage(current, delivery, trade, adopted.segments),
-      ...camera,
+      ...landedClip(current, delivery, { trade, left, framing }, adopted.segments),
       webcamPath: adopted.webcamPath,
       webcamOffsetSeconds: adopted.webcamOffsetSeconds,
+      webcamHasAudio: adopted.webcamHasAudio,
       vault: adopted.vault,
       thumbnailPath: still ?? current.thumbnailPath,
       // A recording joined from the footage before this one is too short now.
       rawPath: hasGrown ? undefined : current.rawPath,
-      status,
+      status: hasGrown ? "raw" : current.status,
       failureReason: undefined,
     });
     await this.save(clip, "clip-updated", trade);
     if (library.isClipDeleted(id)) return undefined;
     await options.vault?.writeSidecar(library.getClip(id) ?? clip);
     return clip;
-  }
-
-  private onFootage(
-    record: ClipRecord,
-    delivery: Delivery,
-    trade: Trade | undefined,
-    footage: SegmentRef[],
-  ): ClipRecord {
-    const clip = trade
-      ? this.withTrade(record, trade, footage)
-      : recoveredOnFootage(record, delivery, this.leftTrade(delivery), footage);
-    const enteredAt = Date.parse(clip.openedAt) / 1000;
-    const exitedAt = (trade?.session.closedAt ?? Date.parse(clip.closedAt)) / 1000;
-    const lacksAnEnd = (segments: SegmentRef[]) => {
-      const { firstStartedAt, lastEndedAt } = buildMediaTimeline(segments);
-      return Math.max(firstStartedAt - enteredAt, exitedAt - lastEndedAt) > END_TOLERANCE_SECONDS;
-    };
-    // The rest may come late, from a helper that was behind.
-    const hadGaps = record.hasGaps && !lacksAnEnd(record.segments);
-    return {
-      ...clip,
-      hasGaps: hadGaps || delivery.hasGaps || lacksAnEnd(footage) || detectGaps(footage),
-      manifestPath: delivery.manifestPath ?? record.manifestPath,
-      detection: delivery.isOrphan ? recoveredDetection(clip) : clip.detection,
-    };
-  }
-
-  /** What the trade says now, over the stored record; how that is framed, and what the user named, stays. */
-  private withTrade(stored: ClipRecord, trade: Trade, footage: SegmentRef[]): ClipRecord {
-    const { template, region, hasGaps, symbol, levels } = stored;
-    const kept = { template, region, hasGaps, ...(stored.symbolEditedAt && { symbol, levels }) };
-    const clip = present({ ...stored, ...this.describe(trade), ...kept });
-    if (footage.length === 0) return clip;
-    const isOpen = trade.stage === "open";
-    if (isOpen) clip.closedAt = isoTime(buildMediaTimeline(footage).lastEndedAt * 1000);
-    const laid = layOnFootage(trade.id, clip, footage);
-    return isOpen ? laid : { ...laid, ...planOverFootage(trade.session, footage) };
-  }
-
-  /** What the last run kept of it, when that did not finish it. */
-  private leftTrade({ sessionId }: Delivery): LeftTrade | undefined {
-    const { left } = this.snapshots;
-    return left?.sessionId === sessionId ? left : undefined;
-  }
-
-  private async create(id: string, delivery: Delivery, trade: Trade | undefined): Promise<ClipRecord> {
-    // The trade may have closed just now.
-    const known = this.library.getClip(id);
-    if (known) return known;
-    const clip = trade
-      ? this.describe(trade)
-      : rebuiltClip(id, delivery, this.leftTrade(delivery), this.settings.framing);
-    await this.enter(clip, trade);
-    return clip;
-  }
-
-  /** A full disk must not keep the footage from it, with which it is written again. */
-  private enter(clip: ClipRecord, trade?: Trade): Promise<void> {
-    return this.save(clip, "clip-created", trade).catch(() => {});
   }
 
   /** A clip is never lost or failed because its copy failed. */
