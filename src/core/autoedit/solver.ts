@@ -23,6 +23,8 @@ export interface PlanCut {
   sourceSeconds: number;
 }
 
+type Signal = Pick<AutoEditSignal, "event" | "interest">;
+
 interface Speeds {
   cool: number;
   warm: number;
@@ -98,161 +100,164 @@ export function runSpeed(run: PlanRun, durationSeconds: number, speeds: SolvedSp
 }
 
 export function solveWithCuts(
-  allRuns: readonly PlanRun[],
+  runs: readonly PlanRun[],
   durationSeconds: number,
   targetSeconds: number,
   maxSpeed: number,
-  signal: Pick<AutoEditSignal, "event" | "interest">,
+  signal: Signal,
   /** What splitting at the recording's holes may cost. */
   reserveSeconds: number,
 ): SolveOutcome {
   const budget = Math.max(0, targetSeconds - BUDGET_MARGIN_SECONDS - reserveSeconds);
-  let runs = [...allRuns];
-  const cuts: PlanCut[] = [];
-  let solved: SolvedSpeeds = {
-    cool: MIN_COOL_SPEED,
-    warm: BASE_WARM_SPEED,
-    hot: 1,
-    eventOther: 1,
-    eventPrimary: 1,
-    maxSpeed,
-  };
+  return new Fitting([...runs], durationSeconds, budget, maxSpeed, signal).solve();
+}
 
-  const sourceSeconds = (run: PlanRun) => runSourceSeconds(run, durationSeconds);
-  const outputOf = (run: PlanRun, speeds = solved) =>
-    sourceSeconds(run) / runSpeed(run, durationSeconds, speeds);
-  const output = (speeds = solved) => runs.reduce((sum, run) => sum + outputOf(run, speeds), 0);
-  const fits = (speeds = solved) => output(speeds) <= budget + BUDGET_TOLERANCE;
-  const holdsEvent = (run: PlanRun) => signal.event.subarray(run.from, run.to + 1).includes(1);
-  const cutOut = (run: PlanRun) => cuts.push({ atSeconds: run.from, sourceSeconds: sourceSeconds(run) });
-  const replace = (run: PlanRun, kept: PlanRun[]) => runs.splice(runs.indexOf(run), 1, ...kept);
+/** The runs that are left, and how fast each tier plays, on the way to the budget. */
+class Fitting {
+  private readonly cuts: PlanCut[] = [];
+  private speeds: SolvedSpeeds;
 
-  const cutQuiet = () => {
-    const kept = runs.filter((run) => run.tier !== "quiet" || holdsEvent(run));
-    if (kept.length === 0) return;
-    for (const run of runs) if (!kept.includes(run)) cutOut(run);
-    runs = kept;
-  };
+  constructor(
+    private runs: PlanRun[],
+    private readonly durationSeconds: number,
+    private readonly budget: number,
+    maxSpeed: number,
+    private readonly signal: Signal,
+  ) {
+    this.speeds = {
+      cool: MIN_COOL_SPEED,
+      warm: BASE_WARM_SPEED,
+      hot: 1,
+      eventOther: 1,
+      eventPrimary: 1,
+      maxSpeed,
+    };
+  }
+
+  solve(): SolveOutcome {
+    this.cutQuiet();
+    const fitted =
+      this.fits() || STAGES.some(({ raise, cut }) => this.raise(raise) || (cut && this.cutTier(cut)));
+    const neededSeconds = this.output();
+    const cutsBefore = this.cuts.length;
+    if (!fitted) this.squeeze();
+    const { runs, cuts, speeds: solved } = this;
+    return { runs, cuts, solved, fits: this.fits(), squeezed: cuts.length > cutsBefore, neededSeconds };
+  }
+
+  private cutQuiet(): void {
+    const isKept = (run: PlanRun) => run.tier !== "quiet" || this.holdsEvent(run);
+    if (!this.runs.some(isKept)) return;
+    for (const run of this.runs.filter((each) => !isKept(each))) this.cutOut(run);
+  }
 
   /** The lowest speed of one tier at which everything fits, else its top speed. */
-  const raise = (key: keyof Speeds): boolean => {
-    const from = solved[key];
-    const to = Math.max(from, maxSpeed);
-    const at = (steps: number) => ({ ...solved, [key]: roundSpeed(from + steps * SPEED_STEP) });
+  private raise(tier: keyof Speeds): boolean {
+    const from = this.speeds[tier];
+    const to = Math.max(from, this.speeds.maxSpeed);
+    const at = (steps: number) => ({ ...this.speeds, [tier]: roundSpeed(from + steps * SPEED_STEP) });
     let low = 0;
     let high = Math.max(0, Math.round((to - from) / SPEED_STEP));
-    if (!fits(at(high))) {
-      solved = { ...solved, [key]: to };
+    if (!this.fits(at(high))) {
+      this.speeds = { ...this.speeds, [tier]: to };
       return false;
     }
     while (low < high) {
       const middle = Math.floor((low + high) / 2);
-      if (fits(at(middle))) high = middle;
+      if (this.fits(at(middle))) high = middle;
       else low = middle + 1;
     }
-    solved = at(low);
+    this.speeds = at(low);
     return true;
-  };
-
-  const meanInterest = (run: PlanRun) => {
-    let sum = 0;
-    for (let i = run.from; i <= run.to; i++) sum += signal.interest[i]!;
-    return sum / (run.to - run.from + 1);
-  };
+  }
 
   /** Cuts the dullest runs of a tier, the longest first among equals, and shortens the last one to fit. */
-  const cutTier = (tier: Tier): boolean => {
-    const dullestFirst = runs
-      .filter((run) => run.tier === tier && !holdsEvent(run))
-      .map((run) => ({ run, mean: meanInterest(run) }))
-      .sort((a, b) =>
-        Math.abs(a.mean - b.mean) > EPSILON ? a.mean - b.mean : sourceSeconds(b.run) - sourceSeconds(a.run),
-      );
+  private cutTier(tier: Tier): boolean {
+    const dullestFirst = this.runs
+      .filter((run) => run.tier === tier && !this.holdsEvent(run))
+      .map((run) => ({ run, mean: this.meanInterest(run), seconds: this.sourceSeconds(run) }))
+      .sort((a, b) => (Math.abs(a.mean - b.mean) > EPSILON ? a.mean - b.mean : b.seconds - a.seconds));
     for (const { run } of dullestFirst) {
-      const slack = budget - (output() - outputOf(run));
-      const trimmed = slack > EPSILON ? trimToBudget(run, slack, outputOf) : undefined;
-      if (trimmed) {
-        replace(run, trimmed.runs);
-        cuts.push(trimmed.cut);
-        return true;
-      }
-      if (runs.length === 1) return false;
-      replace(run, []);
-      cutOut(run);
-      if (fits()) return true;
+      if (this.trim(run, this.budget - (this.output() - this.outputOf(run)))) return true;
+      if (this.runs.length === 1) return false;
+      this.cutOut(run);
+      if (this.fits()) return true;
     }
     return false;
-  };
-
-  const widest = (among: PlanRun[]) =>
-    among.reduce<PlanRun | undefined>(
-      (best, run) => (!best || outputOf(run) > outputOf(best) + EPSILON ? run : best),
-      undefined,
-    );
+  }
 
   /** The last resort: events narrowed to their core, then whole runs dropped, then the last one trimmed. */
-  const squeeze = (): boolean => {
-    let changed = false;
-    while (!fits()) {
-      const run = widest(
-        runs.filter((each) => holdsEvent(each) && each.to - each.from + 1 > EVENT_TRIM_CELLS),
-      );
-      if (!run) break;
-      const narrowed = narrowToEvent(run, durationSeconds, signal);
-      replace(run, [narrowed.run]);
-      cuts.push(...narrowed.cuts);
-      changed = true;
+  private squeeze(): void {
+    const isWide = (run: PlanRun) => this.holdsEvent(run) && run.to - run.from + 1 > EVENT_TRIM_CELLS;
+    for (let run = this.longest(isWide); run && !this.fits(); run = this.longest(isWide)) {
+      const narrowed = narrowToEvent(run, this.durationSeconds, this.signal);
+      this.replace(run, [narrowed.run], narrowed.cuts);
     }
-    while (!fits() && runs.length > 1) {
-      const run = widest(runs.filter((each) => !isPrimaryEvent(each)));
-      if (!run) break;
-      replace(run, []);
-      cutOut(run);
-      changed = true;
+    const isMinor = (run: PlanRun) => !isPrimaryEvent(run);
+    for (let run = this.longest(isMinor); run && !this.fits(); run = this.longest(isMinor)) {
+      if (this.runs.length === 1) break;
+      this.cutOut(run);
     }
-    if (!fits() && runs.length === 1) {
-      const trimmed = trimToBudget(runs[0]!, budget, outputOf);
-      if (trimmed) {
-        runs = trimmed.runs;
-        cuts.push(trimmed.cut);
-        changed = true;
-      }
-    }
-    return changed;
-  };
-
-  const answer = (squeezed: boolean, neededSeconds = output()): SolveOutcome => ({
-    runs,
-    cuts,
-    solved,
-    fits: fits(),
-    squeezed,
-    neededSeconds,
-  });
-
-  cutQuiet();
-  if (fits()) return answer(false);
-  for (const { raise: key, cut } of STAGES) if (raise(key) || (cut && cutTier(cut))) return answer(false);
-  const neededSeconds = output();
-  return answer(squeeze(), neededSeconds);
-}
-
-/** Keeps the end of a run, which leads up to what comes next; nothing when no part of it would fit. */
-function trimToBudget(
-  run: PlanRun,
-  outputSeconds: number,
-  outputOf: (run: PlanRun) => number,
-): { runs: PlanRun[]; cut: PlanCut } | undefined {
-  for (let from = run.from + 1; from < run.to; from++) {
-    const kept = { ...run, from };
-    if (outputOf(kept) <= outputSeconds)
-      return { runs: [kept], cut: { atSeconds: run.from, sourceSeconds: from - run.from } };
+    if (!this.fits() && this.runs.length === 1) this.trim(this.runs[0]!, this.budget);
   }
-  return undefined;
+
+  private longest(isWanted: (run: PlanRun) => boolean): PlanRun | undefined {
+    return this.runs
+      .filter(isWanted)
+      .reduce<PlanRun | undefined>(
+        (best, run) => (!best || this.outputOf(run) > this.outputOf(best) + EPSILON ? run : best),
+        undefined,
+      );
+  }
+
+  /** Keeps the end of a run, which leads up to what comes next; false when no part of it would fit. */
+  private trim(run: PlanRun, outputSeconds: number): boolean {
+    for (let from = run.from + 1; from < run.to; from++) {
+      const kept = { ...run, from };
+      if (this.outputOf(kept) > outputSeconds) continue;
+      this.replace(run, [kept], [{ atSeconds: run.from, sourceSeconds: from - run.from }]);
+      return true;
+    }
+    return false;
+  }
+
+  private cutOut(run: PlanRun): void {
+    this.replace(run, [], [{ atSeconds: run.from, sourceSeconds: this.sourceSeconds(run) }]);
+  }
+
+  private replace(run: PlanRun, kept: PlanRun[], cuts: PlanCut[]): void {
+    this.runs.splice(this.runs.indexOf(run), 1, ...kept);
+    this.cuts.push(...cuts);
+  }
+
+  private fits(speeds = this.speeds): boolean {
+    return this.output(speeds) <= this.budget + BUDGET_TOLERANCE;
+  }
+
+  private output(speeds = this.speeds): number {
+    return this.runs.reduce((sum, run) => sum + this.outputOf(run, speeds), 0);
+  }
+
+  private outputOf(run: PlanRun, speeds = this.speeds): number {
+    return this.sourceSeconds(run) / runSpeed(run, this.durationSeconds, speeds);
+  }
+
+  private sourceSeconds(run: PlanRun): number {
+    return runSourceSeconds(run, this.durationSeconds);
+  }
+
+  private holdsEvent({ from, to }: PlanRun): boolean {
+    return this.signal.event.subarray(from, to + 1).includes(1);
+  }
+
+  private meanInterest({ from, to }: PlanRun): number {
+    const cells = this.signal.interest.subarray(from, to + 1);
+    return cells.reduce((sum, interest) => sum + interest, 0) / cells.length;
+  }
 }
 
 /** The two cells in the middle of the run's event. */
-function narrowToEvent(run: PlanRun, durationSeconds: number, signal: Pick<AutoEditSignal, "event">) {
+function narrowToEvent(run: PlanRun, durationSeconds: number, signal: Signal) {
   const cells = signal.event.subarray(run.from, run.to + 1);
   const first = run.from + Math.max(0, cells.indexOf(1));
   const last = cells.includes(1) ? run.from + cells.lastIndexOf(1) : run.to;
