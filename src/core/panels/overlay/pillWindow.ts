@@ -120,8 +120,7 @@ export class PillWindow {
       case "start": {
         const staleCursor = this.isCut ? this.panel.cursor() : undefined;
         this.drag = { grab: { x, y }, staleCursor, startedAt: Date.now() };
-        this.panel.takePointer(true);
-        this.lookAgainIn(POINTER_POLL_MS);
+        this.followPointer();
         return;
       }
       case "move":
@@ -192,10 +191,6 @@ export class PillWindow {
     this.saveTimer.unref();
   }
 
-  private isOverPill(point: Point): boolean {
-    return this.pointerRects.some((rect) => holds(rect, point));
-  }
-
   /** Cut down to what its page draws, the window lets all other clicks through by itself. */
   private get isCut(): boolean {
     return this.window.setShape !== undefined && this.pointerRects.length > 0;
@@ -205,20 +200,16 @@ export class PillWindow {
   private followPointer(): void {
     if (this.window.isDestroyed()) return;
     const cursor = this.panel.cursor();
-    const isOver = cursor !== undefined && this.isOverPill(cursor);
-    if (!this.drag) this.panel.takePointer(this.isCut || isOver);
-    else if (Date.now() - this.drag.startedAt > DRAG_MAX_MS) this.endDrag();
-    else {
+    if (this.drag && Date.now() - this.drag.startedAt > DRAG_MAX_MS) this.endDrag();
+    if (this.drag) {
       this.interaction.note();
       this.keepUp(cursor);
     }
-    if (this.drag) this.lookAgainIn(POINTER_POLL_MS);
-    else this.lookAgainIn(this.isCut ? UNHURRIED_POLL_MS : nextLookMs(cursor, this.pointerRects));
-  }
-
-  private lookAgainIn(milliseconds: number): void {
+    const state = this.drag ? "dragged" : this.isCut ? "cut" : "whole";
+    const { takesPointer, lookAgainMs } = attention(state, cursor, this.pointerRects);
+    this.panel.takePointer(takesPointer);
     clearTimeout(this.poll);
-    this.poll = setTimeout(() => this.followPointer(), milliseconds);
+    this.poll = setTimeout(() => this.followPointer(), lookAgainMs);
     this.poll.unref();
   }
 
@@ -244,6 +235,20 @@ export class PillWindow {
     this.drag = undefined;
     this.ensureReachable();
     this.save();
+  }
+}
+
+/** Whether presses are for the pill, and when to look at the cursor again. */
+function attention(state: "dragged" | "cut" | "whole", cursor: Point | undefined, pill: Bounds[]) {
+  switch (state) {
+    case "dragged":
+      return { takesPointer: true, lookAgainMs: POINTER_POLL_MS };
+    case "cut":
+      return { takesPointer: true, lookAgainMs: UNHURRIED_POLL_MS };
+    case "whole": {
+      const isOver = cursor !== undefined && pill.some((rect) => holds(rect, cursor));
+      return { takesPointer: isOver, lookAgainMs: nextLookMs(cursor, pill) };
+    }
   }
 }
 
