@@ -38,15 +38,17 @@ console.log(
     ? "Velmora opens beside a chart that trades by itself. Keep your hands off for half a minute, and watch."
     : "Velmora starts without a window, and records a trade on a drawn chart. This takes about half a minute.",
 );
-// The pill's own tour would hang over the chart.
-mkdirSync(join(home, "user-data"), { mode: 0o700 });
-const toured = { "local-device": { step: 0, status: "skipped" } };
-writeFileSync(join(home, "user-data/velmora-overlay-tutorials.json"), JSON.stringify(toured));
 
 const chart = display ? openChart(home, display) : drawChart(home);
 // On a display that does not answer the application fails, too, and says what to do.
 chart.catch(() => {});
 const service = await startService();
+// The tours of the pill and of the region picker would hang over the chart.
+mkdirSync(join(home, "user-data"), { mode: 0o700 });
+const skipped = { step: 0, status: "skipped" };
+const tours = { "local-device": skipped, [service.trader.id]: skipped, [service.staff.id]: skipped };
+for (const panel of ["overlay", "region"])
+  writeFileSync(join(home, `user-data/velmora-${panel}-tutorials.json`), JSON.stringify(tours));
 const application = await startApplication({
   home,
   environment: {
@@ -74,7 +76,7 @@ process.exit();
 
 async function demonstrate() {
   const page = await application.window("Velmora");
-  await skipGuides(page);
+  await skipGuides(page, service.trader, service.staff);
   await page.click("Continue without an account");
   const trading = await chart;
   const isClosed = trading.closed.then(() => true);
