@@ -207,7 +207,8 @@ export function fail(sentence) {
 }
 
 export async function setUp({ programs = true, forTests = false } = {}) {
-  if (!process.features.require_module) fail("Velmora needs Node 20.19, 22.12 or newer, from https://nodejs.org.");
+  if (!process.features.require_module)
+    fail("Velmora needs Node 20.19, 22.12 or newer, from https://nodejs.org.");
   // First what may ask for a password, or for somebody else's help.
   if (programs) installPrograms(forTests ? [...NEEDS, ...NEEDED_BY_TESTS] : NEEDS);
   await installPackages();

@@ -91,7 +91,7 @@ function ask(client: ApiClient, command: DataCommand): Promise<unknown> {
   }
 }
 
-/** What stands beside the filter holds over what stands in it. */
+/** A value given beside the filter replaces the one in it. */
 function developerFilterOf(command: { type: string; filter?: DeveloperFilter }): DeveloperFilter {
   const { type: _, filter, ...beside } = command;
   return {

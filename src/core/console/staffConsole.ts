@@ -44,7 +44,7 @@ export class StaffConsole {
     });
   }
 
-  /** Nothing is awaited before the feed is told, so an unsubscription cannot overtake the subscription after it. */
+  /** Reaches the live feed before the first `await`, so that subscribing and unsubscribing keep their order. */
   readonly dispatch = async (command: DeveloperCommand): Promise<AccountResult> => {
     const section = this.account.section();
     if (!isStaff(section)) {

@@ -16,7 +16,7 @@ export function keepLog(folder: string, maxBytes = MAX_BYTES): string {
       if ((statSync(file, { throwIfNoEntry: false })?.size ?? 0) > maxBytes) renameSync(file, `${file}.old`);
       appendFileSync(file, `${new Date().toISOString()} ${level} ${text}\n`);
     } catch {
-      // A full disk keeps its last room for recordings.
+      // The disk is full. Recordings need its last room more than the log does.
     }
   };
   try {

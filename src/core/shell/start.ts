@@ -110,7 +110,7 @@ export async function start(shell: Shell): Promise<void> {
       buildServices(shell, environment, pageServer, running),
       shell.whenReady(),
     ]);
-    // Nothing opens over a quit that came meanwhile.
+    // The user has quit meanwhile: open nothing.
     if (!services || shutdown.started) return;
     openApplication(mainWindow, pageServer, services, running);
     running.updates = startTrayAndUpdates(
@@ -121,7 +121,7 @@ export async function start(shell: Shell): Promise<void> {
       () => shutdown.started,
     );
   } catch (error) {
-    // What the quit took away from under the start is no failure of it.
+    // The quit has closed what the start was still using.
     if (shutdown.started) return;
     console.error(error);
     shell.showErrorBox(CANNOT_START, describeError(error));

@@ -5,7 +5,10 @@ import { isGivenUp } from "../logic/cloudChip.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, type ButtonProps, Dialog } from "../ui/index.ts";
 
-/** Signs out. Where clips are still to leave the service, which takes their account, it asks first. */
+/**
+ * Signs out. It asks first where posts or cloud copies are still to be deleted, which only their own account
+ * can do.
+ */
 export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant" | "disabled">) {
   const clips = useAccountStore((state) => state.cloudClips);
   const [leaving, setLeaving] = useState(false);

@@ -22,9 +22,9 @@ interface ClipProps {
 }
 
 /**
- * The actions of a clip show only while it is pointed at or holds the focus, so they are not built before:
- * a library that runs past the eye draws half as much. Only a pointer that moves counts; clips that scroll
- * past beneath a resting one are not meant.
+ * The actions of a clip show only while it is pointed at or holds the focus, and are not built before:
+ * scrolling then draws half as much. Only a pointer that moves counts, not one that rests while clips scroll
+ * past beneath it.
  */
 function useReached() {
   const [reached, setReached] = useState(false);

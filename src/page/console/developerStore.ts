@@ -43,7 +43,7 @@ interface DeveloperState {
 const EMPTY_PANEL: DeveloperPanel<never> = { data: null, loading: false, error: null, loadedAt: null };
 const DRAWER = "drawer";
 
-/** The request that each panel, and the drawer, waits for. The answer to any other comes too late. */
+/** The latest request of each panel, and of the drawer. Answers to earlier ones are dropped. */
 const awaited = new Map<string, symbol>();
 
 export const useDeveloperStore = create<DeveloperState>((set, get) => {

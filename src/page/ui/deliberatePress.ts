@@ -1,6 +1,6 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
 
-/** A press that is under way ends sooner. */
+/** Longer than a click takes that had begun before the button came. */
 const TAKEN_IN_MS = 500;
 
 /**
@@ -13,7 +13,7 @@ export function useDeliberatePress(act: () => void) {
     onPointerEnter({ pointerType, timeStamp }: PointerEvent) {
       if (pointerType === "mouse") slidUnder.current = timeStamp;
     },
-    // A pointer that came by itself has entered and moved at once.
+    // When the hand moves the pointer onto the button, the browser reports both events with the same time.
     onPointerMove({ timeStamp }: PointerEvent) {
       if (timeStamp === slidUnder.current) slidUnder.current = -Infinity;
     },

@@ -61,7 +61,8 @@ export class OutboxFile {
     const bytes = await readFileOrNull(this.path);
     if (!bytes) return undefined;
     const stored = parseJson(bytes);
-    // As it stands: an event that is sent again must be the same text under its key.
+    // Not the parsed copy, whose fields may stand in another order: an event that is sent again must be the
+    // same text.
     if (outboxSchema.safeParse(stored).success) return stored as Outbox;
     if (!(await quarantineFile(this.path, systemClock)))
       throw new Error("The unreadable activity outbox could not be preserved.");

@@ -77,7 +77,7 @@ export class ApiTransport {
     const ask = async () => {
       signal.throwIfAborted();
       const headers = await this.headers(operation, key);
-      // What was meant for one account is not repeated as the next.
+      // Another account has signed in since: what the first one asked for must not go out in its name.
       if (headers.Authorization && signIn !== this.options.signInCount()) throw aborted();
       return interruptible(signal, timeoutMs, `Request timed out after ${timeoutMs}ms`, (stop) =>
         this.send(operation, headers, stop),
@@ -89,7 +89,7 @@ export class ApiTransport {
         const answer = await ask();
         if (answer.status !== 401 || !mayRenew) return answer;
         mayRenew = false;
-        // What an earlier sign-in is told is no news of this one.
+        // This 401 belongs to a sign-in that has been replaced since. The new one needs no renewal.
         if (signIn !== this.options.signInCount()) throw aborted();
         if (!(await this.options.onUnauthorized(errorFromExchange(answer)))) return answer;
       } catch (error) {

@@ -30,7 +30,7 @@ const ACCESS_SKEW_MS = 30_000;
 const DEFAULT_REFRESH_LIFETIME_MS = 365 * 24 * 60 * 60 * 1000;
 /** How long a request waits for new tokens. */
 const RENEWAL_PATIENCE_MS = 15_000;
-/** Their answer is awaited longer: the service has spent the old ones, and would take their second use for a theft. */
+/** Longer than that, because the old tokens work only once: to miss this answer costs the sign-in. */
 const RENEWAL_TIMEOUT_MS = 60_000;
 
 interface Collaborators {
@@ -56,10 +56,13 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   /** Counts cancellations, so that a code that arrives after one is not shown. */
   private cancelCount = 0;
   private rotation?: Promise<boolean>;
-  /** The refresh token that may be spent, for the service's answer to it was lost. */
+  /** A refresh token that was sent and got no answer, so it may be used up. */
   private unanswered?: string;
   private restored?: Promise<void>;
-  /** The sign-in, by its count, that the user is ending: nothing more of it is kept, and how it ends is no news. */
+  /**
+   * The number of the sign-in that the user is signing out of. Its tokens are no longer saved, and its end is
+   * no error.
+   */
   private leaving?: number;
   private closed = false;
 
@@ -142,7 +145,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     });
     if (flow !== this.flow) return "cancelled";
     if (outcome.status === "approved") await this.completeSignIn(outcome.tokens);
-    // No session has ended with the code: the page tells what became of it.
+    // Only the code has ended, not a session. The page itself says what became of the code.
     if (outcome.status === "expired" || outcome.status === "denied") this.endFlow();
     return outcome.status;
   }
@@ -209,7 +212,10 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     if (this.closed) throw new DesktopApiError({ code: "timeout" });
     const { api, logger } = this.parts;
     const { refresh_token, refresh_expires_at } = this.#record;
-    /** Nothing after a sign-out or another sign-in: what the service answers then is about neither. */
+    /**
+     * The record, as long as it holds the token that was sent. After a sign-out or another sign-in the answer
+     * no longer matters.
+     */
     const stillHeld = () => (this.#record?.refresh_token === refresh_token ? this.#record : undefined);
     if (this.hasPassed(refresh_expires_at)) {
       await this.wipe(EXPIRED);
@@ -231,7 +237,8 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
         throw new DesktopApiError({ code, status, requestId, cause: error });
       }
       logger.warn("session_refresh_rejected", { code, request_id: requestId ?? undefined });
-      // That the service took its repetition for a theft is no reason to alarm the trader.
+      // A token that was sent twice, since the first answer got lost, looks stolen to the service. No reason
+      // to alarm the trader.
       const isRevoked = code === "token_invalid" && refresh_token !== this.unanswered;
       await this.wipe(isRevoked ? signedOut(COPY.token_invalid.message) : EXPIRED);
       return false;
@@ -257,7 +264,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     } catch (error) {
       this.saveFailed = true;
       logger.warn("credentials_not_persisted", { reason: describeError(error) });
-      // What the file still holds is spent, or another account's.
+      // The older tokens in the file are used up, or belong to another account.
       await credentials.clear();
     }
   }
@@ -265,7 +272,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   private async wipe(standing: Standing): Promise<void> {
     this.#record = undefined;
     this.saveFailed = false;
-    // A code that waits for approval is still the news.
+    // While a sign-in code waits for approval, the page goes on showing that.
     if (!this.flow) this.setStanding(this.leaving === this.signInCount ? signedOut() : standing);
     await this.parts.credentials.clear();
   }

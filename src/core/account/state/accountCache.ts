@@ -73,7 +73,8 @@ export class AccountCache {
         await writeFileAtomic(this.path, `${JSON.stringify(this.facts, null, 2)}\n`);
       } catch (error) {
         this.logger.warn("account_state_write_failed", { error: describeError(error) });
-        // Better to ask again than to bring back, at the next start, what was withdrawn.
+        // The old file would bring a withdrawn consent back at the next start. Without a file the user is
+        // asked again.
         if (!isAnother && isWithdrawn(consent, facts.consent)) await removeFile(this.path).catch(() => {});
       }
     });

@@ -52,7 +52,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     this.cache = new AccountCache(directory, logger);
     session.on("status", ({ status }) => {
       this.rebuild();
-      // An upload writes to an address that needs no token: it would outlive the sign-out.
+      // Uploads go to addresses that need no token, so they would not stop by themselves at a sign-out.
       if (status !== "active") void this.refreshGate();
     });
   }
@@ -66,7 +66,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
 
   attachCloud(queue: UploadQueue): void {
     this.cloud = queue;
-    // A whole library can change at once.
+    // A whole library can change at once; that is one change of the section.
     queue.on("clip", () => {
       this.clipsChanged ??= setImmediate(() => this.rebuild());
     });

@@ -36,7 +36,7 @@ export function startTrayAndUpdates(
       while (!controller.isSessionOver) await once(controller, "session");
     },
     log: (error) => console.warn("[updates]", describeError(error)),
-    // What the system refused once it refuses again: the tray still offers it.
+    // An update that the system has refused once is no longer offered at launch, only in the tray.
     promptAtLaunch: async (version) => version !== attempt.refused && (await dialogs.promptAtLaunch(version)),
     launchInstallFailed: () => dialogs.launchInstallFailed(),
     installing: (version) => attempt.note(version),

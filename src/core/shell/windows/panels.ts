@@ -86,7 +86,7 @@ export class CapturePanels {
     return this.thumbnail(sourceId, STILL_WIDTH).catch(() => undefined);
   }
 
-  /** macOS reports a press on a panel as a wish for the main window; it is none. */
+  /** macOS reports a press on a panel as if the user had asked for the main window. */
   get isInUse(): boolean {
     const { regionPicker, pill } = this;
     return (

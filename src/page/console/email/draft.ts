@@ -105,7 +105,7 @@ function leavesOf(node: JSONContent): InlineRun[] {
   if (node.type === "hardBreak") return [{ text: " " }];
   if (node.text === undefined)
     return (node.content ?? []).flatMap((child, index) =>
-      // Lines of their own in the editor are words of their own in the message.
+      // Two lines of the editor must not run together into one word.
       index > 0 && child.content ? [{ text: " " }, ...leavesOf(child)] : leavesOf(child),
     );
   const mark = (type: string) => node.marks?.find((one) => one.type === type);

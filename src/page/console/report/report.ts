@@ -37,7 +37,7 @@ export interface ReportTable<Row = object>
   footnote?: string;
 }
 
-/** Tables of different rows stand in one list; each only ever meets its own. */
+/** Lets tables of different rows stand in one list. Each is only ever given rows of its own. */
 export const reportTable = <Row>(table: ReportTable<Row>) => table as unknown as ReportTable;
 
 export const panelOf = ({ tab }: Pick<Report<unknown>, "tab">, table?: ReportTable) =>

@@ -28,7 +28,7 @@ export function useReport<Summary>(report: Report<Summary>) {
   }
 
   function apply(applied: FilterForm) {
-    // The rows of a table that is read only once would answer the question before.
+    // Tables that are read only when first shown would keep the rows of the former filter.
     for (const other of report.isReadAsOne ? [] : report.tables)
       if (other !== table) clearPanel(panelOf(report, other));
     read(questionOf(applied));

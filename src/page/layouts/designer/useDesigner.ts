@@ -28,7 +28,7 @@ export function useDesigner(draft: ClipLayout) {
     const before = current();
     setSteps((steps) => ({ past: [...steps.past, before].slice(-MAX_STEPS), future: [] }));
   };
-  /** An edit that is not recorded rides on the step before it. */
+  /** An edit that is not recorded is undone together with the one before it. */
   const apply = (next: ClipLayout, recorded = true) => {
     if (recorded) record();
     updateLayoutDraft(touchLayout(next));
@@ -61,7 +61,7 @@ export function useDesigner(draft: ClipLayout) {
     /** A whole drag is the one step that its press records, or none when it moved nothing. */
     beginDrag: record,
     endDrag: (moved: boolean) => moved || setSteps((steps) => ({ ...steps, past: steps.past.slice(0, -1) })),
-    /** The way back would lead into the layout that was copied. */
+    /** Forgets the steps so far: undo would bring back the layout that was copied. */
     duplicate() {
       duplicateLayoutDraft(current());
       setSteps(NO_STEPS);

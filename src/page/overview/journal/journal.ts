@@ -122,7 +122,10 @@ function groupBy<Part, Key>(parts: readonly Part[], keyOf: (part: Part) => Key):
   return groups;
 }
 
-/** Cents that cancel out leave nothing behind: a day of +0.10, +0.20 and −0.30 is flat. */
+/**
+ * Adds without the tiny error of binary fractions, so that a day of +0.10, +0.20 and −0.30 comes to exactly
+ * 0.
+ */
 const add = (sum: number, value: number) => Math.round((sum + value) * 1e8) / 1e8;
 export const sumOf = (parts: readonly { pnl: number }[]) =>
   parts.reduce((sum, part) => add(sum, part.pnl), 0);

@@ -86,7 +86,7 @@ interface MonthControlsProps {
 }
 
 function MonthControls({ month, today, goTo }: MonthControlsProps) {
-  /** On the way to a month the field holds texts that are none. */
+  /** What is being typed, which is no month until it is complete. */
   const [typed, setTyped] = useState<string>();
   const step = (months: number) => () => goTo(shiftJournalMonth(month, months));
   return (

@@ -10,7 +10,7 @@ import { type AccountStoreState, activeAccountId, withCloudClip } from "./state.
 const EVER_SIGNED_IN_KEY = "velmora.account.everSignedIn";
 const NO_BRIDGE =
   "This window is running without the Velmora bridge, so the account panel is unavailable. Reopen Velmora.";
-/** The commands whose answers and refusals are no business of whoever signs in next. */
+/** Answers to these are dropped when another account has signed in meanwhile. */
 const OWNED_ANSWERS = /^(account\.profile|developer)\./;
 
 export const useAccountStore = create<AccountStoreState>((set, get) => {
@@ -93,7 +93,8 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
       set({ busy: false });
       if (!result || (OWNED_ANSWERS.test(command.type) && epoch !== get().epoch)) return null;
       if ("account" in result) adopt(result.account, result.type === "error" ? result.error : undefined);
-      // What failed before is over once the service answers. The support page still wants its reference.
+      // The service answers again, so the last error is over. Opening a page is no such answer, and support
+      // may need the error's reference.
       else if (result.type !== "opened") set({ lastError: get().section?.last_error ?? null });
       return result;
     },
@@ -107,9 +108,9 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     },
 
     chooseLocalOnly() {
-      // Why a sign-in failed is no news to whoever works without one.
+      // Whoever goes on without an account need not read why a sign-in failed.
       set({ localOnly: true, lastError: null });
-      // Nobody waits for its approval any more, and the sidebar would call the computer signed in.
+      // Nobody waits for its approval any more. While it is open, the sidebar calls this computer signed in.
       if (get().signIn.phase === "waiting") void get().send({ type: "account.sign-in.cancel" });
     },
 

@@ -78,7 +78,7 @@ export const cloudActions: AccountActions<
 
   async deleteCloudCopy(clip_id) {
     const { epoch, send } = get();
-    // First, for a clip of which the cloud has nothing yet.
+    // A clip that is still in the queue may have no copy in the cloud to delete.
     await send({ type: "account.cloud.remove-from-queue", clip_id });
     if (epoch === get().epoch) await send({ type: "account.cloud.delete-cloud-copy", clip_id });
   },

@@ -21,7 +21,7 @@ export const profileActions: AccountActions<
   | "openProfilePage"
   | "openPostedClip"
 > = (set, get) => {
-  /** The read under way. A write or a post forgets it, so that it cannot undo them. */
+  /** The read under way. Forgotten at every write and post, since its answer may be older than they are. */
   let reading: { epoch: number; done: Promise<void> } | undefined;
 
   async function writeProfile(command: AccountCommand): Promise<Outcome> {
@@ -94,7 +94,7 @@ export const profileActions: AccountActions<
     async loadPostedClips() {
       const before = get().postedClips;
       const result = await sendAndFileError({ type: "account.profile.clips" });
-      // A list that a post has overtaken would undo it.
+      // A clip was posted or taken down meanwhile, which this list may not know.
       if (result?.type === "profile-clips" && before === get().postedClips)
         set({ postedClips: result.clips });
     },

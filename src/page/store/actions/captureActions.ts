@@ -49,7 +49,7 @@ export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | 
     try {
       const capture = await desktop().startCapture({
         source: selectedSource(source),
-        // Without any the core would take the last one, which was framed over another window.
+        // Without a region the core would take the last one, which may have been drawn over another window.
         region: get().captureRegion ?? FULL_SOURCE,
       });
       if (capture.phase === "error") {

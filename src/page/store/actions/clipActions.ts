@@ -9,7 +9,10 @@ import { toast } from "../toasts.ts";
 export const clipActions: ActionGroup<
   "openEditor" | "closeEditor" | "ensureClipPreview" | "saveClipEdit" | "setClipSymbol" | "deleteClip"
 > = (set, get) => {
-  /** A large folder takes its time; asked a second time, the core would say that there is no such clip. */
+  /**
+   * Deleting a large folder takes a while. A second request meanwhile would fail, since the clip is gone from
+   * the library already.
+   */
   const beingDeleted = new Set<string>();
 
   return {

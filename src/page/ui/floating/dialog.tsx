@@ -105,8 +105,8 @@ export function Dialog({
         aria-hidden
         onMouseDown={(event) => {
           event.preventDefault();
-          // The second press of the double click that opened the dialog is not meant for what lies beside it, and no
-          // stray press takes a text along.
+          // Not for the second press of the double click that opened the dialog, and not once something was
+          // typed.
           if (event.detail < 2 && !isTypedIn.current) close();
         }}
       />

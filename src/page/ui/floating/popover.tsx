@@ -136,7 +136,7 @@ export function Menu({ label, trigger, items, header, footer, align, stays }: Me
   );
 }
 
-/** The browser closes only the menus that a press elsewhere closes, too. */
+/** The browser itself hears Escape only for menus that also close at a press elsewhere. */
 function EscapeKey({ onPress }: { onPress: () => void }) {
   useKeys("window", (event) => {
     if (event.key !== "Escape") return;

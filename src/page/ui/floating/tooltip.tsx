@@ -43,7 +43,7 @@ export function Tooltip({ text, names = false, children }: TooltipProps) {
     <span
       ref={wrapper}
       className="vl-tooltip-target"
-      // What appears beneath a resting pointer was not asked about.
+      // At a movement, since a page that scrolls beneath a resting pointer needs no tooltips.
       onPointerMove={showSoon}
       onPointerLeave={hide}
       onPointerDown={hide}

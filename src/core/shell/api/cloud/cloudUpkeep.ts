@@ -21,7 +21,7 @@ export function startCloudUpkeep(
     list();
     renders.accountChanged();
     if (!pageListens) return;
-    // What it says is not to go unheard.
+    // Not before the page listens: it would miss the notices.
     resume();
   };
   const timers = [setInterval(list, LISTING_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];

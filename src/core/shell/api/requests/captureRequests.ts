@@ -36,7 +36,7 @@ export function captureRequests(
       const { status, region, reason } = await mainWindow.hiddenDuring(() =>
         panels.pickRegion(source, { initial, focusOutcome }),
       );
-      // It frames this session also where it cannot be stored.
+      // Where it cannot be saved, this session uses it all the same.
       if (status === "confirmed" && region)
         await changeSettings(services, { captureRegion: region }).catch((error) =>
           console.warn(describeError(error)),

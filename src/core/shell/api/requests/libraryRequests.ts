@@ -37,11 +37,11 @@ export function libraryRequests(
       work.stop(id);
       await account?.cloud.journal.load();
       const cloud = account?.cloud;
-      // A file that is open would go on being sent, and be posted.
+      // Otherwise an upload that has the file open would go on, and post the clip.
       cloud?.removeFromQueue(id).catch(() => {});
       void controller.releaseDeletedClips();
       await renders?.abandon(id).catch(() => {});
-      // All work on the clip was stopped, but its folder may leave before that has cleared up.
+      // The work that was stopped may not have removed its unfinished files yet.
       for (const folder of [vault.directoryFor(id), vault.exportsDirectoryFor(clip)])
         await removeUnfinished(folder, { ofThisRun: true });
       const { directory, error, isLost } =

@@ -6,7 +6,7 @@ import { assertMayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 
-/** A finished merge does not wait for a still behind long exports. */
+/** How long a finished merge waits for its still, which may stand in line behind long exports. */
 const STILL_PATIENCE_MS = 5000;
 
 /** Joins several clips into one. */
