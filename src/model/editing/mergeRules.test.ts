@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ClipRecord } from "../clip.ts";
-import { coalesceTimeline, formatMergeDuration, mergeEligibility } from "./mergeRules.ts";
+import { coalesceTimeline, formatMergeDuration, mergeEligibility, mergePartsOf } from "./mergeRules.ts";
 
 const clip = (facts: Partial<ClipRecord>) =>
   ({ status: "raw", segments: [], ...facts }) as unknown as ClipRecord;
@@ -29,6 +29,14 @@ test("stretches recorded within half a second of each other are one", () => {
     { startedAt: 0, endedAt: 20, durationSeconds: 19.5 },
     stretch(20.6, 30),
   ]);
+});
+
+test("a downloaded recording without fragments began before its trade was opened", () => {
+  const markers = [{ id: "in", type: "entry", offsetSeconds: 15, label: "Entry" }] as const;
+  const [part] = mergePartsOf(
+    clip({ openedAt: "1970-01-01T00:01:40.000Z", durationSeconds: 60, markers: [...markers] }),
+  );
+  expect(part!.timeline).toEqual([{ startedAt: 85, endedAt: 145, durationSeconds: 60 }]);
 });
 
 test("lengths are written as clocks", () => {

@@ -1,6 +1,7 @@
 import { type ClipRecord, hasMedia, type MergePart, remoteClipNeedsDownload } from "../clip.ts";
 import { formatShortTimecode } from "../tradeFigures.ts";
 import { tradeAt } from "../trades.ts";
+import { recordingBeganAt } from "./mediaTimeline.ts";
 
 /** What may be merged, and where a merged clip's footage came from. */
 
@@ -45,7 +46,7 @@ export function coalesceTimeline(
 
 function partTimelineOf(clip: ClipRecord): RecordedStretch[] {
   if (clip.segments.length > 0) return coalesceTimeline(clip.segments);
-  const startedAt = (Date.parse(clip.openedAt) || 0) / 1000;
+  const startedAt = recordingBeganAt(clip);
   return [{ startedAt, endedAt: startedAt + clip.durationSeconds, durationSeconds: clip.durationSeconds }];
 }
 
