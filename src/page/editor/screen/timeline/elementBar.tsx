@@ -69,7 +69,8 @@ const ElementBar = memo(function ElementBar({ element, covered }: ElementBarProp
     >
       {windows.map(({ startPercent, widthPercent }) => (
         <span
-          key={startPercent}
+          // Stays the same while the bar moves: a page that gains and loses elements in every frame costs time.
+          key={startPercent - first.startPercent}
           className="ce-bar-window"
           style={{
             left: `${width && ((startPercent - first.startPercent) / width) * 100}%`,
