@@ -71,6 +71,17 @@ test("a recording whose parts cannot be joined says so", async () => {
   await page.locator(".toast").getByText("A part is missing.").waitFor();
 });
 
+test("the editor's way to an upload without an account is the sign-in, and then the account's settings", async () => {
+  await openView("Clip library");
+  await button(/^Open the/)
+    .first()
+    .click();
+  await skipTour(page);
+  await button("Sign in to upload").click();
+  await button("Continue without an account").click();
+  await page.getByRole("tab", { name: "Account", selected: true }).waitFor();
+});
+
 test("a stalled session says why, and the overview keeps its margin at the end", async () => {
   page = await pages.open({ inWorkspace: true });
   await page.evaluate(() => {

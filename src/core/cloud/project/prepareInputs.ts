@@ -29,6 +29,8 @@ import {
 } from "./recipeSchema.ts";
 
 const PROGRESS_INTERVAL_MS = 250;
+/** A clip's own part begins at the last whole picture before it. */
+const LONGEST_CAMERA_LEAD_SECONDS = 60;
 
 export interface PreparedInputs {
   recipe: CloudRenderRecipe;
@@ -51,9 +53,7 @@ export async function prepareCloudRenderInputs(
   settings: Partial<ExportSettings>,
   options: PrepareOptions = {},
 ): Promise<PreparedInputs> {
-  // Until a recorded clip has its own part, its camera is the recording of a whole session.
-  const { webcamPath, vault, segments } = clip;
-  if (webcamPath && segments.length > 0 && !(vault && isInside(webcamPath, vault.directory)))
+  if (clip.segments.length > 0 && showsWholeSession(clip))
     throw new CameraNotInFolder("This clip's camera recording is not in its folder yet.");
   const files = new InputList(options);
   const portable = portableClipMetadata(clip, template);
@@ -76,6 +76,19 @@ export async function prepareCloudRenderInputs(
   }
   await files.hash();
   return { recipe, inputs: files.inputs };
+}
+
+/** Whether the camera's recording is that of a whole session, and not the clip's own part. */
+function showsWholeSession({
+  webcamPath,
+  webcamOffsetSeconds = 0,
+  vault,
+  cloudProject,
+}: ClipRecord): boolean {
+  if (!webcamPath) return false;
+  if (!vault || !isInside(webcamPath, vault.directory)) return true;
+  // The first versions copied all of it into the folder. What the cloud has already is not sent again.
+  return !cloudProject && webcamOffsetSeconds < -LONGEST_CAMERA_LEAD_SECONDS;
 }
 
 const SAVED_INPUT_FAULTS = {

@@ -124,6 +124,7 @@ test.each([
   [1, 0, {}, "A recording source is empty or unavailable."],
   [1, 2 ** 30, {}, "This recording exceeds the 1 GB cloud processing limit."],
   [1, 1, { vault: undefined }, "This clip's camera recording is not in its folder yet."],
+  [1, 1, { webcamOffsetSeconds: -3600 }, "This clip's camera recording is not in its folder yet."],
   [1, 1, { webcamOffsetSeconds: 86_401 }, "Source recordings longer than 24 hours require local export."],
   [1, 1, { symbol: "" }, "This export contains unsupported edit or source settings."],
 ])("%i fragments, a camera of %i bytes and %o fall back", async (fragments, bytes, fields, reason) => {

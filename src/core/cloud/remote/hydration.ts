@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import { z } from "zod";
-import type { ProjectObject } from "#contract/service/clips.ts";
+import type { CloudClipProject, ProjectObject } from "#contract/service/clips.ts";
 import { DesktopApiError, isGone } from "#core/account/index.ts";
 import { describeError, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { abortable } from "../project/failures.ts";
 import { MAX_PROJECT_BYTES } from "../project/inputs.ts";
-import { editsPending, hasRecordingsOf, receiptOf } from "../sources/receipt.ts";
+import { editsPending, revisionOf, standingTo } from "../sources/receipt.ts";
 import { holdsFile, SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
 import type { AccountClips, CloudClip } from "./accountClips.ts";
 import { ensureClipThumbnail } from "./clipThumbnail.ts";
@@ -52,7 +52,7 @@ export class Hydration {
         const clip = this.current();
         return await this.mark(
           { downloadState: "ready", downloadedBytes: clip.cloudSource.totalBytes },
-          wasDeleted && !this.isPending(clip) ? { cloudProject: undefined } : undefined,
+          wasDeleted && !editsPending(clip, this.owned.accountId) ? { cloudProject: undefined } : undefined,
         );
       }
       await this.mark({ downloadState: "failed", error: describeError(error) });
@@ -64,9 +64,10 @@ export class Hydration {
     const { owned, id, signal } = this;
     const saved = await readSavedEdit(owned, id, signal);
     const { project } = saved;
-    const before = this.current();
-    if (this.isOutdated(project, before)) throw new Error(OLDER_VERSION);
-    if (this.needsEarlierRecordings(before, saved)) return this.keepPendingVersion(project.revision);
+    const standing = () => standingTo(project, this.current(), owned.accountId);
+    const isEdited = () => standing().startsWith("edited");
+    if (standing() === "newer") throw new Error(OLDER_VERSION);
+    if (standing() === "edited-before") return this.keepPendingVersion(project.revision);
 
     const { totalBytes, ...files } = await this.download(saved);
     const { durationSeconds, width, height } = await this.measure(files.rawPath, saved.clip);
@@ -74,13 +75,13 @@ export class Hydration {
     const stillPath = join(owned.directoryFor(id), `thumbnail-${project.source.sha256}.jpg`);
     const video = { rawPath: files.rawPath, durationSeconds };
     const still = await ensureClipThumbnail(shown, owned.use.renderer, video, stillPath);
-    const layoutId = this.isPending(this.current()) ? undefined : await importLayout(owned, saved);
+    const layoutId = isEdited() ? undefined : await importLayout(owned, saved);
 
     signal.throwIfAborted();
     const latest = this.current();
-    if (this.isOutdated(project, latest)) return this.hydrate();
-    if (this.needsEarlierRecordings(latest, saved)) return this.keepPendingVersion(project.revision);
-    const keepLocal = this.isPending(latest);
+    if (standing() === "newer") return this.hydrate();
+    if (standing() === "edited-before") return this.keepPendingVersion(project.revision);
+    const keepLocal = isEdited();
     const { openedAt, closedAt, segments, hasGaps } = saved.clip;
     return owned.change(id, {
       ...(keepLocal
@@ -109,8 +110,9 @@ export class Hydration {
     });
   }
 
-  private async download({ project: { source, camera, revision }, clip }: SavedEdit) {
+  private async download({ project, clip }: SavedEdit) {
     const { owned, id, signal } = this;
+    const { source, camera } = project;
     if (clip.webcamPath && !camera)
       throw new Error("The cloud project is missing its editable camera recording.");
     if (![source, camera ?? source].every((recording) => recordingSchema.safeParse(recording).success))
@@ -119,7 +121,7 @@ export class Hydration {
       throw new Error("The cloud project did not identify editable originals.");
 
     const totalBytes = source.bytes + (camera?.bytes ?? 0);
-    const report = this.progressReporter(revision, totalBytes);
+    const report = this.progressReporter(project, totalBytes);
     const fetch = async (recording: ProjectObject, extension: string, bytesBefore: number) => {
       const path = join(owned.directoryFor(id), recording.sha256 + extension);
       await owned.download(id, recording, path, signal, (bytes) => report(bytesBefore + bytes));
@@ -133,10 +135,11 @@ export class Hydration {
   }
 
   /** Progress is told, never stored. */
-  private progressReporter(latestProjectRevision: number, totalBytes: number) {
+  private progressReporter(project: CloudClipProject, totalBytes: number) {
+    const { revision: latestProjectRevision } = project;
     const before = this.current();
-    const held = this.revisionOf(before);
-    const versionUpdate = held !== undefined && held < latestProjectRevision && !this.isPending(before);
+    const isOlder = standingTo(project, before, this.owned.accountId) === "older";
+    const versionUpdate = isOlder && before.cloudSource.projectRevision !== undefined;
     let reportedAt = 0;
     return (downloadedBytes: number) => {
       if (downloadedBytes < totalBytes && Date.now() - reportedAt < PROGRESS_INTERVAL_MS) return;
@@ -199,28 +202,9 @@ export class Hydration {
     return clip;
   }
 
-  /** A clip that was never downloaded has no edit of its own. */
-  private isPending(clip: CloudClip): boolean {
-    return clip.cloudSource.sourceSha256 !== undefined && editsPending(clip, this.owned.accountId);
-  }
-
-  private needsEarlierRecordings(clip: CloudClip, { project }: SavedEdit): boolean {
-    return this.isPending(clip) && !hasRecordingsOf(clip, project);
-  }
-
-  /** A copy that was deleted and uploaded again counts its versions anew, as the listing has told. */
-  private isOutdated({ revision }: SavedEdit["project"], clip: CloudClip): boolean {
-    const listed = clip.cloudSource.latestProjectRevision ?? Number.POSITIVE_INFINITY;
-    return revision < Math.min(this.revisionOf(clip) ?? 0, listed);
-  }
-
-  private revisionOf(clip: CloudClip): number | undefined {
-    return receiptOf(clip, this.owned.accountId)?.revision ?? clip.cloudSource.projectRevision;
-  }
-
   private pendingReceipt(clip: CloudClip): Partial<ClipRecord> {
     const { accountId } = this.owned;
-    const revision = this.revisionOf(clip) || undefined;
+    const revision = revisionOf(clip, accountId);
     return { cloudProject: { ...clip.cloudProject, accountId, revision, localEditsPending: true } };
   }
 }

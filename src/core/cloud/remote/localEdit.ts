@@ -1,6 +1,6 @@
 import { isGone } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { editsPending } from "../sources/receipt.ts";
+import { standingTo } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 import { fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
 
@@ -17,11 +17,7 @@ export async function refreshLocalEdit(
     const clip = owned.use.store.getClip(id);
     if (!clip || clip.cloudSource || clip.cloudProject?.accountId !== accountId)
       throw new Error("That saved clip is no longer in this library.");
-    return {
-      clip,
-      revision: clip.cloudProject.revision ?? 0,
-      pending: editsPending(clip, accountId),
-    };
+    return clip;
   };
 
   const saved = await readSavedEdit(owned, id, signal).catch((error) =>
@@ -30,21 +26,20 @@ export async function refreshLocalEdit(
   const before = current();
   // The clip is no longer synced.
   if (!saved) return owned.change(id, { cloudProject: undefined });
-  const { revision } = saved.project;
-  if (before.revision > revision) throw new Error(OLDER_VERSION);
-  if (before.pending || before.revision === revision) return before.clip;
-  if (Math.abs(before.clip.durationSeconds - saved.clip.durationSeconds) > SAME_LENGTH_SECONDS)
+  const standing = () => standingTo(saved.project, current(), accountId);
+  if (standing() === "newer") throw new Error(OLDER_VERSION);
+  if (standing() !== "older") return before;
+  if (Math.abs(before.durationSeconds - saved.clip.durationSeconds) > SAME_LENGTH_SECONDS)
     throw new Error("The cloud recording changed. Your local recording and edits were kept.");
 
   const layoutId = await importLayout(owned, saved);
   signal.throwIfAborted();
   const latest = current();
-  if (latest.revision > revision) return refreshLocalEdit(owned, id, signal);
-  if (latest.pending) return latest.clip;
+  if (standing() === "newer") return refreshLocalEdit(owned, id, signal);
+  if (standing() !== "older") return latest;
   // A project that was saved without the camera knows nothing of its sound.
-  if (latest.clip.webcamPath && !saved.clip.webcamPath)
-    saved.clip.webcamHasAudio = latest.clip.webcamHasAudio;
+  if (latest.webcamPath && !saved.clip.webcamPath) saved.clip.webcamHasAudio = latest.webcamHasAudio;
   // The last export shows the edit that was here before.
-  const status = latest.clip.status === "rendering" ? "rendering" : "raw";
+  const status = latest.status === "rendering" ? "rendering" : "raw";
   return owned.change(id, { ...fieldsOfSavedEdit(saved, layoutId, accountId), status });
 }

@@ -52,3 +52,27 @@ export function editsPending(clip: ClipRecord, accountId: string | null): boolea
   const { localEditsPending, savedEditFingerprint: saved } = receipt;
   return localEditsPending || (saved !== undefined && saved !== cloudEditFingerprint(clip));
 }
+
+/** The newest version of the clip's project that this computer has had. */
+export const revisionOf = (clip: ClipRecord, accountId: string): number | undefined =>
+  receiptOf(clip, accountId)?.revision ?? clip.cloudSource?.projectRevision;
+
+/**
+ * How the clip on this computer stands to the project in its account's library: it holds that version, an older or a
+ * newer one, or an edit of its own, which may be of recordings that the cloud has replaced.
+ */
+export function standingTo(
+  project: CloudClipProject,
+  clip: ClipRecord,
+  accountId: string,
+): "same" | "older" | "newer" | "edited" | "edited-before" {
+  const revision = revisionOf(clip, accountId) ?? 0;
+  // A copy that was deleted and uploaded again counts its versions anew, as the listing has told.
+  const listed = clip.cloudSource?.latestProjectRevision ?? Number.POSITIVE_INFINITY;
+  if (project.revision < Math.min(revision, listed)) return "newer";
+  // A clip that was never downloaded has no edit of its own.
+  const isHere = !clip.cloudSource || clip.cloudSource.sourceSha256 !== undefined;
+  if (isHere && editsPending(clip, accountId))
+    return clip.cloudSource && !hasRecordingsOf(clip, project) ? "edited-before" : "edited";
+  return revision === project.revision ? "same" : "older";
+}

@@ -165,6 +165,18 @@ export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsen
   };
 }
 
+/** An export that was finished or chosen since `sent` was put together could not queue itself while the clip was busy. */
+export function isExportLeftOut(
+  entry: JournalEntry,
+  clip: ClipRecord,
+  sent: Pick<JournalEntry, "source"> & { exportRevision: string | null },
+): boolean {
+  if (!clip.exportPath || entry.state !== "synced") return false;
+  const revision = exportRevision(clip);
+  const isChosen = entry.source === "export" && sent.source !== "export";
+  return revision !== entry.uploaded_export_revision && (isChosen || revision !== sent.exportRevision);
+}
+
 /** Why a run is being stopped. "restart" puts the clip back in line. */
 export type Intent = "pause" | "remove" | "block" | "restart";
 

@@ -28,10 +28,10 @@ export function nextTurn(
   let next = null as (Turn & { rank: string }) | null;
   for (const entry of entries) {
     const { clip_id: clipId } = entry;
-    const asked = askedJob(entry);
+    const asked = askedJob(entry, facts);
     const job = asked ?? repeatedJob(entry, facts);
-    // Neither a deletion nor a take-down needs a consent, but both need their account.
-    if (!job || (job !== "upload" && facts.blockedReason === "not_signed_in")) continue;
+    // A deletion needs no consent, but its account.
+    if (!job || (job === "delete" && facts.blockedReason === "not_signed_in")) continue;
     const at = from(clipId);
     const rank = `${asked ? 0 : 1}${entry.queued_at ?? ""}`;
     if (!next || at < next.at || (at === next.at && rank < next.rank)) next = { clipId, job, at, rank };
@@ -39,9 +39,9 @@ export function nextTurn(
   return next;
 }
 
-function askedJob(entry: JournalEntry): Job | null {
+function askedJob(entry: JournalEntry, { blockedReason }: Facts): Job | null {
   if (STEPS.delete.isOwed(entry)) return "delete";
-  if (isDue("take-down", entry)) return "follow-up";
+  if (isDue("take-down", entry, blockedReason)) return "follow-up";
   // One that says that it is running has its turn: those that are, have not.
   return STEPS.upload.isOwed(entry) || isRunning(entry) ? "upload" : null;
 }
@@ -53,6 +53,6 @@ function repeatedJob(entry: JournalEntry, { blockedReason, owesProject }: Facts)
   if (entry.state === "blocked" && entry.blocked_reason === "not_signed_in")
     return entry.attempts < MAX_AUTO_RETRIES ? "upload" : null;
   if (entry.state !== "synced") return null;
-  if (FOLLOW_UPS.some((step) => isDue(step, entry))) return "follow-up";
+  if (FOLLOW_UPS.some((step) => isDue(step, entry, blockedReason))) return "follow-up";
   return owesProject(entry.clip_id) ? "upload" : null;
 }

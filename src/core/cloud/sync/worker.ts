@@ -4,8 +4,7 @@ import { ChangedClips } from "./changedClips.ts";
 import type { Collaborators } from "./collaborators.ts";
 import type { JournalEntry } from "./entry.ts";
 import { type Parcel, packed } from "./parcel.ts";
-import { enqueued, failureOf, type Intent, started, stopped } from "./queueRules.ts";
-import { exportRevision } from "./revisions.ts";
+import { enqueued, failureOf, type Intent, isExportLeftOut, started, stopped } from "./queueRules.ts";
 import { type Job, nextTurn } from "./schedule.ts";
 import { Posts } from "./steps/posts.ts";
 import { FOLLOW_UPS, isDue, STEPS, type StepName } from "./steps/table.ts";
@@ -189,8 +188,8 @@ export class Worker {
     const { journal, gate } = this.use;
     for (const step of FOLLOW_UPS) {
       // First, so that a post waits for the video it was meant for.
-      if (parcel) await this.queueNewerExport(parcel);
-      if (isDue(step, journal.of(clipId)) && (!gate.blockedReason() || step === "take-down"))
+      if (parcel) await this.queueLeftOutExport(parcel);
+      if (isDue(step, journal.of(clipId), gate.blockedReason()))
         await this.attempt(step, clipId, run, parcel);
     }
   }
@@ -229,16 +228,11 @@ export class Worker {
     return { until: this.use.clock.now() + restMs(tries), away: 0 };
   }
 
-  /** An export that was finished or chosen since the parcel was packed could not queue itself while the clip was busy. */
-  private async queueNewerExport(parcel: Parcel): Promise<void> {
+  private async queueLeftOutExport(parcel: Parcel): Promise<void> {
     const { journal, gate, clips, clock } = this.use;
     const clip = clips.getClip(parcel.clipId);
     const entry = journal.of(parcel.clipId);
-    if (!clip?.exportPath || entry.state !== "synced") return;
-    const revision = exportRevision(clip);
-    const isNew =
-      revision !== parcel.exportRevision || (entry.source === "export" && parcel.source !== "export");
-    if (!isNew || revision === entry.uploaded_export_revision) return;
+    if (!clip || !isExportLeftOut(entry, clip, parcel)) return;
     const wish = { source: "export", includeMediaTracks: entry.media_tracks_included } as const;
     const facts = { clip, blockedReason: gate.blockedReason(), now: isoNow(clock) };
     await journal.update(clip.id, enqueued(entry, wish, facts));

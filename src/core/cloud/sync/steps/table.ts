@@ -3,7 +3,7 @@ import { isPassing } from "#core/account/index.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type EntryPatch, type JournalEntry, MAX_AUTO_RETRIES } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
-import { accountRefusal, counted, settled } from "../queueRules.ts";
+import { accountRefusal, type BlockedReason, counted, settled } from "../queueRules.ts";
 import { sendMetadata } from "./cloudRecord.ts";
 import type { Posts } from "./posts.ts";
 import { sendLatePoster, upload } from "./uploadClip.ts";
@@ -119,6 +119,13 @@ export const FOLLOW_UPS = (Object.keys(STEPS) as StepName[]).filter(
   (name) => name !== "delete" && name !== "upload",
 );
 
-/** Whether a follow-up is owed and still tried. Nobody gives up taking a post down. */
-export const isDue = (name: (typeof FOLLOW_UPS)[number], entry: JournalEntry): boolean =>
-  STEPS[name].isOwed(entry) && (name === "take-down" || STEPS[name].tries(entry) < MAX_AUTO_RETRIES);
+/** Whether a follow-up is owed, allowed and still tried. Taking a post down needs no consent, and nobody gives it up. */
+export function isDue(
+  name: (typeof FOLLOW_UPS)[number],
+  entry: JournalEntry,
+  blockedReason: BlockedReason | null,
+): boolean {
+  if (!STEPS[name].isOwed(entry)) return false;
+  if (name === "take-down") return blockedReason !== "not_signed_in";
+  return !blockedReason && STEPS[name].tries(entry) < MAX_AUTO_RETRIES;
+}

@@ -19,4 +19,6 @@ export function askForAccess({ document }: Editor, action: string): void {
   if (action !== "sign-in") return;
   openSettingsTab("account");
   useVelmoraStore.getState().setView("settings");
+  // The settings have no sign-in of their own: they follow it.
+  useAccountStore.getState().exitLocalOnly();
 }
