@@ -56,7 +56,16 @@ test("the live feed holds 2,000 frames, draws 500, filters and pauses", async ()
   await page.evaluate("document.querySelector('.feed').scrollTop = 1e6");
   await waitUntil("the list's end", async () => (await frames()).at(-1)?.includes("number 1601."));
 
+  const rowAtTop = () =>
+    page.evaluate<string>(() => {
+      const { left, top } = document.querySelector(".feed")!.getBoundingClientRect();
+      return document.elementFromPoint(left + 9, top + 9)!.textContent;
+    });
+  await page.evaluate("document.querySelector('.feed').scrollTop = 5600");
+  await waitUntil("the row scrolled to", async () => (await rowAtTop()).includes("number 1900."));
   publish(30);
+  await page.waitFor("their room above", "document.querySelector('.feed').scrollTop === 6440");
+  expect(await rowAtTop()).toContain("number 1900.");
   await fill("Contains", "NUMBER 130.");
   await page.waitForText("No held frame matches this filter.");
   await fill("Contains", "NUMBER 131.");
