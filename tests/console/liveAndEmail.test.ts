@@ -180,9 +180,14 @@ test("a broadcast is written, previewed, tried, sent and found in the history", 
     },
   ]);
 
+  service.state.backOffice.world.broadcasts[0]!.subject = "What changed ".repeat(11);
   await press("History", "tab");
   await press("Load more");
   expect(await page.evaluate("document.querySelector('.data-table tbody').rows.length")).toBe(34);
+  // The first column stays in sight, and must leave room for the others.
+  const share =
+    "document.querySelector('.data-table td').offsetWidth / document.querySelector('.data-table').offsetWidth";
+  expect(await page.evaluate(share)).toBeLessThan(0.5);
   await press("Auto Edit is here");
   await page.waitForText('"ticket_id": "T-7"');
   await press("Close");

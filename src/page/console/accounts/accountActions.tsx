@@ -105,7 +105,7 @@ function ActionDialog({
         </>
       }
     >
-      <div className="console-stack console-answers">
+      <div className="console-stack console-wrap">
         <strong>{joinPresent([email, handleOf(account)])}</strong>
         {action.id === "set_developer" && (
           <Alert tone="warning">

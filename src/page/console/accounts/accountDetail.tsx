@@ -42,7 +42,7 @@ export function AccountDetail({ accountId }: { accountId: string }) {
     <>
       <Failure message={error} />
       <header className="console-row account-head">
-        <div className="console-grow vl-selectable">
+        <div className="console-grow console-wrap vl-selectable">
           <h2>{recorded(account.email)}</h2>
           <p className="console-note">{joinPresent([handleOf(account), fullName(account), accountId])}</p>
         </div>

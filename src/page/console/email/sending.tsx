@@ -105,7 +105,7 @@ export function Sending({ request, document, isValid, entries, deliverable }: Se
             </>
           }
         >
-          <div className="console-stack console-answers">
+          <div className="console-stack console-wrap">
             <p>
               Subject: {document.subject}.{" "}
               {document.essential
