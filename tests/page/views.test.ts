@@ -427,7 +427,7 @@ describe("four toasts cover no button", () => {
   test.each([
     { width: 1180, height: 780 },
     { width: 800, height: 600 },
-  ])("of the merge tray, and none of the editor, at $width × $height", async (size) => {
+  ])("of the merge tray, the editor and its dialog, at $width × $height", async (size) => {
     await openView("Clip library");
     await page.setViewportSize(size);
     const picture = page.locator(".clip-thumbnail").first();
@@ -437,6 +437,9 @@ describe("four toasts cover no button", () => {
     await picture.click();
     await page.locator(".ce-editor").waitFor();
     expect(await coveredIn(".app-shell")).toEqual([]);
+    await button("Export").click();
+    await page.getByRole("dialog", { name: "Export clip" }).waitFor();
+    expect(await coveredIn(".vl-dialog")).toEqual([]);
   });
 });
 
