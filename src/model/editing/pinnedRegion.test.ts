@@ -12,14 +12,18 @@ const close = (rect: Rect) =>
 
 test("a region shows the same part of the chart in every shape, undistorted", () => {
   const from = { template: "clean", aspect: "16:9", recordedRatio: RECORDED } as const;
-  const pinned = region({ x: 0.6, y: 0.2, width: 0.3, height: 0.4 });
+  const pinned = region(
+    { x: 0.6, y: 0.2, width: 0.3, height: 0.4 },
+    { frame: { x: 0.1, y: 0.1, width: 0.6, height: 0.8 } },
+  );
   for (const aspect of EXPORT_ASPECTS) {
     const to = { ...from, aspect };
     const carried = carriedRegion(pinned, from, to);
     const ratioOf = ({ width, height }: Rect) => (width / height) * RATIOS[aspect];
     expect(ratioOf(carried.source)).toBeCloseTo((0.3 / 0.4) * (16 / 9));
     expect(ratioOf(carried.frame)).toBeCloseTo(ratioOf(carried.source));
-    expect(carriedRegion(carried, to, from).source).toEqual(close(pinned.source));
+    const back = carriedRegion(carried, to, from);
+    expect([back.source, back.frame]).toEqual([close(pinned.source), close(pinned.frame)]);
   }
 });
 

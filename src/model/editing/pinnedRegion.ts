@@ -36,16 +36,16 @@ function chartIn({ template, aspect, recordedRatio }: PictureShape) {
   return { ratio, ...fitPicture(recorded, FULL_SOURCE, ratio, FIT[exportFramingFor(template)]) };
 }
 
-/** The region as it shows this part of the framed recording, undistorted. It stays as it is when that is cut off. */
-function showing(part: Rect, region: RegionElement, shape: PictureShape): RegionElement {
-  const { source: shown, destination, ratio } = chartIn(shape);
-  const source = commonRect(rectWithin(destination, rectRelativeTo(shown, part)), destination);
-  if (!source) return region;
-  const frame = containedIn(region.frame, (ratio * source.width) / source.height, ratio);
-  return { ...region, source, frame };
+/** Where this part of the framed recording lies in the picture; nowhere when the shape cuts it off. */
+function sourceOf(part: Rect, shape: PictureShape): Rect | undefined {
+  const { source, destination } = chartIn(shape);
+  return commonRect(rectWithin(destination, rectRelativeTo(source, part)), destination);
 }
 
-/** The region in a picture of another shape, whose recording holds all of the first one's. */
+/**
+ * The region in a picture of another shape, whose recording holds all of the first one's. It magnifies its part of the
+ * chart as before. What the shape cuts off stays as it is.
+ */
 export function carriedRegion(region: RegionElement, from: PictureShape, to: PictureShape): RegionElement {
   const [before, after] = [chartIn(from), chartIn(to)];
   const isSame =
@@ -55,7 +55,24 @@ export function carriedRegion(region: RegionElement, from: PictureShape, to: Pic
   if (isSame) return region;
   const part = rectWithin(before.source, rectRelativeTo(before.destination, region.source));
   const place = containedIn(FULL_SOURCE, from.recordedRatio, to.recordedRatio);
-  return showing(rectWithin(place, part), region, to);
+  const source = sourceOf(rectWithin(place, part), to);
+  if (!source) return region;
+  const width = (region.frame.width * source.width) / region.source.width;
+  const height = (region.frame.height * source.height) / region.source.height;
+  return { ...region, source, frame: resized(region.frame, width, height) };
+}
+
+/** In the canvas, and at the same place between its edges. */
+function resized(frame: Rect, wantedWidth: number, wantedHeight: number): Rect {
+  const excess = Math.max(1, wantedWidth, wantedHeight);
+  const [width, height] = [wantedWidth / excess, wantedHeight / excess];
+  const share = (start: number, length: number) => (length < 1 ? start / (1 - length) : 0.5);
+  return {
+    x: share(frame.x, frame.width) * (1 - width),
+    y: share(frame.y, frame.height) * (1 - height),
+    width,
+    height,
+  };
 }
 
 export function framedRatio(recorded: Size, region: Rect | undefined): number {
@@ -71,9 +88,12 @@ export function withoutStoredParts(clip: ClipRecord): ClipRecord {
   const elements = userEdit.elements.map((element) => {
     if (element.kind !== "region" || !element.part) return element;
     const { part, ...region } = element;
-    return recordedRatio
-      ? showing(part, region, { template, aspect: userEdit.aspect, recordedRatio })
-      : region;
+    const shape = recordedRatio && { template, aspect: userEdit.aspect, recordedRatio };
+    const source = shape && sourceOf(part, shape);
+    if (!source) return region;
+    const { ratio } = chartIn(shape);
+    const frame = containedIn(region.frame, (ratio * source.width) / source.height, ratio);
+    return { ...region, source, frame };
   });
   return { ...clip, userEdit: { ...userEdit, elements } };
 }
