@@ -60,8 +60,8 @@ export function SourceTile({ source, access, selected, onSelect }: SourceTilePro
         {source.name}
       </span>
       <span className="source-facts">
-        <code className="vl-truncate">{source.bundleId ?? "bundle id not reported"}</code>
-        <span className="vl-truncate vl-num">{facts.filter(Boolean).join(" · ")}</span>
+        <code>{source.bundleId ?? "bundle id not reported"}</code>
+        <span className="vl-num">{facts.filter(Boolean).join(" · ")}</span>
         {problem && <span>Thumbnail failed: {problem}</span>}
       </span>
     </button>
