@@ -2,10 +2,8 @@ import { ACTIVITY_TYPES } from "#contract/service/account.ts";
 import type { Records } from "../records.ts";
 import { seedBroadcasts } from "./broadcasts.ts";
 import { LiveFeed } from "./liveFeed.ts";
-import { CUSTOMERS, seedCustomers } from "./world/customers.ts";
 import { followOwnTraders } from "./world/ownTraders.ts";
-import { noteActivity, someTrade } from "./world/trading.ts";
-import { noteFailure, seedTraffic } from "./world/traffic.ts";
+import { noteActivity, noteFailure, nth, seedRows, tradeOf } from "./world/rows.ts";
 import { World } from "./world/world.ts";
 
 const BUSTLE_MS = 700;
@@ -32,29 +30,29 @@ export class BackOffice {
 
   /** From now on the made-up customers go on trading while someone watches. */
   startBustle(): void {
+    let count = 0;
     setInterval(() => {
-      if (this.live.sockets.size > 0) somethingHappens(this.world);
+      if (this.live.sockets.size > 0) somethingHappens(this.world, count++);
     }, BUSTLE_MS).unref();
   }
 
   private seed() {
     const world = new World(this.state, (event) => this.live.publish(event));
-    const operator = this.state.accounts.add("Support", { id: world.dice.id("acct"), developer: true });
-    seedCustomers(world, operator);
-    seedTraffic(world);
+    const operator = this.state.accounts.add("Support", { developer: true });
+    seedRows(world, operator);
     seedBroadcasts(world, operator);
     return { world, catchUp: followOwnTraders(world) };
   }
 }
 
-function somethingHappens(world: World): void {
-  const { dice } = world;
-  const account = dice.pick(
-    [...world.habits.keys()].slice(0, CUSTOMERS).filter(({ status }) => status === "active"),
+function somethingHappens(world: World, number: number): void {
+  const account = nth(
+    [...world.habits.keys()].filter(({ status }) => status === "active"),
+    number,
   );
-  if (dice.chance(0.04)) noteFailure(world, account, world.now);
-  else if (dice.chance(0.12)) world.mail(account, "weekly_summary", world.now, "sent");
-  else if (dice.chance(0.05))
+  if (number % 20 === 3) noteFailure(world, number, world.now);
+  else if (number % 9 === 5) world.mail(account, "weekly_summary", world.now, "sent");
+  else if (number % 20 === 13)
     world.book(account, "checkout_created", world.now, { actor: { kind: "account", id: account.id } });
-  else noteActivity(world, account, dice.pick(ACTIVITY_TYPES), someTrade(world), {});
+  else noteActivity(world, account, nth(ACTIVITY_TYPES, number), tradeOf(number));
 }

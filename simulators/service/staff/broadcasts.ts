@@ -2,7 +2,8 @@ import { z } from "zod";
 import { broadcastDocumentSchema } from "#contract/account/broadcast.ts";
 import { auditReason, developerText } from "#contract/account/staff.ts";
 import type { BroadcastRow, RecipientResolution } from "#contract/account/staffAnswers.ts";
-import type { Account } from "../accounts.ts";
+import { type Account, randomId } from "../accounts.ts";
+import { nth } from "./world/rows.ts";
 import { DAY_MS, iso, type StoredBroadcast, type World } from "./world/world.ts";
 
 export const entriesSchema = z.array(z.string().min(1).max(320)).min(1).max(2000);
@@ -58,11 +59,11 @@ export function sendBroadcast(
   const isPast = time < world.now - DAY_MS;
   const delivery = { queued: 0, sent: 0, retrying: 0, dead_letter: 0, cancelled: 0 };
   for (const reader of readers) {
-    const state = isPast ? (world.dice.chance(0.97) ? "sent" : "dead_letter") : "queued";
+    const state = isPast ? (delivery.sent % 30 === 29 ? "dead_letter" : "sent") : "queued";
     delivery[state]++;
     world.mail(reader, "broadcast", time, state);
   }
-  const id = world.dice.id("bc");
+  const id = randomId("bc");
   const { subject, essential } = document;
   const broadcast = {
     id,
@@ -99,10 +100,10 @@ export function seedBroadcasts(world: World, operator: Account): void {
   for (let number = 1; number <= 16; number++) {
     const time = world.now - (17 - number) * 14 * DAY_MS + 3 * DAY_MS;
     const essential = number % 7 === 0;
-    const subject = essential ? "A change to our terms" : `Update ${number}: ${world.dice.pick(NEWS)}`;
+    const subject = essential ? "A change to our terms" : `Update ${number}: ${nth(NEWS, number)}`;
     const blocks = [{ type: "paragraph" as const, runs: [{ text: `${subject}.` }] }];
     const readers = [...world.habits.keys()].filter(
-      (account) => account.created_at < iso(time) && world.dice.chance(0.25),
+      (account, index) => account.created_at < iso(time) && index % 4 === 0,
     );
     const send = {
       document: { subject, essential, sections: [{ blocks }] },

@@ -1,6 +1,6 @@
 import type { Account } from "../../accounts.ts";
 import { type CloudClip, recordOf } from "../../library/clipLibrary.ts";
-import { noteActivity } from "./trading.ts";
+import { noteActivity } from "./rows.ts";
 import { iso, type StoredClip, type World } from "./world.ts";
 
 /** The accounts that really use this service stand in the world beside the made-up ones. */

@@ -13,9 +13,8 @@ import type {
   SubscriptionRow,
   TicketRow,
 } from "#contract/account/staffAnswers.ts";
-import type { Account } from "../../accounts.ts";
+import { type Account, randomId } from "../../accounts.ts";
 import type { Records } from "../../records.ts";
-import { Dice } from "./dice.ts";
 
 export const DAY_MS = 86_400_000;
 export const PLAN_PRICES: Record<string, number> = { creator: 1200, pro: 2900, studio: 7900 };
@@ -52,7 +51,6 @@ interface Habits {
 
 /** The records that only staff ever see, and the ways in which one of them leads to another. */
 export class World {
-  readonly dice = new Dice(2026);
   readonly habits = new Map<Account, Habits>();
   readonly sessions: Owned<SessionRow>[] = [];
   readonly subscriptions: StoredSubscription[] = [];
@@ -97,7 +95,7 @@ export class World {
     facts: Pick<StoredEvent, "source" | "kind" | "summary"> & Partial<StoredEvent>,
   ): void {
     const event: StoredEvent = {
-      id: this.dice.id("evt"),
+      id: randomId("evt"),
       at: facts.at ?? iso(this.now),
       account_id: account.id,
       account_email: account.email,
@@ -122,7 +120,7 @@ export class World {
 
   book(account: Account, kind: string, time: number, facts: Partial<LedgerRow> = {}): void {
     const entry: LedgerRow = {
-      id: this.dice.id("led"),
+      id: randomId("led"),
       account_id: account.id,
       account_email: account.email,
       environment: this.subscriptionOf(account)?.environment ?? "live",
@@ -147,7 +145,7 @@ export class World {
   mail(account: Account, template: string, time: number, state = "queued"): void {
     const sent = state === "sent";
     this.outbox.push({
-      id: this.dice.id("out"),
+      id: randomId("out"),
       account_id: account.id,
       template,
       state,
