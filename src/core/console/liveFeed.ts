@@ -12,6 +12,7 @@ import { isRecord } from "#model/isRecord.ts";
 
 const DEVELOPER_LIVE_BACKOFF_MS = { first: 1_000, longest: 30_000 };
 const HANDSHAKE_TIMEOUT_MS = 15_000;
+const KEEP_ALIVE_MS = 30_000;
 const MAX_FRAME_BYTES = 1024 * 1024;
 
 /** Refusals about the account or the service: nothing is retried until a person asks again. */
@@ -114,6 +115,8 @@ export class DeveloperLiveService extends EventEmitter<{
       return;
     }
     signal.addEventListener("abort", () => socket.close(1000, "client_closed"));
+    // A connection that broke while the computer slept would say "Live" for ever.
+    socket.on("upgrade", (answer) => answer.socket.setKeepAlive(true, KEEP_ALIVE_MS));
     socket.on("open", () => {
       this.backoffMs = DEVELOPER_LIVE_BACKOFF_MS.first;
       this.setState("open");
