@@ -1,4 +1,4 @@
-import type { Side } from "#model/clip.ts";
+import type { PnlUnit, Side } from "#model/clip.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 
 /**
@@ -56,7 +56,7 @@ export interface OverlayLevels {
   computable?: boolean;
   pointValue?: number;
   tickSize?: number;
-  currency?: string;
+  currency?: PnlUnit;
   manual?: TypedLevels;
 }
 

@@ -1,5 +1,4 @@
 import type { OverlayLevels } from "#contract/panels.ts";
-import type { PnlUnit } from "#model/clip.ts";
 import { moneyAtTarget } from "#model/instruments.ts";
 import { EM_DASH, formatPnlValue } from "#model/tradeFigures.ts";
 import { byId, show } from "./elements.ts";
@@ -166,7 +165,7 @@ export class LevelsEditor {
     for (const field of [this.takeProfit, this.stopLoss]) {
       const preview = byId(field.id.replace("Price", "Preview"));
       const value = this.worth(field.value);
-      preview.textContent = formatPnlValue(value, this.levels.currency as PnlUnit);
+      preview.textContent = formatPnlValue(value, this.levels.currency);
       preview.dataset.direction = value ? (value > 0 ? "up" : "down") : "flat";
     }
   }
