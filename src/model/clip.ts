@@ -97,6 +97,8 @@ const exportOutcomeSchema = z.object({
   outputPath: nonEmpty,
   /** What the file shows; null when that is none. */
   layoutId: z.string().nullable().optional(),
+  /** The edit had the camera taken out, and so has the file: earlier builds left it in layouts and in the sound. */
+  withoutCamera: z.boolean().optional(),
   fileBytes: z.number(),
   encodeSeconds: z.number(),
   /** When the export read the clip: what was edited later is not in the file. */

@@ -7,20 +7,29 @@ export interface EffectiveEdit {
   aspect?: ExportAspect;
   layoutId?: string;
   plan?: EditPlan;
-  /** Without a lane only a layout's own box shows the camera, all through. */
+  /** Without a lane only a layout's own box shows the camera, all through. A hidden one was taken out. */
   camera?: CameraLane;
 }
 
 export type CameraLane = NonNullable<ClipUserEdit["webcam"]>;
 
-export function effectiveEdit({ userEdit, autoEdit, layoutId }: ClipRecord): EffectiveEdit {
+const TAKEN_OUT: CameraLane = { startSeconds: 0, endSeconds: 0, hidden: true };
+
+/** The camera of an edit that holds this lane. Whoever saves one without has taken it out; a merge begins without one. */
+export const cameraOfEdit = (
+  { merge }: Pick<ClipRecord, "merge">,
+  lane: CameraLane | undefined,
+): CameraLane | undefined => lane ?? (merge ? undefined : TAKEN_OUT);
+
+export function effectiveEdit(clip: ClipRecord): EffectiveEdit {
+  const { userEdit, autoEdit, layoutId } = clip;
   if (!userEdit) return { layoutId, plan: autoEdit };
   const { aspect, selectedLayoutId, segments, webcam } = userEdit;
   return {
     aspect,
     layoutId: selectedLayoutId,
     plan: segments.length > 0 ? userEdit : autoEdit,
-    camera: webcam,
+    camera: cameraOfEdit(clip, webcam),
   };
 }
 
@@ -52,6 +61,6 @@ export const commonStretches = (
     .map((stretch) => ({ start: Math.max(stretch.start, start), end: Math.min(stretch.end, end) }))
     .filter((stretch) => stretch.end > stretch.start);
 
-/** Whether an export can have sound. An edit that hides the camera silences it, too. */
+/** Whether an export can have sound. An edit that takes the camera out silences it, too. */
 export const hasCameraSound = (clip: ClipRecord): boolean =>
   clip.webcamHasAudio === true && cameraStretches(clip, effectiveEdit(clip).camera).length > 0;

@@ -9,7 +9,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
-import { cameraStretches, effectiveEdit, isEdited } from "#model/effectiveEdit.ts";
+import { cameraStretches, effectiveEdit } from "#model/effectiveEdit.ts";
 import { tickerOf } from "#model/trades.ts";
 import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
@@ -219,9 +219,7 @@ export class ClipMergeService {
   private async cameraPartsOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;
-    const lane = effectiveEdit(clip).camera;
-    // Whoever edits a clip finds the camera in a lane; without one it was taken out.
-    const shown = lane || !isEdited(clip) ? cameraStretches(clip, lane) : [];
+    const shown = cameraStretches(clip, effectiveEdit(clip).camera);
     if (!path || shown.length === 0 || !(await isFilledFile(path))) return [{ durationSeconds }];
     try {
       const video = await this.options.media.probe(path);

@@ -18,7 +18,7 @@ import {
   validateEditSegments,
 } from "#model/editing/editSegments.ts";
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
-import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
+import { firstSecondPlayed, planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { carriedRegion, framedRatio, type PictureShape } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { type Rect, rectsMatch } from "#model/geometry.ts";
@@ -247,7 +247,7 @@ function carryEdits(
         startSeconds: placed.start,
         endSeconds: placed.end,
         ...(element.kind === "text" && {
-          content: carriedText(element.content, unit.clip, element.startSeconds),
+          content: carriedText(element, unit.clip),
         }),
       });
     }
@@ -266,8 +266,11 @@ function regionIn(shape: PictureShape, region: RegionElement, clip: ClipRecord):
 }
 
 /** Over several trades a changing caption follows them, and the merged clip knows them all. */
-const carriedText = (content: string, clip: ClipRecord, startSeconds: number): string =>
-  clip.merge && changesOverTime(content) ? content : withFactsOf(content, clip, startSeconds);
+function carriedText(text: Extract<StoredElement, { kind: "text" }>, clip: ClipRecord): string {
+  const { content } = text;
+  if (clip.merge && changesOverTime(content)) return content;
+  return withFactsOf(content, clip, firstSecondPlayed(effectiveEdit(clip).plan?.segments ?? [], text));
+}
 
 const isInside = ({ duration }: Unit, seconds: number) => seconds >= 0 && seconds < duration;
 

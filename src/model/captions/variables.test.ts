@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, MergePart } from "../clip.ts";
+import { firstSecondPlayed } from "../editing/outputTime.ts";
 import { NO_SYMBOL } from "../trade.ts";
 import { CAPTION_VARIABLES, captionChangesAt, readCaption, withFactsOf } from "./variables.ts";
 
@@ -79,4 +80,10 @@ test("no placeholder stands in a video for a ticker that was not read", () => {
 
 test("a caption that moves to a merged clip takes along what does not change", () => {
   expect(withFactsOf("{symbol} {pnl} {upnl} {price}", clip, 0)).toBe("ES1! +$125.50 {upnl} {price}");
+});
+
+test("a steady caption that begins in a trade that was cut out tells of the one in which it shows", () => {
+  const segments = [{ start: 45, end: 60, speed: 1 }];
+  const at = firstSecondPlayed(segments, { startSeconds: 30, endSeconds: 60 });
+  expect(readCaption("{symbol}", merged, at)).toBe("CL1!");
 });

@@ -54,6 +54,15 @@ export function mapSourceToOutput(
   return occurrences;
 }
 
+/** The first second of an element that the edit plays; its start when it plays none. */
+export function firstSecondPlayed(
+  segments: readonly PlayedSegment[],
+  { startSeconds, endSeconds }: { startSeconds: number; endSeconds: number },
+): number {
+  const first = segments.find(({ start, end }) => end > startSeconds && start < endSeconds);
+  return Math.max(first?.start ?? startSeconds, startSeconds);
+}
+
 /** What plays at an output second. A boundary belongs to the later segment; past the end stands the last one's end. */
 export function mapOutputToSource(
   segments: readonly PlayedSegment[],

@@ -11,11 +11,12 @@ const edit = (fields: Partial<ClipUserEdit> = {}) => ({
   updatedAt: at(10),
   ...fields,
 });
-const file = { startedAt: at(20), completedAt: at(40), encodeSeconds: 15, layoutId: null };
+const file = { startedAt: at(20), completedAt: at(40), encodeSeconds: 15, layoutId: null, settings: {} };
 const inLayout = {
   userEdit: edit({ selectedLayoutId: layout.id }),
   lastExport: { ...file, layoutId: layout.id },
 };
+const filmed = { webcamPath: "/camera.mp4", webcamHasAudio: true };
 const symbolCaption = edit({ overlays: [{ text: "{Symbol}!" }] as ClipUserEdit["overlays"] });
 
 test.each<[string, object, boolean, string?]>([
@@ -40,6 +41,18 @@ test.each<[string, object, boolean, string?]>([
   [
     "made through its layout by a version that noted that on the clip alone",
     { ...inLayout, lastExport: { ...file, layoutId: undefined }, layoutId: layout.id },
+    false,
+  ],
+  ["whose camera was taken out, which earlier builds let be heard", filmed, true],
+  [
+    "whose camera was taken out, in the file as well",
+    { ...filmed, lastExport: { ...file, withoutCamera: true } },
+    false,
+  ],
+  ["whose camera was taken out, which earlier builds left in its layout", { ...filmed, ...inLayout }, true],
+  [
+    "made silent, whose camera was taken out",
+    { ...filmed, lastExport: { ...file, settings: { includeCameraAudio: false } } },
     false,
   ],
   ["renamed after it, where no ticker shows", { symbolEditedAt: at(50) }, false],

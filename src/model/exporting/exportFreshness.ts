@@ -1,6 +1,7 @@
 import type { ClipRecord } from "../clip.ts";
 import { effectiveEdit } from "../effectiveEdit.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
+import { hasCameraBox } from "../layouts/layoutCamera.ts";
 
 /** Whether the clip's last export no longer shows what the clip looks like now. */
 export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]): boolean {
@@ -13,6 +14,7 @@ export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]
   if (layoutOfFile !== layoutId) return true;
   const layout = layouts.find(({ id }) => id === layoutId);
   if (layoutId && !layout) return true;
+  if (mayHoldCameraTakenOut(clip, layout)) return true;
 
   const startedAt = lastExport.startedAt
     ? Date.parse(lastExport.startedAt)
@@ -23,6 +25,15 @@ export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]
     showsSymbol(clip, layout) ? clip.symbolEditedAt : undefined,
   ];
   return changes.some((time) => time && !(Date.parse(time) <= startedAt));
+}
+
+/** Earlier builds left it in a layout's own box, and in the sound. */
+function mayHoldCameraTakenOut(clip: ClipRecord, layout: ClipLayout | undefined): boolean {
+  const { webcamPath, webcamHasAudio, lastExport } = clip;
+  if (!webcamPath || lastExport?.withoutCamera || !effectiveEdit(clip).camera?.hidden) return false;
+  return layout
+    ? hasCameraBox(layout)
+    : webcamHasAudio === true && lastExport?.settings.includeCameraAudio !== false;
 }
 
 const showsSymbol = ({ userEdit }: ClipRecord, layout: ClipLayout | undefined): boolean =>

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { ClipRecord } from "../clip.ts";
 import type { ClipLayout } from "./layout.ts";
-import { layoutForClip } from "./layoutCamera.ts";
+import { exportHasSound, layoutForClip } from "./layoutCamera.ts";
 
 const rect = { x: 0, y: 0, width: 0.5, height: 0.5 };
 const layout = { id: "own", aspect: "mobile", elements: [{ id: "box", kind: "webcam", rect }] } as ClipLayout;
@@ -22,4 +22,17 @@ test.each<[string, object, string[]]>([
 ])("a layout's camera box, for a clip that %s", (_, fields, drawn) => {
   const clip = { webcamPath: "/camera.mp4", ...fields } as ClipRecord;
   expect(layoutForClip(layout, clip).elements.map(({ id }) => id)).toEqual(drawn);
+});
+
+const bare = { ...layout, elements: [] };
+test.each<[string, object, ClipLayout | undefined, boolean]>([
+  ["never edited", {}, undefined, true],
+  ["never edited, through a layout without a camera", {}, bare, false],
+  ["with the camera in its lane, through that layout", { userEdit: { ...edit, webcam: lane } }, bare, true],
+  ["without the camera that was taken out", { userEdit: edit }, undefined, false],
+  ["without it through a layout that has a box for it", { userEdit: edit }, layout, false],
+  ["of a merged clip that was edited", { userEdit: edit, merge: {} }, undefined, true],
+])("whether an export has sound: %s", (_, fields, layout, heard) => {
+  const clip = { webcamPath: "/camera.mp4", webcamHasAudio: true, ...fields } as ClipRecord;
+  expect(exportHasSound(clip, layout)).toBe(heard);
 });

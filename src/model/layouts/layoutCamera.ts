@@ -1,7 +1,6 @@
 import type { ClipRecord } from "../clip.ts";
-import { effectiveEdit } from "../effectiveEdit.ts";
+import { type CameraLane, effectiveEdit, hasCameraSound } from "../effectiveEdit.ts";
 import { isWholeFrame, layoutCanvas } from "../exporting/exportCanvas.ts";
-import type { WebcamPlacement } from "../geometry.ts";
 import { resolveWebcamPlacement } from "../webcamPlacement.ts";
 import type { ClipLayout, LayoutElement } from "./layout.ts";
 
@@ -9,26 +8,30 @@ const CAMERA_Z = 40;
 
 /** What an export of this clip through the layout draws. */
 export const layoutForClip = (layout: ClipLayout, clip: ClipRecord): ClipLayout =>
-  clip.userEdit ? composeLayoutForCamera(layout, clip, effectiveEdit(clip).camera) : layout;
+  composeLayoutForCamera(layout, clip, effectiveEdit(clip).camera);
 
 /** Whether the layout shows the camera in a place of its own. */
-export const hasCameraBox = (layout: ClipLayout | undefined): boolean =>
-  layout?.elements?.some(({ kind }) => kind === "webcam") ?? false;
+export const hasCameraBox = (
+  layout: { elements?: readonly Pick<LayoutElement, "kind">[] } | undefined,
+): boolean => layout?.elements?.some(({ kind }) => kind === "webcam") ?? false;
+
+/** Whether an export through the layout, or without one, can have sound: a layout lets only a camera be heard that it shows. */
+export const exportHasSound = (clip: ClipRecord, layout: ClipLayout | undefined): boolean =>
+  hasCameraSound(clip) && (!layout || hasCameraBox(layoutForClip(layout, clip)));
 
 /**
  * The layout with the editor's camera in it. A placement of the user's own replaces the layout's camera blocks; without
- * one a layout that has a block keeps it, and any other gets the default inset. Without a lane the user has taken the
- * camera out, unless the clip was merged: that begins without one.
+ * one a layout that has a block keeps it, and any other gets the default inset.
  */
 export function composeLayoutForCamera(
   layout: ClipLayout,
-  { webcamPath, merge }: Pick<ClipRecord, "webcamPath" | "merge">,
-  lane: { placement?: WebcamPlacement } | undefined,
+  { webcamPath }: Pick<ClipRecord, "webcamPath">,
+  lane: CameraLane | undefined,
 ): ClipLayout {
-  if (!webcamPath?.trim() || (merge && !lane)) return layout;
+  if (!webcamPath?.trim() || !lane) return layout;
+  const { placement, hidden } = lane;
   const others = (layout.elements ?? []).filter(({ kind }) => kind !== "webcam");
-  if (!lane) return { ...layout, elements: others };
-  const { placement } = lane;
+  if (hidden) return { ...layout, elements: others };
   if (!placement && hasCameraBox(layout)) return layout;
   const { width, height } = layoutCanvas(layout.aspect);
   const { frame, source, cornerRadius, fit } = resolveWebcamPlacement(placement, width / height);

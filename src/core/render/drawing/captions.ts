@@ -4,6 +4,7 @@ import { captionChangesAt, changesOverTime, readCaption } from "#model/captions/
 import { lettersInFrame, wrapLines } from "#model/captions/wrapLines.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { toFfmpegColor } from "#model/colors.ts";
+import { firstSecondPlayed } from "#model/editing/outputTime.ts";
 import { framesShowing, type Piece, type SourceRange } from "../playing/pieces.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import {
@@ -26,22 +27,24 @@ export interface Caption extends SourceRange {
   draw: Drawing;
 }
 
-/** Every text of the edit with the moments it shows; tells in the warnings what cannot be drawn. */
+/** Every text of the edit with the moments it shows. */
 export async function buildCaptions(
   runtime: RenderRuntime,
   scene: TextScene & { clip: ClipRecord },
-): Promise<Caption[]> {
-  const { clip, edit, canvas, warnings } = scene;
+): Promise<{ captions: Caption[]; warnings: string[] }> {
+  const { clip, edit, canvas } = scene;
   const captions: Caption[] = [];
+  const warnings: string[] = [];
   for (const overlay of clip.userEdit?.overlays ?? []) {
     const { text: content, startSeconds: start, endSeconds: end } = overlay;
     if (!content.trim()) continue;
     const changes = changesOverTime(content);
+    const shownFrom = firstSecondPlayed(edit.stretches, overlay);
     const cues = readingsOver(
       edit.stretches,
       { start, end },
       {
-        readAt: (at) => readCaption(content, clip, changes ? at : start),
+        readAt: (at) => readCaption(content, clip, changes ? at : shownFrom),
         changesAt: (at) => (changes ? captionChangesAt(content, clip, at) : end),
       },
     );
@@ -66,7 +69,7 @@ export async function buildCaptions(
     const draw = isSteady ? drawSteadyText(text) : await drawTexts(runtime, scene, [text]);
     captions.push({ start, end, draw });
   }
-  return captions;
+  return { captions, warnings };
 }
 
 function drawSteadyText({ cues, fontName, fontSize, color, background, bold, x, y }: SubtitleText): Drawing {

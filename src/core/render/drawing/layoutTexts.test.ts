@@ -27,14 +27,13 @@ test.each<[LayoutElementKind, string[]]>([
   ["finalPnl", ["0–4 +$250.00", "4–6 -$20.00", "6–9 +$320.00"]],
   ["unrealizedPnl", ["2–4 +$250.00", "7–9 +$300.00"]],
 ])("what the %s of a merged clip reads as its trades follow each other", (kind, expected) => {
-  const [text] = buildLayoutTexts([{ id: kind, kind, z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } }], {
+  const { texts } = buildLayoutTexts([{ id: kind, kind, z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } }], {
     clip: merged,
     canvas: { width: 160, height: 90 },
     segments,
     outputSeconds: 8,
-    warnings: [],
   });
-  expect(text!.cues.map((cue) => `${cue.startSeconds}–${cue.endSeconds} ${cue.text}`)).toEqual(expected);
+  expect(texts[0]!.cues.map((cue) => `${cue.startSeconds}–${cue.endSeconds} ${cue.text}`)).toEqual(expected);
 });
 
 test.each<[LayoutElementKind, string[]]>([
@@ -49,7 +48,7 @@ test.each<[LayoutElementKind, string[]]>([
     markers: [{ type: "entry", offsetSeconds: 0 }],
     pnlTimeline: [1, 5, 210].map((atSeconds, index) => ({ atSeconds, pnl: 100 * (index + 1), unit: "USD" })),
   } as ClipRecord;
-  const [text] = buildLayoutTexts([{ id: kind, kind, z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } }], {
+  const { texts } = buildLayoutTexts([{ id: kind, kind, z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } }], {
     clip,
     canvas: { width: 160, height: 90 },
     segments: [
@@ -57,9 +56,8 @@ test.each<[LayoutElementKind, string[]]>([
       { start: 10, end: 310, speed: 100, outputStart: 4 },
     ],
     outputSeconds: 7,
-    warnings: [],
   });
-  const cues = text!.cues.map(
+  const cues = texts[0]!.cues.map(
     (cue) => `${+cue.startSeconds.toFixed(3)}–${+cue.endSeconds.toFixed(3)} ${cue.text}`,
   );
   expect(cues.slice(0, expected.length)).toEqual(expected);

@@ -20,7 +20,6 @@ export interface LayoutTextContext {
   canvas: Size;
   segments: readonly PlayedStretch[];
   outputSeconds: number;
-  warnings: string[];
 }
 
 /** A text for the whole clip outlasts it, so that rounding never drops it from the last frame. */
@@ -29,20 +28,25 @@ const TAIL_SECONDS = 1;
 /** The texts of these elements, without those that have nothing to say. */
 export function buildLayoutTexts(
   elements: readonly LayoutElement[],
-  context: LayoutTextContext,
-): SubtitleText[] {
-  const { canvas } = context;
-  return elements.flatMap((element) => {
-    const cues = elementCues(element, context);
-    if (cues.length === 0) return [];
+  { clip: recorded, segments, canvas, outputSeconds }: LayoutTextContext,
+): { texts: SubtitleText[]; warnings: string[] } {
+  const { width, height } = canvas;
+  const clip = withReadingsOf(segments, recorded);
+  const texts: SubtitleText[] = [];
+  const warnings: string[] = [];
+  for (const element of elements) {
+    const cues = elementCues(element, { clip, segments, outputSeconds });
+    const lack = whatLacks(element, clip, cues);
+    if (lack) warnings.push(lack);
+    if (cues.length === 0) continue;
     const { fontSize, x, y, ...look } = layoutTextLook(element);
-    const { width, height } = canvas;
-    return {
+    texts.push({
       ...look,
       ...{ fontName: LAYOUT_FONT, fontSize: fontSize * height, lineHeight: LAYOUT_LINE_HEIGHT },
       ...{ x: x * width, y: y * height, cues },
-    };
-  });
+    });
+  }
+  return { texts, warnings };
 }
 
 const WHOLE_RECORDING = { start: 0, end: Number.MAX_SAFE_INTEGER };
@@ -50,15 +54,14 @@ const WHOLE_RECORDING = { start: 0, end: Number.MAX_SAFE_INTEGER };
 /** At 100 times the speed the seconds would flicker. */
 const CLOCK_STEP_SECONDS = 0.2;
 
-function elementCues(element: LayoutElement, context: LayoutTextContext): SubtitleCue[] {
-  const { segments, outputSeconds, warnings } = context;
-  const clip = withReadingsOf(segments, context.clip);
+function elementCues(
+  element: LayoutElement,
+  { clip, segments, outputSeconds }: Omit<LayoutTextContext, "canvas">,
+): SubtitleCue[] {
   const cues = readingsOver(segments, WHOLE_RECORDING, {
     readAt: (at) => layoutTextAt(element, clip, at),
     changesAt: (at, speed) => layoutTextChangesAt(element, clip, at, CLOCK_STEP_SECONDS * speed),
   });
-  const lack = whatLacks(element, clip, cues);
-  if (lack) warnings.push(lack);
   const last = cues.at(-1);
   if (last && outputSeconds - last.endSeconds < 1e-6) last.endSeconds += TAIL_SECONDS;
   return cues;

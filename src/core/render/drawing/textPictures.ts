@@ -33,6 +33,8 @@ export type Drawing = (graph: FilterGraph, below: string, piece: Piece) => strin
 
 /** Its page opens for the first text. All pictures stand before the export begins: from then on nothing can go wrong with them. */
 export class TextPainter {
+  /** What had to be drawn without it. */
+  warning?: string;
   private window?: ShellWindow;
   private loading?: Promise<void>;
 

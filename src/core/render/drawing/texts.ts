@@ -6,11 +6,7 @@ import type { Drawing, TextPainter } from "./textPictures.ts";
 
 export interface TextScene extends SubtitleScene {
   painter: TextPainter;
-  warnings: string[];
 }
-
-const WITHOUT_BROWSER =
-  "Coloured emoji could not be drawn, so this export shows them in one colour or as empty boxes.";
 
 const hasEmoji = ({ cues }: SubtitleText) => cues.some(({ text }) => COLOURED_EMOJI.test(text));
 
@@ -20,7 +16,7 @@ export async function drawTexts(
   scene: TextScene,
   texts: readonly SubtitleText[],
 ): Promise<Drawing> {
-  const { painter, warnings } = scene;
+  const { painter } = scene;
   if (texts.some(hasEmoji)) {
     if (texts.length > 1) {
       const drawings: Drawing[] = [];
@@ -31,7 +27,8 @@ export async function drawTexts(
       return await painter.paint(scene, texts[0]!);
     } catch (error) {
       console.warn("[render] a text could not be drawn by a browser", error);
-      if (!warnings.includes(WITHOUT_BROWSER)) warnings.push(WITHOUT_BROWSER);
+      painter.warning =
+        "Coloured emoji could not be drawn, so this export shows them in one colour or as empty boxes.";
     }
   }
   const filter = await subtitlesFilter(runtime, scene, texts);

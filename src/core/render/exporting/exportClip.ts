@@ -105,7 +105,8 @@ export async function exportClip(
           ((tell?: ProgressListener) => renderSound(runtime.tools, sound, { edit, quality, files }, tell)),
         ...{ edit, canvas, colors: picture.colors, quality, files, outputPath: staging, onProgress },
       };
-      return { ...(await runExport(runtime, run, pipeline)), warnings };
+      const drawn = await runExport(runtime, run, pipeline);
+      return { ...drawn, warnings: [...warnings, painter.warning] };
     };
 
     const drawIntact = async (pipeline: ExportPipeline, staging: string, lost = opened.lost) => {

@@ -1,6 +1,5 @@
 import { BLACK, parseCssColor } from "#model/colors.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { type ClipLayout, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
@@ -54,28 +53,25 @@ async function composeLayout(
 ): Promise<ExportComposition> {
   const { clip, recording, canvas } = scene;
   const { userEdit, region } = clip;
-  const warnings: string[] = [];
-  if (userEdit?.elements?.some(({ kind }) => kind === "region"))
-    warnings.push("Region elements are not drawn in a layout export yet, so they were left out.");
   const background = parseCssColor(layout.background);
-  if (!background)
-    warnings.push(
-      `Layout background "${layout.background}" is not a colour Velmora can read; the canvas is black.`,
-    );
-
   const [elements, unusable] = drawableElements(layout);
-  warnings.push(...unusable.map(({ id }) => `Element ${id} has no usable rectangle and was skipped.`));
   const hasCameraElement = elements.some(({ kind }) => kind === "webcam");
   const camera = hasCameraElement ? cameraOfLayout(scene) : undefined;
   const portrait = typeof camera === "object" ? cameraPicture(camera) : camera;
   const sound = typeof camera === "object" ? cameraSound(scene) : undefined;
-  warnings.push(...[portrait, sound].filter((each) => typeof each === "string"));
-  const layers = await stackLayers(runtime, elements, typeof portrait === "object", { ...scene, warnings });
+  const { layers, lacks } = await stackLayers(runtime, elements, typeof portrait === "object", scene);
   const charts = layers.filter(({ type }) => type === "chart").length;
-  const captions = await buildCaptions(runtime, { ...scene, warnings });
+  const { captions, warnings } = await buildCaptions(runtime, scene);
 
   return {
-    warnings,
+    warnings: [
+      userEdit?.elements?.some(({ kind }) => kind === "region") &&
+        "Region elements are not drawn in a layout export yet, so they were left out.",
+      !background &&
+        `Layout background "${layout.background}" is not a colour Velmora can read; the canvas is black.`,
+      ...unusable.map(({ id }) => `Element ${id} has no usable rectangle and was skipped.`),
+      ...[portrait, sound, ...lacks, ...warnings],
+    ].filter((each) => typeof each === "string"),
     sound: typeof sound === "object" ? sound : undefined,
     picture: (graph, piece) => {
       const chartCopies =
@@ -135,11 +131,9 @@ function drawableElements({ elements = [] }: ClipLayout): [LayoutElement[], Layo
 }
 
 /** The camera for the layout's camera elements; a sentence when the edit has nothing to show. */
-function cameraOfLayout({ clip, camera, edit }: ExportScene): CameraRecording | string {
+function cameraOfLayout({ camera, edit }: ExportScene): CameraRecording | string {
   if (!camera)
     return "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.";
-  if (effectiveEdit(clip).camera?.hidden)
-    return "The camera lane is hidden in this edit, so the webcam element draws nothing.";
   return playsAnyOf(edit, camera.stretches)
     ? camera
     : "The camera lane falls in footage this edit removed, so the webcam element draws nothing.";
@@ -149,15 +143,17 @@ async function stackLayers(
   runtime: RenderRuntime,
   elements: readonly LayoutElement[],
   hasCamera: boolean,
-  scene: ExportScene & { warnings: string[] },
-): Promise<Layer[]> {
+  scene: ExportScene,
+): Promise<{ layers: Layer[]; lacks: string[] }> {
   const segments = scene.edit.stretches;
   const context = { ...scene, segments, outputSeconds: planOutputSeconds(segments) };
   const layers: Layer[] = [];
+  const lacks: string[] = [];
   let texts: LayoutElement[] = [];
   const flushTexts = async () => {
-    const shown = buildLayoutTexts(texts, context);
+    const { texts: shown, warnings } = buildLayoutTexts(texts, context);
     texts = [];
+    lacks.push(...warnings);
     if (shown.length === 0) return;
     layers.push({ type: "texts", draw: await drawTexts(runtime, scene, shown) });
   };
@@ -170,5 +166,5 @@ async function stackLayers(
     }
   }
   await flushTexts();
-  return layers;
+  return { layers, lacks };
 }

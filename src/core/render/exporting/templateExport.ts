@@ -56,13 +56,12 @@ async function composeTemplate(
   const keepRight = exportFramingFor(template) === "fill-right" && aspect !== "original";
   const camera = cameraOfLane(scene);
   const sound = cameraSound(scene);
-  const warnings = [camera, sound].filter((each) => typeof each === "string");
-  const captions = await buildCaptions(runtime, { ...scene, warnings });
+  const { captions, warnings } = await buildCaptions(runtime, scene);
   const placement = resolveWebcamPlacement(lane?.placement, canvas.width / canvas.height);
   const inset = rectToPixels(placement.frame, canvas);
 
   return {
-    warnings,
+    warnings: [camera, sound, ...warnings].filter((each) => typeof each === "string"),
     sound: typeof sound === "object" ? sound : undefined,
     picture: (graph, piece) => {
       let picture = playVideo(graph, recording, piece, { region, keepRight, shape });

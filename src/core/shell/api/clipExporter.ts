@@ -5,6 +5,7 @@ import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core
 import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -182,11 +183,8 @@ export class ClipExporter {
   private async renderInCloud(order: RenderOrder): Promise<CloudExport | undefined> {
     const requestMark = `${order.clip.renderRevision?.slice(0, 8)}`;
     const outputPath = cloudExportName(order.outputPath, requestMark);
-    // The service would draw a camera that was taken out.
-    const layout =
-      order.layout && !order.clip.userEdit?.webcam ? layoutForClip(order.layout, order.clip) : order.layout;
     try {
-      return await this.cloud?.export({ ...order, layout, outputPath });
+      return await this.cloud?.export({ ...withoutCameraTakenOut(order), outputPath });
     } catch (error) {
       if (!(error instanceof CloudRenderFallback)) throw error;
       this.events.notify({ level: "warning", title: "Rendering on this PC", message: error.message });
@@ -207,7 +205,11 @@ export class ClipExporter {
       : await renderer.renderClip(clip, template, ...work);
     const encodeSeconds = (performance.now() - began) / 1000;
     const completedAt = new Date().toISOString();
-    const circumstances = { layoutId: layout?.id ?? null, startedAt, completedAt, encodeSeconds };
+    const withoutCamera = effectiveEdit(clip).camera?.hidden;
+    const circumstances = {
+      ...{ layoutId: layout?.id ?? null, withoutCamera },
+      ...{ startedAt, completedAt, encodeSeconds },
+    };
     const completed = await clips.apply(clip.id, (latest) => ({
       ...exportedFields(clip, result, circumstances),
       recordedSize: latest.recordedSize ?? clip.recordedSize,
@@ -215,6 +217,17 @@ export class ClipExporter {
     }));
     return { completed, result };
   }
+}
+
+/** The service would draw such a camera in a layout's own box, and let it be heard. */
+function withoutCameraTakenOut(order: RenderOrder): RenderOrder {
+  const { clip, layout, settings } = order;
+  if (!effectiveEdit(clip).camera?.hidden) return order;
+  return {
+    ...order,
+    layout: layout && layoutForClip(layout, clip),
+    settings: { ...settings, includeCameraAudio: false },
+  };
 }
 
 export async function assertHasFootage(clip: ClipRecord): Promise<void> {

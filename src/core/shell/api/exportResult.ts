@@ -10,6 +10,7 @@ export type ExportResult = Omit<RenderResult, "estimatedDurationSeconds">;
 export interface ExportCircumstances {
   /** Null for an export without one. */
   layoutId: string | null;
+  withoutCamera?: boolean;
   /** When the export read the clip. */
   startedAt?: string;
   completedAt: string;

@@ -1,7 +1,7 @@
 import { createStore } from "zustand";
 import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt } from "#model/editing/cameraClock.ts";
-import { cameraStretches } from "#model/effectiveEdit.ts";
+import { cameraOfEdit, cameraStretches } from "#model/effectiveEdit.ts";
 import type { Size } from "#model/geometry.ts";
 import { clipWebcamUrl } from "../../logic/mediaAddresses.ts";
 import { cameraElement, type EditorState } from "../model/document.ts";
@@ -230,8 +230,8 @@ export class Playback {
     const { clip, state } = this.host;
     const src = clipWebcamUrl(clip);
     const { cue } = this;
-    const lane = cameraElement(state);
-    if (!src || !cue || !(lane || state.selectedLayoutId)) {
+    const shown = cameraStretches(clip, cameraOfEdit(clip, cameraElement(state)));
+    if (!src || !cue || shown.length === 0) {
       this.camera.follow(undefined);
       return;
     }
@@ -240,7 +240,7 @@ export class Playback {
     this.camera.follow({
       src,
       seconds: cameraSecondAt(clip, at),
-      blank: !cameraStretches(clip, lane).some(({ start, end }) => start <= at + 0.0005 && at + 0.0005 < end),
+      blank: !shown.some(({ start, end }) => start <= at + 0.0005 && at + 0.0005 < end),
       speed: this.followed?.awaited ? this.followed.rate : cue.segment.speed,
       playing: this.store.getState().playing,
     });

@@ -1,4 +1,5 @@
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import { cameraOfEdit } from "#model/effectiveEdit.ts";
 import {
   anchorOf,
   effectiveRegion,
@@ -75,7 +76,7 @@ export function stageScene(input: SceneInput): StageScene {
   const canvas = layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect);
   const recordedRatio = ratioOf(picture, region);
   const ratio = canvas ? canvas.width / canvas.height : recordedRatio;
-  const composed = layout && composeLayoutForCamera(layout, clip, camera);
+  const composed = layout && composeLayoutForCamera(layout, clip, cameraOfEdit(clip, camera));
   const block = composed?.elements.find(({ kind }) => kind === "webcam");
   const inLayout = block && {
     frame: block.rect,

@@ -10,6 +10,8 @@ import {
 import type { AccountGraph } from "#core/online/index.ts";
 import { groupSegmentsByInitialization, segmentGroupsAreContiguous } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { tickerOf } from "#model/trades.ts";
 import { changeSettings } from "../../changeSettings.ts";
@@ -125,6 +127,10 @@ export class CloudExports {
   ): Promise<CloudExport> {
     const { services, account } = this;
     const { clip, accountId, outputPath, startedAt } = entry;
+    const { layout, settings } = entry.recipe;
+    // An earlier build may have sent the request.
+    const withoutCamera =
+      effectiveEdit(clip).camera?.hidden && !hasCameraBox(layout) && !settings.includeCameraAudio;
     const result = await cloudResult(job, outputPath);
     const shown = services.clips.current(clip.id);
     const still = await ensureClipThumbnail(
@@ -138,7 +144,7 @@ export class CloudExports {
     const completed = await services.clips.apply(clip.id, (latest) => {
       if (latest.renderRevision !== clip.renderRevision) return undefined;
       return {
-        ...exportedFields(clip, result, { ...times, startedAt, layoutId: entry.recipe.layout?.id ?? null }),
+        ...exportedFields(clip, result, { ...times, startedAt, layoutId: layout?.id ?? null, withoutCamera }),
         rawPath: !latest.cloudSource && hasSameFootage(latest, clip) ? entry.previewPath : latest.rawPath,
         recordedSize: latest.recordedSize ?? clip.recordedSize,
         thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,
