@@ -1,3 +1,4 @@
+import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import { type ClipRecord, clipSchema, templateSchema } from "#model/clip.ts";
 import { withoutStoredParts } from "#model/editing/pinnedRegion.ts";
 import { isRecord } from "#model/isRecord.ts";
@@ -33,11 +34,20 @@ export function normaliseClips(stored: unknown): StoredClips {
     const clip = readClip(entry);
     if (!clip) read.rejected.push(entry);
     else {
-      read.clips.push(withoutStoredParts(clip));
+      read.clips.push(withReceiptOf(entry, withoutStoredParts(clip)));
       read.losesEdits ||= entry.userEdit && !clip.userEdit;
     }
   }
   return read;
+}
+
+/** What earlier builds stored of placements counted as part of the edit that the cloud holds. */
+function withReceiptOf(entry: unknown, clip: ClipRecord): ClipRecord {
+  const { cloudProject: receipt } = clip;
+  const saved = receipt?.savedEditFingerprint;
+  if (!saved || !/"(canvasRatio|part)":/.test(saved)) return clip;
+  if (saved !== cloudEditFingerprint(entry as ClipRecord)) return clip;
+  return { ...clip, cloudProject: { ...receipt, savedEditFingerprint: cloudEditFingerprint(clip) } };
 }
 
 /** Tombstones of deleted clips. */
