@@ -1,7 +1,7 @@
-import { Check, Download, Folder, Info, TriangleAlert } from "lucide-react";
-import { type ReactNode, useId, useState } from "react";
+import { Download, Folder, Info } from "lucide-react";
+import { useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
-import { effectiveEdit, hasCameraSound } from "#model/effectiveEdit.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { clipLine } from "../logic/clipLine.ts";
@@ -14,10 +14,12 @@ import {
   useAccountStore,
   useVelmoraStore,
 } from "../store/index.ts";
-import { Badge, Button, classes, Dialog, Segmented, Select, ToggleSetting } from "../ui/index.ts";
+import { Badge, Button, Dialog, Segmented, Select } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS, QUALITY_OPTIONS, RESOLUTION_OPTIONS } from "./exportChoices.ts";
-import { describeResolution, formatPixelSize, summarizeExport } from "./exportSummary.ts";
+import { Group, Radios } from "./exportGroup.tsx";
+import { describeResolution, type ExportSummary, formatPixelSize, summarizeExport } from "./exportSummary.ts";
 import { ExportSummaryPanel, OWN_FOLDER } from "./exportSummaryPanel.tsx";
+import { ExportSwitches } from "./exportSwitches.tsx";
 import { useExportPreview } from "./useExportPreview.ts";
 import "./exportDialog.css";
 
@@ -128,39 +130,13 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
             />
           </Group>
 
-          <Group
-            title="Resolution"
-            wide
-            hint={
-              footage
-                ? `This recording holds ${formatPixelSize(footage)} of real footage.`
-                : loading
-                  ? "Measuring the recording…"
-                  : "Velmora has not measured this recording yet, so it cannot say which of these is real detail."
-            }
-          >
-            {originalSize ? (
-              <p className="vl-muted">
-                Original keeps the recording's dimensions. Choose an export shape in the clip editor to use
-                resolution presets. Video encoding may adjust an odd edge by one pixel.
-              </p>
-            ) : (
-              <Radios
-                value={settings.resolution}
-                options={RESOLUTION_OPTIONS.map((option) => {
-                  const size = describeResolution(
-                    summary.shape,
-                    option.value,
-                    footage,
-                    settings.allowUpscale,
-                  );
-                  // What is being measured needs no warning, and the choices no jump.
-                  return { ...option, ...size, ...(loading && !footage && { warning: undefined }) };
-                })}
-                onChange={(resolution) => choose({ resolution })}
-              />
-            )}
-          </Group>
+          <ResolutionChoice
+            summary={summary}
+            settings={settings}
+            footage={footage}
+            loading={loading}
+            onChange={choose}
+          />
 
           <Group
             title="Quality"
@@ -174,52 +150,13 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
             />
           </Group>
 
-          <Group title="Also" wide>
-            <div className="export-switches">
-              <ToggleSetting
-                density="compact"
-                label="Include camera sound"
-                description={
-                  hasCameraSound(clip)
-                    ? "The camera recording's audio is written into the export."
-                    : "This clip has no camera audio, so there is none to include."
-                }
-                checked={settings.includeCameraAudio}
-                disabled={!hasCameraSound(clip)}
-                onChange={(includeCameraAudio) => choose({ includeCameraAudio })}
-              />
-              <ToggleSetting
-                density="compact"
-                label="Allow upscaling"
-                description={
-                  originalSize
-                    ? "Upscaling does not apply to an Original-size export."
-                    : "Allows the selected export shape to be enlarged beyond the recorded detail."
-                }
-                checked={!originalSize && settings.allowUpscale}
-                disabled={originalSize}
-                onChange={(allowUpscale) => choose({ allowUpscale })}
-              />
-              <ToggleSetting
-                density="compact"
-                label={revealLabel(boot.platform)}
-                description="Reveals the finished file as soon as it is written."
-                checked={settings.revealWhenDone}
-                onChange={(revealWhenDone) => choose({ revealWhenDone })}
-              />
-              <ToggleSetting
-                density="compact"
-                label="Post to your profile when it finishes"
-                description={
-                  posting.reason ??
-                  "The export is uploaded to your cloud library and published on your public page."
-                }
-                checked={posting.available && settings.postToProfile}
-                disabled={!posting.available}
-                onChange={(postToProfile) => choose({ postToProfile })}
-              />
-            </div>
-          </Group>
+          <ExportSwitches
+            clip={clip}
+            target={target}
+            settings={settings}
+            isOriginalSize={originalSize}
+            onChange={choose}
+          />
 
           <Group
             title="Frame rate"
@@ -275,54 +212,47 @@ function modeHint(cloudOnly: boolean, mode: "cloud" | "local"): string {
     : "Your PC processes this export and saves it in the clip’s folder.";
 }
 
-function revealLabel(platform: string): string {
-  const place = { win32: "File Explorer", darwin: "Finder" }[platform] ?? "folder";
-  return `Show in ${place} when it finishes`;
+interface ResolutionChoiceProps extends Pick<ReturnType<typeof useExportPreview>, "footage" | "loading"> {
+  summary: ExportSummary;
+  settings: ExportSettings;
+  onChange: (choice: Partial<ExportSettings>) => void;
 }
 
-interface GroupProps {
-  title: string;
-  hint?: string;
-  warning?: ReactNode;
-  /** Takes a whole row, with its hint beside the title. */
-  wide?: boolean;
-  children: ReactNode;
-}
-
-const Group = ({ title, hint, warning, wide, children }: GroupProps) => (
-  <section className={classes("export-group", wide && "export-group--wide")}>
-    <h3>{title}</h3>
-    {children}
-    {hint && <p className="export-hint">{hint}</p>}
-    {warning}
-  </section>
-);
-
-interface RadiosProps<Id extends string | number> {
-  value: Id;
-  options: readonly { value: Id; label: string; figure: string; detail: string; warning?: string }[];
-  onChange: (id: Id) => void;
-}
-
-function Radios<Id extends string | number>({ value, options, onChange }: RadiosProps<Id>) {
-  const name = useId();
+function ResolutionChoice({
+  summary: { shape },
+  settings,
+  footage,
+  loading,
+  onChange,
+}: ResolutionChoiceProps) {
   return (
-    <div className="export-radios">
-      {options.map(({ value: id, label, figure, detail, warning }) => (
-        <label key={id}>
-          <input type="radio" name={name} checked={id === value} onChange={() => onChange(id)} />
-          <strong>{label}</strong>
-          <span className="vl-num vl-muted">{figure}</span>
-          {id === value && <Check aria-hidden />}
-          <small>{detail}</small>
-          {warning && (
-            <small className="export-warning">
-              <TriangleAlert aria-hidden />
-              {warning}
-            </small>
-          )}
-        </label>
-      ))}
-    </div>
+    <Group
+      title="Resolution"
+      wide
+      hint={
+        footage
+          ? `This recording holds ${formatPixelSize(footage)} of real footage.`
+          : loading
+            ? "Measuring the recording…"
+            : "Velmora has not measured this recording yet, so it cannot say which of these is real detail."
+      }
+    >
+      {shape.aspect === "original" ? (
+        <p className="vl-muted">
+          Original keeps the recording's dimensions. Choose an export shape in the clip editor to use
+          resolution presets. Video encoding may adjust an odd edge by one pixel.
+        </p>
+      ) : (
+        <Radios
+          value={settings.resolution}
+          options={RESOLUTION_OPTIONS.map((option) => {
+            const size = describeResolution(shape, option.value, footage, settings.allowUpscale);
+            // What is being measured needs no warning, and the choices no jump.
+            return { ...option, ...size, ...(loading && !footage && { warning: undefined }) };
+          })}
+          onChange={(resolution) => onChange({ resolution })}
+        />
+      )}
+    </Group>
   );
 }

@@ -21,6 +21,7 @@ export {
   errorMessage,
   isRemoteClip,
   recordingIsCloudOnly,
+  unsavedCameraOf,
 } from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
 export { useStoreFields, useVelmoraStore } from "./store.ts";

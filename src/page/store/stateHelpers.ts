@@ -1,6 +1,6 @@
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import type { AppFields } from "./state.ts";
+import type { AppFields, ExportTarget } from "./state.ts";
 
 /** The text to show for a failure: the core's own sentence when it gave one. */
 export function errorMessage(error: unknown, fallback: string): string {
@@ -28,6 +28,14 @@ export function withClip(state: AppFields, clip: ClipRecord): Pick<AppFields, "b
     ...(state.editorClip?.id === clip.id && { editorClip: clip }),
   };
 }
+
+/** What the editor shows of the clip, while it is open there. */
+export const stageOf = ({ editorClip, editorStage }: AppFields, { id }: ClipRecord) =>
+  editorClip?.id === id ? editorStage?.() : undefined;
+
+/** The edit without which an export would lack the camera that the editor shows. */
+export const unsavedCameraOf = (state: AppFields, clip: ClipRecord, target: ExportTarget) =>
+  stageOf(state, clip)?.unsavedCamera(target.kind === "layout" ? target.layout : undefined);
 
 export const isRemoteClip = (clip: ClipRecord): boolean => clip.cloudSource?.remote === true;
 

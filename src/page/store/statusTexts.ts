@@ -31,6 +31,8 @@ export function clipStatus(clip: ClipRecord, stage?: RenderStage, ratio?: number
     return { ...renderProgressPresentation(stage, ratio), badge: "vl-badge--info" };
   }
   if (clip.status === "ready") {
+    const flaws = clip.lastExport?.warnings?.join(" ");
+    if (flaws) return { label: "Ready", detail: flaws, badge: "vl-badge--warning" };
     return {
       label: "Ready",
       detail: "A playable MP4 has been written for this clip.",

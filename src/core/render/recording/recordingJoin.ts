@@ -154,15 +154,19 @@ async function openInPlace(
 /** All that was recorded behind one initialization is. */
 const ofOneSize = (video: Video): Video => ({ ...video, picture: { ...video.picture, oneSize: true } });
 
-/** Measures the captured picture on the clip's first intact fragment alone. */
+/** Measures the captured picture on the clip's first intact fragment alone, or on what the clip is played from. */
 export async function probeClipSource(runtime: RenderRuntime, clip: ClipRecord): Promise<MediaProbe> {
-  if (!clip.segments?.length)
+  const { segments = [], rawPath } = clip;
+  const probe = (path: string) => runtime.tools.probe(path, "The recorded source");
+  if (segments.length === 0) {
+    if (rawPath) return probe(rawPath);
     throw new RenderFailure("validate", "This clip has no recorded media to measure.");
-  const groups = groupSegmentsByInitialization(clip.segments);
-  const segments = groups.flatMap((group) => group.segments);
+  }
+  const ordered = groupSegmentsByInitialization(segments).flatMap((group) => group.segments);
   return inWorkingFolder(runtime, "probe", async (folder) => {
-    const first = await firstIntact(runtime.tools, segments, folder);
-    const [path] = await writeRuns([first], folder);
-    return runtime.tools.probe(path!, "The recorded source");
+    const first = await firstIntact(runtime.tools, ordered, folder).catch((error) => {
+      if (!rawPath) throw error;
+    });
+    return probe(first ? (await writeRuns([first], folder))[0]! : rawPath!);
   });
 }

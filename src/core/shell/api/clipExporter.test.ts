@@ -211,13 +211,8 @@ test("what a video lacks is told after that it is saved", async () => {
   const resolution = { upscaled: true, note: "Only 640x480 was recorded." };
   await renders[0]!.finish({ resolution, lostFootage: [{ start: 1, end: 2 }], warnings: ["No camera."] });
   await expect
-    .poll(() => notices().slice(-4))
-    .toEqual([
-      "Clip saved",
-      "This export was scaled up",
-      "Some footage is missing",
-      "Some of the layout could not be drawn",
-    ]);
+    .poll(() => notices().slice(-3))
+    .toEqual(["Clip saved", "This export was scaled up", "Some footage is missing"]);
 });
 
 test.each(["finish", "fail"] as const)(

@@ -1,7 +1,6 @@
 import { cpus, totalmem } from "node:os";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { describeLost } from "#model/editing/lostFootage.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import { tickerOf } from "#model/trades.ts";
 import type { ExportResult } from "./exportResult.ts";
@@ -25,7 +24,7 @@ export function localRenderingNotice(platform: string, clip: ClipRecord): Deskto
 /** First that it is done, then what the video lacks: the corner of the screen shows only the latest notice. */
 export function exportedNotices(
   completed: ClipRecord,
-  { resolution, lostFootage, warnings, outputPath }: ExportResult,
+  { resolution, lostFootage, outputPath }: ExportResult,
   fromCloud: { synced: boolean } | undefined,
 ): DesktopNotice[] {
   const place = fromCloud
@@ -46,13 +45,12 @@ export function exportedNotices(
         ? { level: "warning", title: "This export was scaled up", message }
         : { level: "info", title: `Exported at ${width}x${height}`, message },
     );
-  if (lostFootage?.length)
-    notices.push({ level: "warning", title: "Some footage is missing", message: describeLost(lostFootage) });
-  if (warnings?.length)
+  const flaws = completed.lastExport?.warnings;
+  if (flaws)
     notices.push({
       level: "warning",
-      title: "Some of the layout could not be drawn",
-      message: warnings.join(" "),
+      title: lostFootage?.length ? "Some footage is missing" : "Some of the layout could not be drawn",
+      message: flaws.join(" "),
     });
   return notices;
 }

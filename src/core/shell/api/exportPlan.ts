@@ -4,7 +4,7 @@ import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
 import type { ExportTrigger } from "#core/account/index.ts";
 import { describeError, isNodeError } from "#core/common/index.ts";
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
-import type { ClipRecord, ClipTemplate, ExportAspect } from "#model/clip.ts";
+import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { exportResolutionOf, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
 import type { ExportResolutionOutcome, ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
@@ -29,7 +29,6 @@ export interface ExportPlan {
   recordedSize: Size;
   resolution: ExportResolutionOutcome;
   destination: ExportDestination;
-  aspect?: ExportAspect;
 }
 
 export async function planExport(
@@ -42,7 +41,6 @@ export async function planExport(
   const { width, height } = clip.recordedSize ?? (await renderer.probeClipSource(clip));
   const recordedSize = { width, height };
   const source = framedSourceGeometry(recordedSize, clip.region);
-  const aspect = clip.userEdit?.aspect;
   const resolution = exportResolutionOf(clip, { template, layout }, settings, source);
   const destination = await resolveFreeExportPath({
     directory:
@@ -54,7 +52,7 @@ export async function planExport(
     variant: layout?.name ?? template,
     resolution,
   });
-  return { source, recordedSize, resolution, destination, aspect };
+  return { source, recordedSize, resolution, destination };
 }
 
 const MAX_NAMES = 200;

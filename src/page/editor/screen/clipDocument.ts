@@ -1,5 +1,7 @@
 import { createStore } from "zustand";
 import { type ClipRecord, type ClipUserEdit, hasMedia } from "#model/clip.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
 import { createHistory, type HistoryAction } from "../../logic/history.ts";
 import { useVelmoraStore } from "../../store/index.ts";
@@ -161,10 +163,14 @@ export class ClipDocument {
     return !this.dirty;
   }
 
-  /** A clip that was never edited has its camera on the stage. Only with this edit a file without a layout shows it. */
-  get unsavedCamera(): ClipUserEdit | undefined {
-    return !this.clip.userEdit && cameraElement(this.state) ? toUserEdit(this.state) : undefined;
-  }
+  /**
+   * A clip that was never edited has its camera on the stage. Only with this edit its file shows it, but where a layout
+   * has a box for it.
+   */
+  readonly unsavedCamera = (layout: ClipLayout | undefined): ClipUserEdit | undefined => {
+    const isMissing = !this.clip.userEdit && cameraElement(this.state) && !hasCameraBox(layout);
+    return isMissing ? toUserEdit(this.state) : undefined;
+  };
 
   private dispatch(action: HistoryAction<EditorState>): void {
     const { history: before, clip } = this.store.getState();

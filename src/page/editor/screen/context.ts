@@ -2,6 +2,7 @@ import { createContext, useContext, useMemo } from "react";
 import { useStore } from "zustand";
 import { changesOverTime, readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { firstSecondPlayed } from "#model/editing/outputTime.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { cameraElement, type EditorElement, type EditorState } from "../model/document.ts";
@@ -68,13 +69,15 @@ export function useStageScene(): StageScene {
   );
 }
 
-/** A caption as it reads at the playhead, or at its start while it does not show; none for other elements. */
+/** A caption as it reads at the playhead, or as it first shows; none for other elements. */
 export function useCaptionText(element: EditorElement): string | undefined {
   const clip = useClip();
   const content = element.kind === "text" ? element.content : "";
   const changes = useMemo(() => changesOverTime(content), [content]);
   const at = useEdit((state) =>
-    changes && showsAtPlayhead(state, element) ? playheadCue(state)!.sourceSeconds : element.startSeconds,
+    changes && showsAtPlayhead(state, element)
+      ? playheadCue(state)!.sourceSeconds
+      : firstSecondPlayed(state.segments, element),
   );
   return useMemo(() => (content ? readCaption(content, clip, at) : undefined), [content, clip, at]);
 }

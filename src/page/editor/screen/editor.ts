@@ -63,8 +63,10 @@ export class Editor {
     document.open();
     proxies.want(document.state.segments);
     playback.follow();
-    const stage = () => ({ template: screen.getState().template, unsaved: document.unsavedCamera });
-    useVelmoraStore.setState({ editorStage: stage });
+    const { unsavedCamera } = document;
+    useVelmoraStore.setState({
+      editorStage: () => ({ template: screen.getState().template, unsavedCamera }),
+    });
     const subscriptions = [
       proxies.store.subscribe(() => playback.follow()),
       document.store.subscribe(({ history: { present }, clip }, before) => {

@@ -1,12 +1,10 @@
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
-import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
-import { defaultExportSettings } from "../../logic/exportSettings.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup, ExportTarget } from "../state.ts";
-import { errorMessage, isRemoteClip, withClip } from "../stateHelpers.ts";
+import { errorMessage, isRemoteClip, stageOf, unsavedCameraOf, withClip } from "../stateHelpers.ts";
 import { toast } from "../toasts.ts";
 
 const EXPORT_FAILED = "The renderer did not complete the export.";
@@ -27,7 +25,6 @@ export const exportActions: ActionGroup<
   const clipOf = (id: string) => get().boot?.clips.find((clip) => clip.id === id);
   const layoutOf = (id: string) => get().boot?.layouts.find((layout) => layout.id === id);
   const warn = (title: string, message: string) => set(toast("warning", title, message));
-  const stageOf = ({ id }: ClipRecord) => (get().editorClip?.id === id ? get().editorStage?.() : undefined);
 
   /** What the clip looks like. Nothing when the user's edit names a layout that was deleted since. */
   function ownTarget(clip: ClipRecord): ExportTarget | undefined {
@@ -35,13 +32,12 @@ export const exportActions: ActionGroup<
     const layout = layoutId ? layoutOf(layoutId) : undefined;
     if (layout) return { kind: "layout", layout };
     if (layoutId && clip.userEdit) return undefined;
-    return { kind: "template", template: stageOf(clip)?.template ?? clip.template };
+    return { kind: "template", template: stageOf(get(), clip)?.template ?? clip.template };
   }
 
-  /** The editor's camera is in the file only when its edit is stored, unless the layout has a box for it. */
   async function render(clip: ClipRecord, target: ExportTarget, settings?: ExportSettings) {
-    const unsaved = stageOf(clip)?.unsaved;
-    if (unsaved && !(target.kind === "layout" && hasCameraBox(target.layout))) {
+    const unsaved = unsavedCameraOf(get(), clip, target);
+    if (unsaved) {
       const problem = await get().saveClipEdit(clip.id, unsaved);
       if (problem) throw new Error(problem);
     }
@@ -107,12 +103,9 @@ export const exportActions: ActionGroup<
     async exportForUpload(clipId) {
       const clip = clipOf(clipId);
       if (!clip) return { ok: false, message: "Velmora could not find that clip to export." };
-      const settings: ExportSettings | undefined = isRemoteClip(clip)
-        ? { ...defaultExportSettings(clip, get().boot!.settings, null), exportMode: "cloud" }
-        : undefined;
       try {
         const target = ownTarget(clip) ?? { kind: "template", template: clip.template };
-        const rendered = await render(clip, target, settings);
+        const rendered = await render(clip, target);
         if (rendered.status === "ready") return { ok: true };
         if (rendered.status === "failed")
           return { ok: false, message: rendered.failureReason ?? EXPORT_FAILED };

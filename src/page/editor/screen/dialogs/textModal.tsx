@@ -3,6 +3,7 @@ import { useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { TEXT_FONT_FAMILIES } from "#model/captions/fonts.ts";
 import { CAPTION_VARIABLES, readCaption } from "#model/captions/variables.ts";
+import { firstSecondPlayed } from "#model/editing/outputTime.ts";
 import {
   Button,
   Dialog,
@@ -66,7 +67,8 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
     field.setSelectionRange(before.length, before.length);
   };
 
-  const reading = readCaption(content, clip, draft.startSeconds) || "Your caption";
+  const shownFrom = useEdit(({ segments }) => firstSecondPlayed(segments, draft));
+  const reading = readCaption(content, clip, shownFrom) || "Your caption";
   const sample = drawnCaption(reading, draft, useStageScene().ratio);
   return (
     <Dialog

@@ -3,7 +3,6 @@ import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
-import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
@@ -123,10 +122,10 @@ export function PostControls() {
 
 /** Whether the clip's file is what the stage shows, once the document is saved. */
 function showsStage({ document, screen }: Editor): boolean {
-  const { clip, unsavedCamera } = document;
+  const { clip } = document;
   const layouts = useVelmoraStore.getState().boot?.layouts ?? [];
   const layout = layouts.find(({ id }) => id === effectiveEdit(clip).layoutId);
-  if (clipNeedsExport(clip, layouts) || (unsavedCamera && !hasCameraBox(layout))) return false;
+  if (clipNeedsExport(clip, layouts) || document.unsavedCamera(layout)) return false;
   return layout !== undefined || clip.template === screen.getState().template;
 }
 

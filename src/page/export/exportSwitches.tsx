@@ -1,0 +1,79 @@
+import type { ClipRecord } from "#model/clip.ts";
+import type { ExportSettings } from "#model/exporting/exportSettings.ts";
+import { exportHasSound } from "#model/layouts/layoutCamera.ts";
+import { postingAvailability } from "../logic/posting.ts";
+import { type ExportTarget, unsavedCameraOf, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { ToggleSetting } from "../ui/index.ts";
+import { Group } from "./exportGroup.tsx";
+
+interface ExportSwitchesProps {
+  clip: ClipRecord;
+  target: ExportTarget;
+  settings: ExportSettings;
+  isOriginalSize: boolean;
+  onChange: (choice: Partial<ExportSettings>) => void;
+}
+
+/** What an export does beside the picture. */
+export function ExportSwitches({ clip, target, settings, isOriginalSize, onChange }: ExportSwitchesProps) {
+  const platform = useVelmoraStore((state) => state.boot!.platform);
+  const posting = postingAvailability(useAccountStore((state) => state.section));
+  const userEdit = unsavedCameraOf(useVelmoraStore.getState(), clip, target) ?? clip.userEdit;
+  const hasSound = exportHasSound(
+    { ...clip, userEdit },
+    target.kind === "layout" ? target.layout : undefined,
+  );
+  return (
+    <Group title="Also" wide>
+      <div className="export-switches">
+        <ToggleSetting
+          density="compact"
+          label="Include camera sound"
+          description={
+            hasSound
+              ? "The camera recording's audio is written into the export."
+              : "This clip has no camera audio, so there is none to include."
+          }
+          checked={hasSound && settings.includeCameraAudio}
+          disabled={!hasSound}
+          onChange={(includeCameraAudio) => onChange({ includeCameraAudio })}
+        />
+        <ToggleSetting
+          density="compact"
+          label="Allow upscaling"
+          description={
+            isOriginalSize
+              ? "Upscaling does not apply to an Original-size export."
+              : "Allows the selected export shape to be enlarged beyond the recorded detail."
+          }
+          checked={!isOriginalSize && settings.allowUpscale}
+          disabled={isOriginalSize}
+          onChange={(allowUpscale) => onChange({ allowUpscale })}
+        />
+        <ToggleSetting
+          density="compact"
+          label={revealLabel(platform)}
+          description="Reveals the finished file as soon as it is written."
+          checked={settings.revealWhenDone}
+          onChange={(revealWhenDone) => onChange({ revealWhenDone })}
+        />
+        <ToggleSetting
+          density="compact"
+          label="Post to your profile when it finishes"
+          description={
+            posting.reason ??
+            "The export is uploaded to your cloud library and published on your public page."
+          }
+          checked={posting.available && settings.postToProfile}
+          disabled={!posting.available}
+          onChange={(postToProfile) => onChange({ postToProfile })}
+        />
+      </div>
+    </Group>
+  );
+}
+
+function revealLabel(platform: string): string {
+  const place = { win32: "File Explorer", darwin: "Finder" }[platform] ?? "folder";
+  return `Show in ${place} when it finishes`;
+}
