@@ -1,4 +1,4 @@
-export { CloudRenderFallback, CloudRenderPending } from "./project/failures.ts";
+export { CloudRenderFallback, outcomeOf } from "./project/failures.ts";
 export type { CloudRenderRecipe } from "./project/recipeSchema.ts";
 export { readCloudProject } from "./project/savedProject.ts";
 export { ensureClipThumbnail } from "./remote/clipThumbnail.ts";

@@ -109,12 +109,10 @@ export interface AppFields {
   layoutPickerClipId?: string;
   exportDialog?: { clipId: string; target: ExportTarget };
   /** What the editor shows of the open clip and its record does not have. An export that is confirmed there needs it. */
-  editorStage?: () => EditorStage;
-}
-
-interface EditorStage {
-  template: ClipTemplate;
-  unsavedCamera(layout: ClipLayout | undefined): ClipUserEdit | undefined;
+  editorStage?: () => {
+    template: ClipTemplate;
+    unsavedCamera(layout: ClipLayout | undefined): ClipUserEdit | undefined;
+  };
 }
 
 type ExportForUploadOutcome = { ok: true } | { ok: false; message: string };

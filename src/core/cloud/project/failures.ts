@@ -6,20 +6,37 @@ export class CloudRenderFallback extends Error {
   constructor(
     readonly reason: string,
     consequence = "Exporting locally instead.",
+    /** What a later attempt may not meet. */
+    readonly passing?: "source changed" | "camera not copied",
   ) {
     super(`${reason} ${consequence}`.trimEnd());
   }
 }
-/** The one fallback that a later attempt may not meet. */
-export class SourceChanged extends CloudRenderFallback {}
-/** It follows in a later attempt, once the clip's folder holds its part. */
-export class CameraNotInFolder extends CloudRenderFallback {}
-/** This cloud export has ended for good, and nothing runs locally. */
-export class CloudRenderTerminal extends Error {}
-/** The request is saved and reconnects by itself. */
-export class CloudRenderPending extends Error {}
-/** A saved request cannot go on without the user or support. */
-export class CloudRenderAttention extends Error {}
+
+/** What becomes of any other cloud export that does not come to its end. */
+export type CloudRenderOutcome =
+  /** It is over for good, and nothing runs locally. */
+  | "ended"
+  /** The same, by a cancellation at the service, perhaps from another computer. */
+  | "cancelled"
+  /** The trader cancelled it on this computer, and need not be told. */
+  | "withdrawn"
+  /** The request is saved and reconnects by itself. */
+  | "pending"
+  /** The saved request cannot go on without the user or support. */
+  | "attention";
+
+export class CloudRenderFailure extends Error {
+  constructor(
+    readonly outcome: CloudRenderOutcome,
+    message: string,
+  ) {
+    super(message);
+  }
+}
+
+export const outcomeOf = (error: unknown): CloudRenderOutcome | undefined =>
+  error instanceof CloudRenderFailure ? error.outcome : undefined;
 
 const MAX_CAUSE_LINKS = 4;
 

@@ -6,7 +6,7 @@ import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
-import { CameraNotInFolder, CloudRenderFallback, CloudRenderTerminal, SourceChanged } from "./failures.ts";
+import { CloudRenderFailure, CloudRenderFallback } from "./failures.ts";
 import {
   type CloudRenderInput,
   MAX_INPUT_BYTES,
@@ -54,7 +54,11 @@ export async function prepareCloudRenderInputs(
   options: PrepareOptions = {},
 ): Promise<PreparedInputs> {
   if (clip.segments.length > 0 && showsWholeSession(clip))
-    throw new CameraNotInFolder("This clip's camera recording is not in its folder yet.");
+    throw new CloudRenderFallback(
+      "This clip's camera recording is not in its folder yet.",
+      undefined,
+      "camera not copied",
+    );
   const files = new InputList(options);
   const portable = portableClipMetadata(clip, template);
   for (const segment of clip.segments) {
@@ -106,15 +110,15 @@ export function prepareRemoteCloudRenderInputs(
   settings: Partial<ExportSettings>,
 ): PreparedInputs {
   if (project.clip_id !== clip.id || project.recipe_version !== 1)
-    throw new CloudRenderTerminal("This cloud project does not match the clip being edited.");
+    throw new CloudRenderFailure("ended", "This cloud project does not match the clip being edited.");
   const saved = parseCloudProjectRecipe(project.recipe).clip;
   if (saved.id !== clip.id)
-    throw new CloudRenderTerminal("The cloud project has an invalid source reference.");
+    throw new CloudRenderFailure("ended", "The cloud project has an invalid source reference.");
   const inputs = readSavedInputs(
     saved,
     project.inputs,
     MAX_INPUT_BYTES,
-    (fault) => new CloudRenderTerminal(SAVED_INPUT_FAULTS[fault]),
+    (fault) => new CloudRenderFailure("ended", SAVED_INPUT_FAULTS[fault]),
   );
   const recipe = parseCloudRenderRecipe({
     clip: { ...portableClipMetadata(clip, template), ...recordedMediaOf(saved) },
@@ -169,7 +173,11 @@ class InputList {
     for (const input of this.inputs) {
       const { sha256, bytes } = await checksumOfFile(input.localPath, signal, count);
       if (bytes !== input.bytes)
-        throw new SourceChanged("A recording source changed while preparing the export.");
+        throw new CloudRenderFallback(
+          "A recording source changed while preparing the export.",
+          undefined,
+          "source changed",
+        );
       input.sha256 = sha256;
     }
     onProgress?.(1);

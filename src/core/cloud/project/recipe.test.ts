@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { sha256Of } from "#core/common/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { abortable, apiFailure, CloudRenderFallback, CloudRenderTerminal } from "./failures.ts";
+import { abortable, apiFailure, CloudRenderFailure } from "./failures.ts";
 import { originalSourceFingerprint } from "./inputs.ts";
 import { prepareCloudRenderInputs, prepareRemoteCloudRenderInputs } from "./prepareInputs.ts";
 import {
@@ -116,7 +116,7 @@ test("a clip's files become hashed inputs, and no path stays in its recipe", asy
   for (const damaged of [[], inputs.slice(1), [...inputs, inputs[0]!], [{ ...inputs[0]!, sha256: "AB" }]])
     expect(() =>
       prepareRemoteCloudRenderInputs(elsewhere, { ...project, inputs: damaged }, "clean", undefined, {}),
-    ).toThrow(CloudRenderTerminal);
+    ).toThrow(CloudRenderFailure);
 });
 
 test.each([
@@ -130,9 +130,9 @@ test.each([
 ])("%i fragments, a camera of %i bytes and %o fall back", async (fragments, bytes, fields, reason) => {
   const { clip } = recording(fragments, fields);
   truncateSync(clip.webcamPath!, bytes);
-  await expect(prepareCloudRenderInputs(clip, "clean", undefined, {})).rejects.toEqual(
-    new CloudRenderFallback(reason),
-  );
+  await expect(prepareCloudRenderInputs(clip, "clean", undefined, {})).rejects.toMatchObject({
+    message: `${reason} Exporting locally instead.`,
+  });
 });
 
 test("an abort ends the hashing, and a wait, with its own reason", async () => {

@@ -13,7 +13,7 @@ import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import type { Fault } from "#simulators/service/index.ts";
 import type { ObjectStore } from "#simulators/service/library/objectStore.ts";
 import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
-import { CloudRenderFallback, CloudRenderPending, CloudRenderTerminal } from "../project/failures.ts";
+import { CloudRenderFallback, outcomeOf } from "../project/failures.ts";
 import { type CloudRenderHooks, CloudRenderService } from "./cloudRenderService.ts";
 import { cloudOnlyReason, runFailure } from "./verdicts.ts";
 
@@ -196,44 +196,38 @@ const elsewhere = {
 };
 const ticket = { url: "https://evil.example/v", bytes: 1, sha256: "a".repeat(64) };
 
-test.each<[string, Fault, new (message: string) => Error, string, number]>([
-  [CREATE, { status: 503, code: "render_unavailable" }, CloudRenderFallback, "Exporting locally instead.", 0],
-  [CREATE, { status: 409, code: "idempotency_mismatch" }, CloudRenderTerminal, "its saved reservation", 0],
-  [CREATE, { status: 400, code: "invalid_request" }, CloudRenderFallback, "rejected the export request", 0],
-  [CREATE, { status: 200, body: elsewhere }, CloudRenderFallback, "upload", 0],
-  [CREATE, { status: 500 }, CloudRenderPending, "connection was interrupted", 1],
-  [SUBMIT, { drop: true }, CloudRenderPending, "connection was interrupted", 1],
-  [UPLOAD, { status: 503, times: 99 }, CloudRenderPending, "connection was interrupted", 1],
+test.each<[string, Fault, string | undefined, string, number]>([
+  [CREATE, { status: 503, code: "render_unavailable" }, "here", "Exporting locally instead.", 0],
+  [CREATE, { status: 409, code: "idempotency_mismatch" }, "ended", "its saved reservation", 0],
+  [CREATE, { status: 400, code: "invalid_request" }, "here", "rejected the export request", 0],
+  [CREATE, { status: 200, body: elsewhere }, "here", "upload", 0],
+  [CREATE, { status: 500 }, "pending", "connection was interrupted", 1],
+  [SUBMIT, { drop: true }, "pending", "connection was interrupted", 1],
+  [UPLOAD, { status: 503, times: 99 }, "pending", "connection was interrupted", 1],
   [
     READ,
     { status: 200, body: { job: { id: "j", state: "failed", error: { message: "No." } } } },
-    CloudRenderFallback,
+    "here",
     "No. Exporting",
     0,
   ],
   [
     READ,
     { status: 200, body: { job: { id: "j", status: "cancelled" } } },
-    CloudRenderTerminal,
+    "cancelled",
     "Cloud rendering cancelled.",
     0,
   ],
-  [
-    TICKET,
-    { status: 429, code: "download_limit" },
-    CloudRenderFallback,
-    "download attempts have been used",
-    0,
-  ],
-  [TICKET, { status: 200, body: ticket }, Error, "The cloud download response is invalid.", 1],
-  [DOWNLOAD, { status: 302, headers: { location: "/" } }, Error, "Cloud download failed (302)", 1],
-  [DOWNLOAD, { status: 200, body: "short" }, Error, "did not pass its integrity check", 1],
-  [DOWNLOAD, { drop: true }, CloudRenderPending, "connection was interrupted", 1],
-])("%s answered with %j", async (route, fault, kind, message, stillSaved) => {
+  [TICKET, { status: 429, code: "download_limit" }, "here", "download attempts have been used", 0],
+  [TICKET, { status: 200, body: ticket }, undefined, "The cloud download response is invalid.", 1],
+  [DOWNLOAD, { status: 302, headers: { location: "/" } }, undefined, "Cloud download failed (302)", 1],
+  [DOWNLOAD, { status: 200, body: "short" }, undefined, "did not pass its integrity check", 1],
+  [DOWNLOAD, { drop: true }, "pending", "connection was interrupted", 1],
+])("%s answered with %j", async (route, fault, outcome, message, stillSaved) => {
   const { faults, render, saved, outputPath } = await setUp();
   faults.fail(route, fault);
   const failure = await render().catch((error) => error);
-  expect(failure).toBeInstanceOf(kind);
+  expect(failure instanceof CloudRenderFallback ? "here" : outcomeOf(failure)).toBe(outcome);
   expect(failure.message).toContain(message);
   expect(saved()).toHaveLength(stillSaved);
   expect([outputPath, `${outputPath}.partial`].filter(existsSync)).toEqual([]);

@@ -8,25 +8,14 @@ import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
-import {
-  CloudRenderAttention,
-  CloudRenderFallback,
-  CloudRenderPending,
-  CloudRenderTerminal,
-} from "../project/failures.ts";
+import { CloudRenderFailure, CloudRenderFallback, outcomeOf } from "../project/failures.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
 import { type PreparationHooks, prepareRender, type RenderOrder } from "./preparation.ts";
 import { type RenderApi, renderApi } from "./renderApi.ts";
 import { RenderRun } from "./renderRun.ts";
 import { type CloudRenderJobEntry, SavedRequests } from "./savedRequests.ts";
-import {
-  CloudRenderCancelled,
-  CloudRenderWithdrawn,
-  cloudOnlyReason,
-  endsRequest,
-  runFailure,
-} from "./verdicts.ts";
+import { cloudOnlyReason, endsRequest, runFailure } from "./verdicts.ts";
 
 const PREPARATION_DEADLINE_MS = 120_000;
 const CANCELLED = "Cloud export cancelled.";
@@ -104,7 +93,7 @@ export class CloudRenderService {
       return await this.run(await this.begin(order), keep);
     } catch (error) {
       const cloudOnly = error instanceof CloudRenderFallback && order.clip.cloudSource;
-      throw cloudOnly ? new CloudRenderTerminal(cloudOnlyReason(error)) : error;
+      throw cloudOnly ? new CloudRenderFailure("ended", cloudOnlyReason(error)) : error;
     }
   }
 
@@ -192,7 +181,8 @@ export class CloudRenderService {
     const { accountId } = this;
     if (!accountId) throw new CloudRenderFallback("Sign in to use cloud rendering.");
     if (pending || this.preparing.has(clip.id))
-      throw new CloudRenderPending(
+      throw new CloudRenderFailure(
+        "pending",
         "This clip already has a saved cloud request. Velmora will reconnect automatically. Wait for it to reconnect before starting another cloud export.",
       );
 
@@ -280,13 +270,14 @@ export class CloudRenderService {
       // Until then nobody can say whether the export has ended or reconnects.
       await this.cancelling.get(entry)?.catch(() => {});
       this.assertOwner(entry);
-      if (!this.saved.has(entry)) throw new CloudRenderWithdrawn(CANCELLED);
+      if (!this.saved.has(entry)) throw new CloudRenderFailure("withdrawn", CANCELLED);
       const failure = signal.aborted
-        ? new CloudRenderPending(
+        ? new CloudRenderFailure(
+            "pending",
             "Cloud transfer paused. The saved request will reconnect automatically until its cancellation or completion is confirmed.",
           )
         : runFailure(error);
-      if (failure instanceof CloudRenderPending) hooks.progress(entry.clip, 0, "reconnecting");
+      if (outcomeOf(failure) === "pending") hooks.progress(entry.clip, 0, "reconnecting");
       if (endsRequest(failure)) {
         if (!entry.submitted) void this.release(entry);
         await this.saved.remove(entry);
@@ -296,31 +287,41 @@ export class CloudRenderService {
   }
 
   private async settleFailure(entry: CloudRenderJobEntry, error: unknown): Promise<void> {
-    if (error instanceof CloudRenderWithdrawn) return;
     const { hooks } = this.options;
     const message = describeError(error);
     const warn = (title: string, text = message) =>
       this.tellOnce(entry, { level: "warning", title, message: text, clipId: entry.clip.id });
-    if (error instanceof CloudRenderPending)
-      return this.tellOnce(entry, { level: "info", title: "Reconnecting to cloud", message });
-    if (error instanceof CloudRenderAttention) return warn("Cloud request needs attention");
-    if (this.saved.has(entry)) {
-      hooks.progress(entry.clip, 0, "reconnecting");
-      return warn("Cloud render paused");
-    }
-
-    await hooks.stopped(entry, error instanceof CloudRenderFallback ? error.reason : message);
     if (error instanceof CloudRenderFallback) {
+      await hooks.stopped(entry, error.reason);
       if (entry.sourceClipId) return warn("Cloud export needs attention", cloudOnlyReason(error));
       return hooks
         .fallback(entry, message)
         .catch((failure) => warn("Local export needs attention", describeError(failure)));
     }
-    warn(error instanceof CloudRenderCancelled ? "Cloud export stopped" : "Cloud export needs attention");
+    const outcome = outcomeOf(error) ?? (this.saved.has(entry) ? "paused" : "ended");
+    switch (outcome) {
+      case "withdrawn":
+        return;
+      case "pending":
+        return this.tellOnce(entry, { level: "info", title: "Reconnecting to cloud", message });
+      case "attention":
+        return warn("Cloud request needs attention");
+      case "paused":
+        hooks.progress(entry.clip, 0, "reconnecting");
+        return warn("Cloud render paused");
+      case "cancelled":
+        await hooks.stopped(entry, message);
+        return warn("Cloud export stopped");
+      case "ended":
+        await hooks.stopped(entry, message);
+        return warn("Cloud export needs attention");
+      default:
+        outcome satisfies never;
+    }
   }
 
   private async withdraw(clipId: string, entries: CloudRenderJobEntry[]): Promise<void> {
-    this.preparing.get(clipId)?.abort(new CloudRenderWithdrawn(CANCELLED));
+    this.preparing.get(clipId)?.abort(new CloudRenderFailure("withdrawn", CANCELLED));
     const saved = entries.map((entry) => this.saved.update(entry, { withdrawn: true }));
     for (const entry of entries) {
       this.active.get(entry)?.abort();
@@ -357,7 +358,8 @@ const stepNotice = (clip: ClipRecord, title: string, sentence: string): DesktopN
 
 function assertReplayMetadata({ jobId, syncToCloud, libraryMetadata }: CloudRenderJobEntry): void {
   if (!jobId && syncToCloud && !libraryMetadata)
-    throw new CloudRenderAttention(
+    throw new CloudRenderFailure(
+      "attention",
       "This older saved cloud request is missing its original library metadata. Your footage is safe; choose On this PC for a local export and contact support to recover the saved cloud request.",
     );
 }

@@ -4,7 +4,7 @@ import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
-import { abortable, CloudRenderTerminal } from "../project/failures.ts";
+import { abortable, CloudRenderFailure } from "../project/failures.ts";
 import {
   type PreparedInputs,
   prepareCloudRenderInputs,
@@ -61,14 +61,19 @@ async function fromCloud(
 ): Promise<PreparedRender> {
   const { cloudSource: held, rawPath } = clip;
   if (held?.accountId !== account.session.accountId || held.downloadState !== "ready" || !rawPath)
-    throw new CloudRenderTerminal("Download this clip's source footage before exporting it in the cloud.");
+    throw new CloudRenderFailure(
+      "ended",
+      "Download this clip's source footage before exporting it in the cloud.",
+    );
   const project = await readCloudProject(account.api, clip.id, { signal });
   if (held.sourceSha256 && held.sourceSha256 !== project.source.sha256)
-    throw new CloudRenderTerminal(
+    throw new CloudRenderFailure(
+      "ended",
       "This clip's source footage changed on another device. Reopen it to download the current source before exporting.",
     );
   if (held.cameraSha256 !== project.camera?.sha256)
-    throw new CloudRenderTerminal(
+    throw new CloudRenderFailure(
+      "ended",
       "This clip's camera footage changed on another device. Reopen it to download the current footage before exporting.",
     );
   const prepared = prepareRemoteCloudRenderInputs(clip, project, template, layout, settings);

@@ -12,7 +12,7 @@ import {
 } from "#contract/service/renders.ts";
 import { isNodeError, parseJson, type Sleep } from "#core/common/index.ts";
 import { clamp } from "#model/clamp.ts";
-import { CloudRenderFallback, CloudRenderTerminal } from "../project/failures.ts";
+import { CloudRenderFailure, CloudRenderFallback } from "../project/failures.ts";
 import { describeInput } from "../project/inputs.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
@@ -20,7 +20,7 @@ import { downloadVerified, holdsFile, SHA256_ANY_CASE } from "../storage/verifie
 import { uploadInputs } from "./inputUploads.ts";
 import type { RenderApi } from "./renderApi.ts";
 import type { CloudRenderJobEntry, SavedRequests } from "./savedRequests.ts";
-import { CloudRenderCancelled, creationFailure } from "./verdicts.ts";
+import { creationFailure } from "./verdicts.ts";
 
 const POLL_INTERVAL_MS = 5000;
 const MAX_DOWNLOAD_BYTES = { final: 256 * 1024 ** 2, preview: 128 * 1024 ** 2 };
@@ -90,7 +90,8 @@ export class RenderRun {
         "Your original recording is already in the cloud. Sending only the updated edit.",
       );
     } else if (entry.sourceClipId) {
-      throw new CloudRenderTerminal(
+      throw new CloudRenderFailure(
+        "ended",
         "The cloud could not reuse this clip's source footage. Reopen the clip and try exporting again.",
       );
     } else {
@@ -155,7 +156,9 @@ export class RenderRun {
       if (!isJobLive(job)) {
         const reason =
           jobErrorText(job) ?? `Cloud rendering ${job.status}. Original footage is still available locally.`;
-        throw job.status === "cancelled" ? new CloudRenderCancelled(reason) : new CloudRenderFallback(reason);
+        throw job.status === "cancelled"
+          ? new CloudRenderFailure("cancelled", reason)
+          : new CloudRenderFallback(reason);
       }
       const running = job.status === "running";
       if (running) use.tell("Rendering in the cloud", "Applying your layout, edits and export quality.");

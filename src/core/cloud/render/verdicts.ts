@@ -1,22 +1,12 @@
 import { isGone, toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
-import {
-  apiFailure,
-  CloudRenderFallback,
-  CloudRenderPending,
-  CloudRenderTerminal,
-} from "../project/failures.ts";
+import { apiFailure, CloudRenderFailure, CloudRenderFallback, outcomeOf } from "../project/failures.ts";
 import { UploadError } from "../storage/uploadError.ts";
 
 /** What a failure means for a saved request. */
 
-/** The job was cancelled at the service, perhaps from another computer. */
-export class CloudRenderCancelled extends CloudRenderTerminal {}
-/** The trader cancelled it on this computer, and need not be told. */
-export class CloudRenderWithdrawn extends CloudRenderCancelled {}
-
 export const endsRequest = (error: unknown): boolean =>
-  error instanceof CloudRenderFallback || error instanceof CloudRenderTerminal;
+  error instanceof CloudRenderFallback || ["ended", "cancelled", "withdrawn"].includes(`${outcomeOf(error)}`);
 
 export const cloudOnlyReason = ({ reason }: CloudRenderFallback): string =>
   `${reason} This clip must be exported in the cloud.`;
@@ -40,7 +30,8 @@ const REFUSALS = new Map([
 ]);
 
 const interrupted = () =>
-  new CloudRenderPending(
+  new CloudRenderFailure(
+    "pending",
     "The cloud connection was interrupted. Your request is saved and Velmora will reconnect automatically while the app is open. Your original footage is safe.",
   );
 
@@ -49,7 +40,8 @@ export function runFailure(error: unknown): unknown {
   if (error instanceof UploadError) return error.kind === "transient" ? interrupted() : locallyInstead(error);
   const { code = "" } = apiFailure(error);
   if (code === "idempotency_mismatch")
-    return new CloudRenderTerminal(
+    return new CloudRenderFailure(
+      "ended",
       "This cloud request no longer matches its saved reservation. Your original footage is safe. Start a new export from the editor.",
     );
   const refusal = REFUSALS.get(code);

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
-import { CloudRenderFallback, CloudRenderPending, type RenderOrder } from "#core/cloud/index.ts";
+import { CloudRenderFallback, outcomeOf, type RenderOrder } from "#core/cloud/index.ts";
 import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
@@ -120,8 +120,8 @@ export class ClipExporter {
         throw error;
       }
       // The clip stays "rendering": the saved request finishes it.
-      if (error instanceof CloudRenderPending) {
-        this.events.notify({ level: "info", title: "Reconnecting to cloud", message: error.message });
+      if (outcomeOf(error) === "pending") {
+        this.events.notify({ level: "info", title: "Reconnecting to cloud", message: describeError(error) });
         return this.services.clips.current(clip.id);
       }
       console.error(`[render] ${clip.id} was not exported:`, error);

@@ -1,5 +1,5 @@
 import { isoNow } from "#core/common/index.ts";
-import { CameraNotInFolder, CloudRenderFallback, SourceChanged } from "../../project/failures.ts";
+import { CloudRenderFallback } from "../../project/failures.ts";
 import type { UploadSource } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
@@ -103,13 +103,13 @@ async function sendOwedProject(use: Collaborators, parcel: Parcel, signal: Abort
       throw refusal("This project was edited on another device. Reopen it before syncing these edits.");
     }
     // Too long or too large to be edited elsewhere.
-    const unfit = error instanceof CloudRenderFallback && !(error instanceof SourceChanged);
+    const unfit = error instanceof CloudRenderFallback && error.passing !== "source changed";
     if (!contested && !unfit) throw error;
     // Its video is in the cloud all the same.
     const reason = unfit ? error.reason : "conflict";
     logger.info("cloud_clip_project_skipped", { clip_id: clipId, reason });
     const project_fingerprint = project.revision;
-    if (!(error instanceof CameraNotInFolder))
+    if (!unfit || error.passing !== "camera not copied")
       await journal.update(clipId, { project_fingerprint, ...(unfit && { project_revision: null }) });
     saved = false;
   }
