@@ -3,6 +3,7 @@ import { useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
+import { exportHasSound } from "#model/layouts/layoutCamera.ts";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { defaultExportSettings } from "../logic/exportSettings.ts";
@@ -11,6 +12,7 @@ import {
   activeAccountId,
   type ExportTarget,
   isRemoteClip,
+  unsavedCameraOf,
   useAccountStore,
   useVelmoraStore,
 } from "../store/index.ts";
@@ -54,10 +56,10 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   const invitation = originalSize
     ? "Choose the export mode, quality and frame rate. The original dimensions stay the same."
     : "Choose the export mode, resolution, quality and frame rate.";
-  const otherLayout =
-    target.kind === "layout" && target.layout.id !== effectiveEdit(clip).layoutId
-      ? target.layout.id
-      : CURRENT_LAYOUT;
+  const userEdit = unsavedCameraOf(useVelmoraStore.getState(), clip, target) ?? clip.userEdit;
+  const layout = target.kind === "layout" ? target.layout : undefined;
+  const hasSound = exportHasSound({ ...clip, userEdit }, layout);
+  const otherLayout = layout && layout.id !== effectiveEdit(clip).layoutId ? layout.id : CURRENT_LAYOUT;
 
   return (
     <Dialog
@@ -152,7 +154,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
 
           <ExportSwitches
             clip={clip}
-            target={target}
+            hasSound={hasSound}
             settings={settings}
             isOriginalSize={originalSize}
             onChange={choose}
@@ -191,9 +193,10 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
         </div>
         <ExportSummaryPanel
           clip={clip}
+          hasSound={hasSound}
           settings={settings}
           mode={mode}
-          throughLayout={target.kind === "layout"}
+          throughLayout={layout !== undefined}
           summary={summary}
           loading={loading}
           failure={failure}

@@ -1,28 +1,23 @@
 import type { ClipRecord } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
-import { exportHasSound } from "#model/layouts/layoutCamera.ts";
 import { postingAvailability } from "../logic/posting.ts";
-import { type ExportTarget, unsavedCameraOf, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { ToggleSetting } from "../ui/index.ts";
 import { Group } from "./exportGroup.tsx";
 
 interface ExportSwitchesProps {
   clip: ClipRecord;
-  target: ExportTarget;
+  /** The export shows or plays the camera, which recorded sound. */
+  hasSound: boolean;
   settings: ExportSettings;
   isOriginalSize: boolean;
   onChange: (choice: Partial<ExportSettings>) => void;
 }
 
 /** What an export does beside the picture. */
-export function ExportSwitches({ clip, target, settings, isOriginalSize, onChange }: ExportSwitchesProps) {
+export function ExportSwitches({ clip, hasSound, settings, isOriginalSize, onChange }: ExportSwitchesProps) {
   const platform = useVelmoraStore((state) => state.boot!.platform);
   const posting = postingAvailability(useAccountStore((state) => state.section));
-  const userEdit = unsavedCameraOf(useVelmoraStore.getState(), clip, target) ?? clip.userEdit;
-  const hasSound = exportHasSound(
-    { ...clip, userEdit },
-    target.kind === "layout" ? target.layout : undefined,
-  );
   return (
     <Group title="Also" wide>
       <div className="export-switches">
@@ -32,7 +27,9 @@ export function ExportSwitches({ clip, target, settings, isOriginalSize, onChang
           description={
             hasSound
               ? "The camera recording's audio is written into the export."
-              : "This clip has no camera audio, so there is none to include."
+              : clip.webcamHasAudio
+                ? "This export leaves the camera out, and its sound with it."
+                : "This clip has no camera audio, so there is none to include."
           }
           checked={hasSound && settings.includeCameraAudio}
           disabled={!hasSound}
