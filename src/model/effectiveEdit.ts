@@ -15,11 +15,14 @@ export type CameraLane = NonNullable<ClipUserEdit["webcam"]>;
 
 const TAKEN_OUT: CameraLane = { startSeconds: 0, endSeconds: 0, hidden: true };
 
-/** The camera of an edit that holds this lane. Whoever saves one without has taken it out; a merge begins without one. */
+/**
+ * The camera of an edit that holds this lane. Without one it was taken out, but for a merge: that begins without one, so
+ * its stored edit says whether there ever was one.
+ */
 export const cameraOfEdit = (
-  { merge }: Pick<ClipRecord, "merge">,
+  { merge, userEdit }: Pick<ClipRecord, "merge" | "userEdit">,
   lane: CameraLane | undefined,
-): CameraLane | undefined => lane ?? (merge ? undefined : TAKEN_OUT);
+): CameraLane | undefined => lane ?? (merge && !userEdit?.webcam ? undefined : TAKEN_OUT);
 
 export function effectiveEdit(clip: ClipRecord): EffectiveEdit {
   const { userEdit, autoEdit, layoutId } = clip;

@@ -7,6 +7,7 @@ const rect = { x: 0, y: 0, width: 0.5, height: 0.5 };
 const layout = { id: "own", aspect: "mobile", elements: [{ id: "box", kind: "webcam", rect }] } as ClipLayout;
 const edit = { segments: [] };
 const lane = { startSeconds: 1, endSeconds: 2 };
+const gone = { startSeconds: 0, endSeconds: 0, hidden: true };
 const placement = { frame: { ...rect, x: 0.5 } };
 
 test.each<[string, object, string[]]>([
@@ -19,6 +20,7 @@ test.each<[string, object, string[]]>([
   ],
   ["had its camera taken out", { userEdit: edit }, []],
   ["was merged, which gives it no lane", { userEdit: edit, merge: {} }, ["box"]],
+  ["was merged, and had its camera taken out", { userEdit: { ...edit, webcam: gone }, merge: {} }, []],
 ])("a layout's camera box, for a clip that %s", (_, fields, drawn) => {
   const clip = { webcamPath: "/camera.mp4", ...fields } as ClipRecord;
   expect(layoutForClip(layout, clip).elements.map(({ id }) => id)).toEqual(drawn);

@@ -60,7 +60,8 @@ describe("an export shows the right moments", () => {
   test("in one pass, and its progress moves already while the sound is made", async () => {
     await recordCamera(at("camera.webm"), 1);
     const camera = { webcamPath: at("camera.webm"), webcamHasAudio: true };
-    const clip = testClip(footage, [played(0, 1)], camera, TINY);
+    const edit = { ...TINY, webcam: { startSeconds: 0, endSeconds: 1 } };
+    const clip = testClip(footage, [played(0, 1)], camera, edit);
     let reached = 0;
     let reachedBySound = 0;
     const spawn: ProcessSpawner = (command, args, options) => {

@@ -4,9 +4,11 @@ import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { canRedo, canUndo } from "../../logic/history.ts";
 import { withClip } from "../../store/stateHelpers.ts";
 import { startStore, state, toastTitles } from "../../store/testing/testStore.ts";
+import { addWebcamElement, removeWebcamElement } from "../model/camera.ts";
 import { addTextElement } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
+import { createEditorState, toUserEdit } from "../model/savedEdit.ts";
 import { setAspect, setLayout, splitSegmentAt } from "../model/segments.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
@@ -75,6 +77,21 @@ test("an undo that brings back a deleted layout can be saved, without it", async
   expect(core.clip.userEdit).toBeDefined();
   expect(core.clip.userEdit!.selectedLayoutId).toBeUndefined();
   expect(document.state.selectedLayoutId).toBeUndefined();
+});
+
+test("a merged clip's camera, which begins without a lane, can be taken out", async () => {
+  const { userEdit } = plannedClip({ userEdit: toUserEdit(createEditorState(plannedClip())) });
+  const merge: ClipRecord["merge"] = { mergedAt: userEdit!.updatedAt, parts: [], join: "copy" };
+  const { document, core, split } = await open({ webcamPath: "/camera.webm", merge, userEdit });
+  split(5);
+  await pass(1000);
+  expect(core.clip.userEdit!.webcam).toBeUndefined();
+  document.run(addWebcamElement);
+  await pass(1000);
+  document.run(removeWebcamElement);
+  await pass(1000);
+  expect(core.clip.userEdit!.webcam).toMatchObject({ hidden: true });
+  expect(isDirty(document.store.getState())).toBe(false);
 });
 
 const PROVISIONAL = {

@@ -1,5 +1,6 @@
 import { createStore } from "zustand";
 import { type ClipRecord, type ClipUserEdit, hasMedia } from "#model/clip.ts";
+import { cameraOfEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
@@ -216,6 +217,7 @@ export class ClipDocument {
     if (!edit || !held.has(this.clip.id)) return;
     clearTimeout(this.timer);
     this.store.setState({ saving: true });
+    if (this.clip.merge) edit.webcam = cameraOfEdit(this.clip, edit.webcam);
     const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit);
     this.lastSave = save;
     const saveError = await save;
