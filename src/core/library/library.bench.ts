@@ -1,10 +1,10 @@
-import { mkdir, mkdtemp, open, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readFile, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { replay, tradingDay } from "#core/capture/controller/testing/tradingDay.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
-import { ClipReconciler, ClipStore, clipIdForSession } from "./index.ts";
+import { ClipStore, clipIdForSession } from "./index.ts";
 
 interface Figure {
   value: number;
@@ -12,46 +12,21 @@ interface Figure {
   baseline: number;
 }
 
-interface Library {
-  path: string;
-  clipsRoot: string;
-  clips: ClipRecord[];
-  text: string;
-}
-
 const CLIPS = 10_000;
 const MORNING = Date.UTC(2026, 0, 5, 14, 30);
 const quiet = { logger: silentLogger };
 
-/** 10,000 clips as capture makes them of half-minute trades, timelines and all, beside a bare parse or a bare write of the same file. */
+/** 10,000 clips as capture makes them of half-minute trades, timelines and all, beside a bare parse of the same file. */
 export const figures: Record<string, () => Promise<Figure>> = {
   "library-load": () =>
-    withLibrary(async ({ path }) => ({
+    withLibrary(async (path) => ({
       value: await fastest(() => new ClipStore(path, quiet).load()),
       unit: "ms",
       baseline: await fastest(() => parseBarely(path)),
     })),
-
-  "library-update": () =>
-    withLibrary(async ({ path, clips, text }) => {
-      const store = new ClipStore(path, quiet);
-      await store.load();
-      const value = await fastest((run) => store.upsertClip({ ...clips[run]!, symbol: "NQ1!" }));
-      return { value, unit: "ms", baseline: await fastest(() => writeBarely(path, text)) };
-    }),
-
-  "library-reconcile-unchanged": () =>
-    withLibrary(async ({ path, clipsRoot }) => {
-      const store = new ClipStore(path, quiet);
-      await store.load();
-      const reconciler = new ClipReconciler(store, clipsRoot);
-      await reconciler.run();
-      const value = await fastest(() => reconciler.run());
-      return { value, unit: "ms", baseline: await fastest(() => parseBarely(path)) };
-    }),
 };
 
-async function withLibrary(measure: (library: Library) => Promise<Figure>): Promise<Figure> {
+async function withLibrary(measure: (path: string) => Promise<Figure>): Promise<Figure> {
   const folder = await mkdtemp(join(tmpdir(), "velmora-library-"));
   try {
     const path = join(folder, "velmora-state.json");
@@ -61,9 +36,8 @@ async function withLibrary(measure: (library: Library) => Promise<Figure>): Prom
       inOwnFolder(day[index % day.length]!, index, clipsRoot),
     );
     await Promise.all(clips.map((clip) => mkdir(clip.vault!.directory, { recursive: true })));
-    const text = `${JSON.stringify({ schemaVersion: 4, clips }, null, 2)}\n`;
-    await writeFile(path, text);
-    return await measure({ path, clipsRoot, clips, text });
+    await writeFile(path, `${JSON.stringify({ schemaVersion: 4, clips }, null, 2)}\n`);
+    return await measure(path);
   } finally {
     await rm(folder, { recursive: true, force: true });
   }
@@ -85,17 +59,9 @@ function inOwnFolder(clip: ClipRecord, index: number, clipsRoot: string): ClipRe
   return { ...clip, id, segments, vault };
 }
 
-async function writeBarely(path: string, text: string): Promise<void> {
-  const file = await open(`${path}.tmp`, "w");
-  await file.writeFile(text);
-  await file.sync();
-  await file.close();
-  await rename(`${path}.tmp`, path);
-}
-
-async function fastest(action: (run: number) => Promise<unknown>): Promise<number> {
+async function fastest(action: () => Promise<unknown>): Promise<number> {
   const times: number[] = [];
-  for (let run = 0; run < 3; run += 1) times.push(await milliseconds(() => action(run)));
+  for (let run = 0; run < 3; run += 1) times.push(await milliseconds(action));
   return Math.min(...times);
 }
 

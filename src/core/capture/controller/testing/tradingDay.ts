@@ -10,7 +10,7 @@ import { captureCacheFolder } from "../captureFolders.ts";
 import { MemoryLibrary } from "./memoryLibrary.ts";
 import { ScriptedHelper } from "./scriptedHelper.ts";
 
-export interface HelperEvent {
+interface HelperEvent {
   event: string;
   result: JsonObject;
 }
