@@ -5,10 +5,10 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import {
   consoleLogger,
   exists,
-  Lane,
   parseTime,
   quarantineFile,
   removeFile,
+  SerialQueue,
   systemSleep,
   writeFileAtomic,
 } from "./index.ts";
@@ -88,7 +88,7 @@ test("an unreadable file moves aside under the moment's name; a missing one give
 });
 
 test("a lane runs one job at a time and goes on after a failure", async () => {
-  const lane = new Lane();
+  const lane = new SerialQueue();
   const steps: string[] = [];
   const first = lane.run(async () => {
     steps.push("first starts");

@@ -72,7 +72,7 @@ const OWNER_ONLY = 0o600;
 
 /**
  * Replaces the file in one step: a reader, or the next start after a power cut, finds the old content or the
- * new one, never a part. Writes of one path must not overlap; see `Lane`.
+ * new one, never a part. Writes of one path must not overlap; see `SerialQueue`.
  */
 export async function writeFileAtomic(
   path: string,

@@ -23,7 +23,7 @@ export async function repeat<T>(
   }
 }
 
-export const doubling =
+export const exponentialBackoff =
   (firstMs: number, longestMs: number) =>
   (attempt: number): number =>
     Math.min(longestMs, firstMs * 2 ** Math.max(0, attempt - 1));

@@ -9,8 +9,8 @@ import {
   exists,
   flushToDisk,
   isInside,
-  Lane,
   type Logger,
+  SerialQueue,
 } from "../common/index.ts";
 import {
   type AdoptionCounts,
@@ -70,7 +70,7 @@ export class ClipVault {
   private readonly moveToTrash: (path: string) => Promise<void>;
   private readonly cutCamera: ClipVaultOptions["cutCamera"];
   private readonly logger: Logger;
-  private readonly lanes = new Map<string, Lane>();
+  private readonly lanes = new Map<string, SerialQueue>();
 
   constructor(clipsRoot: string, options: ClipVaultOptions = {}) {
     this.clipsRoot = resolve(clipsRoot);
@@ -294,7 +294,7 @@ export class ClipVault {
   }
 
   private inOrder<T>(clipId: string, job: () => Promise<T>): Promise<T> {
-    const lane = this.lanes.get(clipId) ?? new Lane();
+    const lane = this.lanes.get(clipId) ?? new SerialQueue();
     this.lanes.set(clipId, lane);
     return lane.run(job);
   }

@@ -1,5 +1,5 @@
 import type { ClipRecord, PnlSample } from "../clip.ts";
-import { remember } from "../remember.ts";
+import { memoize } from "../memoize.ts";
 import { type ClipTrade, tradeAt, tradesOf } from "../trades.ts";
 
 /** A moment of a recording and the trade that it shows: what captions and a layout's readouts read from. */
@@ -22,7 +22,7 @@ const EPSILON = 1e-6;
 const isShown = ({ trade }: ShownMoment, seconds: number) =>
   trade.shown.some(({ start, end }) => seconds >= start && seconds <= end);
 
-const pnlReadings = remember(({ pnlTimeline = [] }: ClipRecord) =>
+const pnlReadings = memoize(({ pnlTimeline = [] }: ClipRecord) =>
   pnlTimeline
     .filter(({ atSeconds, pnl }) => Number.isFinite(atSeconds) && Number.isFinite(pnl))
     .sort((a, b) => a.atSeconds - b.atSeconds),

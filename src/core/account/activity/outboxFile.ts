@@ -2,11 +2,11 @@ import { join } from "node:path";
 import { z } from "zod";
 import { activityEventSchema } from "#contract/service/account.ts";
 import {
-  Lane,
   type Logger,
   parseJson,
   quarantineFile,
   readFileOrNull,
+  SerialQueue,
   systemClock,
   writeFileAtomic,
 } from "#core/common/index.ts";
@@ -23,7 +23,7 @@ export type OutboxEntry = Outbox["entries"][number];
 /** The events that wait for delivery, in memory and on disk. */
 export class OutboxFile {
   private readonly path: string;
-  private readonly lane = new Lane();
+  private readonly lane = new SerialQueue();
   private outbox?: Outbox;
 
   constructor(

@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import { doubling, systemSleep } from "#core/common/index.ts";
+import { exponentialBackoff, systemSleep } from "#core/common/index.ts";
 import { buildQuery, type Query } from "./addresses.ts";
 import { ApiError, type Exchange, errorFromExchange } from "./apiError.ts";
 
@@ -73,7 +73,7 @@ export class ApiTransport {
     const timeoutMs = options.timeoutMs ?? this.options.timeoutMs ?? DEFAULT_TIMEOUT_MS;
     const signIn = this.options.signInCount();
     const { attempts, baseDelayMs, maxDelayMs } = this.retry;
-    const delay = doubling(baseDelayMs, maxDelayMs);
+    const delay = exponentialBackoff(baseDelayMs, maxDelayMs);
     const ask = async () => {
       signal.throwIfAborted();
       const headers = await this.headers(operation, key);

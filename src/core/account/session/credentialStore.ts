@@ -3,12 +3,12 @@ import { join } from "node:path";
 import { z } from "zod";
 import {
   describeError,
-  Lane,
   type Logger,
   parseJson,
   quarantineFile,
   readFileOrNull,
   removeFile,
+  SerialQueue,
   systemClock,
   writeFileAtomic,
 } from "#core/common/index.ts";
@@ -41,7 +41,7 @@ type Loaded =
 /** Keeps the tokens across launches, sealed by the keychain. Without one it writes nothing. */
 export class CredentialStore {
   private readonly path: string;
-  private readonly lane = new Lane();
+  private readonly lane = new SerialQueue();
 
   constructor(
     directory: string,

@@ -3,11 +3,11 @@ import { z } from "zod";
 import { type CloudConsent, cloudConsentSchema, safeProfileSchema } from "#contract/account/section.ts";
 import {
   describeError,
-  Lane,
   type Logger,
   quarantineFile,
   readFileOrNull,
   removeFile,
+  SerialQueue,
   systemClock,
   writeFileAtomic,
 } from "#core/common/index.ts";
@@ -40,7 +40,7 @@ export const NO_FACTS: AccountFacts = {
 export class AccountCache {
   facts = NO_FACTS;
   private readonly path: string;
-  private readonly lane = new Lane();
+  private readonly lane = new SerialQueue();
   private loaded?: Promise<void>;
 
   constructor(

@@ -1,5 +1,5 @@
 import { mkdir, rm, statfs } from "node:fs/promises";
-import { describeError, Lane, withTimeLimit } from "#core/common/index.ts";
+import { describeError, SerialQueue, withTimeLimit } from "#core/common/index.ts";
 import type { CameraDevice } from "#model/settings.ts";
 import { cameraRecordings } from "./cameraFiles.ts";
 import { CameraRecording, type RecordingStart } from "./cameraRecording.ts";
@@ -29,7 +29,7 @@ const IDLE: WebcamState = { status: "disabled", audio: "disabled", bytesWritten:
  * session's clips share. A problem with either device never reaches the session: it becomes a state.
  */
 export class WebcamRecorder implements WebcamCapture {
-  private readonly lane = new Lane();
+  private readonly lane = new SerialQueue();
   private state: WebcamState = IDLE;
   private input?: CameraStartInput;
   private recording: CameraRecording | null = null;

@@ -1,6 +1,6 @@
 import type { ChartWatcherStatus } from "#contract/capture.ts";
 import type { SteadyClock } from "#contract/steadyClock.ts";
-import { describeError, Lane } from "#core/common/index.ts";
+import { describeError, SerialQueue } from "#core/common/index.ts";
 import { isoTime } from "../trades/tradeClip.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CameraSession } from "./cameraSession.ts";
@@ -21,9 +21,9 @@ export class CaptureSession {
   watcher = WATCHER_STOPPED;
   report: HelperReport = {};
   /** Whatever may change a trade runs here, one at a time and in the order it happened. */
-  readonly readings = new Lane();
+  readonly readings = new SerialQueue();
   /** Opening, reopening and closing never overlap. */
-  private readonly transitions = new Lane();
+  private readonly transitions = new SerialQueue();
   private stopping?: Promise<void>;
   /** Aborted by the next stop. */
   private wanted = new AbortController();

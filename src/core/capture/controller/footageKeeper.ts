@@ -1,4 +1,4 @@
-import { Lane } from "#core/common/index.ts";
+import { SerialQueue } from "#core/common/index.ts";
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
@@ -32,7 +32,7 @@ export class FootageKeeper {
   outcome?: Outcome;
   /** Those of this run whose footage has not landed. */
   private readonly trades = new Map<string, Trade>();
-  private readonly lane = new Lane();
+  private readonly lane = new SerialQueue();
   private outcomeTimer?: NodeJS.Timeout;
 
   constructor(

@@ -3,11 +3,11 @@ import { z } from "zod";
 import type { CreateClipRequest } from "#contract/service/clips.ts";
 import { type CloudRenderJob, type DownloadKind, isJobDone } from "#contract/service/renders.ts";
 import {
-  Lane,
   parseJson,
   parseTime,
   quarantineFile,
   readFileOrNull,
+  SerialQueue,
   systemClock,
   writeFileAtomic,
 } from "#core/common/index.ts";
@@ -73,7 +73,7 @@ export class SavedRequests {
   readonly loaded: Promise<boolean>;
   private entries: CloudRenderJobEntry[] = [];
   private sources: Record<string, CloudRenderSourceRecord> = {};
-  private readonly writes = new Lane();
+  private readonly writes = new SerialQueue();
   private readonly journalPath: string;
   private readonly sourcesPath: string;
 

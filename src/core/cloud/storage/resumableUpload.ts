@@ -2,7 +2,7 @@ import { verdictOf } from "#core/account/index.ts";
 import {
   type Clock,
   describeError,
-  doubling,
+  exponentialBackoff,
   isNodeError,
   isoNow,
   type Logger,
@@ -27,7 +27,7 @@ const PATIENCE: RepeatPolicy = {
     const unresolved = isNodeError(error.cause, "ENOTFOUND") || isNodeError(error.cause, "EAI_AGAIN");
     return unresolved ? MAX_ATTEMPTS_UNRESOLVED : MAX_ATTEMPTS;
   },
-  pauseMs: doubling(500, 30_000),
+  pauseMs: exponentialBackoff(500, 30_000),
 };
 /** Chunk answers that take the upload no further than it has been, before storage counts as stuck. */
 const MAX_ANSWERS_WITHOUT_PROGRESS = 5;

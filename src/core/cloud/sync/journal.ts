@@ -7,10 +7,10 @@ import {
   type Clock,
   describeError,
   isoNow,
-  Lane,
   type Logger,
   quarantineFile,
   removeFile,
+  SerialQueue,
   sha256Of,
   silentLogger,
   systemClock,
@@ -69,7 +69,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private readonly entries = new Map<string, JournalEntry>();
   /** By upload id, for as long as the application runs. */
   private readonly unsealed = new Map<string, string>();
-  private readonly writes = new Lane();
+  private readonly writes = new SerialQueue();
   private nextWrite: Promise<void> | undefined;
   private loading: Promise<void> | undefined;
   private file: "unread" | "unreadable" | "known" | "closed" = "unread";

@@ -1,4 +1,4 @@
-import { describeError, doubling, isoNow } from "#core/common/index.ts";
+import { describeError, exponentialBackoff, isoNow } from "#core/common/index.ts";
 import { isStop, throwIfAborted } from "../storage/uploadError.ts";
 import { ChangedClips } from "./changedClips.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -10,8 +10,8 @@ import { Posts } from "./steps/posts.ts";
 import { FOLLOW_UPS, isDue, STEPS, type StepName } from "./steps/table.ts";
 
 const LONGEST_REST_MS = 30 * 60_000;
-const restMs = doubling(30_000, LONGEST_REST_MS);
-const awayMs = doubling(30_000, 5 * 60_000);
+const restMs = exponentialBackoff(30_000, LONGEST_REST_MS);
+const awayMs = exponentialBackoff(30_000, 5 * 60_000);
 /** A computer that slept, or a clock that was set, is noticed after a minute. */
 const LONGEST_SLEEP_MS = 60_000;
 

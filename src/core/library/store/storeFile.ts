@@ -5,10 +5,10 @@ import {
   exists,
   fileStamp,
   isNodeError,
-  Lane,
   type Logger,
   moveFile,
   readFileOrNull,
+  SerialQueue,
   writeFileAtomic,
 } from "../../common/index.ts";
 
@@ -42,7 +42,7 @@ export type StoreReading = { type: "missing" } | { type: "read"; value: unknown 
 export class StoreFile {
   /** The file could not be opened; it may well be whole. */
   isUnread = false;
-  private readonly lane = new Lane();
+  private readonly lane = new SerialQueue();
   private waitingWrite: Promise<void> | undefined;
   private readonly attempts: number;
   private readonly retryDelay: number;

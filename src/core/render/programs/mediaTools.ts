@@ -1,4 +1,4 @@
-import { Lane } from "#core/common/index.ts";
+import { SerialQueue } from "#core/common/index.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
 import { addressOf } from "./concatList.ts";
 import { EncoderMemory } from "./encoderMemory.ts";
@@ -57,7 +57,7 @@ class Machine {
   readonly rejectedWindowsEncoders = new Set<HardwareEncoder>();
   readonly memory = new EncoderMemory();
   /** On Windows one job takes the whole computer. */
-  readonly windowsQueue = new Lane();
+  readonly windowsQueue = new SerialQueue();
 }
 
 /** ffmpeg and ffprobe as this computer runs them. */

@@ -1,6 +1,6 @@
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { mapOutputToSource } from "#model/editing/outputTime.ts";
-import { remember } from "#model/remember.ts";
+import { memoize } from "#model/memoize.ts";
 import {
   type EditorSelection,
   type EditorState,
@@ -22,7 +22,7 @@ export interface PlayerCue {
   sourceSeconds: number;
 }
 
-export const playheadCue = remember(
+export const playheadCue = memoize(
   ({ segments, playheadOutputSeconds }: EditorState): PlayerCue | undefined => {
     const point = mapOutputToSource(segments, playheadOutputSeconds);
     return point && { ...point, segment: segments[point.segmentIndex]! };

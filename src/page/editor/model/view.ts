@@ -7,7 +7,7 @@ import {
   roundSeconds,
   segmentOutputSeconds,
 } from "#model/editing/outputTime.ts";
-import { remember } from "#model/remember.ts";
+import { memoize } from "#model/memoize.ts";
 import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/tradeFigures.ts";
 import type { EditorState, ElementRange } from "./document.ts";
 import {
@@ -73,7 +73,7 @@ export interface SegmentView extends Stretch {
   jumpsInSource: boolean;
 }
 
-export const segmentViews = remember((segments: EditSegment[]): SegmentView[] => {
+export const segmentViews = memoize((segments: EditSegment[]): SegmentView[] => {
   const total = outputDurationSeconds(segments);
   let elapsed = 0;
   return segments.map((segment, index) => {

@@ -1,6 +1,6 @@
 import type { PublicClip } from "#contract/service/clips.ts";
 import { publicClipPageUrl } from "#core/account/index.ts";
-import { isoNow, Lane } from "#core/common/index.ts";
+import { isoNow, SerialQueue } from "#core/common/index.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { NOT_POSTED, VIDEO_OWED } from "../entry.ts";
 import { isAnothersVideo, postedAs } from "../queueRules.ts";
@@ -16,7 +16,7 @@ type PostTools = Pick<Collaborators, "api" | "journal" | "siteOrigin" | "clock" 
  * that is answered late must not outlast the take-down behind it.
  */
 export class Posts {
-  private readonly lanes = new Map<string, Lane>();
+  private readonly lanes = new Map<string, SerialQueue>();
 
   constructor(private readonly use: PostTools) {}
 
@@ -86,7 +86,7 @@ export class Posts {
   }
 
   private inTurn<T>(clipId: string, ask: () => Promise<T>): Promise<T> {
-    const lane = this.lanes.get(clipId) ?? new Lane();
+    const lane = this.lanes.get(clipId) ?? new SerialQueue();
     this.lanes.set(clipId, lane);
     return lane.run(ask);
   }

@@ -1,5 +1,5 @@
 /** Computes once for each value. Documents and clips are never changed in place, so their identity stands for their content. */
-export function remember<Input extends object, Output>(
+export function memoize<Input extends object, Output>(
   compute: (input: Input) => Output,
 ): (input: Input) => Output {
   const known = new WeakMap<Input, Output>();

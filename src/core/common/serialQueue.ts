@@ -1,5 +1,5 @@
 /** Runs jobs one at a time, in the order they were handed over; a failed job stops none behind it. */
-export class Lane {
+export class SerialQueue {
   private tail: Promise<unknown> = Promise.resolve();
 
   run<T>(job: () => Promise<T>): Promise<T> {
