@@ -198,6 +198,20 @@ describe("an upload", () => {
     }
   });
 
+  test("that was often paused has its six tries all the same, and is posted as it was wished", async () => {
+    const clip = rig.addClip(3 * CHUNK);
+    for (let pauses = 0; pauses < 6; pauses++) {
+      const release = await halfway(clip, { postWhenSynced: true });
+      await rig.cloud.pause(clip.id);
+      release();
+    }
+    service.faults.fail(FINALIZE, { status: 409, code: "conflict" });
+    await rig.cloud.resume(clip.id);
+    await rig.cloud.idle();
+    await rig.later();
+    expect(view(clip)).toMatchObject({ state: "synced", posted: true });
+  });
+
   test("goes on by itself once the service is back, however long that took, and is charged to no clip", async () => {
     const clips = [rig.addClip(), rig.addClip(), rig.addClip()];
     service.faults.restFor(36_000, 503);

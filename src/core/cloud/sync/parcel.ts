@@ -25,7 +25,7 @@ export function packed(
   { accountId, sources, appVersion }: Pick<Collaborators, "accountId" | "sources" | "appVersion">,
   clip: ClipRecord,
   entry: JournalEntry,
-  mediaTracks = entry.media_tracks_included,
+  mediaTracks: boolean,
 ) {
   const request = { includeMediaTracks: mediaTracks, source: entry.source ?? undefined };
   const { segments, webcamPath, webcamOffsetSeconds, vault } = clip;

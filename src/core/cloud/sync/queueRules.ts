@@ -180,11 +180,18 @@ export function isExportLeftOut(
 /** Why a run is being stopped. "restart" puts the clip back in line. */
 export type Intent = "pause" | "remove" | "block" | "restart";
 
-export function stopped(intent: Intent = "restart", blocked_reason: BlockedReason | null = null): EntryPatch {
-  if (intent === "pause") return { state: "paused", error: null };
-  if (intent === "remove") return OUT_OF_QUEUE;
+export function stopped(
+  entry: JournalEntry,
+  intent: Intent = "restart",
+  blocked_reason: BlockedReason | null = null,
+): EntryPatch {
+  // A pause or a quit is no failure: six of them must not end the upload, and with it the wish to post.
+  const attempts = Math.max(0, entry.attempts - 1);
+  if (intent === "pause") return { attempts, state: "paused", error: null };
+  if (intent === "remove") return { attempts, ...OUT_OF_QUEUE };
   // The gate may have opened again while the run was ending.
-  return intent === "block" && blocked_reason ? { state: "blocked", blocked_reason } : { state: "queued" };
+  if (intent === "block" && blocked_reason) return { attempts, state: "blocked", blocked_reason };
+  return { attempts, state: "queued" };
 }
 
 const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> = {

@@ -172,20 +172,12 @@ export class Worker {
       this.changes.settled(clipId);
       // Should it fail to be written, the first step does too.
       journal.update(clipId, started(journal.of(clipId), clip, gate.mediaTracksConsented())).catch(() => {});
-      // What is wished from now on is for the next run.
-      const parcel = packed(this.use, clip, journal.of(clipId));
-      if (!(await this.attempt("upload", clipId, run, parcel))) return;
-      await this.followUp(clipId, run, parcel);
-    } else {
-      const entry = journal.of(clipId);
-      const mediaTracks = entry.media_tracks_included && gate.mediaTracksConsented();
-      await this.followUp(clipId, run, clip && packed(this.use, clip, entry, mediaTracks));
     }
-  }
-
-  /** Tries each thing that the clip still owes, once. */
-  private async followUp(clipId: string, run: Run, parcel: Parcel | undefined): Promise<void> {
-    const { journal, gate } = this.use;
+    // What is wished from now on is for the next run.
+    const entry = journal.of(clipId);
+    const mediaTracks = entry.media_tracks_included && gate.mediaTracksConsented();
+    const parcel = clip && packed(this.use, clip, entry, mediaTracks);
+    if (job === "upload" && !(await this.attempt("upload", clipId, run, parcel))) return;
     for (const step of FOLLOW_UPS) {
       // First, so that a post waits for the video it was meant for.
       if (parcel) await this.queueLeftOutExport(parcel);
@@ -205,7 +197,8 @@ export class Worker {
       return true;
     } catch (thrown) {
       if (signal.aborted || isStop(thrown)) {
-        if (name === "upload") await journal.update(clipId, stopped(run.intent, gate.blockedReason()));
+        if (name === "upload")
+          await journal.update(clipId, stopped(journal.of(clipId), run.intent, gate.blockedReason()));
         if (name !== "upload" || !signal.aborted) run.rest = this.restAfter(1);
         return false;
       }
@@ -213,10 +206,8 @@ export class Worker {
       const error = failureOf(thrown, api.lastRequestId);
       const { code, request_id, verdict } = error;
       const patch = step.failed(entry, error);
-      run.rest =
-        verdict === "away"
-          ? { until: this.use.clock.now() + awayMs(run.away + 1), away: run.away + 1 }
-          : this.restAfter(step.tries({ ...entry, ...patch } as JournalEntry));
+      const away = verdict === "away" ? run.away + 1 : 0;
+      run.rest = this.restAfter(step.tries({ ...entry, ...patch } as JournalEntry), away);
       const facts = { clip_id: clipId, code, request_id, verdict };
       logger.warn(step.failureEvent, { ...facts, reason: describeError(thrown) });
       await journal.update(clipId, patch);
@@ -224,8 +215,8 @@ export class Worker {
     }
   }
 
-  private restAfter(tries: number): Rest {
-    return { until: this.use.clock.now() + restMs(tries), away: 0 };
+  private restAfter(tries: number, away = 0): Rest {
+    return { until: this.use.clock.now() + (away ? awayMs(away) : restMs(tries)), away };
   }
 
   private async queueLeftOutExport(parcel: Parcel): Promise<void> {

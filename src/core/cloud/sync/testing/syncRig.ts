@@ -72,7 +72,7 @@ export class SyncRig {
 
   /** Killed, it loses what is not on disk yet; what it has asked of the service may happen all the same. */
   async restart(how: "quit" | "kill" = "quit"): Promise<void> {
-    const journal = () => readdirSync(this.folder).filter((name) => name.startsWith("cloud-sync-journal"));
+    const journal = () => readdirSync(this.folder).filter((name) => /^cloud-sync-journal.*json$/.test(name));
     const onDisk = journal().map(
       (name) => [join(this.folder, name), readFileSync(join(this.folder, name))] as const,
     );
