@@ -18,18 +18,22 @@ const resolution = { sourceWidth: 1920, sourceHeight: 1080 } as NonNullable<
 >["resolution"];
 const clip = devClip(0, { userEdit: undefined, lastExport: { resolution } as ClipRecord["lastExport"] });
 
-test("before the core has answered, the size is the largest that the footage fills", () => {
-  const warned = (allowUpscale: boolean, measured = clip) => {
+test("before the core has answered, the size is the one that it will plan", () => {
+  const told = (allowUpscale: boolean, measured = clip) => {
     const { sizeLabel, warnings } = summarizeExport(measured, vertical, { ...settings, allowUpscale });
-    return [sizeLabel, warnings[0]?.split(" ").slice(0, 4).join(" ")];
+    return [sizeLabel, warnings[0]];
   };
-  expect(warned(false)).toEqual(["608 × 1080", "1440p is more than"]);
-  expect(warned(true)).toEqual(["1440 × 2560", "Upscaling is on, so"]);
-  expect(warned(false, { ...clip, lastExport: undefined })).toEqual(["—", "Velmora has not measured"]);
+  expect(told(false)).toEqual(["1080 × 1920", expect.stringContaining("at this shape scales it up")]);
+  expect(told(true)).toEqual(["1440 × 2560", expect.stringContaining("is a scale-up")]);
+  expect(told(false, { ...clip, lastExport: undefined })).toEqual([
+    "—",
+    expect.stringContaining("has not measured"),
+  ]);
 });
 
 test.each([
   [{ width: 1920, height: 1080 }, "16:9", ["1920 × 1080", "1920 × 1080!", "1920 × 1080!"]],
+  [{ width: 1280, height: 720 }, "16:9", ["1920 × 1080!", "1920 × 1080!", "1920 × 1080!"]],
   [{ width: 2560, height: 1440 }, "1:1", ["1080 × 1080", "1440 × 1440", "1440 × 1440!"]],
   [undefined, "1:1", ["—!", "—!", "—!"]],
 ] as const)("what the resolutions give of %o at %s", (footage, aspect, figures) => {

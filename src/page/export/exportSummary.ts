@@ -4,13 +4,12 @@ import { effectiveEdit } from "#model/effectiveEdit.ts";
 import {
   CLIP_EXPORT_ASPECT_LABELS,
   CLIP_EXPORT_CANVAS,
+  type ExportFraming,
+  exportFramingFor,
   layoutCanvas,
+  resolveExportResolution,
 } from "#model/exporting/exportCanvas.ts";
-import {
-  EXPORT_RESOLUTION_LABELS,
-  type ExportResolution,
-  type ExportSettings,
-} from "#model/exporting/exportSettings.ts";
+import type { ExportResolution, ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { LayoutAspect } from "#model/layouts/layout.ts";
 import { templateDetails } from "../logic/templates.ts";
@@ -41,16 +40,18 @@ export function summarizeExport(
   // Nobody has measured what an export through a layout costs.
   const estimate = target.kind === "template" ? preview : undefined;
   const footage = sourceOf(preview) ?? sourceOf(clip.lastExport);
-  const guess = guessSize(shape, settings.resolution, footage, settings.allowUpscale);
+  const resolution = preview?.resolution ?? plannedResolution(shape, settings, footage);
   const warnings = [
-    preview ? preview.resolution.note : sizeWarning(guess, settings.resolution, footage),
+    resolution
+      ? resolution.note
+      : "Velmora has not measured this footage yet, so it cannot yet tell you the exact frame this produces.",
     clip.hasGaps &&
       "The retained footage has a gap, so the exported clip will jump where segments are missing.",
     ...(preview?.warnings ?? []),
   ];
   return {
     shape,
-    sizeLabel: formatPixelSize(preview?.resolution ?? guess.size),
+    sizeLabel: formatPixelSize(resolution),
     fileName: preview?.fileName ?? "—",
     directory: preview?.destinationDirectory.trim() || undefined,
     estimatedSecondsLabel: formatEstimatedSeconds(estimate?.estimatedEncodeSeconds),
@@ -73,6 +74,7 @@ interface ExportShape {
   label: string;
   /** Absent for an export at the recording's own size. */
   baseCanvas?: Size;
+  framing: ExportFraming;
   /** Who set the shape, in a few words and as a sentence. */
   origin: string;
   originNote: string;
@@ -89,6 +91,7 @@ function resolveExportShape(clip: ClipRecord, target: ExportTarget): ExportShape
     aspect,
     label: CLIP_EXPORT_ASPECT_LABELS[aspect],
     baseCanvas: aspect === "original" ? undefined : CLIP_EXPORT_CANVAS[aspect],
+    framing: target.kind === "layout" ? ("fit" as const) : exportFramingFor(target.template),
     origin,
     originNote: `${who} sets the shape.`,
   });
@@ -103,49 +106,12 @@ function resolveExportShape(clip: ClipRecord, target: ExportTarget): ExportShape
   return shape(format, "the template", `The ${target.template} template`);
 }
 
-/** What a resolution probably gives. */
-interface SizeGuess {
-  size?: Size;
-  /** Reduced to what the footage fills. */
-  capped: boolean;
-  enlarged: boolean;
-}
-
-const toEven = (pixels: number) => Math.max(2, Math.round(pixels / 2) * 2);
-const scaled = ({ width, height }: Size, factor: number): Size => ({
-  width: toEven(width * factor),
-  height: toEven(height * factor),
-});
-
-function guessSize(
-  { baseCanvas }: ExportShape,
-  resolution: ExportResolution,
-  footage: Size | undefined,
-  allowUpscale: boolean,
-): SizeGuess {
-  if (!footage || !baseCanvas) return { size: footage, capped: false, enlarged: false };
-  const isLarger = ({ width, height }: Size) => width > footage.width || height > footage.height;
-  const requested = scaled(baseCanvas, resolution / Math.min(baseCanvas.width, baseCanvas.height));
-  if (allowUpscale || !isLarger(requested))
-    return { size: requested, capped: false, enlarged: isLarger(requested) };
-  const filling = Math.min(footage.width / baseCanvas.width, footage.height / baseCanvas.height);
-  return { size: scaled(baseCanvas, filling), capped: true, enlarged: false };
-}
-
-function sizeWarning(
-  { size, capped, enlarged }: SizeGuess,
-  resolution: ExportResolution,
-  footage: Size | undefined,
-): string | undefined {
-  const [exported, recorded] = [formatPixelSize(size), formatPixelSize(footage)];
-  if (!size)
-    return "Velmora has not measured this footage yet, so it cannot yet tell you the exact frame this produces.";
-  if (capped)
-    return `${EXPORT_RESOLUTION_LABELS[resolution]} is more than this footage has. Velmora will export at ${exported}, the largest size ${recorded} of footage really fills.`;
-  return enlarged
-    ? `Upscaling is on, so ${recorded} of footage is being enlarged to ${exported}. The file carries the label, not the detail.`
-    : undefined;
-}
+/** By the core's own rule, so that nothing is promised that it will not write. */
+const plannedResolution = (
+  { baseCanvas, framing }: ExportShape,
+  { resolution, allowUpscale }: Pick<ExportSettings, "resolution" | "allowUpscale">,
+  source: Size | undefined,
+) => source && resolveExportResolution({ baseCanvas, framing, resolution, allowUpscale, source });
 
 /** What the choice of a resolution says of its size. */
 export function describeResolution(
@@ -154,22 +120,22 @@ export function describeResolution(
   footage: Size | undefined,
   allowUpscale: boolean,
 ): { figure: string; warning?: string } {
-  const { size, capped, enlarged } = guessSize(shape, resolution, footage, allowUpscale);
-  const [figure, recorded] = [formatPixelSize(size), formatPixelSize(footage)];
-  if (!size)
+  const planned = plannedResolution(shape, { resolution, allowUpscale }, footage);
+  const [figure, recorded] = [formatPixelSize(planned), formatPixelSize(footage)];
+  if (!planned)
     return {
       figure,
       warning: "Velmora has not measured this footage yet, so it cannot promise this is real detail.",
     };
-  if (capped)
+  if (planned.upscaled)
     return {
       figure,
-      warning: `The footage is ${recorded}, so this exports at ${figure} instead — the largest size the recording really fills.`,
+      warning: `The footage is only ${recorded}. This enlarges it: the file gets the label, not the detail.`,
     };
-  if (!enlarged) return { figure };
+  if (planned.applied === resolution) return { figure };
   return {
     figure,
-    warning: `The footage is only ${recorded}. This enlarges it: the file gets the label, not the detail.`,
+    warning: `The footage is ${recorded}, so this exports at ${figure} instead — the largest size the recording really fills.`,
   };
 }
 

@@ -205,10 +205,12 @@ export class ClipExporter {
       : await renderer.renderClip(clip, template, ...work);
     const encodeSeconds = (performance.now() - began) / 1000;
     const completedAt = new Date().toISOString();
-    const withoutCamera = effectiveEdit(clip).camera?.hidden;
     const circumstances = {
-      ...{ layoutId: layout?.id ?? null, withoutCamera },
-      ...{ startedAt, completedAt, encodeSeconds },
+      layoutId: layout?.id ?? null,
+      withoutCamera: effectiveEdit(clip).camera?.hidden,
+      startedAt,
+      completedAt,
+      encodeSeconds,
     };
     const completed = await clips.apply(clip.id, (latest) => ({
       ...exportedFields(clip, result, circumstances),
