@@ -23,13 +23,15 @@ export function readDevicePoll(exchange: Exchange): DevicePoll {
         interval: typeof body.interval === "number" ? body.interval : SLOW_INTERVAL_SECONDS,
       };
     case "expired_token":
+    // Unknown, or used up by an approval whose answer was lost: no sign-in was revoked.
+    case "invalid_grant":
       return { status: "expired" };
     case "access_denied":
       return { status: "denied" };
     default:
       throw new ApiError({
         status,
-        code: body.error === "invalid_grant" ? "token_invalid" : "invalid_request",
+        code: "invalid_request",
         message: textOrNull(body.error_description) ?? body.error,
         requestId: textOrNull(body.request_id),
       });

@@ -290,8 +290,18 @@ describe("a device code", () => {
     expect([rig.opened.length, rig.faults.requests(POLL).length]).toEqual([2, 0]);
   });
 
+  test("whose approval never arrived has run out, and nobody is told of a revoked sign-in", async () => {
+    const { rig, session, approve } = await waiting();
+    await approve();
+    rig.faults.fail(POLL, { when: "after", drop: true });
+    rig.pass(5);
+    expect(await session.pollSignIn()).toBe("pending");
+    rig.pass(5);
+    expect([await session.pollSignIn(), session.statusReason]).toEqual(["expired", null]);
+  });
+
   test.each<Fault>([
-    { status: 400, body: { error: "invalid_grant" } },
+    { status: 400, body: { error: "unsupported_grant_type" } },
     { status: 200, body: [] },
   ])("answered with %j ends", async (fault) => {
     const { rig, send } = await waiting();
@@ -299,10 +309,7 @@ describe("a device code", () => {
     rig.pass(5);
     expect(await send({ type: "account.sign-in.poll" })).toMatchObject({
       type: "error",
-      account: {
-        account: { reason: "The sign-in request is no longer valid. Start sign-in again." },
-        session: { sign_in: null },
-      },
+      account: { account: { status: "signed_out", reason: null }, session: { sign_in: null } },
     });
   });
 

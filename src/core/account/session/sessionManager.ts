@@ -140,7 +140,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     const { flow } = this;
     if (!flow) return this.currentStatus === "active" ? "approved" : "idle";
     const outcome = await flow.poll().catch((error) => {
-      this.endFlow(signedOut("The sign-in request is no longer valid. Start sign-in again."));
+      this.endFlow();
       throw error;
     });
     if (flow !== this.flow) return "cancelled";
@@ -248,7 +248,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   private async completeSignIn(tokens: TokenAnswer): Promise<void> {
     this.signInCount++;
     const saved = this.hold(recordOf(tokens, Date.now()));
-    this.endFlow(ACTIVE);
+    this.endFlow();
     await saved;
     this.parts.logger.info("session_signed_in", { session_id: tokens.session_id ?? undefined });
   }
@@ -278,10 +278,10 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   }
 
   /** A sign-in that was good before the flow began stays good however it ends. */
-  private endFlow(standing = this.standingOfRecord()): void {
+  private endFlow(): void {
     this.flow?.cancel();
     this.flow = undefined;
-    this.setStanding(this.standingOfRecord() === ACTIVE ? ACTIVE : standing);
+    this.setStanding(this.standingOfRecord());
   }
 
   private standingOfRecord(): Standing {
