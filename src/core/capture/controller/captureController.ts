@@ -76,28 +76,22 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     this.native = new NativeSession(backend, captureCacheFolder(videosFolder), settings, library, announcer);
     this.camera = new CameraSession(webcam, cameraFolder(videosFolder), library, settings, announcer, now);
     const clips = new TradeClips(library, settings, this.camera, snapshots, announcer, options);
-    this.footage = new FootageKeeper(
-      manifestFolder(videosFolder),
-      this.native,
-      this.camera,
+    const { native, camera } = this;
+    this.footage = new FootageKeeper({
+      manifestFolder: manifestFolder(videosFolder),
+      native,
+      camera,
       clips,
       snapshots,
       settings,
       announcer,
-    );
+    });
     this.trades = new TradeKeeper(this.native, clips, this.footage, snapshots, announcer, {
       ...options,
       now,
     });
-    this.session = new CaptureSession(
-      this.native,
-      this.camera,
-      this.trades,
-      this.footage,
-      settings,
-      announcer,
-      clock,
-    );
+    const { trades, footage } = this;
+    this.session = new CaptureSession({ native, camera, trades, footage, settings, announcer, clock });
 
     backend.on("event", (event) => {
       this.session.readings.run(() => this.take(event)).catch((error) => announcer.recordError(error));

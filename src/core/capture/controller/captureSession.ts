@@ -14,6 +14,16 @@ import type { TradeKeeper } from "./tradeKeeper.ts";
 const CLOSE_GUARD_TICK_MS = 1000;
 const WATCHER_STOPPED: ChartWatcherStatus = { phase: "stopped", message: "Chart detector is stopped" };
 
+interface Collaborators {
+  native: NativeSession;
+  camera: CameraSession;
+  trades: TradeKeeper;
+  footage: FootageKeeper;
+  settings: SessionSettings;
+  announcer: Announcer;
+  clock: SteadyClock;
+}
+
 /** Opens, reopens and closes a capture session: the helper's recording, the chart watcher and the camera. */
 export class CaptureSession {
   state: SessionState = { type: "idle" };
@@ -29,15 +39,7 @@ export class CaptureSession {
   private wanted = new AbortController();
   private closeGuardTimer?: NodeJS.Timeout;
 
-  constructor(
-    private readonly native: NativeSession,
-    private readonly camera: CameraSession,
-    private readonly trades: TradeKeeper,
-    private readonly footage: FootageKeeper,
-    private readonly settings: SessionSettings,
-    private readonly announcer: Announcer,
-    private readonly clock: SteadyClock,
-  ) {}
+  constructor(private readonly parts: Collaborators) {}
 
   /** `refusal` says why not, when a session is running. */
   async start(request: SessionRequest, refusal: () => Error): Promise<void> {
@@ -48,8 +50,8 @@ export class CaptureSession {
       if (this.isRunning) throw refusal();
       // What a broken session still holds, an open trade above all, is brought home first.
       if (this.state.type !== "idle") await this.close();
-      this.clock.restart();
-      this.trades.begin();
+      this.parts.clock.restart();
+      this.parts.trades.begin();
       await this.open(request, signal);
     });
   }
@@ -67,9 +69,13 @@ export class CaptureSession {
   }
 
   helperLost(reason: string): void {
-    this.native.isRecording = false;
+    this.parts.native.isRecording = false;
     if (this.state.type === "idle") return;
-    this.become({ type: "lost", request: this.state.request, reason: this.announcer.recordError(reason) });
+    this.become({
+      type: "lost",
+      request: this.state.request,
+      reason: this.parts.announcer.recordError(reason),
+    });
   }
 
   /** A trade that was open stays the same trade, under the same clip. */
@@ -80,7 +86,7 @@ export class CaptureSession {
       if (this.state.type !== "lost") return;
       const { request } = this.state;
       void this.tellRestart();
-      if (this.native.isReady) await this.open(request, signal);
+      if (this.parts.native.isReady) await this.open(request, signal);
     };
     // The session's state tells why it could not be opened.
     this.transitions.run(reopen).catch(() => {});
@@ -88,15 +94,15 @@ export class CaptureSession {
 
   /** Ends the trade being recorded; false when there was none. */
   stopTrade(): Promise<boolean> {
-    return this.readings.run(() => this.trades.stop());
+    return this.readings.run(() => this.parts.trades.stop());
   }
 
   async switchWatcher(isOn: boolean): Promise<void> {
     if (this.state.type !== "recording") return;
     const { sourceId } = this.state.request;
-    if (!isOn) await this.native.stopWatcher("Chart detector warning");
+    if (!isOn) await this.parts.native.stopWatcher("Chart detector warning");
     this.watcher = isOn
-      ? await this.native.startWatcher(sourceId)
+      ? await this.parts.native.startWatcher(sourceId)
       : { phase: "stopped", sourceId, message: "Auto mode is off." };
   }
 
@@ -106,14 +112,14 @@ export class CaptureSession {
 
   private become(state: SessionState): void {
     this.state = state;
-    this.announcer.stateChanged();
+    this.parts.announcer.stateChanged();
   }
 
   private async open(request: SessionRequest, signal: AbortSignal): Promise<void> {
     signal.throwIfAborted();
     const { sourceId } = request;
-    this.settings.apply(request.settings);
-    this.settings.region = request.region;
+    this.parts.settings.apply(request.settings);
+    this.parts.settings.region = request.region;
     this.report = {};
     this.watcher = { phase: "starting", sourceId, message: "Starting the TradingView chart watcher…" };
     this.become({ type: "arming", request });
@@ -123,17 +129,17 @@ export class CaptureSession {
       const reopened = { ...request, settings: undefined };
       // The session says that it is armed before the helper has the word again.
       this.report = { ...this.report, phase: undefined };
-      this.become({ type: "recording", request: reopened, startedAt: isoTime(this.clock.now()) });
+      this.become({ type: "recording", request: reopened, startedAt: isoTime(this.parts.clock.now()) });
     } catch (error) {
       signal.throwIfAborted();
-      const reason = this.announcer.recordError(this.native.explainFailedStart(error));
+      const reason = this.parts.announcer.recordError(this.parts.native.explainFailedStart(error));
       if (this.state.type !== "lost") this.become({ type: "failed", request, reason });
       throw new Error(reason, { cause: error });
     }
   }
 
   private async arm(request: SessionRequest, signal: AbortSignal): Promise<void> {
-    const { native, settings } = this;
+    const { native, settings } = this.parts;
     const { sourceId } = request;
     const goOn = () => {
       signal.throwIfAborted();
@@ -143,11 +149,11 @@ export class CaptureSession {
     await this.readings.run(async () => {
       await native.startHelper();
       goOn();
-      await native.startCapture(sourceId, this.clock.now());
-      await this.trades.resume();
+      await native.startCapture(sourceId, this.parts.clock.now());
+      await this.parts.trades.resume();
     });
     goOn();
-    void this.footage.sweepCamera().catch((error) => this.announcer.recordError(error));
+    void this.parts.footage.sweepCamera().catch((error) => this.parts.announcer.recordError(error));
     // From here on trades are seen, while the camera still opens.
     this.watcher = settings.current.autoModeEnabled
       ? await native.startWatcher(sourceId)
@@ -158,18 +164,18 @@ export class CaptureSession {
         };
     goOn();
     this.closeGuardTimer ??= setInterval(() => this.expireHeldClose(), CLOSE_GUARD_TICK_MS).unref();
-    await this.camera.start();
+    await this.parts.camera.start();
     goOn();
     const nativeWindowId = Number(sourceId.slice(sourceId.indexOf(":") + 1));
     await settings
       .save({ ...request.settings, selectedSource: { ...request.source, id: sourceId, nativeWindowId } })
-      .catch((error) => this.announcer.warn("Capture started, but settings were not saved", error));
+      .catch((error) => this.parts.announcer.warn("Capture started, but settings were not saved", error));
     goOn();
   }
 
   /** Ends idle whatever fails on the way; then the first failure is thrown. */
   private async close(): Promise<void> {
-    const { native, trades, announcer } = this;
+    const { native, trades, announcer } = this.parts;
     const failures: unknown[] = [];
     const attempt = (step: () => Promise<unknown>) =>
       step().catch((error) => {
@@ -187,12 +193,12 @@ export class CaptureSession {
     await attempt(() => this.stopTrade());
     await attempt(() => native.stopCapture());
     await this.readings.run(async () => trades.finish());
-    await this.camera.stop();
+    await this.parts.camera.stop();
     // Every trade is in its clip before the session is over, also what a lost helper has left on disk.
     await this.recover("the session ended");
-    if (!this.camera.isClaimed)
-      await this.footage.sweepCamera().catch((error) => announcer.recordError(error));
-    this.settings.region = undefined;
+    if (!this.parts.camera.isClaimed)
+      await this.parts.footage.sweepCamera().catch((error) => announcer.recordError(error));
+    this.parts.settings.region = undefined;
     this.watcher = WATCHER_STOPPED;
     this.report = {};
     this.become({ type: "idle" });
@@ -200,8 +206,8 @@ export class CaptureSession {
   }
 
   private recover(occasion: string): Promise<number> {
-    const { announcer } = this;
-    return this.footage.recover().catch((error) => {
+    const { announcer } = this.parts;
+    return this.parts.footage.recover().catch((error) => {
       announcer.notice(
         "warning",
         "Interrupted recordings will be checked again later",
@@ -212,19 +218,19 @@ export class CaptureSession {
   }
 
   private async tellRestart(): Promise<void> {
-    const { open } = this.trades;
+    const { open } = this.parts.trades;
     const recovered = await this.recover("the helper restarted");
-    const message = describeRestart(open && { hasFootage: this.footage.isOnClip(open) }, recovered);
-    this.announcer.notice("warning", "Capture helper restarted", message);
+    const message = describeRestart(open && { hasFootage: this.parts.footage.isOnClip(open) }, recovered);
+    this.parts.announcer.notice("warning", "Capture helper restarted", message);
   }
 
   /** A held close expires even when the chart watcher reports nothing more. */
   private expireHeldClose(): void {
-    if (this.trades.desk.goneSince === undefined) return;
+    if (this.parts.trades.desk.goneSince === undefined) return;
     this.readings
-      .run(() => this.trades.expireHeldClose())
-      .catch((error) => this.announcer.recordError(error))
-      .finally(this.announcer.stateChanged);
+      .run(() => this.parts.trades.expireHeldClose())
+      .catch((error) => this.parts.announcer.recordError(error))
+      .finally(this.parts.announcer.stateChanged);
   }
 }
 

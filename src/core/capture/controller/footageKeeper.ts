@@ -24,6 +24,16 @@ const NO_FOOTAGE = {
 /** What became of the last trade, for as long as that is news. */
 export type Outcome = { type: "saved"; clip: ClipRecord } | { type: "no-footage" };
 
+interface Collaborators {
+  manifestFolder: string;
+  native: NativeSession;
+  camera: CameraSession;
+  clips: TradeClips;
+  snapshots: OpenTradeSnapshots;
+  settings: SessionSettings;
+  announcer: Announcer;
+}
+
 /**
  * Owns the footage and the camera of every trade until both are in its clip's folder. To bring them there can take
  * minutes, so it happens in a lane of its own, and the next trade does not wait for it.
@@ -35,15 +45,7 @@ export class FootageKeeper {
   private readonly lane = new SerialQueue();
   private outcomeTimer?: NodeJS.Timeout;
 
-  constructor(
-    private readonly manifestFolder: string,
-    private readonly native: NativeSession,
-    private readonly camera: CameraSession,
-    private readonly clips: TradeClips,
-    private readonly snapshots: OpenTradeSnapshots,
-    private readonly settings: SessionSettings,
-    private readonly announcer: Announcer,
-  ) {}
+  constructor(private readonly parts: Collaborators) {}
 
   opened(trade: Trade): void {
     this.trades.set(trade.id, trade);
@@ -57,8 +59,8 @@ export class FootageKeeper {
   /** The helper refuses to finish the trade. What it has of it may still turn up. */
   async refused(trade: Trade, reason: string): Promise<void> {
     trade.stage = "missing";
-    await this.clips.fail(trade.id, reason);
-    await this.snapshots.clear(trade.id);
+    await this.parts.clips.fail(trade.id, reason);
+    await this.parts.snapshots.clear(trade.id);
   }
 
   /** By a helper. One that is told to end hands over what it has of a trade that goes on. */
@@ -68,7 +70,7 @@ export class FootageKeeper {
       .run(() => this.take(delivery, isPart))
       .catch((error) => this.tellUnsaved(error))
       .then(() => this.releaseSettled())
-      .catch((error) => this.announcer.recordError(error));
+      .catch((error) => this.parts.announcer.recordError(error));
   }
 
   /**
@@ -78,10 +80,10 @@ export class FootageKeeper {
    */
   async recover({ isFirst = false } = {}): Promise<number> {
     // The next helper may write there before its turn comes.
-    const manifests = manifestNames(this.manifestFolder);
+    const manifests = manifestNames(this.parts.manifestFolder);
     const [open, closed] = [this.idsAt("open"), this.idsAt("closed")];
     return this.lane.run(async () => {
-      if (isFirst) await lastHelperToFinish(this.manifestFolder, manifests);
+      if (isFirst) await lastHelperToFinish(this.parts.manifestFolder, manifests);
       const { wanted } = await this.look(manifests);
       const failures: unknown[] = [];
       const take = (delivery: Delivery, isPart = false) =>
@@ -98,14 +100,14 @@ export class FootageKeeper {
   /** Deletes what the camera has recorded, unless a clip points at it or a trade may still want it. */
   sweepCamera(): Promise<void> {
     return this.lane.run(async () => {
-      if (this.isBusy || !this.clips.isLibraryKnown || (await this.releaseSettled())) return;
-      await this.camera.deleteUnclaimed();
+      if (this.isBusy || !this.parts.clips.isLibraryKnown || (await this.releaseSettled())) return;
+      await this.parts.camera.deleteUnclaimed();
     });
   }
 
   /** Whether an earlier run, or a drive that was away, has left footage. */
   get hasLeftovers(): boolean {
-    return manifestNames(this.manifestFolder).length > 0;
+    return manifestNames(this.parts.manifestFolder).length > 0;
   }
 
   /**
@@ -113,7 +115,7 @@ export class FootageKeeper {
    * there is such a part: its drive may have been away a moment ago.
    */
   async releaseSettled(): Promise<boolean> {
-    const { wanted, others } = await this.look(manifestNames(this.manifestFolder));
+    const { wanted, others } = await this.look(manifestNames(this.parts.manifestFolder));
     await this.release(others);
     return wanted.length > 0;
   }
@@ -134,7 +136,7 @@ export class FootageKeeper {
 
   /** Its clip has what was recorded so far. */
   isOnClip({ id }: Trade): boolean {
-    return this.clips.hasFootage(id);
+    return this.parts.clips.hasFootage(id);
   }
 
   private idsAt(stage: TradeStage): string[] {
@@ -144,15 +146,16 @@ export class FootageKeeper {
   private look(manifests: string[]): Promise<FoundFootage> {
     // A library that could not be read may hold the trades of earlier runs already.
     const isWanted = (delivery: Delivery) =>
-      (this.clips.isLibraryKnown || this.trades.has(delivery.sessionId)) && this.clips.wants(delivery);
-    return findFootage(this.manifestFolder, manifests, isWanted);
+      (this.parts.clips.isLibraryKnown || this.trades.has(delivery.sessionId)) &&
+      this.parts.clips.wants(delivery);
+    return findFootage(this.parts.manifestFolder, manifests, isWanted);
   }
 
   /** Closed trades that nobody has handed over, and one that an ended run left open with a part of it on its clip. */
   private abandoned(closed: string[]): string[] {
     const waiting = closed.filter((id) => this.trades.get(id)?.stage === "closed");
-    const { left } = this.snapshots;
-    return left && !this.trades.has(left.sessionId) && this.clips.hasFootage(left.sessionId)
+    const { left } = this.parts.snapshots;
+    return left && !this.trades.has(left.sessionId) && this.parts.clips.hasFootage(left.sessionId)
       ? [...waiting, left.sessionId]
       : waiting;
   }
@@ -161,21 +164,21 @@ export class FootageKeeper {
   private async take(delivery: Delivery, isPart: boolean): Promise<void> {
     const { sessionId } = delivery;
     const trade = this.trades.get(sessionId);
-    const isNews = trade !== undefined || this.clips.wants(delivery);
+    const isNews = trade !== undefined || this.parts.clips.wants(delivery);
     try {
-      const clip = await this.clips.land(delivery, trade);
+      const clip = await this.parts.clips.land(delivery, trade);
       if (isPart) return;
       const isMissing = clip?.segments.length === 0;
       if (trade) trade.stage = isMissing ? "missing" : "landed";
       if (isMissing) return await this.tellMissing(sessionId);
       this.trades.delete(sessionId);
-      await this.snapshots.clear(sessionId);
+      await this.parts.snapshots.clear(sessionId);
       if (clip && isNews) this.tellSaved(clip);
     } catch (error) {
       if (trade && !isPart) trade.stage = "missing";
       throw error;
     } finally {
-      this.announcer.stateChanged();
+      this.parts.announcer.stateChanged();
     }
   }
 
@@ -183,21 +186,21 @@ export class FootageKeeper {
   private async release(sessionIds: string[]): Promise<void> {
     const isNeeded = (id: string) => {
       const trade = this.trades.get(id);
-      return (trade && isUnderWay(trade)) || !this.clips.isSettled(id);
+      return (trade && isUnderWay(trade)) || !this.parts.clips.isSettled(id);
     };
-    for (const id of sessionIds) if (!isNeeded(id)) await this.native.releaseTrade(id);
+    for (const id of sessionIds) if (!isNeeded(id)) await this.parts.native.releaseTrade(id);
   }
 
   private tellUnsaved(error: unknown): void {
-    const reason = this.announcer.recordError(error);
-    this.announcer.notice("error", "Could not save the completed recording", reason);
+    const reason = this.parts.announcer.recordError(error);
+    this.parts.announcer.notice("error", "Could not save the completed recording", reason);
   }
 
   private async tellMissing(sessionId: string): Promise<void> {
-    const reason = NO_FOOTAGE[this.settings.current.recordMode];
-    await this.clips.fail(sessionId, reason);
-    await this.snapshots.clear(sessionId);
-    this.announcer.notice("error", "No footage retained for this trade", reason);
+    const reason = NO_FOOTAGE[this.parts.settings.current.recordMode];
+    await this.parts.clips.fail(sessionId, reason);
+    await this.parts.snapshots.clear(sessionId);
+    this.parts.announcer.notice("error", "No footage retained for this trade", reason);
     this.show({ type: "no-footage" });
   }
 
@@ -205,10 +208,10 @@ export class FootageKeeper {
     const title = "Trade recorded";
     if (clip.hasGaps) {
       const news = "was recorded, but the retained footage has a gap. Export it to see what was kept.";
-      this.announcer.notice("warning", title, `${tickerOf(clip)} ${news}`);
+      this.parts.announcer.notice("warning", title, `${tickerOf(clip)} ${news}`);
     } else {
       const news = "is ready to export from your library.";
-      this.announcer.notice("success", title, `${tickerOf(clip)} ${news}`);
+      this.parts.announcer.notice("success", title, `${tickerOf(clip)} ${news}`);
     }
     this.show({ type: "saved", clip });
   }
@@ -219,7 +222,7 @@ export class FootageKeeper {
     this.outcomeTimer = setTimeout(() => {
       if (!this.outcome) return;
       this.outcome = undefined;
-      this.announcer.stateChanged();
+      this.parts.announcer.stateChanged();
     }, SAVED_SHOWN_MS).unref();
   }
 }
