@@ -1,0 +1,71 @@
+import { readFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import type { ClipUserEdit } from "#model/clip.ts";
+import { segment } from "#page/editor/testing/plannedClip.ts";
+import { startService } from "#simulators/service/index.ts";
+import { ask } from "../driver/bridge.ts";
+import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
+import { cloudViews, giveConsent, untilState } from "../driver/cloud.ts";
+import { skipGuides } from "../driver/guides.ts";
+import { waitUntil } from "../driver/index.ts";
+import { OnlineComputer } from "../driver/onlineComputer.ts";
+
+const editTo = (end: number): ClipUserEdit => ({
+  sourceDurationSeconds: 2,
+  estimatedDurationSeconds: end,
+  segments: [segment(0, end)],
+  overlays: [],
+  aspect: "original",
+  updatedAt: new Date().toISOString(),
+});
+
+test("a clip is edited on two computers in turn, and both say whether it is public", async ({
+  onTestFinished,
+}) => {
+  const service = await startService();
+  onTestFinished(() => service.stop());
+  const [desk, laptop] = [new OnlineComputer(service), new OnlineComputer(service)];
+  const clip = editableClip(desk.home, "ES1!", 2, [segment(0, 2)], {
+    recordedSize: { width: 160, height: 90 },
+  });
+  const { id } = clip;
+  ffmpeg("-f", "lavfi", "-i", "testsrc=s=160x90:r=30:d=2", "-pix_fmt", "yuv420p", clip.rawPath!);
+  writeLibrary(desk.home, [clip]);
+  const start = async (computer: OnlineComputer) => {
+    onTestFinished(() => computer.remove());
+    await computer.open();
+    await skipGuides(computer.page, service.trader);
+    await computer.signIn(service.trader);
+    await giveConsent(computer);
+  };
+  await start(desk);
+  await desk.send({ type: "account.cloud.upload", clip_id: id, source: "raw" });
+  await untilState(desk, id, "synced");
+  await start(laptop);
+
+  const storedOn = async ({ page }: OnlineComputer) =>
+    (await ask(page, "bootstrap")).clips.find((stored) => stored.id === id);
+  const endOn = async (computer: OnlineComputer) =>
+    (await storedOn(computer))?.userEdit?.segments.at(-1)?.end;
+  await waitUntil("the clip on the laptop", () => storedOn(laptop), 90_000);
+  const opened = await ask(laptop.page, "ensureCloudClipSource", id);
+  expect(readFileSync(opened.rawPath!).equals(readFileSync(clip.rawPath!))).toBe(true);
+  await ask(laptop.page, "saveClipEdit", id, editTo(1));
+  expect(await ask(laptop.page, "saveClipCloudEdits", id)).toMatchObject({ state: "synced" });
+
+  await ask(desk.page, "ensureCloudClipSource", id);
+  expect(await endOn(desk)).toBe(1);
+  await ask(desk.page, "saveClipEdit", id, editTo(1.5));
+  await ask(desk.page, "saveClipCloudEdits", id);
+  await ask(laptop.page, "ensureCloudClipSource", id);
+  expect(await endOn(laptop)).toBe(1.5);
+
+  await desk.send({ type: "account.profile.post", clip_id: id });
+  expect((await cloudViews(desk))[0]).toMatchObject({ posted: true });
+  await laptop.send({ type: "account.profile.unpost", clip_id: id });
+  await waitUntil(
+    "the news of the take-down",
+    async () => (await cloudViews(desk))[0]?.posted === false,
+    90_000,
+  );
+});
