@@ -65,6 +65,29 @@ test("ending the subscription stops every event", async () => {
   expect(state().boot?.clips).toHaveLength(3);
 });
 
+test("a layout that was not saved is open again after a restart, even while it has no name", async () => {
+  const stored = new Map<string, string>();
+  const localStorage = {
+    getItem: (key: string) => stored.get(key),
+    setItem: (key: string, value: string) => stored.set(key, value),
+    removeItem: (key: string) => stored.delete(key),
+  };
+  const restart = async () => {
+    const { stub } = await startStore();
+    vi.stubGlobal("window", { velmora: stub, localStorage });
+    await state().initialize();
+  };
+  await restart();
+  state().newLayout("square");
+  const unsaved = { ...state().layoutDraft!, name: "" };
+  state().updateLayoutDraft(unsaved);
+  await restart();
+  expect(state()).toMatchObject({ layoutDraft: unsaved, layoutDraftDirty: true });
+  state().closeLayoutEditor();
+  await restart();
+  expect(state().layoutDraft).toBeUndefined();
+});
+
 test("opening another view closes what stood over the last one", async () => {
   await startStore();
   const clip = state().boot!.clips[0]!;

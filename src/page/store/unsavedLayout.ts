@@ -1,3 +1,4 @@
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { normaliseLayouts } from "#model/layouts/sanitiseLayout.ts";
 import { browserStorage } from "../logic/browserStorage.ts";
 import type { AppFields } from "./state.ts";
@@ -18,9 +19,11 @@ export function keepUnsavedLayout({ layoutDraft, layoutDraftDirty }: Draft): voi
 
 export function readUnsavedLayout(): Draft | undefined {
   try {
-    const kept: unknown = JSON.parse(browserStorage()?.getItem(KEY) ?? "null");
-    const [layout] = normaliseLayouts([kept], new Date().toISOString()).layouts;
-    return layout && { layoutDraft: layout, layoutDraftDirty: true };
+    const kept: ClipLayout | null = JSON.parse(browserStorage()?.getItem(KEY) ?? "null");
+    if (!kept) return undefined;
+    // Only a saved layout needs a name: this one's may just be typed anew.
+    const [layout] = normaliseLayouts([{ ...kept, name: "Draft" }], new Date().toISOString()).layouts;
+    return layout && { layoutDraft: { ...layout, name: kept.name }, layoutDraftDirty: true };
   } catch {
     return undefined;
   }
