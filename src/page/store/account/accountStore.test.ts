@@ -77,6 +77,22 @@ test("a list of posts that a post overtook does not undo it", async () => {
   expect(state().postedClips).toEqual([post]);
 });
 
+test("a post whose take-down had to wait leaves the page once it is done", async () => {
+  const tell = (fields: Partial<CloudClipView>) =>
+    state().applyEvent({ type: "cloud-clip", payload: { ...cloud("a", "synced"), ...fields } });
+  useAccountStore.setState({ postedClips: [post] });
+  const takenDown = state().unpostClip("p1");
+  tell({ posted: true, to_be_taken_down: true });
+  answer[0]!(refused(sectionOf("ann")));
+  await takenDown;
+  expect(state().postedClips).toEqual([post]);
+
+  tell({ posted: false });
+  answer[1]!(profileNamed("Ann"));
+  answer[2]!({ type: "profile-clips", clips: [], next_cursor: null });
+  await vi.waitFor(() => expect(state()).toMatchObject({ postedClips: [], profile: { posted_count: 0 } }));
+});
+
 test.each<[string, AccountResult, object]>([
   ["turns sync on", { type: "state", account: sectionOf("ann") }, { uploadPrompt: { clipId: "a" } }],
   ["leaves the gate closed", { type: "state", account: sectionOf("ann", false) }, { uploadPrompt: null }],

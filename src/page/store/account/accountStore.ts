@@ -77,7 +77,13 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
 
     applyEvent({ type, payload }) {
       if (type === "account-state") adopt(payload, undefined, { hydrated: true, unavailable: null });
-      if (type === "cloud-clip") set(withCloudClip(get(), payload));
+      if (type === "cloud-clip") {
+        const { cloudClips, postingClipId, loadProfile, loadPostedClips } = get();
+        const wasLeaving = cloudClips[payload.clip_id]?.to_be_taken_down && !payload.to_be_taken_down;
+        set(withCloudClip(get(), payload));
+        // A take-down that had failed is done by now, which no answer to a command tells.
+        if (wasLeaving && !postingClipId) void Promise.all([loadProfile(), loadPostedClips()]);
+      }
       if (type === "account-notice" && payload.error) set({ lastError: payload.error });
     },
 
