@@ -1,4 +1,4 @@
-import { useEffect, useRef } from "react";
+import { useEffect, useRef, useState } from "react";
 import { type SignInState, useAccountStore } from "../../store/index.ts";
 import { Alert, Button } from "../../ui/index.ts";
 import type { AppGateResult } from "../appGate.ts";
@@ -23,6 +23,8 @@ export function AuthScreen(props: AuthScreenProps) {
   const signIn = useAccountStore((state) => state.signIn);
   const notKept = useAccountStore((state) => state.section?.session.persistence_reason);
   const { chooseLocalOnly, startSignIn } = useAccountStore.getState();
+  // What was typed is still there when a sign-in by the browser has been given up.
+  const [credentials, setCredentials] = useState({ email: "", password: "" });
   const [copiedCode, copy] = useCopied();
   const unavailable = props.reason === "unavailable";
   const copied = signIn.phase === "waiting" && copiedCode === signIn.userCode;
@@ -31,7 +33,8 @@ export function AuthScreen(props: AuthScreenProps) {
     if (unavailable) return <TryAgain />;
     if (signIn.phase === "approved") return null;
     if (signIn.phase === "waiting") return <DeviceCode waiting={signIn} copied={copied} onCopy={copy} />;
-    if (signIn.phase !== "failed" || signIn.reason !== "expired") return <PasswordForm signIn={signIn} />;
+    if (signIn.phase !== "failed" || signIn.reason !== "expired")
+      return <PasswordForm signIn={signIn} credentials={credentials} onChange={setCredentials} />;
     return (
       <Button autoFocus variant="primary" size="large" onClick={startSignIn}>
         Start over

@@ -3,11 +3,22 @@ import { type FormEvent, useRef, useState } from "react";
 import { type SignInState, useAccountStore } from "../../store/index.ts";
 import { Button, errorProps, Field, IconButton, Input } from "../../ui/index.ts";
 
+interface Credentials {
+  email: string;
+  password: string;
+}
+
+interface PasswordFormProps {
+  signIn: SignInState;
+  /** As they were typed. */
+  credentials: Credentials;
+  onChange: (credentials: Credentials) => void;
+}
+
 /** Signing in with a password, and the roads that lead to the browser. */
-export function PasswordForm({ signIn }: { signIn: SignInState }) {
+export function PasswordForm({ signIn, credentials, onChange }: PasswordFormProps) {
   const { signInWithPassword, startSignIn, send } = useAccountStore.getState();
-  const [email, setEmail] = useState("");
-  const [password, setPassword] = useState("");
+  const { email, password } = credentials;
   const [revealed, setRevealed] = useState(false);
   const [missing, setMissing] = useState<{ email?: string; password?: string }>({});
   const emailField = useRef<HTMLInputElement>(null);
@@ -57,7 +68,7 @@ export function PasswordForm({ signIn }: { signIn: SignInState }) {
               aria-invalid={rejection !== undefined}
               {...errorProps(id, missing.email)}
               value={email}
-              onChange={(event) => setEmail(event.target.value)}
+              onChange={(event) => onChange({ email: event.target.value, password })}
             />
           )}
         </Field>
@@ -76,7 +87,7 @@ export function PasswordForm({ signIn }: { signIn: SignInState }) {
                     disabled={busy}
                     {...errorProps(id, passwordError)}
                     value={password}
-                    onChange={(event) => setPassword(event.target.value)}
+                    onChange={(event) => onChange({ email, password: event.target.value })}
                   />
                   <IconButton
                     size="small"
