@@ -210,4 +210,12 @@ testOn("without a folder for the account everything local still answers", async 
   expect(await computer.signIn(computer.service.trader)).toMatchObject({
     error: { message: "The account service did not start on this launch." },
   });
+
+  await skipGuides(computer.page);
+  for (const _ of ["once", "again"]) {
+    await computer.page.click({ role: "button", name: "Try again" });
+    await computer.page.waitForText("Account service unavailable");
+  }
+  // Neither press makes it look like an ordinary sign-out.
+  expect(await computer.page.has({ role: "textbox", name: "Email" })).toBe(false);
 });

@@ -5,7 +5,7 @@ import { activeAccountId, connectAccountEvents, useAccountStore, useVelmoraStore
 /** Keeps the account store's picture of the account and of the connection current. */
 export function useAccountConnection(): void {
   const section = useVelmoraStore((state) => state.boot?.account);
-  const isKnown = useAccountStore((state) => state.section !== null);
+  const isKnown = useAccountStore(({ section, unavailable }) => section !== null && !unavailable);
   const accountId = useAccountStore((state) => activeAccountId(state.section));
 
   useEffect(() => {
