@@ -1138,6 +1138,19 @@ describe("an interrupted recording", () => {
     expect(storedClips(rig)).toEqual([]);
   });
 
+  test("is not joined with the next one when the helper is lost again after its end", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2, { price: 100, entryPriceTolerance: 1 });
+    rig.at(10).helper.die();
+    await comeBack(rig, 12);
+    for (const second of [13, 14, 15, 16]) await rig.at(second).scan(nothing, 0);
+    rig.at(17).helper.die();
+    await comeBack(rig, 18);
+    await rig.at(19).position(1, { price: 120, entryPriceTolerance: 1 });
+    expect(storedClips(rig)).toMatchObject([{ quantity: 2 }]);
+    expect(rig.controller.isRecordingTrade()).toBe(true);
+  });
+
   test("whose library was damaged comes back as its folder describes it, and nothing there changes", async () => {
     const rig = await startedRig();
     // No helper can be told to release the trade.

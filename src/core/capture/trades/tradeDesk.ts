@@ -92,7 +92,8 @@ export class TradeDesk {
 
   /** A new helper looks at the chart from now on, and knows nothing of the open trade. */
   watcherRestarted(): void {
-    this.wasGone = false;
+    // An add that no helper saw has moved the price, too; a position that had gone was not added to.
+    this.wasGone = this.goneSince !== undefined;
     if (!this.guard.isHolding()) this.firstLook ??= new MissedClose(this.entryPrice);
   }
 
