@@ -469,6 +469,7 @@ test("a trade ends though the disk stays full and every try to go on fails", asy
   film(3, 3.1);
   film(8, 9);
   expect((await completion()).segments).toEqual([]);
+  expect(recorder.failure, "nothing is to be written before the next trade").toBeUndefined();
 });
 
 test("a manifest that a virus scanner holds for a moment is replaced all the same", async () => {

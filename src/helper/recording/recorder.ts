@@ -32,13 +32,12 @@ export interface RecorderListener {
 export class Recorder {
   framesDropped = 0;
   restarts = 0;
-  /** Why nothing is being written, until footage arrives again. */
-  failure: string | undefined;
   private readonly cache: Cache;
   private readonly troubles: DiskTroubles;
   private readonly trades: KeptTrades;
   private clipFiles: string[];
   private isRunning = false;
+  private writeFailure: string | undefined;
   private take: Take | undefined;
   /** The takes that may still write, the oldest first. */
   private readonly unfinished = new Set<Take>();
@@ -70,6 +69,11 @@ export class Recorder {
     const { latest } = this.trades;
     if (!latest) return "buffering";
     return latest.hasEnded ? "post-roll" : "in-trade";
+  }
+
+  /** Why nothing is being written that should be, until footage arrives again. */
+  get failure(): string | undefined {
+    return this.wantsFrames ? this.writeFailure : undefined;
   }
 
   get segmentCount(): number {
@@ -108,7 +112,7 @@ export class Recorder {
 
   record(frame: Frame): void {
     if (!this.wantsFrames) return;
-    if (this.take?.open) this.failure = undefined;
+    if (this.take?.open) this.writeFailure = undefined;
     const { picture, takenAt } = frame;
     if (!sameSize(picture, this.source)) this.source = { ...sizeOf(picture), since: takenAt };
     const pause = takenAt - (this.take?.last.takenAt ?? takenAt);
@@ -184,7 +188,7 @@ export class Recorder {
       beforeGrowth: (segment) => this.trades.secure(segment),
       onSegment: (segment) => this.keep(segment),
       onFailure: (reason) => {
-        this.failure = this.troubles.tell("The recording could not be written", reason);
+        this.writeFailure = this.troubles.tell("The recording could not be written", reason);
         if (isFullDisk(reason)) this.makeRoom(0);
         if (this.take !== take) return;
         this.restarts += 1;
