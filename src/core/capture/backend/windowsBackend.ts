@@ -14,7 +14,7 @@ import { requestLine } from "./pendingRequests.ts";
 const HANDSHAKE_TIMEOUT_MS = 20_000;
 const SHUTDOWN_TIMEOUT_MS = 15_000;
 const MAX_LOG_LINE_LENGTH = 4_000;
-/** A process that ends closes its output too; how it ended says more. */
+/** A process that ends closes its output first; its exit, which says more, gets so long to arrive. */
 const EXIT_GRACE_MS = 200;
 
 export interface WindowsBackendOptions {

@@ -34,7 +34,7 @@ interface RecordingListener {
   /** The recording has ended by itself; what was written stays. */
   failed(message: string): void;
   soundLost(reason: string): void;
-  /** What comes from now on would be placed too early. */
+  /** The recording has missed some time, as in sleep: what follows would be shown too early. */
   fellBehind(): void;
 }
 
@@ -97,7 +97,7 @@ export class CameraRecording {
     return report;
   }
 
-  /** Its page hears nothing until it is told to. */
+  /** Until it is told this, the page records silence. */
   tellMicrophone(): void {
     this.window?.send(`${this.channel}:microphone`, this.session.wanted().microphoneEnabled);
   }
@@ -107,7 +107,7 @@ export class CameraRecording {
     while (!this.ended && this.savedUntil < momentMs) await this.saved.promise;
   }
 
-  /** Whoever wants no camera any more need not wait until it has opened. */
+  /** Gives up a camera that is still being opened. */
   stopWaiting(): void {
     if (!this.ready) this.window?.destroy();
   }
@@ -157,7 +157,7 @@ export class CameraRecording {
     return window;
   }
 
-  /** At once, since the first piece can follow the report without a pause. */
+  /** Without waiting for anything: the first piece may come right behind the report. */
   private openFile(report: ReadyReport): void {
     this.tellMicrophone();
     const { outputDirectory, now } = this.session;

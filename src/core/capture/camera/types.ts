@@ -31,7 +31,7 @@ export interface CameraFacts {
 export interface WebcamCapture {
   start(input: CameraStartInput): Promise<CameraState>;
   stop(): Promise<unknown>;
-  /** All that nobody wants and that is not growing. */
+  /** Spares the one that is being written. */
   deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void>;
   /** What the user wants has changed: what was switched off is not recorded from now on. */
   follow(): void;

@@ -33,7 +33,7 @@ export class WebcamRecorder implements WebcamCapture {
   private state: WebcamState = IDLE;
   private input?: CameraStartInput;
   private recording: CameraRecording | null = null;
-  /** Once it was wanted in this session: a recorder that runs takes no other track. */
+  /** Set once the microphone was wanted in this session, and then kept: a running recorder takes no further track. */
   private takesMicrophone = false;
   private hasSound = false;
   /** Runs while the camera should record and does not. */
@@ -149,7 +149,7 @@ export class WebcamRecorder implements WebcamCapture {
     } catch (error) {
       const reason = describeError(error);
       await this.endRecording();
-      // It shows nothing.
+      // The file has no picture in it.
       if (recording.path) await rm(recording.path, { force: true }).catch(() => {});
       settle({
         status: failureStatus(reason, this.shell.info.platform),
@@ -195,7 +195,7 @@ export class WebcamRecorder implements WebcamCapture {
       const disk = await statfs(input.outputDirectory).catch(() => undefined);
       const hasRoom = disk !== undefined && disk.bavail * disk.bsize > ROOM_BYTES;
       if (hasRoom) await this.startRecording(input);
-      // A look at the disk costs nothing.
+      // To look at the disk is cheap, so that only tries to record come more and more rarely.
       this.tryAgain(input, hasRoom ? Math.min(2 * delayMs, LONGEST_RETRY_MS) : delayMs);
     };
     const retry = setTimeout(() => void this.lane.run(turn), delayMs).unref();

@@ -69,7 +69,7 @@ export class CameraSession {
     wallClockSeconds,
   }: MediaTimeline): Promise<CameraFacts | undefined> {
     const [fromMs, untilMs] = [firstStartedAt * 1000, lastEndedAt * 1000];
-    // A camera that has stopped may have done so before the trade; its file tells.
+    // A camera that has stopped may have stopped before the trade, so the files are searched instead.
     const facts = this.status?.status === "recording" ? this.camera?.describeForClip(fromMs) : undefined;
     if (facts && facts.webcamOffsetSeconds < wallClockSeconds) {
       await this.camera?.savedUntil(untilMs);
@@ -88,7 +88,7 @@ export class CameraSession {
     }
   }
 
-  /** What no clip points at. */
+  /** Deletes the recordings that no clip points at. */
   async deleteUnclaimed(): Promise<void> {
     const clips = this.library.getClips(
       ({ webcamPath }) => webcamPath?.startsWith(this.folder + sep) === true,

@@ -82,7 +82,7 @@ export class CaptureSession {
   helperRestarted(): void {
     const { signal } = this.wanted;
     const reopen = async () => {
-      // A start that went on with the new helper needs no other.
+      // A start that was under way has gone on with the new helper.
       if (this.state.type !== "lost") return;
       const { request } = this.state;
       void this.tellRestart();
@@ -125,9 +125,9 @@ export class CaptureSession {
     this.become({ type: "arming", request });
     try {
       await this.arm(request, signal);
-      // They are the session's own now, and the user may change them before a restart opens it again.
+      // Applied above. When a restart opens the session again, they must not undo what the user has changed since.
       const reopened = { ...request, settings: undefined };
-      // The session says that it is armed before the helper has the word again.
+      // The status shows our own message until the helper reports again.
       this.report = { ...this.report, phase: undefined };
       this.become({ type: "recording", request: reopened, startedAt: isoTime(this.parts.clock.now()) });
     } catch (error) {

@@ -56,14 +56,14 @@ export class FootageKeeper {
     trade.stage = "closed";
   }
 
-  /** The helper refuses to finish the trade. What it has of it may still turn up. */
+  /** The helper refuses to finish the trade. Its footage may still turn up on disk. */
   async refused(trade: Trade, reason: string): Promise<void> {
     trade.stage = "missing";
     await this.parts.clips.fail(trade.id, reason);
     await this.parts.snapshots.clear(trade.id);
   }
 
-  /** By a helper. One that is told to end hands over what it has of a trade that goes on. */
+  /** A helper hands over a trade's footage; when it is told to end, also the part it has of a trade that goes on. */
   delivered(delivery: Delivery): void {
     const isPart = this.trades.get(delivery.sessionId)?.stage === "open";
     this.lane
@@ -79,7 +79,7 @@ export class FootageKeeper {
    * behind it; the first failure is thrown.
    */
   async recover({ isFirst = false } = {}): Promise<number> {
-    // The next helper may write there before its turn comes.
+    // Listed now, since the next helper may write its own before the lane gets there.
     const manifests = manifestNames(this.parts.manifestFolder);
     const [open, closed] = [this.idsAt("open"), this.idsAt("closed")];
     return this.lane.run(async () => {

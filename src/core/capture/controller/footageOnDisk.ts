@@ -52,7 +52,7 @@ export async function findFootage(
     others.add(sessionId);
     if (!isWanted(delivery)) continue;
     if (!(await isMediaIntact(manifest, delivery))) {
-      // Of the two that take turns one never fits.
+      // The helper writes two unfinished manifests in turn, and the files have outgrown the older one.
       if (!delivery.manifestPath?.includes(UNFINISHED_MANIFEST)) inDoubt.add(sessionId);
       continue;
     }

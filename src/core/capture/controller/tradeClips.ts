@@ -55,7 +55,7 @@ export class TradeClips {
   isSettled(sessionId: string): boolean {
     const id = clipIdForSession(sessionId);
     const clip = this.library.getClip(id);
-    // Only the library's file tells the next start of the clip.
+    // While the library cannot be written, the next start may have to find the clip in the cache again.
     if (!this.isLibraryKnown || this.library.getLastWriteError()) return false;
     if (!clip) return this.library.isClipDeleted(id);
     return clip.segments.length > 0 && this.options.vault?.isAdopted(clip) === true;
@@ -92,7 +92,7 @@ export class TradeClips {
 
     const { framing } = this.settings;
     const record = stored ?? (trade ? this.describe(trade) : rebuiltClip(id, delivery, left, framing));
-    // A full disk must not keep the footage from it, with which it is written again.
+    // On a full disk this fails. The footage is taken all the same, and the record is then written again.
     if (!stored) await this.save(record, "clip-created", trade).catch(() => {});
     const footage = mergeSegmentRefs(record.segments, segments);
     const camera = hasGrown ? await this.camera.claim(buildMediaTimeline(footage)) : undefined;
@@ -147,8 +147,8 @@ export class TradeClips {
   }
 
   /**
-   * The library holds the record even when it cannot write it down, so everyone is told either way. Only the clip of a
-   * trade that still runs is nobody's to show, export or upload yet.
+   * The library holds the record even when it cannot write it down, so the page is told either way. It is not told of the
+   * clip of a trade that still runs, which is not to be shown, exported or uploaded yet.
    */
   private async save(clip: ClipRecord, type: "clip-created" | "clip-updated", trade?: Trade): Promise<void> {
     const isShown = trade?.stage !== "open";

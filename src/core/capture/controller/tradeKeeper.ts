@@ -84,7 +84,7 @@ export class TradeKeeper {
   /** A session begins, with a look at what the last one has left on the chart. */
   begin(): void {
     this.latest = undefined;
-    // A session that failed to begin has not looked.
+    // A session that could not start has not looked at the chart, so what it was given still counts.
     this.desk = this.createDesk(this.desk.leftOpen ?? this.snapshots.takePosition());
   }
 

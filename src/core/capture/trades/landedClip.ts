@@ -33,7 +33,7 @@ export function landedClip(
     const { firstStartedAt, lastEndedAt } = buildMediaTimeline(segments);
     return Math.max(firstStartedAt - enteredAt, exitedAt - lastEndedAt) > END_TOLERANCE_SECONDS;
   };
-  // The rest may come late, from a helper that was behind.
+  // A missing end is no lasting gap: its footage may come later, from a helper that was behind.
   const hadGaps = record.hasGaps && !lacksAnEnd(record.segments);
   return {
     ...clip,

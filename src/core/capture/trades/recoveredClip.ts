@@ -19,7 +19,7 @@ export interface LeftTrade extends OpenTradeSnapshot {
 
 export const leftTrade = (trade: OpenTradeSnapshot, position: OpenPosition | undefined): LeftTrade => ({
   ...trade,
-  // Its clip is named where no earlier session has recorded the position.
+  // Where the position began with this trade, the clip named is the trade's own.
   continuesClipId: position?.clipId === trade.clipId ? undefined : position?.clipId,
 });
 

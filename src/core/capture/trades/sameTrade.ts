@@ -26,7 +26,7 @@ export function isSameTrade(before: Sighting, now: Sighting, between: Between): 
     // Adding to a position moves its average entry, and with it the line on the chart.
     case "in sight":
       return true;
-    // One misread letter makes no other instrument.
+    // A changed symbol alone may be one misread letter.
     case "gone":
       return !hasMoved || (hasTurned && !isRenamed);
     case "unwatched":

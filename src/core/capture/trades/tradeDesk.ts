@@ -27,7 +27,7 @@ export class TradeDesk {
   constructor(
     private readonly holdSeconds: number,
     onMisread: (message: string) => void,
-    /** By an earlier session, until this one has seen the chart. */
+    /** The position that an earlier session has left open, until this one has seen the chart. */
     public leftOpen?: OpenPosition,
   ) {
     this.guard = new TradeCloseGuard(holdSeconds, onMisread);
@@ -97,7 +97,7 @@ export class TradeDesk {
     if (!this.guard.isHolding()) this.firstLook ??= new MissedClose(this.entryPrice);
   }
 
-  /** The trade has ended, and the chart still shows the size: it was the next trade's, which is told only once. */
+  /** A dismissed size that still shows when the trade has ended is the next trade's. The watcher reports it only once. */
   private takeUpDismissed({ currentPosition }: ChartWatcherStatus): Ruling | undefined {
     const { dismissed } = this;
     return dismissed && !this.guard.isOpen() && currentPosition === dismissed.position

@@ -62,7 +62,7 @@ export class TradeResult {
   }
 }
 
-/** What was only hidden goes on from about where it was. */
+/** A position that was only hidden goes on near its last result, a new one near zero. */
 const beginsAnew = (before: PositionShare, pnl: number) => Math.abs(pnl) < Math.abs(pnl - before.pnl);
 
 const isPerContract = (unit: PnlUnit | undefined) => unit !== undefined && !isMoney(unit);

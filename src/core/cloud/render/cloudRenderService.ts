@@ -148,7 +148,7 @@ export class CloudRenderService {
     await this.withdraw(clipId, this.saved.ofClip(clipId));
   }
 
-  /** Uploads need no token, and would outlive their account's sign-out. */
+  /** Uploads need no token, so a sign-out has to stop them. */
   accountChanged(): void {
     const { accountId } = this;
     for (const [entry, transfer] of this.active) if (entry.accountId !== accountId) transfer.abort();
@@ -201,13 +201,13 @@ export class CloudRenderService {
         signal: preparation.signal,
         onProgress: (ratio) => hooks.progress(clip, ratio, "preparing"),
       }).catch((error) => {
-        // A request that was cut off only says that it was.
+        // The signal's reason says why; the request only says that it was cut off.
         preparation.signal.throwIfAborted();
         throw error;
       });
       this.assertOwner({ accountId });
       const requestId = randomUUID();
-      // A job that syncs replaces the saved edit without asking whose it is.
+      // A job that syncs would overwrite what another computer has saved since.
       const syncToCloud = !isBehindCloud && hooks.maySync(clip);
       const entry = {
         ...prepared,
@@ -221,7 +221,7 @@ export class CloudRenderService {
         sourceJobId: this.saved.reusableJobId(accountId, clip.id),
         libraryMetadata: syncToCloud ? toCreateClipRequest(clip, appVersion) : undefined,
       };
-      // Taken before it can be seen, so that no pass starts it too.
+      // Active before it is saved, so that `resume` does not start it as well.
       this.active.set(entry, preparation);
       await this.saved.add(entry).catch((error) => {
         this.active.delete(entry);
@@ -267,7 +267,7 @@ export class CloudRenderService {
         tell: (title, sentence) => this.tellOnce(entry, stepNotice(entry.clip, title, sentence)),
       }).run();
     } catch (error) {
-      // Until then nobody can say whether the export has ended or reconnects.
+      // The answer to a cancellation tells whether the export has ended or reconnects.
       await this.cancelling.get(entry)?.catch(() => {});
       this.assertOwner(entry);
       if (!this.saved.has(entry)) throw new CloudRenderFailure("withdrawn", CANCELLED);

@@ -4,7 +4,7 @@ import { setImmediate } from "node:timers/promises";
 import { describeError } from "#core/common/index.ts";
 import { throwIfAborted, UploadError } from "./uploadError.ts";
 
-/** Hashed at a stretch; between two slices the connection is fed and the page is answered. */
+/** So much is hashed before uploads and the page's requests get their turn. */
 const SLICE_BYTES = 512 * 1024;
 
 /** A file on its way to storage, and the SHA-256 of exactly those of its bytes that storage has acknowledged. */

@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import type { Collaborators } from "./collaborators.ts";
 import { isProjectOwed } from "./queueRules.ts";
 
-/** Compared at a stretch; then the page is answered. */
+/** So many clips are compared before the page's requests get their turn. */
 const AT_ONCE = 20;
 
 /** Finds the synced clips whose project in the cloud is no longer theirs. Each is looked at once after it has changed. */
@@ -19,7 +19,7 @@ export class ChangedClips {
 
   readonly owesProject = (clipId: string): boolean => this.outdated.has(clipId);
 
-  /** What is sent now is the clip as it is now. */
+  /** The clip is being sent as it is now. */
   settled(clipId: string): void {
     this.changed.delete(clipId);
     this.outdated.delete(clipId);
@@ -27,7 +27,7 @@ export class ChangedClips {
 
   async compare(): Promise<void> {
     const { accountId, journal, clips } = this.use;
-    // What changed before this launch, nobody has told.
+    // Nobody has noted which clips changed before this launch, so each is compared once.
     if (!this.hasBegun) for (const { clip_id } of journal.all()) this.changed.add(clip_id);
     this.hasBegun = true;
     let compared = 0;

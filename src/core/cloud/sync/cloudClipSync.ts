@@ -58,7 +58,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.journal.all().map(viewOf);
   }
 
-  /** Whether an upload that nobody clicks for may go. What was taken back stays here until it is chosen again. */
+  /** Whether the clip may be uploaded unasked. One that the trader took out of the cloud waits until it is chosen again. */
   takesUnasked(clipId: string, takesNewClips: boolean): boolean {
     return this.journal.get(clipId) ? this.isWanted(clipId) : takesNewClips;
   }
@@ -74,11 +74,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)
       throw new Error("The saved project does not match this clip.");
     const { state, error, source } = await this.entryOf(clipId);
-    // A run keeps its file whatever is wished meanwhile, unless that would publish another file than the chosen one.
+    // The run would go on with the file it has, and the post would show that one instead of the chosen one.
     if (wish.postWhenSynced && wish.source && wish.source !== source) await this.worker.stop(clipId, "pause");
     if (state === "synced" || error?.code === "not_found") await this.compareWithCloud();
 
-    // Whose sign-in has run out is asked again when the upload begins.
+    // While signed out nobody knows the consent; the upload looks at it when it begins.
     const isAway = gate.blockedReason() === "not_signed_in" && wish.includeMediaTracks === true;
     const includeMediaTracks = isAway || (gate.mediaTracksConsented() && wish.includeMediaTracks !== false);
     const facts = { clip: clips.getClip(clipId), blockedReason: gate.blockedReason(), now: isoNow(clock) };
@@ -94,7 +94,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
     const { journal, gate } = this.use;
     if ((await this.entryOf(exported.id)).deletion_attempts !== null) return;
-    // Taken back meanwhile. The cloud copy of another computer's clip is not this one's to delete.
+    // The trader took the clip out of the cloud while it was rendered there. Another computer's copy stays.
     if (!exported.cloudSource && !this.takesUnasked(exported.id, true)) {
       await journal.update(exported.id, { cloud_created: true });
       return void (await this.requestDeletion(exported.id));

@@ -52,7 +52,7 @@ export const entrySchema = z.object({
   public_url: laterText,
   cloud_created: z.boolean(),
   upload: uploadSchema.nullable(),
-  /** What the service answered to the clip's first keys no longer holds, and it would only repeat that. */
+  /** Under the clip's first keys the service would only repeat its old answers, which no longer hold. */
   needs_fresh_keys: laterFlag,
   source_checksum: text,
   source_uploaded: z.boolean(),
@@ -97,7 +97,7 @@ export const storedEntrySchema = z.preprocess((stored) => {
   const known = desktopAccountErrorSchema.safeParse(stored.error).data;
   const isGivenUp = Number(deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES;
   const error = known && { ...(isGivenUp && { verdict: "trader" }), ...known };
-  // The last version kept also a "Post" that had failed, which publishes nothing later.
+  // The last version also kept a "Post" that had failed; it is not sent again by itself.
   const asked =
     isRecord(wish) && unpost_owed === undefined
       ? wish.public && !(stored.state === "synced" && wish.export === null)

@@ -74,7 +74,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private loading: Promise<void> | undefined;
   private file: "unread" | "unreadable" | "known" | "closed" = "unread";
   private writeFailure: JournalWriteError | null = null;
-  /** What the next write makes superfluous. */
+  /** The last version's file of changes, deleted once the journal has been written with them. */
   private earlierChanges: string | undefined;
 
   constructor(private readonly options: Options) {

@@ -106,10 +106,7 @@ export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryP
   return entry.source_uploaded && entry.synced_at ? { ...released, state: "synced" } : OUT_OF_QUEUE;
 }
 
-/**
- * The consent has ended, and with it all that was asked for under it: the next one finds the clip without a place in
- * the queue.
- */
+/** Once the consent has ended, no upload or post that was asked for under it begins by itself, not even after a new one. */
 export function withdrawn(entry: JournalEntry): EntryPatch | null {
   const gone = { post_when_synced: false, queued_at: null } as const;
   if (entry.deletion_attempts !== null) return null;

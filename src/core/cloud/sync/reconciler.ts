@@ -15,7 +15,7 @@ const RECONCILE_PAGE_SIZE = 100;
 const RECONCILE_MAX_PAGES = 50;
 const RECONCILE_INTERVAL_MS = 30_000;
 const RECONCILE_DEADLINE_MS = 12_000;
-/** Compared at a stretch; then the page is answered. */
+/** So many clips are compared before the page's requests get their turn. */
 const AT_ONCE = 20;
 
 const pageSchema = z.object({ items: z.array(z.unknown()), next_cursor: z.string().nullish() });
@@ -137,7 +137,7 @@ function corrections(
   };
   const post = postedAs(entry, record, siteOrigin);
   return {
-    // An export that waits to be posted is sent again before.
+    // Where a post is owed, the video is compared and sent again just before it.
     ...(synced &&
       !entry.post_when_synced &&
       isAnothersVideo(entry, record) && { video_replaced: videoOf(record) }),
@@ -146,7 +146,7 @@ function corrections(
   };
 }
 
-/** No export of this computer: whoever wants one of them there sends it again. */
+/** The journal notes the other video as none of this computer's exports, so that one of them can still be uploaded. */
 const videoOf = ({ objects }: CloudClipRecord): EntryPatch => ({
   source_checksum: (objects.export ?? objects.source)?.checksum_sha256,
   uploaded_kind: objects.export ? "export" : "raw",

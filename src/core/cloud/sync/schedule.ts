@@ -42,14 +42,14 @@ export function nextTurn(
 function askedJob(entry: JournalEntry, { blockedReason }: Facts): Job | null {
   if (STEPS.delete.isOwed(entry)) return "delete";
   if (isDue("take-down", entry, blockedReason)) return "follow-up";
-  // One that says that it is running has its turn: those that are, have not.
+  // Clips that are being worked on are not among the entries, so one that says "uploading" was cut off.
   return STEPS.upload.isOwed(entry) || isRunning(entry) ? "upload" : null;
 }
 
 function repeatedJob(entry: JournalEntry, { blockedReason, owesProject }: Facts): Job | null {
   if (isRetried(entry)) return entry.deletion_attempts === null ? "upload" : "delete";
   if (blockedReason) return null;
-  // Refused for a token that could not be renewed just then; its sign-in has lasted.
+  // The service refused an old token, but the user is still signed in.
   if (entry.state === "blocked" && entry.blocked_reason === "not_signed_in")
     return entry.attempts < MAX_AUTO_RETRIES ? "upload" : null;
   if (entry.state !== "synced") return null;

@@ -170,7 +170,7 @@ export class Worker {
       if (blocked_reason) return journal.update(clipId, { state: "blocked", blocked_reason });
       if (!clip) return journal.remove(clipId);
       this.changes.settled(clipId);
-      // Should it fail to be written, the first step does too.
+      // If the journal cannot be written, the first step fails for it and says so.
       journal.update(clipId, started(journal.of(clipId), clip, gate.mediaTracksConsented())).catch(() => {});
     }
     // What is wished from now on is for the next run.
@@ -179,7 +179,7 @@ export class Worker {
     const parcel = clip && packed(this.use, clip, entry, mediaTracks);
     if (job === "upload" && !(await this.attempt("upload", clipId, run, parcel))) return;
     for (const step of FOLLOW_UPS) {
-      // First, so that a post waits for the video it was meant for.
+      // Before the post, which may be meant for that export.
       if (parcel) await this.queueLeftOutExport(parcel);
       if (isDue(step, journal.of(clipId), gate.blockedReason()))
         await this.attempt(step, clipId, run, parcel);

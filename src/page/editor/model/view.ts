@@ -23,7 +23,7 @@ import {
  * computed again while the clip plays.
  */
 
-/** Less than this is not worth a word. */
+/** Shorter times are not mentioned. */
 export const NOTICEABLE_SECONDS = 0.05;
 
 export const percentOf = (seconds: number, totalSeconds: number): number =>

@@ -22,7 +22,7 @@ import {
 import type { SegmentProxies } from "./segmentProxies.ts";
 import { sizeOf } from "./videoElement.ts";
 
-/** Nobody reads times and captions faster, and to set them anew takes half a frame of the display. */
+/** Times and captions follow a scrubbing hand this much later: to draw them anew takes half a frame of the display. */
 const CATCH_UP_MS = 70;
 
 export interface PlaybackState {
@@ -89,7 +89,7 @@ export class Playback {
   follow(): void {
     const { source, followed } = this;
     const moved = (["src", "seek", "rate"] as const).some((field) => source?.[field] !== followed?.[field]);
-    // A recording that is joined anew comes back under the same address.
+    // A recording that is joined anew comes back under the same address, and must be opened again.
     if (followed && !source) this.release();
     this.followed = source;
     if (source && moved && !this.clockIsMoving) this.player.dispatch({ kind: "want", source });
@@ -116,7 +116,7 @@ export class Playback {
 
   /** The picture and the playhead's marks follow a hand at once; the document, and with it every text, a moment later. */
   scrubTo(outputSeconds: number): void {
-    // As the document will have it: when it catches up, nothing moves.
+    // Rounded as the document rounds it, so that nothing moves when the document catches up.
     const { playheadOutputSeconds: hand } = setPlayheadOutput(this.host.state, outputSeconds);
     this.store.setState({ hand });
     this.follow();
@@ -219,7 +219,7 @@ export class Playback {
     }
   }
 
-  /** The player is there already, and must not be sent there. */
+  /** Follows the player's own clock; to send the player there would make it seek. */
   private moveClock(outputSeconds: number): void {
     this.clockIsMoving = true;
     this.host.seek(outputSeconds);

@@ -71,7 +71,7 @@ export class PreviewPlayer {
     this.listener.onProgress();
   }
 
-  /** For each frame just before a cut. The waiting video starts unseen, and never gets far should the cut be late. */
+  /** Called for each frame just before a cut: the waiting video starts unseen, and is stopped if it gets ahead of the cut. */
   runUp(): void {
     const { active, standby } = this.state;
     if (standby?.phase !== "ready") return;
@@ -137,7 +137,7 @@ export class PreviewPlayer {
     const video = this.videos[slot];
     const { active, standby, playing } = this.state;
     if (!video.seeking && video.readyState >= video.HAVE_CURRENT_DATA) {
-      // Under a moving hand the seeks never end: the newest picture is shown, though it is not the last.
+      // While someone scrubs, the seeks never end, so a picture shows even if the next seek already waits.
       const good = this.nextSeek[slot] === undefined || (standby?.phase === "due" && !playing);
       if (slot === active) this.listener.onProgress();
       else if (good) this.dispatch({ kind: "standby-ready" });

@@ -97,7 +97,7 @@ export class ClipDocument {
     this.reportFailure(`Edit of ${tickerOf(this.clip)} not saved`, `${saveError} ${kept}`);
   }
 
-  /** For work that can outlast the screen: the notice while there is one to read it, else a toast. */
+  /** For work that can outlast the editor: its notice while it is open, else a toast. */
   reportFailure(title: string, message: string): void {
     if (this.onScreen) this.notify(message);
     else useVelmoraStore.setState(toast("error", title, message));
@@ -165,8 +165,8 @@ export class ClipDocument {
   }
 
   /**
-   * A clip that was never edited has its camera on the stage. Only with this edit its file shows it, but where a layout
-   * has a box for it.
+   * The stage shows the camera of a clip that was never edited. Its export does only once this edit is saved, or through
+   * a layout with a box for the camera.
    */
   readonly unsavedCamera = (layout: ClipLayout | undefined): ClipUserEdit | undefined => {
     const isMissing = !this.clip.userEdit && cameraElement(this.state) && !hasCameraBox(layout);

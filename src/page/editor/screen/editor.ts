@@ -140,7 +140,7 @@ export class Editor {
     this.screen.setState({ autoEditOffer: undefined });
   }
 
-  /** While the offer stands, Auto Edit's is the newest step, if it made one. */
+  /** The next change ends the offer, so until then Auto Edit's step, if it made one, is the newest. */
   revertAutoEdit(): void {
     const offer = this.screen.getState().autoEditOffer;
     if (offer && !documentsEqual(offer.before, offer.applied)) this.document.undo();

@@ -9,7 +9,7 @@ export interface VideoCanvasProps {
   playback: Playback;
   /** The videos that it draws. While one of them seeks, the canvas keeps what it shows. */
   videos(): (HTMLVideoElement | undefined)[];
-  /** Draws into the box, which is in pixels. Another function repaints, so it should be a remembered one. */
+  /** Draws into the box, which is in pixels. Each new function repaints the canvas, so it should be memoized. */
   draw(context: CanvasRenderingContext2D, box: Rect): void;
 }
 

@@ -83,7 +83,7 @@ export async function saveProjectEdits(
     if (!(error instanceof CloudRenderFallback)) throw error;
     throw new Error("This clip does not have an editable cloud project yet.");
   });
-  // An older edit that waits for its upload must not follow this one.
+  // An older edit that still waits for its upload must not overwrite this one.
   await journal.update(clipId, { project_snapshot: null });
   return saved;
 }

@@ -101,7 +101,7 @@ export const STEPS = {
     failed: ({ metadata_attempts }, error) => ({ metadata_attempts: counted(metadata_attempts, error) }),
   },
   post: {
-    // Behind a take-down that waits: the last word is the post's.
+    // A take-down that is still owed goes first.
     isOwed: (entry) => isSynced(entry) && entry.post_when_synced && !entry.unpost_owed,
     tries: ({ post_attempts }) => post_attempts,
     run: ({ posts }, clipId) => posts.postAsWished(clipId),

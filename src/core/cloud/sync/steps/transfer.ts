@@ -64,7 +64,7 @@ export async function transfer(
   }
 }
 
-/** A file that the service cannot check in time would be sent for ever. */
+/** Counts a check that took too long as a failed try. Otherwise the file would be sent again for ever. */
 function chargeTimeout(thrown: unknown): never {
   const error = toDesktopApiError(thrown);
   const isLate = error.code === "timeout" || error.status === 504 || error.status === 408;

@@ -19,6 +19,6 @@ export function askForAccess({ document }: Editor, action: string): void {
   if (action !== "sign-in") return;
   openSettingsTab("account");
   useVelmoraStore.getState().setView("settings");
-  // The settings have no sign-in of their own: they follow it.
+  // Opens the sign-in, which the settings lack; they come into view after it.
   useAccountStore.getState().exitLocalOnly();
 }
