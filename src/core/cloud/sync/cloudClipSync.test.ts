@@ -3,6 +3,7 @@ import {
   readdirSync,
   readFileSync,
   rmdirSync,
+  rmSync,
   statSync,
   symlinkSync,
   truncateSync,
@@ -728,6 +729,17 @@ describe("a post", () => {
     expect((await rig.cloud.post(clip.id)).view).toMatchObject({ posted: true, public_url: null });
     rig.cloud.beforeListing()(listed(clip));
     expect(view(clip).public_url).toContain(inCloud(clip)?.cloud_id);
+  });
+
+  test("that a full disk cannot note is public all the same, and so is not once it is taken down", async () => {
+    const clip = await upload(rig.addClip());
+    const path = rig.journal.filePath;
+    rmSync(path);
+    mkdirSync(path);
+    expect((await rig.cloud.post(clip.id)).view.posted).toBe(true);
+    expect((await rig.cloud.unpost(clip.id)).posted).toBe(false);
+    expect(inCloud(clip)?.post).toBeUndefined();
+    rmdirSync(path);
   });
 
   test("that fails publishes nothing later", async () => {

@@ -2,7 +2,7 @@ import type { PublicClip } from "#contract/service/clips.ts";
 import { publicClipPageUrl } from "#core/account/index.ts";
 import { isoNow, SerialQueue } from "#core/common/index.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { NOT_POSTED, VIDEO_OWED } from "../entry.ts";
+import { type EntryPatch, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
 import { isAnothersVideo, postedAs } from "../queueRules.ts";
 import { deleteCloudClip, unlessGone } from "./cloudRecord.ts";
 
@@ -57,7 +57,7 @@ export class Posts {
       // Done already, or no longer wanted.
       if (journal.get(clip_id)?.unpost_owed === false) return;
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
-      if (journal.get(clip_id)) await journal.update(clip_id, NOT_POSTED);
+      if (journal.get(clip_id)) await this.note(clip_id, NOT_POSTED);
       logger.info("cloud_clip_unposted", { clip_id });
     });
   }
@@ -91,11 +91,16 @@ export class Posts {
     return lane.run(ask);
   }
 
+  /** What the service has done is done, also when a full disk keeps it from being written down. */
+  private async note(clipId: string, patch: EntryPatch): Promise<void> {
+    await this.use.journal.update(clipId, patch).catch(() => {});
+  }
+
   private async publish(clip_id: string): Promise<PublicClip> {
     const { api, journal, siteOrigin, logger } = this.use;
     const posted = await api.call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS }));
     const { state } = journal.of(clip_id);
-    await journal.update(clip_id, {
+    await this.note(clip_id, {
       ...(posted?.id && { public_id: posted.id, public_url: publicClipPageUrl(siteOrigin, posted.id) }),
       posted: true,
       post_when_synced: false,
