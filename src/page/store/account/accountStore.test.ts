@@ -170,3 +170,13 @@ test("an account service that never started does not read as a sign-out after a 
     lastError: { code: "internal" },
   });
 });
+
+test("who goes on without an account calls off the code that is still on its way, and reads no word of it", async () => {
+  become(null);
+  const started = state().startSignIn();
+  state().chooseLocalOnly();
+  answer[0]!(refused(sectionOf(null)));
+  await started;
+  expect(answer).toHaveLength(2);
+  expect(state()).toMatchObject({ localOnly: true, lastError: null });
+});

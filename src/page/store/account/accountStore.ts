@@ -117,7 +117,8 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
       // Whoever goes on without an account need not read why a sign-in failed.
       set({ localOnly: true, lastError: null });
       // Nobody waits for its approval any more. While it is open, the sidebar calls this computer signed in.
-      if (get().signIn.phase === "waiting") void get().send({ type: "account.sign-in.cancel" });
+      if (["starting", "waiting"].includes(get().signIn.phase))
+        void get().send({ type: "account.sign-in.cancel" });
     },
 
     exitLocalOnly: () => set({ localOnly: false, signIn: IDLE }),

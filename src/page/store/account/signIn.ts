@@ -34,7 +34,9 @@ export const signInActions: AccountActions<
   "signInWithPassword" | "startSignIn" | "pollSignIn" | "cancelSignIn"
 > = (set, get) => {
   const become = (signIn: SignInState) => set({ signIn });
-  const fail = (reason: SignInFailure, message: string) => become(failed(reason, message));
+  // Whoever went on without an account meanwhile need not read of it.
+  const fail = (reason: SignInFailure, message: string) =>
+    set({ signIn: failed(reason, message), ...(get().localOnly && { lastError: null }) });
 
   return {
     async signInWithPassword(email, password) {
