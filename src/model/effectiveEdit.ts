@@ -13,16 +13,7 @@ export interface EffectiveEdit {
 
 export type CameraLane = NonNullable<ClipUserEdit["webcam"]>;
 
-const TAKEN_OUT: CameraLane = { startSeconds: 0, endSeconds: 0, hidden: true };
-
-/**
- * The camera of an edit that holds this lane. Without one it was taken out, but for a merge: that begins without one, so
- * its stored edit says whether there ever was one.
- */
-export const cameraOfEdit = (
-  { merge, userEdit }: Pick<ClipRecord, "merge" | "userEdit">,
-  lane: CameraLane | undefined,
-): CameraLane | undefined => lane ?? (merge && !userEdit?.webcam ? undefined : TAKEN_OUT);
+export const TAKEN_OUT: CameraLane = { startSeconds: 0, endSeconds: 0, hidden: true };
 
 export function effectiveEdit(clip: ClipRecord): EffectiveEdit {
   const { userEdit, autoEdit, layoutId } = clip;
@@ -32,7 +23,8 @@ export function effectiveEdit(clip: ClipRecord): EffectiveEdit {
     aspect,
     layoutId: selectedLayoutId,
     plan: segments.length > 0 ? userEdit : autoEdit,
-    camera: cameraOfEdit(clip, webcam),
+    // Only a merge begins without a lane.
+    camera: webcam ?? (clip.merge ? undefined : TAKEN_OUT),
   };
 }
 

@@ -1,3 +1,4 @@
+import { type CameraLane, TAKEN_OUT } from "#model/effectiveEdit.ts";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import {
   cameraElement,
@@ -26,6 +27,10 @@ export const cameraLane = (
   placement,
 });
 
+/** The camera as an export has it. */
+export const cameraOfDocument = (state: EditorState): CameraLane | undefined =>
+  cameraElement(state) ?? (state.isCameraLeftToLayouts ? undefined : TAKEN_OUT);
+
 export function addWebcamElement(state: EditorState): EditResult {
   const { sourceDurationSeconds: duration } = state;
   if (!state.hasWebcamRecording)
@@ -37,7 +42,8 @@ export function addWebcamElement(state: EditorState): EditResult {
   const range = { startSeconds: state.webcamOffsetSeconds, endSeconds: duration };
   const problem = validateElementRange(range, duration);
   if (problem) return unchanged(state, problem);
-  return changedTo({ ...state, elements: [...state.elements, cameraLane(range)] });
+  const elements = [...state.elements, cameraLane(range)];
+  return changedTo({ ...state, elements, isCameraLeftToLayouts: false });
 }
 
 export function removeWebcamElement(state: EditorState): EditResult {

@@ -19,6 +19,8 @@ export interface EditorState {
   aspect?: ExportAspect;
   selectedLayoutId?: string;
   hasWebcamRecording: boolean;
+  /** A merge that was never given a lane has its camera in layouts all the same; any other edit without one has none. */
+  isCameraLeftToLayouts: boolean;
 
   // What follows is neither saved nor undone.
   webcamOffsetSeconds: number;

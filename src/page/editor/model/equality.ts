@@ -19,6 +19,7 @@ const DOCUMENT_FIELDS = [
   "aspect",
   "selectedLayoutId",
   "hasWebcamRecording",
+  "isCameraLeftToLayouts",
   "segments",
   "tracks",
   "elements",

@@ -28,7 +28,7 @@ type Layouts = readonly Pick<ClipLayout, "id">[];
 /** What the clip looks like. The camera's lane stands beside a clip that was never edited, ready to be placed. */
 export function createEditorState(clip: ClipRecord, layouts: Layouts = []): EditorState {
   const { userEdit: saved, autoEdit } = clip;
-  const { aspect, plan, layoutId } = effectiveEdit(clip);
+  const { aspect, plan, layoutId, camera } = effectiveEdit(clip);
   const segments = playable(plan?.segments ?? [], clip);
   const lengths = [saved?.sourceDurationSeconds, autoEdit?.sourceDurationSeconds, clip.durationSeconds];
   const duration = lengths.find((seconds = 0) => seconds > 0) ?? 0;
@@ -46,6 +46,7 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
     aspect,
     selectedLayoutId: saved ? layoutId : layouts.find(({ id }) => id === layoutId)?.id,
     hasWebcamRecording: Boolean(clip.webcamPath),
+    isCameraLeftToLayouts: saved !== undefined && !camera,
     webcamOffsetSeconds,
     playheadOutputSeconds: 0,
     selection: NO_SELECTION,

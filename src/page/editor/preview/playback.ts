@@ -1,10 +1,11 @@
 import { createStore } from "zustand";
 import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt } from "#model/editing/cameraClock.ts";
-import { cameraOfEdit, cameraStretches } from "#model/effectiveEdit.ts";
+import { cameraStretches } from "#model/effectiveEdit.ts";
 import type { Size } from "#model/geometry.ts";
 import { clipWebcamUrl } from "../../logic/mediaAddresses.ts";
-import { cameraElement, type EditorState } from "../model/document.ts";
+import { cameraOfDocument } from "../model/camera.ts";
+import type { EditorState } from "../model/document.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
 import { type PlayerCue, playheadCue, setPlayheadOutput, shownSeconds } from "../model/playhead.ts";
 import { segmentViews } from "../model/view.ts";
@@ -230,7 +231,7 @@ export class Playback {
     const { clip, state } = this.host;
     const src = clipWebcamUrl(clip);
     const { cue } = this;
-    const shown = cameraStretches(clip, cameraOfEdit(clip, cameraElement(state)));
+    const shown = cameraStretches(clip, cameraOfDocument(state));
     if (!src || !cue || shown.length === 0) {
       this.camera.follow(undefined);
       return;

@@ -1,5 +1,5 @@
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
-import { cameraOfEdit } from "#model/effectiveEdit.ts";
+import type { CameraLane } from "#model/effectiveEdit.ts";
 import {
   anchorOf,
   effectiveRegion,
@@ -19,7 +19,7 @@ import {
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
-import type { EditorState, WebcamElement } from "../model/document.ts";
+import type { EditorState } from "../model/document.ts";
 
 /** Where the stage draws what, by the rules that the export follows. */
 
@@ -60,7 +60,7 @@ export interface SceneInput {
   aspect: EditorState["aspect"];
   template: ClipTemplate;
   layout: ClipLayout | undefined;
-  camera: WebcamElement | undefined;
+  camera: CameraLane | undefined;
   firstSize: Size | undefined;
   shownSize: Size | undefined;
   showsExport: boolean | undefined;
@@ -76,7 +76,7 @@ export function stageScene(input: SceneInput): StageScene {
   const canvas = layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect);
   const recordedRatio = ratioOf(picture, region);
   const ratio = canvas ? canvas.width / canvas.height : recordedRatio;
-  const composed = layout && composeLayoutForCamera(layout, clip, cameraOfEdit(clip, camera));
+  const composed = layout && composeLayoutForCamera(layout, clip, camera);
   const block = composed?.elements.find(({ kind }) => kind === "webcam");
   const inLayout = block && {
     frame: block.rect,
@@ -90,6 +90,7 @@ export function stageScene(input: SceneInput): StageScene {
     recordedRatio,
     chart: fitPicture(picture, region, ratio, showsExport || framing === "fit" ? "contain" : framing),
     layout: composed,
-    camera: camera && resolveWebcamPlacement(inLayout ?? camera.placement, ratio),
+    camera:
+      camera && !camera.hidden ? resolveWebcamPlacement(inLayout ?? camera.placement, ratio) : undefined,
   };
 }

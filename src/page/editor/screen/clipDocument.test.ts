@@ -88,6 +88,10 @@ test("a merged clip's camera, which begins without a lane, can be taken out", as
   expect(core.clip.userEdit!.webcam).toBeUndefined();
   document.run(addWebcamElement);
   await pass(1000);
+  document.undo();
+  await pass(1000);
+  expect(core.clip.userEdit!.webcam, "as before the lane was added").toBeUndefined();
+  document.redo();
   document.run(removeWebcamElement);
   await pass(1000);
   expect(core.clip.userEdit!.webcam).toMatchObject({ hidden: true });

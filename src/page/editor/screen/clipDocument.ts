@@ -1,12 +1,12 @@
 import { createStore } from "zustand";
 import { type ClipRecord, type ClipUserEdit, hasMedia } from "#model/clip.ts";
-import { cameraOfEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
 import { createHistory, type HistoryAction } from "../../logic/history.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";
+import { cameraOfDocument } from "../model/camera.ts";
 import { cameraElement, type EditOperation, type EditorState } from "../model/document.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { followRecord } from "../model/followRecord.ts";
@@ -217,7 +217,7 @@ export class ClipDocument {
     if (!edit || !held.has(this.clip.id)) return;
     clearTimeout(this.timer);
     this.store.setState({ saving: true });
-    if (this.clip.merge) edit.webcam = cameraOfEdit(this.clip, edit.webcam);
+    if (this.clip.merge) edit.webcam ??= cameraOfDocument(this.state);
     const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit);
     this.lastSave = save;
     const saveError = await save;

@@ -5,7 +5,8 @@ import type { ClipRecord } from "#model/clip.ts";
 import { firstSecondPlayed } from "#model/editing/outputTime.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { cameraElement, type EditorElement, type EditorState } from "../model/document.ts";
+import { cameraOfDocument } from "../model/camera.ts";
+import type { EditorElement, EditorState } from "../model/document.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
 import { playheadCue, showsAtPlayhead } from "../model/playhead.ts";
 import { percentOf } from "../model/view.ts";
@@ -59,7 +60,7 @@ export function useStageScene(): StageScene {
   const aspect = useEdit((state) => state.aspect);
   const template = useScreen((state) => state.template);
   const layout = useSelectedLayout();
-  const camera = useEdit(cameraElement);
+  const camera = useEdit(cameraOfDocument);
   const firstSize = usePlayback((state) => state.firstSize);
   const shownSize = usePlayback((state) => state.shownSize);
   const showsExport = usePlayback((state) => state.showsExport);
