@@ -4,8 +4,8 @@ import type { ClipVault } from "./clipVault.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
 /**
- * The one road for changing a stored clip. A change is a function of the record as it is now, so that long work never
- * writes back what it read before it began. Emits "changed" with the stored record.
+ * Every change to a stored clip goes through here. A change is a function of the present record, so that long work
+ * never overwrites what others changed meanwhile. Emits "changed" with the stored record.
  */
 export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
   constructor(
@@ -37,7 +37,7 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
     try {
       await this.store.upsertClip({ ...latest, ...fields });
     } finally {
-      // The library holds the change even when it cannot write it down, so everyone is told either way.
+      // The change holds in memory even when it could not be written to disk, so it is told either way.
       const stored = this.store.getClip(id);
       if (stored && !stored.cloudSource) await this.vault.writeSidecar(stored);
       await this.assertKept(id);

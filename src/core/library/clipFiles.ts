@@ -4,7 +4,7 @@ import { extname, join } from "node:path";
 import { promisify } from "node:util";
 import { flushToDisk, isInside } from "../common/index.ts";
 
-/** Copies one file whole and onto the disk, or not at all. A source that is still being written may give more. */
+/** Copies a whole file and makes sure that it is on the disk; leaves nothing when that fails. The source may be growing. */
 export async function copyWhole(source: string, destination: string): Promise<void> {
   if (await sameFile(source, destination)) return;
   try {

@@ -55,12 +55,11 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   }
 
   /**
-   * Interrupted recordings have been brought back, without a failure. A record that names no media is kept until
-   * then, and one made later until the next start: its footage may still come, and a dropped clip is never
-   * recovered.
+   * To be called once all interrupted recordings are recovered. From then on, records without media may be dropped, but
+   * only those that exist now: the footage of later ones may still come, and a dropped clip is never recovered.
    */
   recoveryFinished(): void {
-    // Without the root, the drive that holds the interrupted recordings may not have been there either.
+    // When the Clips folder was not found, the drive with the interrupted recordings may have been missing, too.
     if (!this.rootFound) return;
     this.searchedClipIds = new Set(this.store.getClipIds());
     this.judgedSignature = undefined;
@@ -80,7 +79,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     const paths = this.store.pathsToVerify(this.clipsRoot);
     const gone = await Promise.all(paths.map(confirmGone));
     const present = paths.filter((_, index) => !gone[index]);
-    // A folder that came and went since the last pass shows only in the list of those that have been here.
+    // The number of noted folders tells of one that was made and deleted since the last pass.
     const signature = JSON.stringify([names.toSorted(), present.toSorted(), onceHere.size]);
     if (signature === this.judgedSignature) return { removedIds: [] };
 

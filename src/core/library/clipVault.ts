@@ -34,7 +34,7 @@ export interface Adoption {
 
 export interface RemovedFolder {
   removed: boolean;
-  /** It held something, and there is no trash for it. */
+  /** The folder held files and was deleted for good, as there is no trash for it. */
   isLost?: boolean;
   directory: string;
   bytes: number;
@@ -42,7 +42,7 @@ export interface RemovedFolder {
 }
 
 export interface BroughtCamera {
-  /** What the record should carry. */
+  /** The clip's new `webcamPath`. */
   path: string;
   offsetSeconds?: number;
   copied: boolean;
@@ -183,7 +183,7 @@ export class ClipVault {
         if (!inTrash) await rm(directory, { recursive: true, maxRetries: 3 });
         return { removed: true, isLost: !inTrash && bytes > 0, directory, bytes };
       } catch (error) {
-        // A library that is lost would take the clip for one of its own.
+        // With its sidecar, the deleted clip would come back if the library ever had to be rebuilt from the folders.
         await rm(sidecarPath(directory), { force: true }).catch(() => {});
         return { ...kept, bytes, error: describeError(error) };
       }

@@ -3,9 +3,9 @@ import { basename, dirname, join } from "node:path";
 import { exists, isInside, isNodeError } from "../common/index.ts";
 
 /**
- * Tells a deleted path from one on a drive that is not there. Velmora makes its folders wherever they are missing,
- * on an empty mount point too, so they prove nothing. A list beside the Clips folder does: it names the clip folders
- * that have been on this very drive, and comes and goes with it.
+ * Tells a deleted path from one on a drive that is not connected. The Clips folder itself proves nothing: Velmora makes
+ * it wherever it is missing, also on an empty mount point. So a list beside it names the clip folders that have been on
+ * this drive.
  */
 
 const listPath = (clipsRoot: string): string => join(dirname(clipsRoot), ".clip-folders");
@@ -15,12 +15,12 @@ export async function foldersOnceHere(clipsRoot: string): Promise<Set<string>> {
   return new Set(text.split("\n").filter(Boolean));
 }
 
-/** A folder that cannot be noted only keeps its clip in the library when it is deleted. */
+/** When this fails, the clips of these folders only stay in the library after their folders are deleted. */
 export async function noteFolders(clipsRoot: string, names: string[]): Promise<void> {
   if (names.length > 0) await appendFile(listPath(clipsRoot), `${names.join("\n")}\n`).catch(() => {});
 }
 
-/** Only a clean "not found" counts, in a place that is known to be the one where the path was. */
+/** Whether the path is "not found", and the drive that it was on is connected. */
 export async function isDeletedFromDisk(
   path: string,
   clipsRoot: string,
@@ -36,7 +36,7 @@ export async function isDeletedFromDisk(
   return exists(parent);
 }
 
-/** The Clips folder of before the user's videos moved: what stays behind there may be no more than its empty shell. */
+/** Whether it was the Clips folder before the user's videos moved. An empty one may be left there. */
 const isLikeRoot = (folder: string, clipsRoot: string): boolean =>
   basename(folder) === basename(clipsRoot) && basename(dirname(folder)) === basename(dirname(clipsRoot));
 

@@ -8,7 +8,7 @@ import type { ClipStore } from "./store/clipStore.ts";
 
 /** Gives a library that has lost records those that the clips' own folders describe. */
 export async function rebuildLostLibrary(store: ClipStore, clipsRoot: string): Promise<void> {
-  // An unread file may well be whole.
+  // A library file that could not be opened may be intact, and is read at the next start.
   if (!store.isIncomplete || store.isUnread) return;
   const lost: ClipRecord[] = [];
   for (const name of await readdir(clipsRoot).catch(() => [])) {

@@ -48,7 +48,7 @@ const CAMERA_FRAME_RATE = 30;
 const COPY_ATTEMPT_PROGRESS_SHARE = 0.2;
 const BOUNDARY_FAILURE = /error|invalid|corrupt|missing reference/i;
 const BOUNDARY_CHECK_SECONDS = 2;
-/** Of the first recording's: recorders never keep theirs exactly. */
+/** The share by which equal frame rates may differ, as no recorder keeps its rate exactly. */
 const LIKE_FRAME_RATE = 0.01;
 
 export class ClipMergeMedia {
@@ -175,7 +175,7 @@ const secondsOf = (parts: readonly MergeJoinPart[]) =>
 const isAsLong = ({ durationSeconds }: MediaProbe, expected: number) =>
   Math.abs(durationSeconds - expected) <= Math.max(JOIN_TOLERANCE_SECONDS, expected * JOIN_TOLERANCE_RATIO);
 
-/** As wide as the widest and as high as the highest. */
+/** A size into which each of these fits. */
 const sizeHolding = (sizes: readonly Size[]): Size => ({
   width: evenDown(Math.max(...sizes.map(({ width }) => width))),
   height: evenDown(Math.max(...sizes.map(({ height }) => height))),

@@ -65,7 +65,7 @@ export class ClipMergeService {
     return this.background;
   }
 
-  /** Answers as soon as the new clip's card stands in the library. */
+  /** Answers as soon as the new clip's card is in the library. */
   async merge(clipIds: readonly string[]): Promise<{ clipId: string }> {
     if (this.busy)
       throw new MergeFailure(
@@ -84,7 +84,7 @@ export class ClipMergeService {
         "Velmora could not make a folder for the merged clip",
       );
       const card = placeholderMergedClip({ id, directory, parts: clips, now: this.now() });
-      // A library that cannot be written, as on a full disk, keeps no card of a merge that never began.
+      // When the card cannot be stored, as on a full disk, it must not stay in the library's memory.
       await store.upsertClip(card).catch(async (error) => {
         await store.removeClip(id).catch(() => {});
         throw error;
@@ -181,7 +181,7 @@ export class ClipMergeService {
     const thumbnailPath = await this.options.thumbnail(planned).catch(() => undefined);
     report(1);
 
-    // The user may have named the card while it waited.
+    // The user may have typed a ticker on the card during the merge.
     const { symbol, symbolEditedAt, levels } = store.getClip(id) ?? planned;
     const lostFootage = lostFootageOf(sources);
     const merged: ClipRecord = {
@@ -215,7 +215,7 @@ export class ClipMergeService {
     return { clip: prepared, probe };
   }
 
-  /** The camera ran on through the recording's holes, so its part begins anew behind each. */
+  /** The camera ran on through the recording's holes. So a new part begins after each, with what it filmed there left out. */
   private async cameraPartsOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;
@@ -297,7 +297,7 @@ export class ClipMergeService {
   }
 }
 
-/** On the joined recording's seconds. */
+/** The lost stretches of all sources, in seconds of the joined recording. */
 function lostFootageOf(sources: readonly MergeSource[]): NonNullable<ClipRecord["lostFootage"]> {
   let offset = 0;
   return sources.flatMap(({ clip, probe }) => {

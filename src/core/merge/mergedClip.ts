@@ -265,7 +265,7 @@ function regionIn(shape: PictureShape, region: RegionElement, clip: ClipRecord):
   return carriedRegion(region, { template, aspect: effectiveEdit(clip).aspect, recordedRatio }, shape);
 }
 
-/** Over several trades a changing caption follows them, and the merged clip knows them all. */
+/** A caption with a trade's facts gets them written in. Where the clip was merged already, it keeps following its trades. */
 function carriedText(text: Extract<StoredElement, { kind: "text" }>, clip: ClipRecord): string {
   const { content } = text;
   if (clip.merge && changesOverTime(content)) return content;

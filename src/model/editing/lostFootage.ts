@@ -7,6 +7,10 @@ interface Stretch {
   end: number;
 }
 
+/** What the stretches last together. */
+export const secondsIn = (stretches: readonly Stretch[]): number =>
+  stretches.reduce((sum, { start, end }) => sum + end - start, 0);
+
 /** What cutting leaves over and nobody would see. */
 const SHORTEST_STRETCH_SECONDS = 0.01;
 
@@ -52,8 +56,7 @@ export const lostTo = (parts: readonly Stretch[], lost: readonly Stretch[] = [])
 const PLACES_NAMED = 3;
 
 export function describeLost(lost: readonly Stretch[]): string {
-  const seconds = lost.reduce((sum, { start, end }) => sum + end - start, 0);
   const places = lost.slice(0, PLACES_NAMED).map(({ start }) => formatShortTimecode(start));
   const more = lost.length > PLACES_NAMED ? ` and ${lost.length - PLACES_NAMED} more places` : "";
-  return `${seconds.toFixed(1)} s of the recording are damaged or missing (at ${places.join(", ")}${more}), so the video leaves them out.`;
+  return `${secondsIn(lost).toFixed(1)} s of the recording are damaged or missing (at ${places.join(", ")}${more}), so the video leaves them out.`;
 }

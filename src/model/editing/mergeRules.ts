@@ -71,23 +71,18 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
       quantity,
       openedAt,
       closedAt,
-      ...withoutMissing({
-        pnl,
-        pnlUnit,
-        takeProfit,
-        stopLoss,
-        levels,
-        detectedEntryPrice,
-        detectedExitPrice,
-      }),
+      pnl,
+      pnlUnit,
+      takeProfit,
+      stopLoss,
+      levels,
+      detectedEntryPrice,
+      detectedExitPrice,
     }),
   ];
 }
 
 export const partCountOf = (clip: ClipRecord): number => clip.merge?.parts.length || 1;
 
-/** Clip records are JSON by definition, and `structuredClone` is not part of the language itself. */
+/** Clip records are JSON by definition; fields that are undefined are left out. */
 const structuredCloneOf = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T;
-
-const withoutMissing = <T extends object>(fields: T): T =>
-  Object.fromEntries(Object.entries(fields).filter(([, value]) => value !== undefined)) as T;

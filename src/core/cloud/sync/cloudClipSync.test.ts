@@ -172,9 +172,8 @@ describe("an upload", () => {
     await rig.cloud.removeFromQueue(clip.id);
     expect([view(clip).state, view(clip).synced_at]).toEqual(["local_only", null]);
     expect(inCloud(clip)?.objects).toHaveProperty("source");
-    expect(rig.cloud.isInCloud(clip.id)).toBe(true);
     await rig.cloud.deleteCloudCopy(clip.id);
-    expect(rig.cloud.isInCloud(clip.id)).toBe(false);
+    expect(inCloud(clip)).toBeUndefined();
   });
 
   test("that keeps failing is run six times, ever later, and then only when asked", async () => {

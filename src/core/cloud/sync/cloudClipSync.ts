@@ -63,12 +63,6 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.journal.get(clipId) ? this.isWanted(clipId) : takesNewClips;
   }
 
-  /** Also when the video has arrived, but the rest of its upload was given up. */
-  isInCloud(clipId: string): boolean {
-    const { synced_at, source_uploaded } = this.journal.of(clipId);
-    return synced_at !== null || source_uploaded;
-  }
-
   async enqueue(clipId: string, wish: UploadWish = {}): Promise<CloudClipView> {
     const { journal, gate, clips, clock } = this.use;
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)

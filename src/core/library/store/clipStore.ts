@@ -77,7 +77,7 @@ export class ClipStore {
     return this.getLoadReport();
   }
 
-  /** The library lies in a file that could not be opened; this store knows nothing of it. */
+  /** The library's file could not be opened, so its clips are unknown. */
   get isUnread(): boolean {
     return this.file.isUnread;
   }
@@ -91,17 +91,17 @@ export class ClipStore {
     return this.lastWriteError;
   }
 
-  /** The guides in it are those on disk: a dismissed guide is gone only when that is written. */
+  /** Its guides are those on disk: a dismissed guide comes back unless that was written. */
   getSettings(): AppSettings {
     return copyJson({ ...this.state.settings, guides: this.committedGuides });
   }
 
-  /** Every write queued so far has ended; its own caller learns how. */
+  /** Completes when every write queued so far has ended, well or not. */
   async settled(): Promise<void> {
     await this.file.settled();
   }
 
-  /** The application ends: what could not be written, as on a full disk, is tried once more. */
+  /** Tries once more to write what could not be written, for example because the disk was full. */
   async close(): Promise<void> {
     await this.settled();
     if (this.lastWriteError) await this.flush();
@@ -132,7 +132,7 @@ export class ClipStore {
     return copyJson(this.state.openTrade);
   }
 
-  /** `position` outlives the trade, until the next session has looked for it. */
+  /** `position` stays stored after the trade is cleared, until the next session has looked for it on the chart. */
   async setOpenTrade(snapshot: OpenTradeSnapshot, position?: OpenPosition): Promise<void> {
     this.state = { ...this.state, openTrade: copyJson(snapshot), openPosition: copyJson(position) };
     await this.flush();
@@ -150,7 +150,7 @@ export class ClipStore {
     return copyJson(this.state.openPosition);
   }
 
-  /** The next write leaves it out. */
+  /** It is gone from the disk with the next write. */
   forgetOpenPosition(): void {
     const { openPosition: _seen, ...state } = this.state;
     this.state = state;
@@ -184,7 +184,7 @@ export class ClipStore {
     return true;
   }
 
-  /** Clips that this library does not know may be back at the next start: it was lost, or records could not be read. */
+  /** The library is empty, or some of its records could not be read, so that the Clips folder may hold unknown clips. */
   get isIncomplete(): boolean {
     const { clips, deletedClipIds } = this.state;
     const isEmpty = deletedClipIds.length === 0 && clips.every(({ cloudSource }) => cloudSource);
@@ -209,7 +209,7 @@ export class ClipStore {
     const gone: ClipRecord[] = [];
     for (const clip of this.state.clips.filter((candidate) => looksGone(candidate, listing)))
       if (await confirmClipIsGone(clip, listing)) gone.push(clip);
-    // A record replaced during the checks may name media by now.
+    // A record that was replaced during the checks may have media now.
     const current = new Set(this.state.clips);
     const removedIds = gone.filter((clip) => current.has(clip)).map(({ id }) => id);
     if (removedIds.length === 0) return { removedIds };
@@ -286,7 +286,7 @@ export class ClipStore {
         );
     }
     if (version !== CLIP_STORE_SCHEMA_VERSION) report.migratedFrom = version;
-    // Before the write below replaces the only other copy of them.
+    // They must be safe before the write below replaces the file that holds them.
     const rejection = rejected.length > 0 ? await this.keepRejected(rejected) : {};
     if (losesEdits) this.file.keepOriginal();
     if (changed || interruptedRenderCount > 0)

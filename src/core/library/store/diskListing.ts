@@ -9,7 +9,7 @@ export interface DiskListing {
   clipFolders: ReadonlySet<string>;
   presentPaths: ReadonlySet<string>;
   confirmGone: (path: string) => Promise<boolean>;
-  /** Clips whose footage was looked for among interrupted recordings; no other is dropped for naming none. */
+  /** Clips whose footage was looked for among interrupted recordings. Only these are dropped when they have no media. */
   searchedClipIds: ReadonlySet<string>;
 }
 

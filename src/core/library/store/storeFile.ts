@@ -40,14 +40,14 @@ export type StoreReading = { type: "missing" } | { type: "read"; value: unknown 
  * and none replaces a file that could neither be read nor moved aside.
  */
 export class StoreFile {
-  /** The file could not be opened; it may well be whole. */
+  /** The file could not be opened, but may be intact. */
   isUnread = false;
   private readonly lane = new SerialQueue();
   private waitingWrite: Promise<void> | undefined;
   private readonly attempts: number;
   private readonly retryDelay: number;
   private temporaryFiles = 0;
-  /** The disk holds a file that nothing was read from. */
+  /** The next write would replace a file that could not be read. */
   private originalAtRisk = false;
   private losesContent = false;
 

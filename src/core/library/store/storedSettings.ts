@@ -29,7 +29,7 @@ export function normaliseSettings(stored: unknown, schemaVersion: number): AppSe
 /** Lays a checked patch over the settings; fails when its guides break their rules. */
 export function patchSettings(settings: AppSettings, patch: StoreSettingsPatch): AppSettings {
   const { cameraDevice = settings.cameraDevice, exportSettings = {}, guides, ...choices } = patch;
-  // A blank folder names none.
+  // A blank folder is no choice.
   const isChosen = (choice: unknown) => choice !== undefined && String(choice).trim() !== "";
   const exportChoices = Object.entries(exportSettings).filter(([, choice]) => isChosen(choice));
   return {

@@ -23,7 +23,7 @@ export function chartShapeFilters(
   recorded: Size,
   canvas: Size,
 ): string[] {
-  // Original size among them.
+  // Also every export at the original size.
   if (recorded.width === canvas.width && recorded.height === canvas.height) return [];
   if (exportFramingFor(template) === "fit") return fitInside(recorded, canvas);
   // The largest part of the canvas's proportions, against the right edge, where the chart's latest bars are.

@@ -84,7 +84,7 @@ function shapeStream(
     const picture = Buffer.alloc(width * height, middle);
     for (let y = 0; y < rows; y++) {
       const row = picture.subarray(y * width, (y + 1) * width);
-      // Once as grey as the middle, the shape stays so up to there.
+      // From the first pixel that is as grey as the middle, all pixels up to there are.
       for (let x = 0; x < columns; x++) {
         const grey = greyAt(x, y);
         if (grey === middle) break;

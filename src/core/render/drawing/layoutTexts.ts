@@ -51,7 +51,7 @@ export function buildLayoutTexts(
 
 const WHOLE_RECORDING = { start: 0, end: Number.MAX_SAFE_INTEGER };
 
-/** At 100 times the speed the seconds would flicker. */
+/** A running clock changes no more often than this in the video, however fast it plays. */
 const CLOCK_STEP_SECONDS = 0.2;
 
 function elementCues(
@@ -67,7 +67,7 @@ function elementCues(
   return cues;
 }
 
-/** Tells why a readout that runs with the clip does not. */
+/** The warning for a running readout whose data the clip lacks. */
 function whatLacks({ kind }: LayoutElement, clip: ClipRecord, cues: readonly SubtitleCue[]) {
   if (kind === "unrealizedPnl" && !clip.pnlTimeline?.length)
     return Number.isFinite(clip.pnl)

@@ -42,13 +42,13 @@ export const drawCanvas = (graph: FilterGraph, color: RgbaColor, size: Size, pie
 export interface Ink {
   /** What the drawing filter is to be told for a colour. */
   mix(color: RgbaColor): RgbaColor;
-  /** The drawing filter among those that it needs around it. */
+  /** The drawing filter together with those it needs before and after it. */
   around(filter: string): string;
 }
 
 /**
- * Most colours have a twin that comes out right when it is painted in BT.601. For the purest there is none: the
- * picture itself is BT.601 while they are drawn, which costs two passes over it.
+ * For most colours there is another one that comes out as the wanted colour when it is painted in BT.601. For the
+ * purest there is none: then the picture is converted to BT.601 and back, which takes longer.
  */
 export function inkFor(colors: readonly (RgbaColor | undefined)[]): Ink {
   const haveTwins = colors.every((color) => {

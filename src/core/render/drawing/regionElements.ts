@@ -9,7 +9,10 @@ import { layOver } from "./fitPicture.ts";
 
 /** Region elements magnify a part of the finished picture. */
 
-/** While a region is not shown, one frame in so many is still magnified: the picture below waits for the next one. */
+/**
+ * While a region is not shown, every sixth frame is magnified all the same. The overlay waits for the region's next
+ * frame, and would hold all frames until then in memory.
+ */
 const IDLE_FRAMES = 6;
 
 interface ShownRegion extends RegionElement {
@@ -43,7 +46,7 @@ export function drawRegions(
         "setsar=1",
       ],
     );
-    // Moved out of the picture while it is not shown: "enable" would go by the time of the frame waited for.
+    // A region that is not shown is moved out of the picture: "enable" would go by the time of the wrong frame.
     return layOver(graph, below, finishRegion(graph, magnified, region, box, canvas), {
       x: `'if(${during},${x},W)'`,
       y,

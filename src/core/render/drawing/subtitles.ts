@@ -73,8 +73,8 @@ const inkHeight = (pixels: Buffer, { width, height }: Size, from: number, to: nu
 const SAMPLE = { width: 400, height: 300, fontSize: 200 };
 
 /**
- * Subtitles count a font's size from its highest to its lowest letter, everything else, the editor's previews among
- * them, by its nominal size. How far the two lie apart is the font's own affair, so it is measured, once.
+ * Subtitles take a font's size from its highest to its lowest letter, the editor's previews take its nominal size.
+ * The ratio of the two differs from font to font, so it is measured, once for each.
  */
 function letterScale(runtime: RenderRuntime, files: WorkFiles, fontName: string): Promise<number> {
   const known = runtime.letterScales.get(fontName);

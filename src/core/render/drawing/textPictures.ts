@@ -23,7 +23,7 @@ const LOAD_TIMEOUT_MS = 60_000;
 const ANSWER_TIMEOUT_MS = 20_000;
 const LATE = "The page that draws texts did not answer.";
 
-/** So many are drawn at once. */
+/** The most pixels of pictures that are drawn at once. */
 const SHEET_PIXELS = 2_000_000;
 
 const PAGE = `<!doctype html><meta charset="utf-8"><title>Velmora texts</title><script>${pageScript}</script>`;
@@ -31,9 +31,9 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Velmora texts</title><
 /** Draws something over the picture of a piece. */
 export type Drawing = (graph: FilterGraph, below: string, piece: Piece) => string;
 
-/** Its page opens for the first text. All pictures stand before the export begins: from then on nothing can go wrong with them. */
+/** Opens its page for the first text. All pictures are drawn before the export begins, so that none can fail during it. */
 export class TextPainter {
-  /** What had to be drawn without it. */
+  /** Tells which texts had to be drawn without the page. */
   warning?: string;
   private window?: ShellWindow;
   private loading?: Promise<void>;
@@ -46,7 +46,7 @@ export class TextPainter {
 
   async paint({ canvas, edit, files }: SubtitleScene, text: SubtitleText): Promise<Drawing> {
     const style = styleOf(text);
-    // At 100 times the speed most readings have no frame to show them.
+    // Where the edit plays fast, many readings last less than a frame.
     const cues = text.cues.flatMap((cue) => {
       const firstFrame = frameAt(cue.startSeconds, edit.frameRate);
       const endFrame = frameAt(cue.endSeconds, edit.frameRate);
@@ -112,7 +112,7 @@ interface Still {
   endFrame: number;
 }
 
-/** One input shows them all; between them and behind the last stands a picture of nothing. */
+/** Reads all pictures as one input, with an empty picture between them and after the last. */
 function layStills(
   graph: FilterGraph,
   below: string,

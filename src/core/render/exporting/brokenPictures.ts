@@ -6,11 +6,11 @@ import type { MediaTools } from "../programs/mediaTools.ts";
 import { processBytes } from "./chunkProcesses.ts";
 
 /**
- * Noise inside a picture leaves the order of its file intact. Only a decoder notices it, and goes on with what it makes
- * of it: an export whose decoder complained finds out here what it must not show.
+ * A picture may be damaged in a file whose structure is intact. Only a decoder notices, and it goes on with a wrong
+ * picture. When an export's decoder complained, the damaged stretches are looked for here.
  */
 
-/** In source seconds. What follows on a broken picture leans on it, up to the next key frame. */
+/** The damaged stretches in source seconds, each up to the next key frame: the pictures until there depend on it. */
 export async function findBrokenPictures(
   tools: MediaTools,
   files: WorkFiles,

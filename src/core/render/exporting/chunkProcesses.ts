@@ -6,7 +6,7 @@ import { encoderBytes } from "../programs/encoderMemory.ts";
 
 /** How many processes make an export, and with how many threads. */
 
-/** What a process holds of each pixel of its canvas: the best quality looks ahead over the most frames. */
+/** The memory of a process for each pixel of its canvas. At the best quality the encoder holds the most frames. */
 const BYTES_PER_PIXEL: Record<ExportQuality, number> = { fast: 150, balanced: 150, high: 260 };
 
 interface Encoding {
@@ -28,9 +28,9 @@ export function chunkProcesses(
 }
 
 /**
- * Left alone, every decoder and encoder starts threads for the whole machine, and their memory costs more time than they
- * save. An encoder's threads wait for each other's frames, so with no more than its share of the cores some stand idle;
- * in fast motion the same holds for the decoder.
+ * By itself every decoder and encoder would start a thread for each core, and so many only slow each other down. An
+ * encoder gets one more than its share of the cores, as its threads wait for each other; a decoder does too where the
+ * edit plays fast.
  */
 export function threadsFor(chunk: Piece, processes: number): { decoder: number; encoder: number } {
   const cores = availableParallelism() / processes;

@@ -90,7 +90,7 @@ export async function runExport(
   return { still, broken };
 }
 
-/** Drawn beside the video, as nobody should wait for it at the end. */
+/** Draws the thumbnail while the video is encoded, so that it takes no time at the end. */
 async function takeStill(runtime: RenderRuntime, { edit, files, picture }: ExportRun) {
   const firstFrame = Math.floor(stillSecond(pieceSeconds(edit)) * edit.frameRate);
   const graph = new FilterGraph(files, 1);
@@ -98,7 +98,7 @@ async function takeStill(runtime: RenderRuntime, { edit, files, picture }: Expor
   return drawStill(runtime, graph, drawn, files.pathOf("still.jpg")).catch(() => undefined);
 }
 
-/** A sequence is decoded by as many programs as it has files. */
+/** For each decoder. A sequence has one for every file. */
 const SEQUENCE_DECODER_THREADS = 2;
 
 /** The sound is made first, and in much less time than the picture. */

@@ -24,7 +24,7 @@ export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "hol
   media: Media;
 }
 
-/** None when it is not wanted or was never recorded; a sentence when the edit or the file lets nothing be heard. */
+/** Nothing when no sound is wanted or was recorded; a warning when the edit or the file leaves none to be heard. */
 export function cameraSound(scene: ExportScene): CameraSound | string | undefined {
   const { clip, camera, edit } = scene;
   if (!scene.includeCameraAudio || !camera || !hasCameraSound(clip)) return undefined;
@@ -37,7 +37,7 @@ export function cameraSound(scene: ExportScene): CameraSound | string | undefine
 }
 
 export const SOUND_BYTES = 100 * 1024 * 1024;
-/** Every stretch is a branch that all the sound of its run passes. */
+/** Each stretch is a branch of the graph through which ffmpeg sends all the sound of its run, so many are slow. */
 const STRETCHES_PER_RUN = 32;
 /** Share of the progress that the runs make up where there are several; encoding what they wrote takes longer. */
 const RUNS_PROGRESS_SHARE = 0.2;
@@ -57,7 +57,7 @@ export async function renderSound(
   const played = inOneRun
     ? playSound(graph, media, startSeconds, runs)
     : `${graph.input(await playInRuns(tools, camera, runs, files, playing), CONCAT_INPUT_ARGUMENTS)}:a:0`;
-  // Between them a merged track is silent by itself.
+  // A merged track is silent between its stretches, so only the outer ends are faded.
   const heard = outputWindowOf(edit, { start: stretches[0]!.start, end: stretches.at(-1)!.end });
   const sound = graph.chain(
     [played],

@@ -121,7 +121,7 @@ function lookOf({ crop, fit = "cover", cornerRadius = 0 }: LayoutElement): Pictu
   };
 }
 
-/** The visible elements, lowest first, and those that lie nowhere. */
+/** The visible elements, lowest first, and those without a usable place. */
 function drawableElements({ elements = [] }: ClipLayout): [LayoutElement[], LayoutElement[]] {
   const visible = elements.filter(({ hidden }) => !hidden).toSorted((a, b) => (a.z ?? 0) - (b.z ?? 0));
   return [

@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import { resolve } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { type EditPlan, type EditSegment, validateEditSegments } from "#model/editing/editSegments.ts";
-import { withoutLost } from "#model/editing/lostFootage.ts";
+import { secondsIn, withoutLost } from "#model/editing/lostFootage.ts";
 import { effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
 import { assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
 import { groupSegmentsByInitialization } from "../recording/recordingGroups.ts";
@@ -46,14 +46,14 @@ function assertPositive(value: number, label: string): void {
 /** How much of what an edit plays may be missing: seconds, or a share where that is more. */
 const MISSING = { seconds: 3, share: 0.15 };
 
-/** What of the plan can be shown. A little that is lost is left out like anything that was cut. */
+/** The plan without lost footage. Fails when too much of it is lost. */
 export function segmentsWithFootage(
   { segments: recorded = [] }: ClipRecord,
   { segments }: EditPlan,
   lost: readonly SourceRange[],
 ): EditSegment[] {
   const shown = withoutLost(segments, lost);
-  const [planned, retained] = [sourceSeconds(segments), sourceSeconds(shown)];
+  const [planned, retained] = [secondsIn(segments), secondsIn(shown)];
   const missing = planned - retained;
   const amounts = `The edit plan covers ${planned.toFixed(2)}s but only ${retained.toFixed(2)}s of footage was retained`;
   const refuse = (reason: string) => new RenderFailure("validate", `${amounts}${reason}`);
@@ -67,9 +67,6 @@ export function segmentsWithFootage(
     throw refuse(", and no part of the plan falls inside it. There is nothing to export.");
   return shown;
 }
-
-const sourceSeconds = (segments: readonly EditSegment[]) =>
-  segments.reduce((sum, { start, end }) => sum + end - start, 0);
 
 /** Where footage ends too early, ffmpeg goes on with the last picture and calls that a success. */
 export async function assertNotCutOff({ sources }: OpenedRecording): Promise<void> {

@@ -25,9 +25,9 @@ export interface Picture extends Size {
   /** Equal for pictures that are encoded alike. */
   encoding: string;
   colors: PictureColors;
-  /** In their order. */
+  /** In the order of time. */
   keyFrames: KeyFrame[];
-  /** Frames lean on others across key frames, so that a decoder which has begun cannot leap to one. */
+  /** Some frames depend on others beyond a key frame, so that a running decoder cannot skip to one. */
   openGroups: boolean;
   /** Known never to change its size. */
   oneSize?: boolean;
@@ -40,7 +40,7 @@ export interface PictureColors {
   transfer: "bt709" | "iec61966-2-1";
 }
 
-/** Time stamps: a frame is decoded before it is shown, and behind a still picture long before. */
+/** Time stamps. A frame is decoded before it is shown; after a still picture it may be long before. */
 interface KeyFrame {
   shown: number;
   decoded: number;
@@ -54,7 +54,7 @@ const ENTRIES = [
   "packet=stream_index,pts_time,dts_time,duration_time,flags",
 ].join(":");
 
-/** A copy that was not finished declares the length of the whole. */
+/** A file that ends this much before its declared length is an unfinished copy. */
 const CUT_OFF_SECONDS = 1;
 
 export async function measureMedia(tools: MediaTools, path: string): Promise<Media> {
@@ -142,7 +142,7 @@ function colorsOf(stream: ProbeStream, height: number): PictureColors {
 
 const DEFAULT_FRAME_RATE = 60;
 const MAX_FRAME_RATE = 240;
-/** With more of its time between late frames, a recording has no constant rate. */
+/** When late frames make up more of its time than this, a recording has no constant rate. */
 const STILL_SHARE = 0.02;
 
 /**

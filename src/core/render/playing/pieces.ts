@@ -103,7 +103,7 @@ export function shotsOf({ stretches, frameRate, ...piece }: Piece): Shot[] {
   });
 }
 
-/** Drawing and encoding a second costs about as much as reading this many. */
+/** Drawing and encoding one second takes about as long as reading this many. */
 const OUTPUT_SECOND_WORK = 5;
 /** A second process for less than this costs more than it saves. */
 const MIN_CHUNK_WORK = 40;
@@ -114,7 +114,7 @@ const MIN_CHUNK_FRAMES = 8;
 export const waitsForReading = (piece: Piece): boolean =>
   shotsOf(piece).some(({ step }) => step * piece.frameRate > OUTPUT_SECOND_WORK);
 
-/** Enough chunks for the processes and no more than pay off; a long export has two for each, as none is foreseen exactly. */
+/** A long export has two chunks for each process, so that one with an easy chunk goes on with another. */
 function chunkCount(work: number, processes: number): number {
   const worthwhile = Math.max(1, Math.round(work / MIN_CHUNK_WORK));
   return worthwhile >= 2 * processes ? 2 * processes : Math.min(worthwhile, processes);

@@ -41,15 +41,15 @@ function playFrames(graph: FilterGraph, video: Video, piece: Piece, playback: Pl
   const toStamp = video.origin - startSeconds + STAMP_SLACK;
   const reads = planReads(video, shots, toStamp);
   const list = graph.files.addNumbered("reads", ".ffconcat", readList(video.path, reads));
-  // A new graph for a new frame size would begin the piece again.
+  // When the frame size changes, ffmpeg would build the graph anew and begin the piece again.
   const input = graph.input(list, [...inputOptions, "-reinit_filter", "0", ...CONCAT_INPUT_ARGUMENTS]);
   const frame = frameExpression(shots, toStamp - reads[0]!.from);
   return graph.chain(
     [`${input}:v:0`],
     [
       "settb=AVTB",
-      // Up to a frame, "fps" repeats the one before as it is asked; up to the end of a file it does so all at once,
-      // and a minute of stillness would fill the memory.
+      // Between two frames "fps" repeats the earlier one as it is needed. At the end of a file it would make all
+      // repetitions at once, and a still minute would fill the memory. So one more frame is put there.
       "tpad=stop_mode=clone:stop=1",
       // A quarter of a frame late, so that the end of the file rounds up and lets the last frame out.
       `setpts='(${frame}+0.25)/${piece.frameRate}/TB'`,
@@ -72,7 +72,7 @@ const LONGEST_CUT_READ_THROUGH_SECONDS = 0.5;
 /** A read ends at the first packet behind it, and those of the sound may be this far ahead of the picture's. */
 const SOUND_LEAD_SECONDS = 1;
 
-/** Each read begins at a key frame, so the frame in force is among those read however long ago it was recorded. */
+/** Each read begins at the key frame before its shot, which may be long before when the picture stood still. */
 function planReads({ picture, hasAudio }: Video, shots: readonly Shot[], toStamp: number): Read[] {
   const { keyFrames, openGroups } = picture;
   const reads: Read[] = [];

@@ -7,17 +7,17 @@ import { outputEnd, type PlayedStretch } from "./pieces.ts";
 
 const SAMPLE_RATE = 48_000;
 const FORMAT = `aformat=sample_fmts=s16:sample_rates=${SAMPLE_RATE}:channel_layouts=stereo`;
-/** A decoder needs a moment to find into the sound. */
+/** A decoder's first moments sound wrong, so it begins earlier. */
 const LEAD_IN_SECONDS = 0.5;
 /** Holes and overlaps in the recorded sound beyond this are closed, or they would shift all that follows. */
 const LARGEST_DRIFT_SECONDS = 0.015;
 
 /**
- * What "atempo" mixes at a time. It swallows up to this much at the end of what it is given, and a slowed sound smears
- * over it, to both sides. Late is hardly noticed where early is, so slowed sound is played as much later.
+ * The stretch that "atempo" mixes at a time. It drops up to this much at the end of its input, and a slowed sound may
+ * come this much too early or too late. Early sound is noticed more, so slowed sound is played this much later.
  */
 const TEMPO_WINDOW_SECONDS = 2048 / SAMPLE_RATE;
-/** The waves on the two sides of a cut do not meet, which would be heard as a click. */
+/** At a cut the sound jumps, which would be heard as a click without a short fade. */
 const FADE_SECONDS = 0.004;
 
 /** Sound that fades in and out at two moments, and is silent outside them. */
@@ -74,7 +74,7 @@ export function playSound(
       FORMAT,
       ...(from < startSeconds ? [`adelay=${sampleAt(startSeconds - from)}S:all=1`] : []),
       ...lasting(sampleAt(last.end + tailOf(last) - from)),
-      // Few large frames pass many branches faster than many small ones.
+      // Every branch handles each frame of sound, so a few large ones are faster.
       `asetnsamples=n=${SAMPLE_RATE}`,
     ],
   );

@@ -1,12 +1,12 @@
 import { totalmem } from "node:os";
 
-/** All that encode share the computer's memory: exports, merges and the previews of fast segments. */
+/** Exports, merges and the previews of fast segments all encode, and share this part of the computer's memory. */
 
 const MEMORY_SHARE = 1 / 3;
 
 export const encoderBytes = (memoryBytes = totalmem()): number => MEMORY_SHARE * memoryBytes;
 
-/** However many jobs there are, as many run as the memory holds, in their order. */
+/** Runs jobs in the order in which they came, as many at once as the memory holds. */
 export class EncoderMemory {
   private held = 0;
   private readonly waiting: { bytes: number; start: () => void }[] = [];

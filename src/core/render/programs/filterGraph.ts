@@ -42,7 +42,7 @@ export class FilterGraph {
     return results;
   }
 
-  /** What comes before the output's arguments, once every file that the graph reads stands. Time stamps stay the files' own. */
+  /** The arguments before those of the output. Completes once every file that the graph reads is written. */
   async arguments(): Promise<string[]> {
     const text = this.nodes.join(";");
     const graph =
@@ -82,7 +82,7 @@ export class WorkFiles {
     return this.add(`${name}-${this.written.size}${extension}`, () => content);
   }
 
-  /** Completes when every file stands that was added before. */
+  /** Completes when every file added so far is written. */
   async ready(): Promise<void> {
     await Promise.all(this.written.values());
   }

@@ -3,7 +3,7 @@ import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
 
-/** What an export that a quit cut off would leave behind: programs that go on, folders that nobody needs. */
+/** Clears away what an export leaves behind when the application quits: running programs and working folders. */
 
 const running = new Set<ChildProcess>();
 process.on("exit", () => {
@@ -29,7 +29,7 @@ export async function removeOldWorkingFolders(tempRoot: string): Promise<void> {
   await Promise.allSettled(old.map((name) => rm(join(tempRoot, name), { recursive: true, force: true })));
 }
 
-/** A run that was killed could not end its exports, which may go on for an hour. Windows ends them itself. */
+/** When the application was killed, its exports may still be running. Windows ends them itself. */
 async function endProgramsIn(tempRoot: string): Promise<void> {
   const { stdout } = await promisify(execFile)("ps", ["-axww", "-o", "pid=,command="], {
     maxBuffer: 2 ** 26,
@@ -57,10 +57,7 @@ function uniqueMilliseconds(): number {
   return lastMilliseconds;
 }
 
-/**
- * Deletes what earlier runs of the application had written of the folder's files when they were ended; and what this
- * run has written, once nothing works there any more.
- */
+/** Deletes the unfinished files of earlier runs of the application; `ofThisRun` once nothing is written there any more. */
 export async function removeUnfinished(folder: string, { ofThisRun = false } = {}): Promise<void> {
   const names = await readdir(folder).catch(() => []);
   const old = names.filter((name) => {

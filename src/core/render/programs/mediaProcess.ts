@@ -101,7 +101,7 @@ export function assertSucceeded(
   { code, signal, stderr }: ProcessEnd,
   run: Pick<ProcessRun, "name" | "stage">,
 ) {
-  // FFmpeg ends well even when the end of its file could not be written, or footage behind a cut is gone.
+  // ffmpeg reports success even when it could not write the end of a file, or read the footage after a cut.
   if (code === 0 && !UNREADABLE.test(stderr) && !UNWRITABLE.test(stderr)) return;
   const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
   const detail = stderr.trim().slice(-MESSAGE_TAIL);

@@ -36,14 +36,14 @@ export interface MediaToolsOptions {
 }
 
 const ENCODER_TRIAL_MS = 10_000;
-/** Of ffmpeg 7, the first that reads every option from a file where it is asked to. */
+/** libavfilter's version in ffmpeg 7, which is the first that can read any option from a file. */
 const LIBAVFILTER_OF_7 = 10;
 
-/** Progress and faults, nothing else: what ffmpeg writes last ends up in the sentence that tells of a failure. */
+/** ffmpeg writes only its progress and its errors: the last of it goes into the message of a failure. */
 const REPORT_ARGUMENTS = ["-hide_banner", "-loglevel", "error", "-stats", "-nostdin", "-y"];
 
 export interface JobReport {
-  /** A decoder met pictures that it could not read right. It goes on with what it makes of them. */
+  /** The decoder met damaged pictures, and went on with wrong ones. */
   metBrokenPictures: boolean;
 }
 
@@ -73,12 +73,12 @@ export class MediaTools {
     return new MediaTools(this.options, stop, this.machine);
   }
 
-  /** Nobody wants the work any more. */
+  /** The work was called off. */
   get isStopped(): boolean {
     return this.stop?.aborted ?? false;
   }
 
-  /** A job that takes a good part of the memory for a while, and so may have to wait for it. */
+  /** As `runFfmpeg`, for a job that needs this much memory and waits until it is free. */
   encode(bytes: number, ...job: Parameters<MediaTools["runFfmpeg"]>): Promise<JobReport> {
     return this.machine.memory.run(bytes, () => this.runFfmpeg(...job));
   }

@@ -46,7 +46,7 @@ export async function placeWhenComplete<T>(
   const extension = extname(destination);
   const staging = join(folder, unfinishedName(basename(destination, extension), extension));
   try {
-    // A folder that takes no files must not be found out after hours of work.
+    // Shows before hours of work whether the folder can be written to.
     await writeFile(staging, "");
     const result = await write(staging);
     await flushToDisk(staging);

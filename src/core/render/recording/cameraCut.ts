@@ -51,7 +51,7 @@ async function cutStretch(
   return begin;
 }
 
-/** It takes a moment, so it does not wait for the exports that run. */
+/** Copying is quick and needs little memory, so it does not wait for running exports. */
 async function writeAtOnce(tools: MediaTools, args: readonly string[]): Promise<void> {
   const run = await tools.runFfmpegCapture(["-v", "error", "-nostdin", "-y", ...args], "concat");
   const end = { code: run.code ?? null, signal: null, stdout: "", stderr: run.stderr };

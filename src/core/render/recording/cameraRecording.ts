@@ -16,13 +16,13 @@ export interface CameraRecording {
   media?: Media;
   /** When it started, in seconds since the screen recording did; negative when it ran before. */
   startSeconds: number;
-  /** In the screen recording. The camera ran on. */
+  /** Where the screen recording has holes. The camera ran on through them. */
   holes: readonly MediaGap[];
   /** Where the edit lets it be seen and heard. */
   stretches: readonly SourceRange[];
 }
 
-/** A camera that cannot be used is told in a warning; it never fails an export. */
+/** A camera recording that cannot be used gives a warning and never fails the export. */
 export async function openCameraRecording(
   tools: MediaTools,
   clip: ClipRecord,
@@ -48,7 +48,7 @@ export async function openCameraRecording(
   return { camera: { path, media, startSeconds, holes: holesIn(clip), stretches } };
 }
 
-/** A recording that was written live has no length and no index: every cut would read it from its start. A copy has. */
+/** A live recording has no index, so that every cut would read it from its start. Its copy has one. */
 async function seekable(tools: MediaTools, path: string, workingDirectory: string): Promise<string> {
   if (!/\.(webm|mkv)$/i.test(path)) return path;
   const copy = join(workingDirectory, "camera.mkv");

@@ -21,9 +21,9 @@ type IntactRun = SourceRange & RecordedFile;
 export interface Footage {
   runs: IntactRun[];
   lost: SourceRange[];
-  /** Lost ones included. */
+  /** The recording's length, with the lost stretches. */
   seconds: number;
-  /** Of the files that were read, in bytes. */
+  /** Path → size in bytes of each file that was read. */
   sizes: Map<string, number>;
   /** Why nothing can be played, where that is so. */
   failure: RenderFailure;
@@ -70,7 +70,7 @@ export async function firstIntact(
 }
 
 const SAME_MOMENT_SECONDS = 0.001;
-/** Recorders round. */
+/** A recorder rounds the length that it states, so a fragment may play this much shorter. */
 const SHORTENED_SECONDS = 0.25;
 
 function between(runs: readonly IntactRun[], seconds: number): SourceRange[] {
@@ -91,7 +91,7 @@ class FootageReader {
     private readonly workingDirectory: string,
   ) {}
 
-  /** Of the first file that could not be read whole. */
+  /** What was wrong with the first file that could not be read whole. */
   get failure(): RenderFailure {
     return this.firstFailure ?? new RenderFailure("validate", "This clip has no footage.");
   }
@@ -159,7 +159,7 @@ class FootageReader {
   }
 }
 
-/** "readFile" asks for half a megabyte at a time, and on a busy computer each piece has to wait for its turn. */
+/** `readFile` would read half a megabyte at a time, which takes much longer on a busy computer. */
 async function readAtOnce(path: string): Promise<Buffer> {
   const file = await open(path);
   try {

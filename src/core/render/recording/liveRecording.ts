@@ -4,11 +4,11 @@ import { type FileHandle, open, writeFile } from "node:fs/promises";
 /** A WebM recording that was written as it happened has no index, but each of its clusters begins with its time. */
 const CLUSTER = Buffer.from("1f43b675", "hex");
 const TIME = 0xe7;
-/** Of what stands before the end of its time. */
+/** The most bytes from a cluster's start to the end of its time. */
 const MOST_BYTES = 20;
-/** Holds some clusters: a new one begins every few seconds. */
+/** What is read at a time. It holds several clusters, as a new one begins every few seconds. */
 const WINDOW_BYTES = 4 * 1024 ** 2;
-/** Further than two key frames are apart. */
+/** Copied on both sides of a stretch, so that it holds the key frame before it. */
 const MARGIN_SECONDS = 30;
 
 /** Copies the stretch around these seconds, at their time, without reading the hours before it. */
@@ -54,12 +54,12 @@ async function findCluster(file: FileHandle, second: number): Promise<number> {
   }
 }
 
-/** Those that begin in the next part of the file. */
+/** The clusters that begin in the next `WINDOW_BYTES` of the file. */
 async function readClusters(file: FileHandle, from: number): Promise<{ position: number; second: number }[]> {
   const { buffer, bytesRead } = await file.read(Buffer.alloc(WINDOW_BYTES), 0, WINDOW_BYTES, from);
   const clusters = [];
   for (let at = buffer.indexOf(CLUSTER); at >= 0 && at + MOST_BYTES <= bytesRead; ) {
-    // Its length has as many bytes as the first of them has leading zeros, and one more.
+    // The cluster's length comes first. Its own first byte has one leading zero for each further byte.
     const time = at + CLUSTER.length + Math.clz32(buffer.readUInt8(at + CLUSTER.length)) - 23;
     if (buffer.readUInt8(time) === TIME) {
       const milliseconds = buffer.readUIntBE(time + 2, buffer.readUInt8(time + 1) & 0x07);

@@ -3,7 +3,7 @@
  * and a power failure leaves zeros in the place of others.
  */
 
-/** A fragment decodes on its own behind the initialization. */
+/** A part of the file that can be decoded with nothing but the initialization segment before it. */
 interface Mp4Fragment {
   /** In bytes of the file. */
   from: number;
@@ -74,7 +74,7 @@ function* boxesIn(file: Buffer, from: number, to: number): Generator<Box> {
   }
 }
 
-/** Other boxes may lie between them. */
+/** The next "moof" and "mdat" box. There may be others between them. */
 function indexAndMedia(file: Buffer, from: number): Box[] {
   const found: Box[] = [];
   for (const box of boxesIn(file, from, file.length)) {
@@ -99,13 +99,13 @@ function readFragment(file: Buffer, from: number, track: RecordedTrack): Mp4Frag
     const start = samples.start / track.timescale;
     return { from, to: media.to, start, end: start + samples.duration / track.timescale };
   } catch (error) {
-    // Noise may send it anywhere.
+    // Damaged numbers may point outside the file.
     if (error instanceof RangeError) return undefined;
     throw error;
   }
 }
 
-/** An H.264 picture is a chain of pieces, each behind its length. */
+/** Whether the bytes are an H.264 picture: a row of pieces, each after its length. */
 function isPicture(file: Buffer, at: number, size: number, lengthBytes: number): boolean {
   let next = at;
   while (next + lengthBytes < at + size) {

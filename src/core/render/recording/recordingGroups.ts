@@ -41,23 +41,18 @@ export function groupSegmentsByInitialization(segments: readonly SegmentRef[]): 
 /** The largest hole between two fragments that still counts as one recording. */
 const CONTIGUITY_TOLERANCE_SECONDS = 0.25;
 
-export const segmentGroupsAreContiguous = (
-  groups: readonly RecordingGroup[],
-  toleranceSeconds = CONTIGUITY_TOLERANCE_SECONDS,
-): boolean => splitAtHoles(groups, toleranceSeconds).length === groups.length;
+export const segmentGroupsAreContiguous = (groups: readonly RecordingGroup[]): boolean =>
+  splitAtHoles(groups).length === groups.length;
 
 /**
  * Groups without missing fragments inside. The fragments' time stamps run on through a hole, so the footage behind
  * it has to be joined as a part of its own.
  */
-export const splitAtHoles = (
-  groups: readonly RecordingGroup[],
-  toleranceSeconds = CONTIGUITY_TOLERANCE_SECONDS,
-): RecordingGroup[] =>
+export const splitAtHoles = (groups: readonly RecordingGroup[]): RecordingGroup[] =>
   groups.flatMap(({ segments }) =>
     groupWhile(segments, (group, next) => {
       const previousEnd = group.segments.at(-1)!.endedAt;
-      return next.startedAt <= previousEnd + toleranceSeconds;
+      return next.startedAt <= previousEnd + CONTIGUITY_TOLERANCE_SECONDS;
     }),
   );
 

@@ -1,6 +1,7 @@
 import { rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
+import { secondsIn } from "#model/editing/lostFootage.ts";
 import { hasPicture, measureMedia, measureVideo, type Video } from "../playing/media.ts";
 import type { SourceRange } from "../playing/pieces.ts";
 import {
@@ -66,7 +67,7 @@ export async function joinRecording(
     entries.unshift({ path: still, durationSeconds: lostFirst });
   }
   await joinByCopy(runtime, entries, outputPath, options);
-  // A long recording need not lie on the disk twice while the work goes on.
+  // A long recording is large: its parts are deleted as soon as they are joined.
   await Promise.all(paths.map((path) => rm(path, { force: true })));
 }
 
@@ -80,7 +81,7 @@ export interface OpenedRecording {
   sources: ReadonlyMap<string, number>;
 }
 
-/** A plan may reach a little past its recording, whose last picture then stands still. Anything more was lost. */
+/** Where a plan ends this little after its recording, the last picture stands still. Anything more counts as lost. */
 const LONGEST_STANDING_SECONDS = 0.5;
 
 export async function openRecording(
@@ -109,7 +110,7 @@ async function openFragments(
   const { lost, seconds, sizes: sources } = footage;
   if (lost.length === 0 && inPlace) return { video: inPlace, seconds, lost, sources };
   if (lost.length > 0 && clip.rawPath) {
-    // What the clip is played from holds it once more, but for what was lost already when it was made.
+    // The clip's preview is a second copy of the footage. It may have been made before these files were damaged.
     const copy = await openJoined(runtime, clip.rawPath, clip.lostFootage).catch(() => undefined);
     const isWhole = copy && copy.seconds >= seconds - LONGEST_STANDING_SECONDS;
     if (isWhole && secondsIn(copy.lost) < secondsIn(lost)) return copy;
@@ -119,9 +120,6 @@ async function openFragments(
   const video = await measureVideo(runtime.tools, path, "The joined recording");
   return { video: groups.length === 1 ? ofOneSize(video) : video, seconds, lost, sources: new Map() };
 }
-
-const secondsIn = (ranges: readonly SourceRange[]) =>
-  ranges.reduce((sum, { start, end }) => sum + end - start, 0);
 
 /** A recording that is one file already, such as a merged clip's. It is only ever read. */
 async function openJoined(
@@ -134,10 +132,13 @@ async function openJoined(
   return { video, seconds: video.durationSeconds, lost, sources: new Map([[path, size]]) };
 }
 
-/** They are all open at once, and opened again behind every cut. */
+/** ffmpeg keeps all of them open, and opens them again behind every cut. */
 const MOST_FRAGMENTS_IN_PLACE = 120;
 
-/** Fragments that run on without a break need no joining, which writes all of them twice. Not every ffmpeg can read them so. */
+/**
+ * Reads fragments without a break between them straight from their files, which saves writing them twice. Answers
+ * nothing where this ffmpeg cannot do so.
+ */
 async function openInPlace(
   { tools }: RenderRuntime,
   groups: readonly RecordingGroup[],
@@ -151,7 +152,7 @@ async function openInPlace(
   return media && hasPicture(media) ? ofOneSize(media) : undefined;
 }
 
-/** All that was recorded behind one initialization is. */
+/** All footage behind one initialization segment has one picture size. */
 const ofOneSize = (video: Video): Video => ({ ...video, picture: { ...video.picture, oneSize: true } });
 
 /** Measures the captured picture on the clip's first intact fragment alone, or on what the clip is played from. */

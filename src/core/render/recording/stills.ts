@@ -1,7 +1,6 @@
-import { createHash } from "node:crypto";
 import { copyFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
-import { isFilledFile } from "#core/common/index.ts";
+import { isFilledFile, sha256Of } from "#core/common/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
@@ -33,7 +32,7 @@ function writeStillAt(
   second: number,
   destinationPath: string,
 ): Promise<string | undefined> {
-  // More threads would only decode frames behind the one that is wanted.
+  // With more threads ffmpeg would also decode the frames after the wanted one.
   const input = ["-threads", "1", "-ss", filterNumber(second), "-i", videoPath];
   return writeStill(runtime, [...input, "-vf", TO_JPEG], destinationPath);
 }
@@ -132,7 +131,7 @@ export async function createClipThumbnail(
   });
 }
 
-const digestOf = (id: string) => createHash("sha256").update(id, "utf8").digest("hex").slice(0, 20);
+const digestOf = (id: string) => sha256Of(id).slice(0, 20);
 
 /** The fragment in which the recording's middle lies, and then the others. */
 function middleFirst(segments: readonly SegmentRef[]): SegmentRef[] {

@@ -3,6 +3,8 @@ import { enlarge, type Ink } from "./ink.ts";
 
 const LARGE_HEIGHT = 40;
 const THRESHOLD = 80;
+/** In pixels. A smaller blot is noise. */
+const LEAST_AREA = 4;
 
 /** Halfway between the baseline and the top of the digits. */
 export function middleOfText(ink: Ink): number {
@@ -19,7 +21,7 @@ export function middleOfText(ink: Ink): number {
   return (top + baseline) / 2 / scale;
 }
 
-export function findBlots({ width, values }: Ink, threshold: number, leastArea = 4): Box[] {
+export function findBlots({ width, values }: Ink, threshold: number): Box[] {
   const left = new Uint8Array(values.length);
   for (let at = 0; at < values.length; at++) if (values[at]! > threshold) left[at] = 1;
   const blots: Box[] = [];
@@ -38,7 +40,7 @@ export function findBlots({ width, values }: Ink, threshold: number, leastArea =
           waiting.push(neighbour);
         }
     }
-    if (area >= leastArea) blots.push(blot);
+    if (area >= LEAST_AREA) blots.push(blot);
   }
   return blots;
 }

@@ -1,6 +1,7 @@
 import { clamp } from "#model/clamp.ts";
 import type { ClipMarker, PnlSample } from "#model/clip.ts";
 import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
+import { secondsIn } from "#model/editing/lostFootage.ts";
 import {
   EDIT_EPSILON,
   mapSourceToOutput,
@@ -129,7 +130,7 @@ export function describePlan(state: Pick<EditorState, "segments" | "sourceDurati
   const { segments } = state;
   if (segments.length === 0) return "This clip has no edit plan, so there is nothing to cut.";
   const kept = coveredSourceSeconds(segments);
-  const played = segments.reduce((sum, { start, end }) => sum + end - start, 0);
+  const played = secondsIn(segments);
   const mention = (seconds: number, what: string) =>
     seconds > NOTICEABLE_SECONDS ? `, ${formatTimecode(seconds)} ${what}` : "";
   return [
