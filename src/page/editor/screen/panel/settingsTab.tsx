@@ -20,6 +20,7 @@ import {
   useOutputSeconds,
   useScreen,
   useSelectedLayout,
+  useShape,
   useStageScene,
 } from "../context.ts";
 import { Choice, Facts, Section } from "./parts.tsx";
@@ -55,8 +56,7 @@ export function SettingsTab() {
 function Shapes() {
   const { document } = useEditor();
   const strategy = useScreen((state) => state.template);
-  const current =
-    useEdit(({ aspect }) => aspect) ?? templateDetails.find(({ id }) => id === strategy)!.format;
+  const current = useShape();
   const layout = useSelectedLayout();
   const { recordedRatio } = useStageScene();
   return (
