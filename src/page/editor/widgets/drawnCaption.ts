@@ -7,7 +7,8 @@ import { toCssColor } from "#model/colors.ts";
 import { exportFonts } from "../../logic/exportFonts.ts";
 import type { TextElement } from "../model/document.ts";
 
-const MEASURED_PX = 100;
+/** Smaller letters are measured in whole pixels, which adds up over the lines of a large caption. */
+const MEASURED_PX = 1000;
 let ruler: OffscreenCanvasRenderingContext2D | undefined;
 
 function measure(text: string, fontFamily: string): TextMetrics {
