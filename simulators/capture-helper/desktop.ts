@@ -7,7 +7,7 @@ import type { ScenarioRun } from "./scenario.ts";
 
 /** The window's width at which the chart is drawn in its own size. */
 const CHART_WIDTH = 1280;
-/** More would only take time from everything else that runs here. */
+/** More pictures and frames a second would only slow down everything else on this computer. */
 const LIMITS = { pictures: 15, frames: 30 };
 
 /** The window and the screen that a trader's desktop would offer; both show the drawn chart. */

@@ -37,7 +37,7 @@ export interface LoggedRequest {
   status?: number;
 }
 
-/** What a service says that does nothing; it may also not be reached. A broken one does not say for how long. */
+/** How a service that is down answers: with a status, or "none" when it cannot be reached. */
 type Absence = 429 | 500 | 503 | "none";
 
 const MAX_LOGGED_REQUESTS = 10_000;
@@ -71,7 +71,7 @@ export class Faults {
     return { reached, release };
   }
 
-  /** Does nothing for so long by the service's clock; says each time how long it will still be, or is not even reached. */
+  /** Refuses every request for this long by the service's clock. A 429 or 503 says how long it will still take. */
   restFor(seconds: number, answer: Absence = 503): void {
     this.absence = { answer, until: this.clock.now() + seconds * 1000 };
   }

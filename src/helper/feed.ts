@@ -1,9 +1,9 @@
 import type { Source } from "./desktop.ts";
 import type { Picture } from "./picture.ts";
 
-/** The system works on one picture while another is copied. */
+/** Two pictures are taken at a time: the system makes one while the other is copied. */
 const TAKES_UNDER_WAY = 2;
-/** A source that fails for longer than this, or is silent for longer than that, has stalled. */
+/** A source that fails, or answers nothing, for longer than this has stalled. */
 const FAILURE_PATIENCE_MS = 500;
 export const SILENCE_PATIENCE_MS = 4_000;
 

@@ -30,7 +30,7 @@ export interface Detector {
 /** The commands of the protocol. */
 export class CaptureHelper {
   private session: Session | undefined;
-  /** It knows the capture cache, also once its session is over. */
+  /** Kept after its session, as it can release trades from the capture cache. */
   private lastRecorder: Recorder | undefined;
   private watcher: Watcher | undefined;
   private stopping: Promise<void> | undefined;
@@ -99,7 +99,7 @@ export class CaptureHelper {
   }
 
   private release({ sessionId }: ReleaseTradePayload): void {
-    // A recorder that is just finishing may still add to this trade. It is released another time.
+    // A recorder that is just finishing may still add footage to this trade, so it is released at a later request.
     if (!this.stopping) this.lastRecorder?.release(sessionId);
   }
 

@@ -95,16 +95,16 @@ const exportOutcomeSchema = z.object({
   frameRate: exportFrameRateSchema,
   quality: exportQualitySchema,
   outputPath: nonEmpty,
-  /** What the file shows; null when that is none. */
+  /** The layout that the file shows; null for none. */
   layoutId: z.string().nullable().optional(),
-  /** The edit had the camera taken out, and so has the file: earlier builds left it in layouts and in the sound. */
+  /** The file was made without the removed camera. Earlier builds kept it in layouts and in the sound. */
   withoutCamera: z.boolean().optional(),
   fileBytes: z.number(),
   encodeSeconds: z.number(),
-  /** When the export read the clip: what was edited later is not in the file. */
+  /** When the export read the clip. Later edits are not in the file. */
   startedAt: time.optional(),
   completedAt: time,
-  /** What the file plays of the recording. */
+  /** The stretches of the recording that the file plays. */
   segments: z.array(editSegmentSchema).optional(),
   pipeline: z.enum(["chunked", "legacy"]).optional(),
   warnings: z.array(z.string()).optional(),
@@ -149,7 +149,7 @@ const storedElementSchema = z.discriminatedUnion("kind", [
     ...elementBase,
     /** Only in what some earlier builds stored; `withoutStoredParts` converts it. */
     part: regionRectSchema.optional(),
-    /** What it shows of the finished picture. */
+    /** The part of the finished picture that it magnifies. */
     source: regionRectSchema,
     frame: regionRectSchema,
     style: z.object({
@@ -235,14 +235,14 @@ const mergeInfoSchema = z.object({
 export type MergeInfo = z.infer<typeof mergeInfoSchema>;
 
 const positionShareSchema = z.object({
-  /** In ticks, pips, points and percent it is what one contract made. */
+  /** In ticks, pips, points and percent it is the result of one contract. */
   pnl: z.number(),
   unit: pnlUnitSchema.optional(),
   quantity: z.number(),
-  /** Some of it was never read. */
+  /** A part of the result was never read, so it is an estimate. */
   estimated: z.literal(true).optional(),
 });
-/** What a part of a position made. */
+/** The result of a part of a position. */
 export type PositionShare = z.infer<typeof positionShareSchema>;
 
 const sha256 = z.string().regex(/^[0-9a-fA-F]{64}$/);
@@ -392,7 +392,7 @@ export const openPositionSchema = z.object({
   position: z.number(),
   price: z.number().nullish(),
   entryPriceTolerance: z.number().nullish(),
-  /** What had been closed of it. */
+  /** The part of it that had been closed, with its result. */
   banked: positionShareSchema.optional(),
 });
 export type OpenPosition = z.infer<typeof openPositionSchema>;

@@ -1,13 +1,13 @@
 import type { ClipRecord, ClipUserEdit, ExportAspect } from "./clip.ts";
 import type { EditPlan } from "./editing/editSegments.ts";
 
-/** What a clip looks like, edited or not. The stage, exports, merges and uploads all ask here. */
+/** What the stage, exports, merges and uploads show of a clip, whether it was edited or not. */
 export interface EffectiveEdit {
   /** The shape that the user chose. Without one it is that of the strategy. */
   aspect?: ExportAspect;
   layoutId?: string;
   plan?: EditPlan;
-  /** Without a lane only a layout's own box shows the camera, all through. A hidden one was taken out. */
+  /** The camera's lane; `hidden` when the user removed the camera. Without a lane only a layout's own camera box shows it. */
   camera?: CameraLane;
 }
 

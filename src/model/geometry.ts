@@ -27,7 +27,7 @@ export const rectWithin = (outer: Rect, inner: Rect): Rect => ({
   height: outer.height * inner.height,
 });
 
-/** The way back: `rect` as fractions of `outer`. */
+/** The reverse of `rectWithin`: `rect` as fractions of `outer`. */
 export const rectRelativeTo = (outer: Rect, rect: Rect): Rect => ({
   x: (rect.x - outer.x) / outer.width,
   y: (rect.y - outer.y) / outer.height,

@@ -84,13 +84,13 @@ function recordingsOf(clip: TradedClip): ClipTrade[] {
   return merge.parts.map((part) => ({
     ...factsOf(part),
     id: part.clipId,
-    // A merged clip bears its first trade's ticker, and only there can it be corrected.
+    // The user corrects the ticker on the merged clip, which has that of its first trade.
     symbol: part.symbol === merge.parts[0]!.symbol ? clip.symbol : part.symbol,
     shown: [{ start: part.offsetSeconds, end: part.offsetSeconds + part.durationSeconds }],
   }));
 }
 
-/** Another computer's merged clip before its trades are known here. Its id is random, a recorded clip's is not. */
+/** Another computer's merged clip whose trades are not known here yet. It is told by its id, which is a random UUID. */
 const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>
   cloudSource !== undefined && !merge && id[14] === "4";
 
@@ -119,8 +119,8 @@ function wholeTrades<Part extends ClipTrade>(recordings: Part[]): Part[] {
 }
 
 /**
- * Two recordings of one position. The later one's result includes what the earlier one saw; of one recording that two
- * clips show, the second is believed.
+ * Joins two recordings of one position. The later one's result includes that of the earlier one. When two clips show
+ * the same recording, the second one's facts count.
  */
 function joined<Part extends ClipTrade>(a: Part, b: Part): Part {
   const [closedA, closedB] = [Date.parse(a.closedAt), Date.parse(b.closedAt)];

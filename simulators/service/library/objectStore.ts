@@ -31,9 +31,9 @@ export interface StorageSession {
 export class ObjectStore {
   /** A test deletes one to make storage forget it. */
   readonly sessions = new Map<string, StorageSession>();
-  /** What new sessions suggest; nothing leaves it to the sender. */
+  /** The chunk size that new sessions suggest. Without one the sender chooses. */
   chunkSizeHint: number | undefined;
-  /** Every byte that has arrived, whatever became of it. */
+  /** All bytes that have arrived, also those that were refused or lost. */
   bytesReceived = 0;
   private readonly links = new Map<string, { file: StoredFile; expiresAt: number }>();
   private readonly folder = join(tmpdir(), randomId("velmora-storage"));

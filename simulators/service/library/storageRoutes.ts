@@ -4,7 +4,7 @@ import type { Servers } from "../server.ts";
 
 type ByToken = { Params: { token: string } };
 
-/** The object store's own protocol. It knows no accounts: an address is all the right that is needed. */
+/** The object store's own protocol. It knows no accounts: whoever has an address may use it. */
 export function storageRoutes({ api, state: { storage } }: Servers): void {
   api.register(async (streaming) => {
     streaming.removeAllContentTypeParsers();
@@ -22,7 +22,7 @@ export function storageRoutes({ api, state: { storage } }: Servers): void {
         Number(last) >= session.size
       )
         throw new Refusal(400, "invalid_request", "The range does not fit the session.");
-      // A sender that went away is told nothing.
+      // When the sender has gone away, nobody waits for an answer.
       if (length > 0) await storage.receive(session, Number(first), raw).catch(() => {});
       if (session.held === session.size) return reply.status(200).send();
       if (session.held > 0) reply.header("range", `bytes=0-${session.held - 1}`);

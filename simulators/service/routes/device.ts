@@ -65,7 +65,7 @@ export function deviceRoutes({ api, site, state }: Servers): void {
       return state.sessions.open(code.decision, code.installation);
     }
     if (clock.now() < code.earliestPollAt) return refuse("slow_down", rules.intervalSeconds * 2);
-    // Half the interval is granted to the network.
+    // Half the interval is enough, as a slow network may delay one poll and not the next.
     code.earliestPollAt = clock.now() + rules.intervalSeconds * 500;
     return refuse("authorization_pending");
   });

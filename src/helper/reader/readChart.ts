@@ -38,11 +38,11 @@ export interface ScanRequest {
   picture: Picture;
   /** Of the window; a screen has none. */
   title?: string;
-  /** The position that is held to be open. */
+  /** The position that is believed to be open. */
   held?: Anchor;
   /** The rows of the scan before. */
   earlier?: Sighting[];
-  /** As of that scan. */
+  /** What that scan found out about plain brackets; see `Roles`. */
   brackets?: number;
 }
 
@@ -56,7 +56,7 @@ export interface Scan {
   /** The place of the held position is in plain view, and empty. */
   isGone: boolean;
   sightings: Sighting[];
-  /** As of its roles. */
+  /** See `Roles`. */
   brackets?: number;
 }
 

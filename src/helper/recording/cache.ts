@@ -47,8 +47,8 @@ export class Cache {
   }
 
   /**
-   * Once the power has failed, the disk may have lost a manifest that was just replaced, and nothing else tells what the
-   * footage is. So it gets to hold a second one, which takes its time.
+   * Writes a second copy of the manifest and waits until the disk holds it. After a power failure the disk may have lost
+   * a manifest that was just replaced, and nothing else tells which trade the footage belongs to.
    */
   secure(manifest: CaptureManifest): void {
     const path = this.unfinishedPath(manifest.sessionId, "secure");
@@ -59,9 +59,9 @@ export class Cache {
   }
 
   /**
-   * Names the segment that is being written, in case this process ends before it is full. A manifest whose sizes
-   * are not those of its files is refused whole, so this is one of its own, and two take turns: one has the size
-   * that the file has, the other the size that it is about to have.
+   * Writes a manifest of the segment that is being written, in case this process ends before it is full. A manifest
+   * counts only when its files have the sizes that it states, so there are two, written in turn: one states the file's
+   * present size, the other the size that it is about to have.
    */
   writeUnfinished(manifests: CaptureManifest[]): void {
     this.turn = 1 - this.turn;
@@ -69,14 +69,14 @@ export class Cache {
       for (const manifest of manifests)
         writeWhole(this.unfinishedPath(manifest.sessionId, this.turn), manifest);
     } catch {
-      // The trade's own manifest will tell of the failure, and less often.
+      // Writing the trade's own manifest fails as well, and reports it.
     }
   }
 
   dropUnfinished(sessionId: string): void {
     for (const which of [0, 1, "secure"] as const)
       rmSync(this.unfinishedPath(sessionId, which), { force: true });
-    // The last one may be on its way.
+    // It may just be being written, and is then deleted afterwards.
     const secured = this.unfinishedPath(sessionId, "secure");
     workSoon(secured, async () => rmSync(secured, { force: true }));
     flushSoon(this.manifestPath(sessionId));
@@ -141,7 +141,7 @@ function writeWhole(path: string, manifest: CaptureManifest): void {
       return;
     } catch (error) {
       if (tries === RENAME_TRIES) throw error;
-      // A virus scanner looks at the old one, and Windows keeps it in place for so long.
+      // Windows cannot replace a file while a virus scanner reads it.
       Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, RENAME_PAUSE_MS);
     }
 }

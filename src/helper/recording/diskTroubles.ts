@@ -6,9 +6,9 @@ const TROUBLE_IS_OVER_MS = 60_000;
 
 export const isFullDisk = (reason: string): boolean => reason.includes(NO_ROOM);
 
-/** A disk that fails is told of, and ends nothing that could go on. */
+/** Reports a failing disk once, and lets everything else go on. */
 export class DiskTroubles {
-  /** When each was last met. */
+  /** Trouble → when it was last met. */
   private readonly met = new Map<string, number>();
 
   constructor(

@@ -2,11 +2,11 @@ import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
 import type { Picture, Size } from "../picture.ts";
 
 export const CODEC = "libx264";
-/** Left alone, ffmpeg converts by BT.601 and says nothing, and players take a large picture for BT.709. */
+/** By itself ffmpeg would convert to BT.601 without saying so, while players take a large picture for BT.709. */
 const TO_BT709 = "scale=out_color_matrix=bt709,format=yuv420p";
 const TIMESCALE = 90_000;
 const MAX_WAITING_BYTES = 64 * 1024 * 1024;
-/** Without a byte from it. On a busy computer it may be far behind, and what it still holds is footage. */
+/** An ending encoder is killed after this long without output. On a busy computer it may still have much to encode. */
 const END_PATIENCE_MS = 60_000;
 
 /** One independently playable second of video. */
@@ -26,7 +26,7 @@ interface TimedPicture {
 export interface EncoderOptions {
   ffmpegPath: string;
   input: Size;
-  /** Pictures of another shape stand in its middle. */
+  /** The video's size. A picture of another shape is centred in it. */
   output: Size;
   fps: number;
   onInitialization(data: Buffer): void;
@@ -100,7 +100,7 @@ export class Encoder {
 
   /** Resolves when the last fragment has been handed over. */
   async end(): Promise<void> {
-    // Without it the video would end where the encoder fell behind.
+    // Otherwise the video would end at the last picture for which there was room.
     if (this.missed) this.send(this.missed);
     this.isEnding = true;
     if (!this.isSending) this.sendNext();
@@ -116,8 +116,8 @@ export class Encoder {
   }
 
   /**
-   * One at a time: the stream would take all that wait as one piece, and only its end would make room for others. The
-   * video would stand still for seconds where it can as well show every third picture.
+   * Sends one picture at a time. The stream would write all waiting ones together and free their room only at the end,
+   * so that a slow encoder's video would stand still for seconds in place of skipping some pictures.
    */
   private sendNext(): void {
     const { stdin } = this.ffmpeg;

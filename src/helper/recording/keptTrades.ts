@@ -5,7 +5,7 @@ import type { DiskTroubles } from "./diskTroubles.ts";
 import { flushSoon } from "./flushSoon.ts";
 import type { Segment } from "./take.ts";
 
-/** Between two segments; anything longer is a hole in the footage. */
+/** The longest gap between two segments that is no hole in the footage. */
 const GAP_SECONDS = 0.25;
 
 /** All times in epoch seconds. */
@@ -20,11 +20,11 @@ interface Trade {
 
 /** The trades that one recorder keeps footage for, and the manifests by which others find it. */
 export class KeptTrades {
-  /** Those that still take footage. */
+  /** Trades that still need new footage. */
   private readonly running = new Map<string, Trade>();
-  /** Those whose footage nobody has taken over yet. */
+  /** Finished trades whose footage the core has not taken over yet. */
   private finished: Trade[] = [];
-  /** The disk has not taken their last manifests yet. Without its manifest footage is tidied away. */
+  /** Trades whose newest manifest is not on disk yet. Until it is, their footage must not be tidied away. */
   private readonly unwritten = new Set<Trade>();
 
   constructor(
@@ -49,7 +49,7 @@ export class KeptTrades {
     return [...this.running.values()].some(({ retainThrough }) => moment >= retainThrough);
   }
 
-  /** `ring`: what was recorded before the trade was known. */
+  /** `ring` is the footage from before the trade was known. */
   mark({ sessionId, occurredAt, preRollSeconds }: MarkTradePayload, since: number, ring: Segment[]): void {
     if (this.running.has(sessionId)) return;
     const entry = occurredAt / 1000;
@@ -69,12 +69,12 @@ export class KeptTrades {
     if (!trade) throw new Error(`No trade ${sessionId} is being kept.`);
     trade.exitOccurredAt = occurredAt / 1000;
     trade.retainThrough = trade.exitOccurredAt + postRollSeconds;
-    // The exit is told late, when all this and more has long been recorded.
+    // The exit is told late, so segments after the post-roll may have been added already.
     trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
     this.writeManifest(trade);
   }
 
-  /** Names the segment that is about to grow, should this process end before it is full. */
+  /** Writes the growing segment into a manifest, so that its footage is found if this process ends before it is full. */
   secure(segment: Segment): void {
     const trades = [...this.running.values()].filter(({ keepFrom }) => segment.endedAt > keepFrom);
     this.cache.writeUnfinished(trades.map((trade) => this.describe(trade, [segment])));
@@ -96,7 +96,7 @@ export class KeptTrades {
     for (const trade of this.running.values()) this.complete(trade);
   }
 
-  /** Whoever wanted the footage has it. Answers whether the trade can go: one that is still running stays. */
+  /** The core has taken over the footage. Answers whether it may be deleted: not while the trade still runs. */
   release(sessionId: string): boolean {
     const released = this.finished.filter((trade) => trade.sessionId === sessionId);
     this.finished = this.finished.filter((trade) => !released.includes(trade));
@@ -104,24 +104,24 @@ export class KeptTrades {
     return !this.running.has(sessionId);
   }
 
-  /** That no manifest on disk may tell of yet. */
+  /** The segments that may be in no manifest on disk yet. */
   get segments(): Segment[] {
     return [...this.running.values(), ...this.unwritten].flatMap(({ segments }) => segments);
   }
 
-  /** Whether a trade needs it: then its manifests decide how long it stays. */
+  /** Whether a trade needs the segment. If so, it is deleted only together with the trade's manifests. */
   need(segment: Segment): boolean {
     return [...this.running.values(), ...this.finished].some(({ segments }) => segments.includes(segment));
   }
 
-  /** Those that the disk has not taken yet. */
+  /** Writes the manifests that are not on disk yet. */
   writeManifests(): void {
     this.troubles.attempt(() => {
       for (const trade of this.unwritten) {
-        // As the disk is now: a drive that was away when the trade ended is back with its footage.
+        // Described anew, since segments on a drive that was away for a while may be there again.
         const manifest = this.describe(trade);
         this.cache.write(manifest);
-        // Until then they alone would tell the next start of the last segment.
+        // Only now: until the manifest is written, nothing else tells the next start of the last segment.
         if (this.finished.includes(trade)) this.cache.dropUnfinished(trade.sessionId);
         else this.cache.secure(manifest);
         this.unwritten.delete(trade);
@@ -153,7 +153,7 @@ export class KeptTrades {
     this.writeManifests();
   }
 
-  /** One deleted file among its segments would make the whole trade unplayable. */
+  /** Leaves out segments whose files are gone: a single one would make the whole trade unplayable. */
   private describe(
     { sessionId, occurredAt, exitOccurredAt, ...trade }: Trade,
     segments = trade.segments.filter(

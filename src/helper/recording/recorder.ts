@@ -13,10 +13,10 @@ import { KeptTrades } from "./keptTrades.ts";
 import { type Segment, Take } from "./take.ts";
 
 const ROUNDING_SECONDS = 0.01;
-/** A window that is being dragged to another size is followed once it has kept one for so long. */
+/** While a window is being resized, the video repeats its last picture, until the new size has stayed for this long. */
 const RESIZE_REST_MS = 400;
 const RETRY_MS = 2_000;
-/** As many as the largest one so far should always find room. */
+/** There should always be room on the disk for this many segments of the largest size so far. */
 const SEGMENTS_AHEAD = 3;
 
 export interface RecorderListener {
@@ -106,7 +106,7 @@ export class Recorder {
     this.trades.completeAll();
     this.ring = [];
     this.tidy();
-    // There is room now that the ring has gone.
+    // Deleting the ring has made room on a full disk.
     this.trades.writeManifests();
   }
 
@@ -133,21 +133,21 @@ export class Recorder {
     const { opening } = this;
     this.opening = undefined;
     const take = this.beginTake(opening ?? frame);
-    // It stands until now, however long the entry took to be believed.
+    // The first picture of the position stays in the video until this one.
     if (opening) take.write(frame);
   }
 
   /** No frames come for now: the footage has a hole from here, and no finished trade waits for its end. */
   interrupt(): void {
     this.endTake();
-    // What is still to come shows nothing earlier than its first frame.
+    // No footage from before this moment is still to come.
     void this.flushed.then(() => {
       const [next] = this.unfinished;
       this.trades.completeThrough((next?.startedAt ?? this.now()) / 1000);
     });
   }
 
-  /** The frame that first showed a position. Its trade is marked later, and would begin without its entry. */
+  /** Remembers the frame that first showed a position: its trade is marked later, and begins with this frame. */
   mayOpenWith(frame: Frame): void {
     this.opening = this.wantsFrames ? undefined : frame;
   }
@@ -224,7 +224,7 @@ export class Recorder {
     this.tidy();
   }
 
-  /** Out of the ring. What a trade needs stays for as long as a manifest names it. */
+  /** Removes segments from the ring, and deletes the files of those that no trade needs. */
   private drop(segments: Segment[]): void {
     this.ring = this.ring.filter((segment) => !segments.includes(segment));
     for (const segment of segments)
@@ -232,8 +232,8 @@ export class Recorder {
   }
 
   /**
-   * For the next segments, where the disk has too little: of the moments that no trade needs the oldest go first, then the
-   * oldest trades that have waited for their clips in vain.
+   * Makes room for the next segments when the disk is nearly full. The oldest segments that no trade needs go first,
+   * then the oldest finished trades that never became clips.
    */
   private makeRoom(freeBytes: number): void {
     let missing = SEGMENTS_AHEAD * this.largestSegment - freeBytes;
@@ -253,7 +253,7 @@ export class Recorder {
       const { bavail, bsize } = statfsSync(this.settings.outputDirectory);
       return bavail * bsize;
     } catch {
-      // A drive that is away is told of when it is written to.
+      // A missing drive is reported when it is written to.
       return Infinity;
     }
   }
@@ -275,7 +275,7 @@ export class Recorder {
   }
 }
 
-/** None where a clip shares the file. */
+/** The bytes that deleting the segment frees: none while a clip has a hard link to the file. */
 function roomOf({ path }: Segment): number {
   const file = statSync(path, { throwIfNoEntry: false });
   return file?.nlink === 1 ? file.size : 0;

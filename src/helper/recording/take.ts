@@ -15,7 +15,7 @@ export interface TakeOptions {
   /** Resolves when the take before has handed over its last segment. */
   after: Promise<void>;
   isFull(segment: Segment): boolean;
-  /** What the segment is about to be. */
+  /** Called before more is written, with the segment as it will then be. */
   beforeGrowth(segment: Segment): void;
   onSegment(segment: Segment): void;
   onFailure(reason: string): void;
@@ -81,7 +81,7 @@ export class Take {
   }
 
   private append({ data, start, duration }: Fragment): void {
-    // Without it nothing more of this take could be played.
+    // Without its initialisation file nothing of this take can be played.
     if (!existsSync(this.initializationPath)) throw new Error("its files were deleted");
     const startedAt = this.startedAt / 1000 + start;
     const segment = this.open ?? {

@@ -19,7 +19,7 @@ export const hasScreenGrant = (how: "check" | "ask"): Promise<boolean> =>
     ? askMac("CoreGraphics", "CGRequestScreenCaptureAccess", ANSWER_PATIENCE_MS)
     : askMac("CoreGraphics", "CGPreflightScreenCaptureAccess", CHECK_PATIENCE_MS)
   )
-    // Where the system cannot be asked, recording itself tells.
+    // When the system cannot be asked, the attempt to record will tell.
     .catch(() => true);
 
 /** Whether the user has listed it under Accessibility. */
@@ -28,8 +28,8 @@ export const isTrusted = (): Promise<boolean> =>
 
 const SHOW_RESTORED = 9;
 /**
- * The right to raise a window passes only to the front application's own children, and this script is a grandchild.
- * A thread that is attached to the front window's has it too.
+ * Windows lets only the front application and its children raise a window, and this script is a grandchild. So it
+ * attaches its thread to that of the front window, which has the same right.
  */
 const RAISER = `
   [DllImport("user32.dll")] static extern bool IsIconic(IntPtr window);

@@ -14,7 +14,7 @@ export class SystemDesktop implements Desktop {
   readonly platform = process.platform;
   private isGranted = process.platform !== "darwin";
 
-  /** The system takes a grant away only from a process that starts anew. */
+  /** Not asked again once granted: the system takes a grant away only when the process starts anew. */
   async mayRecord(): Promise<boolean> {
     this.isGranted ||= await hasScreenGrant("check");
     return this.isGranted;

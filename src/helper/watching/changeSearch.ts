@@ -51,8 +51,8 @@ export interface Look {
 }
 
 /**
- * Where two looks differ, those that find each change between them, the oldest first: also of what stood there only for a
- * moment. `finest` is how many milliseconds between two looks are not worth another one.
+ * Answers the looks between two others that show each change between them, the oldest first, also of what was there only
+ * for a moment. It stops searching where two looks are no more than `finest` milliseconds apart.
  */
 export async function looksBetween(
   [before, after]: [Look, Look],

@@ -9,7 +9,7 @@ import { type Look, looksBetween, RecentFrames } from "./changeSearch.ts";
 import { CONFIRMATIONS, Confirmation } from "./confirmation.ts";
 import { ReaderThread } from "./readerThread.ts";
 
-/** In "on-trade" mode the footage stands still until an entry is believed, so its second look comes soon. */
+/** In "on-trade" mode nothing is recorded until an entry is believed, so the scan that confirms it comes soon. */
 const SECOND_LOOK_MS = 300;
 const FRESH_MS = 150;
 
@@ -100,7 +100,7 @@ export class ChartWatcher implements Watcher {
 
   private async look(): Promise<void> {
     const began = performance.now();
-    // Asked first: a picture is of the moment it was asked for, however long it takes to come.
+    // Asked before the picture, which shows the moment of its request.
     const title = this.sourceId.startsWith("window:") ? this.session.source.name() : undefined;
     const frame = await this.session.feed.frame(FRESH_MS);
     if (frame && !this.isStopped) await this.scan(frame, title).catch((error: Error) => this.fail(error));
@@ -110,7 +110,7 @@ export class ChartWatcher implements Watcher {
     this.timer = setTimeout(() => void this.look(), pause - spent);
   }
 
-  /** The pictures since the last scan tell of what has come and gone meanwhile, as it happens on a busy computer. */
+  /** Also looks at the pictures since the last scan: on a busy computer a trade may come and go between two scans. */
   private async scan(frame: Frame, title: string | undefined): Promise<void> {
     const began = performance.now();
     const { held } = this.confirmation;

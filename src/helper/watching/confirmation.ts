@@ -4,11 +4,11 @@ import type { Scan } from "../reader/readChart.ts";
 import type { Anchor } from "../reader/roles/heldPosition.ts";
 
 export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
-/** So long they must agree: some looks lie close together. */
+/** The scans must also agree for this long, as some follow each other closely. */
 const STANDS_MS = { open: 250, change: 250, close: 2000 };
 /**
- * So long an empty place tells that a trade is over, when another chart or a position follows. A line that moves, as when
- * the position is added to, may be gone for a moment.
+ * When another chart or another position follows, the trade is over if the position's place was empty for this long.
+ * A shorter gap may come from a line that moves, for example when the position is added to.
  */
 const EMPTY_MS = 700;
 
@@ -31,7 +31,7 @@ interface Held {
   seen: ChartObservation;
 }
 
-/** Not believed yet. */
+/** A size that too few scans have agreed on yet; 0 for the trade's end. */
 interface Pending {
   size: number;
   symbol?: string;
@@ -42,7 +42,7 @@ interface Pending {
 }
 
 export interface Verdict {
-  /** Without a position that is not believed yet. */
+  /** What the scan saw, without the figures of a position that is not believed yet. */
   observation: ChartObservation;
   reading?: PositionReading;
 }
@@ -59,7 +59,7 @@ export class Confirmation {
     return this.pending !== undefined && this.pending.size !== 0;
   }
 
-  /** The chart first showed at this moment what is not believed yet. */
+  /** Whether the scan of this moment was the first to show what is not believed yet. */
   isNews(at: number): boolean {
     return this.pending?.since === at;
   }
@@ -76,7 +76,7 @@ export class Confirmation {
       return { observation: withoutPosition(observation), reading: this.endBefore(scan, held, pending, at) };
     const size = anchor ? observation.position : scan.isGone && !mayStillCome ? 0 : undefined;
     if (size === undefined || size === (held?.size ?? 0)) {
-      // A scan that cannot tell says nothing against an end, but an open is not pieced together from glimpses.
+      // An unclear scan does not interrupt the count towards a trade's end, but one towards an open or a change.
       if (size !== undefined || this.isInDoubt) this.pending = undefined;
       if (held && anchor) this.hold(held.size, anchor, observation);
       return { observation };
@@ -95,7 +95,7 @@ export class Confirmation {
     this.pending = undefined;
     if (!anchor) return { observation, reading: held && this.end(held, since) };
     this.hold(size, { ...anchor, symbol }, observation);
-    // It has moved since then.
+    // The P&L of the moment at which it began, as it has moved since.
     const { pnl, currency } = first;
     const dated = { symbol: symbol ?? NO_SYMBOL, position: size, occurredAt: since, pnl, currency };
     const { entryPrice: price, entryPriceTolerance, confidence, takeProfit, stopLoss } = observation;
@@ -105,7 +105,7 @@ export class Confirmation {
     };
   }
 
-  /** The trader may have gone on to the next instrument before four scans could agree that the last trade is over. */
+  /** The trader may have gone to another instrument's chart before enough scans agreed that the trade is over. */
   private judgeElsewhere(held: Held, scan: Scan, charts: string, at: number): Verdict {
     const selectionLog = [`The chart shows ${charts}, while the open position is in ${held.anchor.symbol}.`];
     const unseen = { observation: { detected: false, selectionLog } };
@@ -119,7 +119,7 @@ export class Confirmation {
     return { ...unseen, reading: this.endBefore(scan, held, pending, at) };
   }
 
-  /** The scan may show the next trade already. */
+  /** Ends the trade at once. The position that the scan shows, if any, counts as the first sight of the next one. */
   private endBefore(
     { observation, anchor }: Scan,
     held: Held,
@@ -153,7 +153,10 @@ export class Confirmation {
 
 const isGap = ({ size, since, until }: Pending): boolean => size === 0 && until - since >= EMPTY_MS;
 
-/** Charts of other symbols are ignored from the open on, so one misread symbol would hide the trade's end. */
+/**
+ * Scans of different symbols do not confirm each other. From the open on, charts of other symbols are ignored, so a
+ * misread symbol would hide the trade's end.
+ */
 const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
   !a.symbol || !b?.symbol || a.symbol === b.symbol;
 

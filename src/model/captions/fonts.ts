@@ -31,7 +31,7 @@ export const fontStack = (face: string, platform: string): string =>
 /** Only a browser draws these. Some have a plain form, too, but few fonts hold it. */
 export const COLOURED_EMOJI = /(?![\d#*©®™])\p{Emoji}|\ufe0f/u;
 
-/** Beyond Latin, Greek, Cyrillic and the usual signs. */
+/** Letters other than Latin, Greek, Cyrillic and the usual signs. */
 const RARE_LETTERS = /[\u0530-\u1dff\u20c0-\u20ff\u2400-\u{10ffff}]/u;
 
 /** Whether the wanted font may lack letters of a text. */

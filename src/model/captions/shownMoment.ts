@@ -16,7 +16,7 @@ export const momentOf = (clip: ClipRecord, at: number): ShownMoment => ({
   trade: tradeAt(clip, at),
 });
 
-/** Moments this close are one. */
+/** Moments this close count as the same. */
 const EPSILON = 1e-6;
 
 const isShown = ({ trade }: ShownMoment, seconds: number) =>

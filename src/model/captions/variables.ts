@@ -72,7 +72,7 @@ const isChanging = (variable: CaptionVariable): variable is ChangingVariable => 
 const changingVariables = (content: string): ChangingVariable[] =>
   [...content.matchAll(IN_BRACES)].flatMap(([, name]) => variableOf(name!) ?? []).filter(isChanging);
 
-/** A caption that does not change tells of the trade that it begins in. */
+/** Whether a caption reads differently as the clip plays. Any other shows the facts of the trade in which it begins. */
 export const changesOverTime = (content: string): boolean => changingVariables(content).length > 0;
 
 /** Puts in the variables' values. Any other word in braces stays as it was typed. */
@@ -93,6 +93,6 @@ export const captionChangesAt = (content: string, clip: ClipRecord, at: number):
     ...changingVariables(content).map((variable) => variable.changesAt(momentOf(clip, at))),
   );
 
-/** For another clip, to which this one's facts do not go along: only what changes over time is left to be read there. */
+/** Writes this clip's facts into a caption for another clip, and keeps the variables that change over time. */
 export const withFactsOf = (content: string, clip: ClipRecord, at: number): string =>
   fill(content, momentOf(clip, at), (variable) => !isChanging(variable));

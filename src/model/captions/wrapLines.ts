@@ -9,7 +9,7 @@ const lettersOf = (text: string): string[] => Array.from(GRAPHEMES.segment(text)
 /** Marks for the reading direction take no room. */
 const width = (text: string) => lettersOf(text).filter((letter) => !/[\u2068\u2069]/.test(letter)).length;
 
-/** Times the font's size. */
+/** The width of an average letter, in font sizes. */
 const AVERAGE_LETTER = 0.6;
 
 /** How many letters fit beside each other; the font's size is a fraction of the frame's height. */

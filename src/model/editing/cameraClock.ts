@@ -15,7 +15,7 @@ export const withHoles = (holes: readonly MediaGap[], mediaSeconds: number): num
     mediaSeconds,
   );
 
-/** And back. What lies in a hole comes where the footage goes on. */
+/** The reverse of `withHoles`. A moment inside a hole becomes the one at which the footage goes on. */
 export const withoutHoles = (holes: readonly MediaGap[], seconds: number): number =>
   holes.reduce(
     (left, { mediaOffsetSeconds, missingSeconds }) =>

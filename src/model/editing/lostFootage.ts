@@ -1,6 +1,6 @@
 import { formatShortTimecode } from "../tradeFigures.ts";
 
-/** Footage that was recorded and is damaged or gone. It keeps its seconds in the recording, and no edit plays them. */
+/** Recorded footage that is damaged or gone. Its seconds still count in the recording, but no edit plays them. */
 
 interface Stretch {
   start: number;
@@ -11,7 +11,7 @@ interface Stretch {
 export const secondsIn = (stretches: readonly Stretch[]): number =>
   stretches.reduce((sum, { start, end }) => sum + end - start, 0);
 
-/** What cutting leaves over and nobody would see. */
+/** A shorter stretch is a remainder of cutting that nobody would see. */
 const SHORTEST_STRETCH_SECONDS = 0.01;
 
 export const withoutLost = <Part extends Stretch>(
@@ -31,7 +31,7 @@ export const withoutLost = <Part extends Stretch>(
     [...parts],
   );
 
-/** In their order, and as one where they touch. */
+/** Sorts lost stretches, and joins those that touch. */
 export function joinLost(lost: readonly Stretch[]): Stretch[] {
   const joined: Stretch[] = [];
   for (const { start, end } of lost.toSorted((a, b) => a.start - b.start)) {

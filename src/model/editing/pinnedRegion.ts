@@ -17,7 +17,7 @@ import {
   type Size,
 } from "../geometry.ts";
 
-/** A region shows a rectangle of the finished picture, where another shape has another part of the chart. */
+/** A region magnifies a rectangle of the finished picture. In another shape, another part of the chart is there. */
 
 export interface PictureShape {
   template: ClipTemplate;
@@ -43,8 +43,8 @@ function sourceOf(part: Rect, shape: PictureShape): Rect | undefined {
 }
 
 /**
- * The region in a picture of another shape, whose recording holds all of the first one's. It magnifies its part of the
- * chart as before. What the shape cuts off stays as it is.
+ * Moves a region so that it magnifies the same part of the chart in a picture of another shape. The new recording must
+ * hold all of the old one's picture. A region whose part the new shape cuts off stays as it is.
  */
 export function carriedRegion(region: RegionElement, from: PictureShape, to: PictureShape): RegionElement {
   const [before, after] = [chartIn(from), chartIn(to)];

@@ -193,7 +193,7 @@ export function framedSourceGeometry(size: Size, region: Rect | undefined): Size
   return { width: size.width * (framed?.width ?? 1), height: size.height * (framed?.height ?? 1) };
 }
 
-/** A fraction of a frame hits the pixel that is meant only nearly. */
+/** Fractions of a frame are rounded, so a side may miss its pixel by this much. */
 const ROUNDING = 0.001;
 
 /** The same in the whole, even pixels that are cut out. */

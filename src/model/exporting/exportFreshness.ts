@@ -27,7 +27,7 @@ export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]
   return changes.some((time) => time && !(Date.parse(time) <= startedAt));
 }
 
-/** Earlier builds left it in a layout's own box, and in the sound. */
+/** Whether the file may still show or sound the camera that the user removed: earlier builds exported it all the same. */
 function mayHoldCameraTakenOut(clip: ClipRecord, layout: ClipLayout | undefined): boolean {
   const { webcamPath, webcamHasAudio, lastExport } = clip;
   if (!webcamPath || lastExport?.withoutCamera || !effectiveEdit(clip).camera?.hidden) return false;

@@ -21,7 +21,7 @@ export interface LayoutSurfaceProps {
   clip?: ClipRecord;
   /** Seconds from the start of the recording. A still shows its middle. */
   atSeconds?: number;
-  /** Draws the chart and the camera in the surface's stead. Its caller has placed the camera, too. */
+  /** Draws the chart and the camera in place of the surface. The layout must already hold the camera's place. */
   renderMedia?: (element: LayoutElement) => ReactNode;
   /** Pictures only, no videos: for lists of layouts. */
   still?: boolean;

@@ -8,7 +8,7 @@ export interface FrameProps {
   fallback: ReactNode;
 }
 
-/** A video this near to its moment is left alone. */
+/** A video is not moved when it is this close to its moment. */
 const SEEK_SLACK_SECONDS = 0.08;
 
 /** One frame of a video, following the moment it is given. */
@@ -64,7 +64,7 @@ function sharedFrame(address: string, atSeconds: number) {
 async function takeFrame(address: string, atSeconds: number): Promise<HTMLCanvasElement | undefined> {
   const video = Object.assign(document.createElement("video"), { src: address, currentTime: atSeconds });
   const found = await new Promise<boolean>((resolve) => {
-    // On a busy computer these come in any order: the moment, the picture, and the size that it is drawn by.
+    // On a busy computer a video may report its frame, its data and the end of its seeking in any order.
     let presented = false;
     const look = () =>
       presented && !video.seeking && video.readyState >= video.HAVE_CURRENT_DATA && resolve(true);

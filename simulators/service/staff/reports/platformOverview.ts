@@ -7,7 +7,7 @@ import { sum } from "./query.ts";
 import { revenueOverview } from "./revenue.ts";
 import { storageOverview } from "./storage.ts";
 
-/** Made of the tabs' own overviews, so that its figures agree with theirs. */
+/** Uses the overviews of the other tabs, so that its figures agree with theirs. */
 export function platformOverview(world: World, socketsOpen: number): PlatformOverview {
   const since = (days: number) => iso(world.now - days * DAY_MS);
   const last = (days: number) => new URLSearchParams({ from: since(days) });

@@ -4,7 +4,7 @@ import { MIN_LABELS, SURE_LABELS } from "./priceScale.ts";
 
 const MAX_COLUMNS = 6;
 
-/** The columns that may be the labels of an axis, the highest first; most often only reading tells. */
+/** The columns that may be the labels of an axis, the highest first. Mostly only reading them tells. */
 export const findColumns = (phrases: Phrase[]): Phrase[][] =>
   columnsOf(phrases)
     .filter(
@@ -36,7 +36,7 @@ function columnsOf(phrases: Phrase[]): Phrase[][] {
   return columns.filter(({ length }) => length > 1);
 }
 
-/** Flush with the labels, each on a ground of its own. */
+/** The tags of an axis: aligned with its labels, each on a ground of its own. */
 export function tagsBeside([label]: Phrase[], phrases: Phrase[]): Phrase[] {
   const { left, right, ground } = label!;
   const size = heightOf(label!);
@@ -48,5 +48,5 @@ export function tagsBeside([label]: Phrase[], phrases: Phrase[]): Phrase[] {
   );
 }
 
-/** An indicator's pane may have more labels than its chart, but is lower. */
+/** How high a column is. An indicator's pane may have more labels than its chart, but is lower. */
 const reachOf = (column: Phrase[]): number => column.at(-1)!.top - column[0]!.top;

@@ -5,7 +5,7 @@ import { type Pane, type Panes, panesAround } from "./panes.ts";
 import { type PriceAxis, withPricesOf } from "./priceAxis.ts";
 import { type Legend, symbolInLegend } from "./symbol.ts";
 
-/** One of those in the window. */
+/** One of the charts in the window. */
 export interface ShownChart {
   axis?: PriceAxis;
   panes: Panes;
@@ -13,7 +13,7 @@ export interface ShownChart {
   legend?: Legend;
 }
 
-/** Each with its own legend, unless the window's title or its one legend tells the symbol of them all. */
+/** The charts of these axes. Each has its own legend, unless the window's title or its only legend names them all. */
 export function chartsOf(
   surface: Surface,
   phrases: Phrase[],
@@ -23,7 +23,7 @@ export function chartsOf(
   legend?: Legend,
 ): ShownChart[] {
   const charts: { axis?: PriceAxis; panes: Panes; place: Box }[] = [];
-  // The rightmost comes first.
+  // `axes` begins with the rightmost.
   for (const axis of axes.length > 0 ? axes : [undefined]) {
     const level = axes.filter((other) => axis && other.top < axis.bottom && other.bottom > axis.top);
     const before = level.map(({ right }) => right).filter((right) => right < axis!.left);
@@ -39,7 +39,7 @@ export function chartsOf(
     const others = charts.filter((other) => other.place.left !== left || other.place.top !== top);
     const isOfOther = others.some((other) => isIn(other.place));
     const isToldAbove = titled ? others.length === 0 : legend || left + top === 0;
-    // Of a single chart, it may stand to the left.
+    // The legend of a single chart may stand to the left of the chart's place.
     const isElsewhere = legend && !isIn(place) && (others.length > 0 || legend.top < top);
     const own =
       isOfOther || isElsewhere || !isToldAbove ? symbolInLegend(surface, phrases, reader, place) : undefined;
@@ -53,7 +53,7 @@ export function chartsOf(
   });
 }
 
-/** From the chart above it to the one below. */
+/** The chart's place in the window, from the chart above it to the one below. */
 function placeOf(
   { height }: Surface,
   { left, right }: Pane,

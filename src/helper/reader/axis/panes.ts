@@ -63,7 +63,7 @@ export function panesAround(surface: Surface, axis: PriceAxis | undefined, room:
 }
 
 interface Band extends Pick<Box, "top" | "bottom"> {
-  /** Of a border: the lines of the grid end at it, and may have its colour. */
+  /** The share of a border that may be hidden, as grid lines of its own colour end at it. */
   hiddenShare?: number;
 }
 
@@ -77,7 +77,7 @@ function borderBetween(surface: Surface, from: number, to: number, bands: Band[]
   return undefined;
 }
 
-/** Lines of its colour stand to its sides in even steps, whether candles cross them or not. */
+/** Whether the column is a grid line: others of its colour stand beside it at even distances. */
 function isOfGrid(surface: Surface, x: number, { top, bottom }: Band): boolean {
   const rows = Array.from({ length: 16 }, (_, at) => Math.round(top + ((bottom - top) * (at + 0.5)) / 16));
   const ground = surface.at(x - 5, rows[0]!);
@@ -94,7 +94,7 @@ function isOfGrid(surface: Surface, x: number, { top, bottom }: Band): boolean {
   );
 }
 
-/** What runs up to a crosshair goes on behind it. */
+/** Whether the column is a crosshair's. Lines go on behind a crosshair, while they end at a border. */
 function isCrosshair(surface: Surface, x: number, { top, bottom }: Band): boolean {
   let [ending, crossing] = [0, 0];
   for (let y = Math.max(0, Math.round(top)); y < Math.min(surface.height - 1, bottom); y++) {

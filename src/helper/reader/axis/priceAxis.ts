@@ -56,7 +56,7 @@ export function readPriceAxes(
   const axes = axesAmong(phrases, surface, reader, symbol);
   // Where one chart's labels are small, so are the others'.
   if (axes.some(({ textHeight }) => textHeight < LARGE_TEXT_HEIGHT)) return axes;
-  // Of large labels, a few digits may have passed for whole ones.
+  // The edges of large labels are soft, so that only single digits of them may have been found.
   const large = axesAmong(findLargePhrases(surface), surface, reader, symbol);
   const ticksOf = (some: PriceAxis[]) => some.reduce((sum, { ticks }) => sum + ticks.length, 0);
   return ticksOf(large) > ticksOf(axes) ? large : axes;
@@ -78,7 +78,7 @@ function axesAmong(phrases: Phrase[], surface: Surface, reader: TextReader, symb
   return axes.sort((a, b) => b.left - a.left);
 }
 
-/** Above or below a chart, an indicator's pane is lower. */
+/** Whether a column may be the axis of another chart. An indicator's pane above or below a chart is much lower. */
 const mayBeAnother = (column: Phrase[], axes: PriceAxis[]): boolean => {
   const [first, last] = [column[0]!, column.at(-1)!];
   return axes.every(
@@ -129,11 +129,11 @@ function readAxis(
   const found = readScale(column, tagsBeside(column, phrases), surface, reader, priceOf, play);
   if (!found) return undefined;
   const { scale, ticks } = found;
-  // The next label is a whole step away from the last one, but not from a tag.
+  // The axis ends are looked for from the outermost labels, as tags do not stand at even steps.
   const labels = ticks.filter((tick) => contrast(tick.ground, column[0]!.ground) < 24);
   const middles = (labels.length > 0 ? labels : ticks).map(({ middle }) => middle);
   const [top, bottom] = [Math.min(...middles), Math.max(...middles)];
-  // Those of another chart may stand above or below.
+  // The column may go on with the labels of a chart above or below.
   const isBetween = (phrase: Phrase) => phrase.bottom > top && phrase.top < bottom;
   const own = column.some(isBetween) ? column.filter(isBetween) : column;
   const step = median(own.slice(1).map((phrase, index) => phrase.top - own[index]!.top));
@@ -166,7 +166,7 @@ function readAxis(
   };
   const tags = readTags(surface, inStrip, reader, axis, priceOf);
   const isAtItsPrice = ({ y }: Tag, price: number) => Math.abs(axis.yOf(price) - y) < textHeight * TAG_REACH;
-  // Thin labels may all have lost their last digits, and tags are written plainly.
+  // All labels in a thin font may have been read without their last digits. The tags, which are easier to read, show it.
   if (tags.some((tag) => [10, 100, 1000].some((lost) => isAtItsPrice(tag, tag.price / lost))))
     return undefined;
   return { ...axis, tags: tags.filter((tag) => isAtItsPrice(tag, tag.price)) };
@@ -215,7 +215,7 @@ function readTags(
     });
 }
 
-/** Those in these colours. */
+/** The tags near `y` in one of these colours. */
 const tagsNear = ({ tags, textHeight }: PriceAxis, y: number, colours: Colour[]): Tag[] =>
   tags
     .filter((tag) => Math.abs(tag.y - y) < textHeight * TAG_REACH)

@@ -42,7 +42,7 @@ export function readScale(
       ticks.push({ ...phrase, ...text, price, middle: text.middle + heightOf(phrase) * RISE });
     if (index >= 3 && ticks.length === 0) return undefined;
     if (ticks.length === MANY_QUOTES && !scaleOf(ticks, play)) return undefined;
-    // Those that agree from one end to the other speak for those between.
+    // When the first labels, taken from both ends and the middle, agree, the others need not be read.
     const agreeing = ticks.length === SURE_LABELS && index < SURE_LABELS ? scaleOf(ticks, play) : undefined;
     if (agreeing?.ticks.length === SURE_LABELS) return agreeing;
   }
@@ -55,7 +55,7 @@ export function readScale(
 
 export type PriceReader = (read: Text | undefined) => number | undefined;
 
-/** Before a price may stand the mark of its tick. "18.724" is in whole points or in thousandths: the symbol tells. */
+/** Reads a price, also with its tick mark before it. The symbol tells whether "18.724" is 18,724 or has decimals. */
 export function priceReader(symbol: string | undefined): PriceReader {
   const instrument = symbol ? classifyInstrument(symbol) : undefined;
   const hasThousandths =

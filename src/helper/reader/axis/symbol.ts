@@ -108,7 +108,7 @@ export function symbolInLegend(
   const leaders = words.filter((word) => words.filter((other) => isAsWide(word, other)).length < MIN_COLUMN);
   const all = words
     .filter(({ left }) => left < place.left + width / 3)
-    // A comma may follow.
+    // Only down to here, as a comma may follow.
     .filter((word) => !isTouched(surface, word, word.bottom - Math.ceil(heightOf(word) * 0.35)))
     .filter((word) => !isBesideCandle(surface, word))
     .filter((word) => !leaders.some((other) => follows(word, other)))
@@ -125,14 +125,14 @@ export function symbolInLegend(
   const found = tickers.filter(
     (word) => (word.isOfChart || word.left - place.left < beside) && !quotes.includes(word),
   );
-  // A list of quotes has neither.
+  // Tickers in a list of quotes have neither a time frame nor a name.
   const charted = found.filter(({ isOfChart }) => isOfChart);
   const known = found.filter(({ text, isNamed }) => isNamed || isKnown(text));
   const [first, ...others] = [charted, known].find(({ length }) => length > 0) ?? found;
   return others.every(({ text }) => text === first?.text) ? first : undefined;
 }
 
-/** A letter may be lost in it. */
+/** Whether a candle stands beside the text, which may hide one of its letters. */
 function isBesideCandle(surface: Surface, { left, right, top, bottom, ground }: Phrase): boolean {
   const size = bottom - top;
   const rim = Math.ceil(size / 4);
@@ -170,7 +170,7 @@ const isHardToRead = (surface: Surface, reader: TextReader, word: Phrase): boole
   widthOf(word) > heightOf(word) * LONG_WORD &&
   (reader.read(surface, word)?.confidence ?? 0) < MIN_CONFIDENCE;
 
-/** A "!" stands as far from its letters as another word. */
+/** The words of a narrow face. Its "!" stands as far from the letters as another word, and is put back. */
 function narrowWordsOf(surface: Surface, line: Phrase): Phrase[] {
   const words: Phrase[] = [];
   for (const part of wordsOf(surface, line, NARROW_BLANK))

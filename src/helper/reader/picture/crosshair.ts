@@ -144,7 +144,10 @@ function findStrokes(
   return strokes.sort((a, b) => b.count - a.count).slice(0, MAX_LINES);
 }
 
-/** One that runs close beside the position's line, as before it is closed with the mouse, has its colour alone. */
+/**
+ * Finds a crosshair's rows by their colour alone. When the trader is about to close a position with the mouse, the
+ * crosshair runs so close beside the position's line that it does not stand out.
+ */
 function findRows(
   colours: Int32Array,
   { length, along, breadth, across }: Direction,

@@ -37,7 +37,7 @@ export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | u
           trace(surface, y, row.right + 2, row.right + size * 30, size),
         ].filter((line) => line !== undefined),
       );
-  // A few strokes in a row may be a text's.
+  // A short dashed line may be the strokes of a text.
   const level = beside(middleOf(row), size * 0.42).filter((line) => line.isSolid || line.length >= size * 6);
   // Labels that crowd each other at the axis are pushed off their lines.
   const near = hueOf(row.ground) === undefined ? [] : beside(middleOf(row), size * 2.2);
@@ -160,7 +160,7 @@ function trace(
   const colour = commonest(some.map((x) => surface.at(x, y)))!;
   const ground = commonest(some.flatMap((x) => [surface.at(x, y - reach * 2), surface.at(x, y + reach)]))!;
   const strength = contrast(colour, ground);
-  // The gaps between the digits of a tag.
+  // It is only the gaps between the digits of a tag.
   if (strength < LINE_CONTRAST / 2) return undefined;
 
   let best = { start: 0, length: 0, inked: 0, bare: 0 };

@@ -3,19 +3,19 @@ import { type Box, type Colour, commonest, heightOf, meet, type Surface } from "
 /** In heights of the text. */
 const MIN_WIDTH = 6;
 const LABEL_HEIGHT = 3.2;
-/** Of a panel's edge, what may lie on a ground of the panel's own colour. */
+/** The share of a panel's edge at which the ground outside may have the panel's own colour. */
 const HIDDEN_SHARE = 0.1;
-/** Of one of a panel's sides, the share that another may lie over. */
+/** The share of a panel's side that another panel may cover. */
 const MAX_HIDDEN = 0.7;
 /** How much sooner one of two round corners may end. */
 const CORNER = 3;
-/** With soft edges, on a large screen. */
+/** The width of a line with soft edges on a large screen, in pixels. */
 const MAX_LINE = 5;
 /** How far a round corner may reach, and at how many places a side is looked at. */
 const [MAX_RADIUS, SIDE_ROWS] = [32, 10];
 /** How far a line may be hidden beyond a corner, in heights of the text. */
 const CORNER_REACH = 4;
-/** From a text to the panel that may hide the next digit, or the sign. */
+/** The distance from which a panel may hide a text's next digit or its sign, in heights of the text. */
 const SIDE_REACH = 0.7;
 
 /**
@@ -82,7 +82,7 @@ function isEdge(isOwn: (x: number, y: number) => boolean, left: number, right: n
   return true;
 }
 
-/** Down to where the ground ends on both sides at once, of which most is in sight. */
+/** The box below an upper edge. It ends where its ground ends on both sides at once, and most of its sides is visible. */
 function boxBelow(
   surface: Surface,
   own: Colour,
@@ -109,7 +109,7 @@ function boxBelow(
   return undefined;
 }
 
-/** Beyond its round corners, if its sides are straight. Those of a gap between candles are not. */
+/** The box with its round corners. Nothing when its sides are not straight: then it is a gap between candles. */
 function withSides(
   box: Box,
   isOwn: (x: number, y: number) => boolean,
@@ -161,7 +161,7 @@ function isBetweenLines(surface: Surface, { left, right, top, bottom }: Box, siz
   return levels.length + uprights.length > 1;
 }
 
-/** Dividers run through menus and tables. */
+/** Joins boxes that are parts of one panel: menus and tables have dividers. */
 function joined(boxes: Box[]): Box[] {
   const panels: Box[] = [];
   for (const box of boxes.toSorted((a, b) => a.top - b.top)) {

@@ -11,7 +11,7 @@ import type { Row } from "../rows/rowReader.ts";
 /** What one scan leaves of a row for the next. */
 export interface Sighting {
   line: Line;
-  /** Of its line. */
+  /** The price at which its line stands. */
   price?: number;
   size?: number;
   amount: number;
@@ -27,11 +27,11 @@ export interface Entry extends Sighting {
   label: Label & { amount: Amount };
   /** What its words call it. */
   named?: "takeProfit" | "stopLoss";
-  /** It was taken for a level, and its amount has moved while its line stays: by more than a rate of exchange does. */
+  /** It was taken for a level, but its amount has moved by more than an exchange rate does, while its line stays. */
   isNoLevel: boolean;
   /** What the amounts on the chart say for it, or against it when negative. */
   evidence: number;
-  /** What they say of an amount in plain brackets: 1 for a gain, -1 for a loss. */
+  /** What the other amounts say of one in plain brackets: 1 for a gain, -1 for a loss. */
   sign?: number;
 }
 

@@ -8,7 +8,7 @@ import { isWhole, type Row } from "../rows/rowReader.ts";
 export interface Anchor {
   symbol?: string;
   line: Line;
-  /** As of its row. */
+  /** The colours of its text; see `Row`. */
   inks?: Colour[];
   x: number;
   textHeight: number;
@@ -23,7 +23,7 @@ export interface Anchor {
 
 interface PlacedLevel {
   told: ProtectiveLevel;
-  /** Of the position that it was told for. */
+  /** The position's size when the level was read. */
   size: number;
   left: number;
   right: number;
@@ -38,7 +38,7 @@ const placeOf = ({ price, y }: { price?: number; y: number }, axis?: PriceAxis):
 const isUnder = (panels: Box[], { left, right, y }: { left: number; right: number; y: number }): boolean =>
   panels.some((panel) => meet(panel, { left, right, top: y - 1, bottom: y + 1 }));
 
-/** A notification over a level takes nothing from the position. */
+/** Whether a panel covers a level, which then still counts. */
 export function isCoveredLevel(level: PlacedLevel, size: number, panels: Box[], axis?: PriceAxis): boolean {
   return level.size === size && isUnder(panels, { ...level, y: placeOf(level, axis) });
 }
@@ -75,7 +75,7 @@ export function lookFor(
     typeof row.label === "string" &&
     Math.abs(row.right - held.x) < textHeight * 4;
   const turned = turnedColours(line.colour);
-  // An order may wait where the position was entered, and the last price pass there. What lacks an amount may be its row.
+  // The lines of other rows and of other prices may lie on the position's place. A row without an amount may be its own.
   const others = [
     ...rows.filter(isWhole).map((row) => row.line.y),
     ...(axis?.tags ?? [])
@@ -112,7 +112,7 @@ function turnedColours(colour: Colour): Colour[] {
 export const groundsAround = (surface: Surface, line: Line): Colour[] =>
   [line.y, surface.height / 4, surface.height * 0.75].map((y) => commonest(coloursAlong(surface, line, y))!);
 
-/** Next to nothing of the chart's ground shows where the line was. Far from there, a gradient has another colour. */
+/** Whether something covers the chart where the line was. Only told near its old place, as the ground may be a gradient. */
 function isCovered(held: Anchor, surface: Surface, y: number, axis?: PriceAxis): boolean {
   const { line, grounds, axisGround } = held;
   if (!grounds || Math.abs(y - line.y) > surface.height * 0.05) return false;
@@ -128,7 +128,7 @@ function isCovered(held: Anchor, surface: Surface, y: number, axis?: PriceAxis):
 export const groundOf = (axis?: PriceAxis): Colour | undefined =>
   commonest((axis?.ticks ?? []).map(({ ground }) => ground));
 
-/** From three rows, of which a line of the grid may hide one. */
+/** The colours beside a line. They are taken from three rows, as a grid line may hide one of them. */
 const coloursAlong = (surface: Surface, { left, length }: Line, y: number): Colour[] =>
   Array.from({ length: 200 }, (_, step) =>
     surface.at(Math.floor(left + (length * step) / 200), Math.floor(y) + [-6, 6, 9][step % 3]!),

@@ -9,7 +9,7 @@ export interface Levels {
   stopLoss?: Entry;
 }
 
-/** Where nothing tells what the brackets mean, the amount has no unit, and so is not told. */
+/** Gives an amount in plain brackets its sign. While nothing tells what they mean it has no unit, and is not reported. */
 export function withSign<Kind extends Entry>(entry: Kind, sign = 0): Kind {
   const { amount } = entry.label;
   if (!amount.brackets || amount.value === 0) return entry;
@@ -19,8 +19,8 @@ export function withSign<Kind extends Entry>(entry: Kind, sign = 0): Kind {
 }
 
 /**
- * Accountants write only their losses in plain brackets, others every amount, and give a loss its minus there. So what
- * a position shows without them, or the prices say of it, tells what they mean on this chart.
+ * What plain brackets mean on this chart: 1 for a gain, -1 for a loss. Some charts write only losses in them, others
+ * every amount, with a minus for a loss. So an amount without brackets, or one that the prices explain, tells.
  */
 export function bracketsBy(position: Entry, before?: number): number | undefined {
   const { brackets, text } = position.label.amount;

@@ -25,15 +25,16 @@ interface Range {
 const LEAST_UNITS = 1000;
 const UNITS_OF_A_LOT = 100_000;
 const OUNCES_OF_A_LOT = 100;
-/** For many years within an eighth. */
+/** What each is worth in dollars. For many years the rates have stayed within an eighth of these. */
 const DOLLARS: Record<Currency, number> = { USD: 1, EUR: 1.1, GBP: 1.28 };
 const [LEAST_RATE, HIGHEST_RATE] = [0.88, 1.13];
 /** In heights of its text. */
 const TAG_HEIGHT = 2.2;
 
 /**
- * How many amounts speak for it: its own, and those of its levels among the `others`. Whatever stands on `lines` has
- * tags of its own, and a panel may hide a row. Less than nothing when its amount asks for a price without a tag.
+ * How many amounts say that a row is the position: its own, and those of its levels among the `others`. -1 when its
+ * amount belongs to a price that has no tag on the axis. The tags at `lines` belong to other rows, some of them hidden
+ * by a panel.
  */
 export function evidenceFor(
   row: Row,
@@ -179,7 +180,7 @@ function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: strin
   }
 }
 
-/** Of the last digit that the axis shows. */
+/** How many steps of the axis's last digit make up one point. */
 function stepsInOne({ ticks: [tick] }: PriceAxis): number {
   return tick ? Math.round(Number(tick.text.replace(/\D/g, "")) / Math.abs(tick.price)) : 1;
 }

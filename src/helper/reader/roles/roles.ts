@@ -22,7 +22,7 @@ import { evidenceFor, levelsOf } from "./liveAmount.ts";
  * the looks are weighed; and only a position's amount moves while its line stays.
  */
 
-/** More than the looks of a row weigh. */
+/** The weight of standing on the followed position's line, which is more than its looks can weigh. */
 const FOLLOWED = 10;
 
 export interface Roles extends Levels {
@@ -67,7 +67,7 @@ export function assignRoles(
       entry.size !== undefined && mayBePosition(entry, axis) && !(isOfHeld && entry.role === "another"),
   );
   const followed = isOfHeld && candidates.find(({ line }) => isOfHeld(line));
-  // The amount of its level would only move with its size.
+  // While the position's size stays, its levels' amounts do not move. So a row whose amount moves is another position.
   const isUnchanged = earlier.some(({ role, size }) => role === "position" && size === followed?.size);
   for (const entry of followed && isUnchanged ? entries : [])
     if (entry !== followed && !entry.named && (entry.isNoLevel || (entry.isLive && entry.size !== undefined)))
@@ -116,7 +116,7 @@ export function assignRoles(
   };
 }
 
-/** Beyond the axis, an order ticket may hold a take-profit too. */
+/** Whether both stand on the same side of the axis. Beyond it, an order ticket may show a take-profit, too. */
 const isBesideAxisWith = (one: Entry, other: Entry, axis?: PriceAxis): boolean =>
   !axis || one.row.left > axis.left === other.row.left > axis.left;
 
@@ -135,7 +135,7 @@ const isRule = ({ colour, ground }: Line): boolean =>
 const isOrder = ({ label }: Row): boolean =>
   typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell");
 
-/** The waiting orders whose level it may be: of its size, and on the side where its amount is made or lost. */
+/** The waiting orders that the row may be a level of: of its size, and with its amount on the right side of them. */
 function ordersOwning({ size, amount, line }: Entry, rows: Row[]): Row[] {
   return rows.filter(isOrder).filter((order) => {
     const label = order.label as Label;

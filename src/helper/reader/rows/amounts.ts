@@ -7,7 +7,7 @@ export interface Amount {
   unit?: PnlUnit;
   text: string;
   isSigned: boolean;
-  /** Without a sign: a loss to accountants, while others write their gains so too. The last alone may be a label's end. */
+  /** The amount has brackets and no sign. "last": only the closing one was read, which may be the label's round end. */
   brackets?: "both" | "last";
 }
 

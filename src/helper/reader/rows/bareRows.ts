@@ -102,7 +102,7 @@ function stripAlong({ height }: Surface, { y }: Line, size: number, pane: Pane):
   };
 }
 
-/** No word has a sign: the mark before it is the end of a line. */
+/** Reads a bare text. A mark before a word is no sign but the end of a line, and is left out. */
 function readBare({ surface, phrase, unmarked }: BareText, reader: TextReader): Text | undefined {
   const words = phrase.left < unmarked.left ? reader.read(surface, unmarked) : undefined;
   const text = words && BEGINS_WITH_WORD.test(words.text) ? words : reader.read(surface, phrase);

@@ -25,7 +25,7 @@ export interface Chart {
 
 /** Either number may be the amount: "31.25 USD -1.25". */
 const UNIT_BETWEEN = new RegExp(`\\d[.,]\\d\\d (?:${CODES}|[$€£]) [+-]?\\d`);
-/** Without a sign, but beside a size. */
+/** An amount with blanks between its thousands and without a sign. It counts as one only beside a size. */
 const SPACED_AMOUNT = new RegExp(`(?<![\\d.,+-])${SPACED} ?(?:${UNIT})(?![a-z\\d])`, "i");
 const SIZE = new RegExp(`^([+-]?) ?(\\d{1,3}(?: \\d{3})+|${NUMBER}) ?([KM]?)$`);
 /** "Sell 1.50, 1 272.00 USD": a comma parts it from whatever stands before. */
@@ -46,7 +46,7 @@ const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*(?:-[A-Z]{3,4})?!?/g;
 const DASH = / [-/] ?(?=[+(-]|[a-z]{1,2}[^$])/gi;
 /** The round ends of a label are read as brackets. Before a bare amount, one may as well mean a loss. */
 const ROUND_ENDS = /^(?:\( ?(?=[a-z+-])(?!US))?([^()]*)\)?$/i;
-/** The first may have been lost in the label's end. */
+/** Only a closing bracket. The opening one may have been lost in the label's round end. */
 const LAST_BRACKET = /^[^()]*\)$/;
 const SHARE = new RegExp(`[+-]?${NUMBER} ?%`);
 const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)|[+-]${NUMBER} ?%`, "i");
@@ -75,7 +75,7 @@ export function parseLabel(cells: string[], chart: Chart = {}): Label | string {
   return typeof again === "object" && again.size && isSize(again.size) ? again : label;
 }
 
-/** "1.000" beside "12,50" is a thousand. Without a neighbour that tells, it is none that can be read. */
+/** "1.000" beside "12,50" is a thousand. Without a neighbour that tells, the size counts as not read. */
 function inStyleOf(cells: string[], size: string): string {
   if (!/^[1-9]\d{0,2}[.]\d{3}$/.test(size)) return size;
   const begins = (sign: string) => cells.some((cell) => new RegExp(`\\d[${sign}]\\d{1,2}(?!\\d)`).test(cell));

@@ -22,7 +22,7 @@ import { type Chart, type Label, mayBeCutShort, parseLabel, says } from "./label
 export const MIN_AMOUNT_WIDTH = 1.6;
 const BORDER_CONTRAST = 30;
 const FILL_CONTRAST = 48;
-/** Shows where a pale box without a border ends. */
+/** Enough to see where a pale box without a border ends. */
 export const PALE_CONTRAST = 12;
 
 type Cell = Phrase & Text & { isFilled: boolean };
@@ -33,7 +33,7 @@ export interface Row extends Box {
   /** The colours of a bare text. Its line has one of them too, but the last price's may have hidden that. */
   inks?: Colour[];
   cells: Cell[];
-  /** Or why it is none. */
+  /** A text says why it is no label. */
   label: Label | string;
 }
 
@@ -45,9 +45,9 @@ export interface Setting {
   panels?: Box[];
   /** Whether the open position stood on this line. */
   isOfHeld?: (line: Line) => boolean;
-  /** The prices in view leave out that of the open position. */
+  /** The open position's price is outside the prices in view. */
   isHeldOutOfSight?: boolean;
-  /** As of its `Roles` before. */
+  /** What the scan before found out about plain brackets; see `Roles`. */
   brackets?: number;
 }
 
@@ -61,7 +61,7 @@ export class RowReader {
     private readonly pane: Pane,
   ) {}
 
-  /** What shines through a label may be stronger than its text's edges, and its own ground paler. */
+  /** Reads the label with several contrasts: candles may shine through it strongly, or its own ground may be pale. */
   readFrom(anchor: Phrase): Row | undefined {
     const tint = contrast(anchor.ground, this.line.ground);
     const isPale = tint > PALE_CONTRAST && tint <= FILL_CONTRAST;
@@ -137,7 +137,7 @@ export function saysMore(row: Row | undefined, other: Row): boolean {
   return rank(row) > rank(other);
 }
 
-/** It has a ground of its own, or a border above and below. */
+/** Whether a text has a ground of its own, or a border above and below. */
 function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean {
   const { left, right, top, bottom, ground } = phrase;
   const inkAt = (x: number, y: number) =>
@@ -177,7 +177,7 @@ function labelOf(
   return cells.some((cell) => !cell.isSure && isText(cell)) ? "a part of it is not legible" : label;
 }
 
-/** A border that runs over it may have cut off a number's minus. */
+/** Gives a number the minus before it, which a border that runs over it may have cut off. */
 function withMinus(picture: Surface, cell: Phrase): Phrase {
   const { top, bottom, ground } = cell;
   const size = heightOf(cell);
@@ -194,7 +194,7 @@ function withMinus(picture: Surface, cell: Phrase): Phrase {
   return width > size * 0.2 && width < size * 0.8 ? { ...cell, left } : cell;
 }
 
-/** A stroke of the line's colour on the line, may be the line's end: apart from a size, or before another colour. */
+/** Whether a minus may be the end of the row's line: it has the line's colour, and the digits are apart or have another. */
 function mayBeLineEnd(picture: Surface, cell: Cell, line: Line, isSize: boolean): boolean {
   const size = heightOf(cell);
   const isInk = (x: number) => picture.covered(x, cell.top, cell.bottom - 1, cell.ground, 60) > 0;

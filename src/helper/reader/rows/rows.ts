@@ -50,7 +50,7 @@ export function readRows(
     if (earlier < 0) rows.push(row);
     else if (saysMore(row, rows[earlier]!)) rows[earlier] = row;
   };
-  // A row that makes no sense may have been seen from a bad place: its other phrases get their turn.
+  // A row that makes no sense is read again from its other phrases.
   const isFree = (box: Box) => !rows.some((row) => isWhole(row) && overlaps(box, row));
 
   const size = textHeightBy(axis);
@@ -134,7 +134,7 @@ const isApartFrom = (one: Row, other: Row): boolean =>
   alike(one.line.colour, other.line.colour) &&
   Math.max(other.left - one.right, one.left - other.right) < heightOf(one) * MAX_PART_GAP;
 
-/** The feet of letters in one row of pixels. A line goes on beyond its text. */
+/** Whether a line is only the feet of letters in one row of pixels: a real one goes on beyond the text. */
 const isOfText = ({ y, left, length }: Line, phrase: Phrase): boolean =>
   y > phrase.top && y < phrase.bottom && left >= phrase.left - 2 && left + length <= phrase.right + 2;
 

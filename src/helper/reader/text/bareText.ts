@@ -34,7 +34,7 @@ export interface BareText {
   phrase: Phrase;
   /** The same without the mark before it, which may be the end of a line. */
   unmarked: Phrase;
-  /** In the chart. */
+  /** Where it stands in the chart. */
   place: Box;
   colours: Colour[];
   /** It begins with a flat stroke: a minus, or the arm of a plus. */
@@ -103,7 +103,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   };
 }
 
-/** A line that shines through the ground of its text, in the same weaker shade all along. */
+/** Removes a line that shines through the ground of a text. It has the same weak shade all along. */
 function clearGlimpse({ width, values }: Ink, lineY: number, spot: Box): void {
   for (let y = spot.top; y < spot.bottom; y++) {
     if (Math.abs(y + 0.5 - lineY) > 2.5) continue;
@@ -120,7 +120,7 @@ function clearGlimpse({ width, values }: Ink, lineY: number, spot: Box): void {
   }
 }
 
-/** What the chart has in the text's own colour is still among the ink. Its lines and candles are erased. */
+/** Parts the ink into letters and shapes: the chart may have lines and candles in the text's own colour. */
 function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "shapes", Box[]> {
   const size = heightOf(digits);
   const beside = lineYs.filter((y) => y < digits.top - 1 || y > digits.bottom + 1);
@@ -142,7 +142,7 @@ function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "s
   };
 }
 
-/** The thin lines between the parts of a label, from its top to its bottom. */
+/** Erases the thin upright lines between the parts of a label. */
 function eraseDividers({ width, height, values }: Ink): void {
   for (let x = 0; x < width; x++) {
     const column = Array.from({ length: height }, (_, y) => values[y * width + x]!);
@@ -154,7 +154,7 @@ function eraseDividers({ width, height, values }: Ink): void {
   }
 }
 
-/** What only grazes the digits hides none. */
+/** The middle of the digits' rows. A shape that touches only their edge hides no digit. */
 const coreOf = (digits: Box, left: number, right: number): Box => ({
   left,
   right,
@@ -201,7 +201,7 @@ function erase({ width, values }: Ink, { left, top, right, bottom }: Box): void 
   for (let y = top; y < bottom; y++) values.fill(0, y * width + left, y * width + right);
 }
 
-/** A line above or below the digits, but for what crosses it. */
+/** Erases a line above or below the digits, and leaves what crosses it. */
 function eraseLine({ width, height, values }: Ink, lineY: number, digits: Box): void {
   const rowAt = (y: number) => values.subarray(y * width, (y + 1) * width);
   const near = Array.from({ length: height - 2 }, (_, y) => y + 1).filter(

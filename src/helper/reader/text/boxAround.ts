@@ -1,9 +1,9 @@
 import { type Box, contrast, heightOf, type Surface } from "../picture/surface.ts";
 
 const EDGE_CONTRAST = 14;
-/** The border of a box, or else its ground, keeps its colour but for what shines through it. */
+/** How much the colour of a box's border, or of its ground, may change through what shines through it. */
 const SHINE = 64;
-/** What is as strong as the edge interrupts it for no more pixels. */
+/** The longest interruption of an edge, in pixels. */
 const MAX_GAP = 3;
 /** In heights of the text. */
 const [MAX_PADDING, MAX_RADIUS, MIN_WIDTH, MAX_WIDTH] = [1.3, 0.7, 2, 60];

@@ -17,7 +17,7 @@ export const STRONG_INK_CONTRAST = 70;
 /** In heights of the text. */
 const MAX_CELL_GAP = 4;
 
-/** With the least contrast that counts as ink. */
+/** A phrase with the least contrast that counts as its ink. */
 type Part = Phrase & { least: number };
 
 /** The rows inside a label, and among them those of its text. */
@@ -41,7 +41,7 @@ export function cutIntoCells(surface: Surface, phrase: Phrase, least: number): P
   );
 }
 
-/** Without what reaches beyond them, such as a divider or a piece of the border. */
+/** The phrase cut down to its letters' rows, without a divider or a piece of the border. */
 function rowsOfLetters(surface: Surface, phrase: Part): Part {
   const hasLetters = (y: number) => shareOfRow(surface, phrase, y) > 0.07;
   let [top, bottom] = [Math.floor(middleOf(phrase)), Math.floor(middleOf(phrase))];
@@ -64,7 +64,7 @@ function innerEdge(surface: Surface, seed: Part, direction: number): number {
   return y;
 }
 
-/** The seed's own cell comes first. */
+/** The cells from the seed in one direction, its own first. */
 function walk(surface: Surface, band: Band, seed: Part, direction: number): Part[] {
   const size = heightOf(seed);
   const start = (seed.left + seed.right) >> 1;
@@ -137,7 +137,7 @@ function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
   return best;
 }
 
-/** Nothing for the dashes of a line, or of a border. */
+/** The cell cut down to its rows with ink; nothing for dashes of a line or a border. */
 function withRowsOfInk(surface: Surface, band: Band, cell: Part): Phrase | undefined {
   const reach = reachOf(band.text);
   const rows: number[] = [];

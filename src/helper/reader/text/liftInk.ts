@@ -7,7 +7,7 @@ const MIN_CONTRAST = 36;
 /** Less is a grid, or the area below a curve. */
 const STROKE_CONTRAST = 60;
 const MAX_FILLS = 16;
-/** Of a text's strokes, those that tell another colour. */
+/** The share of a text's strokes that another colour must explain to count as one of the text's. */
 const MIN_SHARE = 0.3;
 const MAX_CANDIDATES = 40;
 
@@ -23,8 +23,8 @@ interface Stroke {
 }
 
 /**
- * What a column shows above or below a text is also behind it, and whatever it does not explain is ink. `spot` is a
- * part of the text, and `lines` are those nearby.
+ * Separates a text from the chart behind it. The colours above and below the text are taken to go on behind it, and
+ * what they do not explain is ink. `spot` is a part of the text, and `lines` are those nearby.
  */
 export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[], box?: Box): LiftedInk {
   const ground = surface.around(spot);
@@ -117,7 +117,7 @@ const byCount = (counts: Map<Colour, number>, most: number): Colour[] =>
     .map(([colour]) => colour);
 
 interface Mix {
-  /** Of the colour in front, from 0 to 1. */
+  /** The share of the colour in front, from 0 to 1. */
   share: number;
   miss: number;
 }

@@ -102,7 +102,7 @@ function convolve(
   return { width, height: high, depth: outputs, values: sums };
 }
 
-/** Of neighbouring places the largest value stays. */
+/** Joins neighbouring places into one with their largest value. */
 function join(features: Features, { joins }: Layer): Features {
   const [rows, columns] = joins as [number, number];
   if (rows * columns === 1) return features;

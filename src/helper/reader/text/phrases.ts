@@ -17,7 +17,7 @@ const WALL_CONTRAST = 26;
 /** Even a strong grid stays below this, and a crosshair does not. */
 const GRID_CONTRAST = 60;
 
-/** More than the letters of a screen full of text: it is a photo or a film. */
+/** A screen full of text has fewer pieces: with more it shows a photo or a film. */
 const MAX_PIECES = 15_000;
 
 /** What may be a line of text on one ground. */
@@ -55,7 +55,7 @@ export function findPhrases(surface: Surface): Phrase[] {
   return phrases;
 }
 
-/** Those in letters so large that their edges are too soft to be seen from one pixel to the next. */
+/** Phrases in large letters, whose soft edges are found only in the picture at half its size. */
 export const findLargePhrases = (surface: Surface): Phrase[] =>
   findPhrases(surface.halved()).map(({ left, top, right, bottom, ground }) => ({
     left: left * 2,
@@ -65,7 +65,7 @@ export const findLargePhrases = (surface: Surface): Phrase[] =>
     ground,
   }));
 
-/** Something touches the text from the side, above `baseline`: a digit or the sign may be lost under it. */
+/** Whether something touches the text from the side, above `baseline`, and may hide a digit or the sign. */
 export const isTouched = (
   surface: Surface,
   { left, right, top, bottom, ground }: Phrase,
@@ -110,7 +110,7 @@ function continues(surface: Surface, phrase: Phrase, letter: Box): boolean {
   return !hasWall(surface, phrase, phrase.right, letter.left - 1);
 }
 
-/** A border, or another ground. */
+/** Whether a border, or another ground, lies between two columns. */
 function hasWall(surface: Surface, phrase: Phrase, from: number, to: number): boolean {
   for (let x = from; x < to; x++)
     if (surface.covered(x, phrase.top - 2, phrase.bottom + 1, phrase.ground, WALL_CONTRAST) > 0.55)

@@ -62,7 +62,7 @@ function isEdge(colours: Int32Array, at: number, width: number): boolean {
   if (contrast(colour, before) <= EDGE_CONTRAST) return false;
   // A candle is wider than a line of the grid or of an axis.
   if (colours[at - 3] !== colours[at + 2]) return true;
-  // Those run on where no letter does. They may end under a notification.
+  // Such a line is longer than any letter. It may end under a notification.
   const reach = (MAX_HEIGHT / 2) * width;
   const above = at - reach;
   const below = at + reach;

@@ -5,14 +5,14 @@ import { ALPHABET, chancesAlong, lineOf } from "./network.ts";
 /** Reads one line of text, with "×" for a button's picture and "?" for what is none; `confidence` is from 0 to 1. */
 export type Recognize = (line: Ink) => { text: string; confidence: number };
 
-/** A line that leaves a doubt is looked at again, wider and narrower. */
+/** A line that was not read for certain is read again, wider and narrower. */
 const STRETCHES = [1, 1.15, 0.9];
 const BEYOND_DOUBT = 0.97;
 const PLAIN = 0.8;
-/** Whether these stand in a text changes nothing in its meaning. */
+/** Characters that change nothing in a text's meaning. */
 const IDLE = "_ |·':";
 const TWINS = ["Iil", "Xx×", "0Oo", "Ttf"];
-/** And the digits and signs that look like some. */
+/** All letters, and the digits and signs that look like one. */
 const LETTERS = "ABCDEFGHIJKLMNOPQRSTUVWXYZabcdefghijklmnopqrstuvwxyz015$";
 
 export const recognize: Recognize = (ink) => {
@@ -61,7 +61,7 @@ const spelt = (text: string): string =>
     return /^[A-Z]/.test(read) ? shown[0]!.toUpperCase() + shown.slice(1) : shown;
   });
 
-/** That the line says this, or what means the same: summed over all ways to spread it over the steps. */
+/** How likely the line says this text, or one of the same meaning: the sum over all ways to spread it over the steps. */
 function chanceOf(text: string, steps: Float32Array[]): number {
   const told = text.replace(/[a-z]+/gi, (word) =>
     SURE_WORDS.includes(word.toLowerCase()) ? "*".repeat(word.length) : word,

@@ -23,7 +23,7 @@ const TRIMMINGS = new RegExp(
 );
 /** A number that begins with its point has lost its front, and money that ends with it the rest. */
 const DAMAGED = /\?|^[.,:]\d|[$€£]\d+[.,]$/;
-/** "5,717", "5.717" or "5 717", where a tail of one pixel makes a thousandfold. */
+/** "5,717", "5.717" or "5 717": one pixel in the sign decides whether the number is a thousand times larger. */
 const HANGS_ON_ITS_SIGN = /(?<![\d.,])[1-9]\d?[., ]\d{3}(?![.,]?\d)/;
 const REMEMBERED = 2_000;
 

@@ -12,7 +12,7 @@ export interface ColorFieldProps {
 }
 
 export function ColorField({ label, value, fallback, clearable = false, onChange }: ColorFieldProps) {
-  /** The owner may answer an emptied field with its default, which must not appear under the typing. */
+  /** Shown while the user types: an emptied field may be given its default at once, which must not appear in it. */
   const [typed, setTyped] = useState<string>();
   return (
     <FieldGroup label={label}>

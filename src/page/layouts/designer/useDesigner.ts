@@ -13,7 +13,7 @@ const MAX_STEPS = 50;
 /** The documents before the present one, oldest first, and those that were undone, the next to redo first. */
 const NO_STEPS = { past: [] as ClipLayout[], future: [] as ClipLayout[] };
 
-/** The selection, the way back, and the edits of the draft, which itself lives in the store. */
+/** The selection, the undo steps and the edits of the draft. The draft itself is in the store. */
 export function useDesigner(draft: ClipLayout) {
   const [selectedId, select] = useState(draft.elements[0]?.id);
   const [{ past, future }, setSteps] = useState(NO_STEPS);
@@ -21,7 +21,7 @@ export function useDesigner(draft: ClipLayout) {
   if (selectedId !== undefined && !selected) select(draft.elements.at(-1)?.id);
 
   const { updateLayoutDraft, duplicateLayoutDraft } = useVelmoraStore.getState();
-  /** Between two events the draft may have moved on; edits start from what it is now. */
+  /** Read from the store, as the draft may have changed since it was last drawn. */
   const current = () => useVelmoraStore.getState().layoutDraft ?? draft;
 
   const record = () => {
