@@ -137,6 +137,10 @@ test("a broadcast is written, previewed, tried, sent and found in the history", 
   await fill(/^Addresses/, "@trader, nobody@example.com");
   await press("Look up recipients");
   await page.waitForText("1 will receive it, 0 skipped, 1 not found.");
+  for (const typed of ["@trader", "@trader, nobody@example.com"]) await fill(/^Addresses/, typed);
+  expect(await page.text()).not.toContain("will receive it,");
+  await press("Look up recipients");
+  await page.waitForText("1 will receive it, 0 skipped, 1 not found.");
   await press("Render preview");
   expect(
     await page.evaluate("getComputedStyle(document.querySelector('.email-rendered table')).backgroundColor"),

@@ -42,16 +42,17 @@ export function EmailComposer() {
 
 function Compose() {
   const [draft, setDraft] = useState(emptyDraft);
-  const [typedRecipients, setTypedRecipients] = useState("");
+  /** A new object with every change, so that a look-up's answer ends with the first one after it. */
+  const [recipients, setRecipients] = useState({ typed: "" });
   const lookUp = useRequest<RecipientResolution>();
   const preview = useRequest<BroadcastPreview>();
   const sending = useRequest<BroadcastRow>();
 
   const document = useMemo(() => draftToDocument(draft), [draft]);
   const issues = useMemo(() => validateDocument(document), [document]);
-  const { entries, leftOut } = useMemo(() => parseRecipientEntries(typedRecipients), [typedRecipients]);
+  const { entries, leftOut } = useMemo(() => parseRecipientEntries(recipients.typed), [recipients]);
   const documentText = JSON.stringify(document);
-  const resolution = lookUp.about === typedRecipients ? lookUp.answer : undefined;
+  const resolution = lookUp.about === recipients ? lookUp.answer : undefined;
   const lookedUp = useMemo(
     () => resolution && sortRecipients(resolution, draft.essential),
     [resolution, draft.essential],
@@ -81,15 +82,15 @@ function Compose() {
         </section>
       )}
       <Recipients
-        raw={typedRecipients}
+        raw={recipients.typed}
         entries={entries}
         leftOut={leftOut}
         lookedUp={lookedUp}
         essential={draft.essential}
         busy={lookUp.busy}
         error={lookUp.error}
-        onRawChange={setTypedRecipients}
-        onResolve={() => lookUp.send({ type: "developer.email.resolve", entries }, typedRecipients)}
+        onRawChange={(typed) => setRecipients({ typed })}
+        onResolve={() => lookUp.send({ type: "developer.email.resolve", entries }, recipients)}
       />
       <EmailPreview
         preview={preview.answer}

@@ -9,7 +9,7 @@ interface RequestState<Answer> {
   /** The last good answer; a failure leaves it standing. */
   answer?: Unchecked<Answer>;
   /** What the answer is about, to tell when that has changed since. */
-  about?: string;
+  about?: unknown;
 }
 
 /** One of the composer's requests, sent only at the press of a button. */
@@ -20,7 +20,7 @@ export function useRequest<Answer>() {
     ...state,
     refuse: (error: string) => change({ error }),
     forget: () => change({ answer: undefined, error: null }),
-    async send(command: DeveloperCommand, about?: string): Promise<boolean> {
+    async send(command: DeveloperCommand, about?: unknown): Promise<boolean> {
       change({ busy: true, error: null });
       const reply = await sendStaffCommand<Answer>(command);
       change(
