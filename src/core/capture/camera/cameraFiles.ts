@@ -33,12 +33,11 @@ export async function findCameraRecording(
   let most: { path: string; startedAtMs: number; shownMs: number } | undefined;
   for (const [index, startedAtMs] of starts.entries()) {
     const path = join(folder, cameraFileName(startedAtMs));
-    const writtenAtMs = await stat(path).then(
-      ({ mtimeMs }) => mtimeMs,
-      () => 0,
-    );
+    const file = await stat(path).catch(() => undefined);
+    // The camera was stopped before its first picture was written.
+    if (!file?.size) continue;
     // There is one camera: it had ended when the next began.
-    const endedAtMs = Math.min(writtenAtMs, starts[index + 1] ?? untilMs);
+    const endedAtMs = Math.min(file.mtimeMs, starts[index + 1] ?? untilMs);
     const shownMs = endedAtMs - Math.max(startedAtMs, fromMs);
     if (shownMs >= 0 && shownMs > (most?.shownMs ?? -1)) most = { path, startedAtMs, shownMs };
   }

@@ -649,13 +649,16 @@ describe("a session", () => {
     expect(recordings()).toHaveLength(1);
   });
 
-  test("gives a trade no camera that had stopped before", async () => {
+  test("gives a trade no camera that had stopped before, nor one that has written nothing", async () => {
     const state: CameraState = { status: "failed", audio: "recording", bytesWritten: 1 };
     const facts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -60, webcamHasAudio: true };
     const rig = createRig(
       {},
       { ...camera(async () => {}), getState: () => state, describeForClip: () => facts },
     );
+    const folder = cameraFolder(rig.videosFolder);
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(join(folder, `webcam-${rig.now}.webm`), "");
     await rig.controller.start(SOURCE);
     await rig.at(0).position(1);
     await close(rig, 10);
