@@ -4,9 +4,6 @@ import { panelWindowChrome } from "./windowChrome.ts";
 /** What the status pill and the region picker have in common: a window over the chart that never takes the focus. */
 
 export const POINTER_POLL_MS = 16;
-const SLOWEST_POLL_MS = 100;
-/** As fast as a hand throws a pointer across a screen. */
-const POINTS_PER_MS = 5;
 /** A drag whose end was never told ends by itself. */
 export const DRAG_MAX_MS = 20_000;
 
@@ -83,18 +80,6 @@ export class PanelWindow {
     const { x, y } = this.window.bounds();
     return { x: cursor.x - x, y: cursor.y - y };
   }
-}
-
-/**
- * When to look at the pointer again: 60 times a second near the panel, and farther away only as often as it takes to
- * be there before the pointer is.
- */
-export function nextLookMs(cursor: Point | undefined, targets: Bounds[]): number {
-  if (!cursor) return SLOWEST_POLL_MS;
-  const distances = targets.map(({ x, y, width, height }) =>
-    Math.max(x - cursor.x, cursor.x - x - width, y - cursor.y, cursor.y - y - height),
-  );
-  return Math.max(POINTER_POLL_MS, Math.min(SLOWEST_POLL_MS, Math.min(...distances) / POINTS_PER_MS));
 }
 
 /** Remembers the trader's last press on a panel, which macOS reports as a wish for the main window. */

@@ -4,7 +4,6 @@ import {
   DRAG_MAX_MS,
   holds,
   LastInteraction,
-  nextLookMs,
   type PanelOptions,
   PanelWindow,
   POINTER_POLL_MS,
@@ -205,10 +204,10 @@ export class PillWindow {
       this.interaction.note();
       this.keepUp(cursor);
     }
-    const state = this.drag ? "dragged" : this.isCut ? "cut" : "whole";
-    const { takesPointer, lookAgainMs } = attention(state, cursor, this.pointerRects);
-    this.panel.takePointer(takesPointer);
+    const isOverPill = cursor !== undefined && this.pointerRects.some((rect) => holds(rect, cursor));
+    this.panel.takePointer(this.drag !== undefined || this.isCut || isOverPill);
     clearTimeout(this.poll);
+    const lookAgainMs = this.isCut && !this.drag ? UNHURRIED_POLL_MS : POINTER_POLL_MS;
     this.poll = setTimeout(() => this.followPointer(), lookAgainMs);
     this.poll.unref();
   }
@@ -235,20 +234,6 @@ export class PillWindow {
     this.drag = undefined;
     this.ensureReachable();
     this.save();
-  }
-}
-
-/** Whether presses are for the pill, and when to look at the cursor again. */
-function attention(state: "dragged" | "cut" | "whole", cursor: Point | undefined, pill: Bounds[]) {
-  switch (state) {
-    case "dragged":
-      return { takesPointer: true, lookAgainMs: POINTER_POLL_MS };
-    case "cut":
-      return { takesPointer: true, lookAgainMs: UNHURRIED_POLL_MS };
-    case "whole": {
-      const isOver = cursor !== undefined && pill.some((rect) => holds(rect, cursor));
-      return { takesPointer: isOver, lookAgainMs: nextLookMs(cursor, pill) };
-    }
   }
 }
 

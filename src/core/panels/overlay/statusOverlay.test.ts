@@ -114,6 +114,15 @@ describe("the pointer", () => {
     expect(desk.window.takesMouse).toBe(false);
   });
 
+  test("takes a press at once, also when the pointer has just jumped there from afar", async () => {
+    desk.window.say("velmora-overlay:rect:", [PILL]);
+    desk.cursor = { x: 0, y: 1000 };
+    await pass(200);
+    desk.cursor = { x: 1022 + 100, y: 18 + 30 };
+    await pass(20);
+    expect(desk.window.takesMouse).toBe(true);
+  });
+
   test("drags the pill by the grabbed point, and the place is remembered", async () => {
     desk.window.say("velmora-overlay:rect:", [PILL]);
     desk.cursor = { x: 1131, y: 52 };
