@@ -31,7 +31,7 @@ export interface LoggedRequest {
   route: string;
   url: string;
   headers: IncomingHttpHeaders;
-  /** Of bytes only their count is kept. */
+  /** The parsed body. Of raw bytes only their number is kept. */
   body: unknown;
   /** Absent until an answer has gone out. */
   status?: number;

@@ -16,7 +16,7 @@ export class Records {
   readonly accounts = new Accounts(this.clock);
   readonly sessions = new Sessions(this.clock);
   readonly keys = new IdempotencyKeys(this.clock);
-  /** Of the codes handed out from now on. */
+  /** The rules for sign-in codes that are handed out from now on. */
   readonly deviceCodes = { lifetimeSeconds: 600, intervalSeconds: 2 };
   /** In the order of arrival, each event once. */
   readonly activity: ActivityEvent[] = [];

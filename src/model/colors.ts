@@ -35,7 +35,7 @@ const HEX = /^#?(?:[0-9a-f]{3,4}|[0-9a-f]{6}|[0-9a-f]{8})$/;
 const CHANNEL = "\\s*(\\d{1,3})\\s*";
 const FUNCTIONAL = new RegExp(`^rgba?\\(${CHANNEL},${CHANNEL},${CHANNEL}(?:,\\s*(0?\\.\\d+|[01])\\s*)?\\)$`);
 
-/** None for a value that is no colour known here. */
+/** Answers nothing for a value that is no known colour. */
 export function parseCssColor(value: unknown): RgbaColor | undefined {
   if (typeof value !== "string") return undefined;
   const text = value.trim().toLowerCase();

@@ -1,6 +1,6 @@
 import type { ProtectiveLevel, Side } from "./clip.ts";
 
-/** Of a chart that names its instrument nowhere; the trader can name the clip afterwards. */
+/** The symbol of a trade whose chart does not name its instrument. The trader can name the clip afterwards. */
 export const NO_SYMBOL = "UNKNOWN";
 
 export type TradeCloseReason = "position-flat" | "replaced";

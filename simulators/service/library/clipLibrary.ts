@@ -23,7 +23,7 @@ export interface CloudClip {
   project?: CloudClipProject;
   metadata?: { observed: object; events: { label: string; at_seconds: number }[] };
   post?: Post;
-  /** They outlast a take-down. */
+  /** The views of the post. They are kept when it is taken down. */
   views: number;
   updated_at: string;
 }
@@ -146,7 +146,7 @@ export function recordOf({ facts, objects, project, post, views, ...clip }: Clou
   };
 }
 
-/** Of a clip that is posted. */
+/** What the public page shows of a posted clip. */
 export function publicClipOf(
   { cloud_id, account, facts, post, views }: CloudClip,
   siteOrigin: string,

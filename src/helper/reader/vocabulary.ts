@@ -32,7 +32,7 @@ interface Entry {
   end?: string;
 }
 
-/** Of two that a text may hold, the first counts. */
+/** Where two entries match the same words, the first one counts. */
 const VOCABULARY: Entry[] = [
   { meaning: "takeProfit", written: ["Take Profit", "Profit Target"], isSure: true },
   { meaning: "takeProfit", written: ["T/P", "TP"] },

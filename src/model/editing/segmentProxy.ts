@@ -21,6 +21,6 @@ export const proxyKeyFor = ({ start, end, speed }: ProxySegment): string =>
 /** The folder of a clip's proxies inside the clip's folder. */
 export const PROXY_FOLDER = "proxy";
 
-/** None for other files, the hidden ones among them that are still being written. */
+/** The key in a proxy's file name. Other files have none, nor do hidden ones, which are still being written. */
 export const proxyKeyFromFileName = (fileName: string): string | undefined =>
   fileName.endsWith(".mp4") && !fileName.startsWith(".") ? fileName.slice(0, -".mp4".length) : undefined;

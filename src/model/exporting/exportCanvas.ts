@@ -64,7 +64,7 @@ function evenPixels(value: number): number {
   return Math.max(2, rounded + Math.abs(rounded % 2));
 }
 
-/** The same for a side that can be cut but not filled. */
+/** Rounds a side down to an even number, where pixels can be cut off but not added. */
 export const evenDown = (pixels: number): number => Math.max(2, Math.floor(pixels / 2) * 2);
 
 function scaleCanvasToResolution(base: Size, resolution: ExportResolution): Size {
@@ -196,7 +196,7 @@ export function framedSourceGeometry(size: Size, region: Rect | undefined): Size
 /** Fractions of a frame are rounded, so a side may miss its pixel by this much. */
 const ROUNDING = 0.001;
 
-/** The same in the whole, even pixels that are cut out. */
+/** As `framedSourceGeometry`, in the whole, even pixels that are really cut out. */
 export function framedPixels(size: Size, region: Rect | undefined): Size {
   const { width, height } = framedSourceGeometry(size, region);
   return { width: evenDown(width + ROUNDING), height: evenDown(height + ROUNDING) };

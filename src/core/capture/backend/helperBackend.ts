@@ -158,7 +158,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     return { screen: false, requiresRestart: false };
   }
 
-  /** Whoever worked with the helper before learns that it is another one now. */
+  /** Starts the helper and emits "restarted", so that the session knows it has a new one. */
   protected async startAnew(): Promise<NativeEngineStatus> {
     const status = await this.start();
     if (!this.stopping && status.health === "ready") this.emit("restarted", status);

@@ -206,7 +206,7 @@ export class MacCaptureBackend extends HelperBackend {
     const lose = (reason: string) => {
       if (!isCurrent()) return;
       this.lose(reason);
-      // Also when it was lost before its hello.
+      // A helper that is lost before its hello is started again, too.
       this.scheduleRestart();
     };
     socket.setEncoding("utf8");
@@ -215,7 +215,7 @@ export class MacCaptureBackend extends HelperBackend {
     socket.on("close", () => lose("The native capture helper closed its control connection."));
   }
 
-  /** Nothing is believed before the hello has shown the launch token; what came earlier waits for it. */
+  /** Keeps a line that came before the hello. It is read once the hello has shown the launch token. */
   private keepForLater(line: string): void {
     this.early.push(line);
     this.earlyCharacters += line.length;

@@ -2,7 +2,7 @@ import { availableParallelism, loadavg } from "node:os";
 
 /** A recording helper tells its status every second. */
 const PATIENCE_SECONDS = 6;
-/** It may say nothing while it gets its recording going, and while it finishes it. */
+/** Allowed while the helper starts or finishes its recording, when it may be silent for longer. */
 const FIRST_PATIENCE_SECONDS = 20;
 const MOST_STRETCH = 5;
 

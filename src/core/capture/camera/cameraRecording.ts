@@ -58,7 +58,7 @@ export class CameraRecording {
   private window: ShellWindow | undefined;
   private file: WriteStream | undefined;
   private descriptor = 0;
-  /** Of the first picture, by the session's time. */
+  /** When the first picture was taken, by the session's time. */
   private startedAt = 0;
   private ready = false;
   private ended = false;
@@ -97,7 +97,7 @@ export class CameraRecording {
     return report;
   }
 
-  /** Until it is told this, the page records silence. */
+  /** Tells the page whether to record the microphone. Until then it records silence. */
   tellMicrophone(): void {
     this.window?.send(`${this.channel}:microphone`, this.session.wanted().microphoneEnabled);
   }

@@ -12,7 +12,7 @@ const SAVING_TIMEOUT_MS = 5_000;
 /** Between two tries to record again: someone may just have touched the cable, or be away with the camera. */
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 30_000;
-/** Enough for some minutes. */
+/** A try needs this much free space, which is enough for some minutes. */
 const ROOM_BYTES = 100 * 1024 ** 2;
 
 /** The state, and what only the recorder knows about the file. */
@@ -188,7 +188,7 @@ export class WebcamRecorder implements WebcamCapture {
   /** While the camera is wanted, until it records: a page may have died, a camera was unplugged, a disk is full or away. */
   private tryAgain(input: CameraStartInput, delayMs = FIRST_RETRY_MS): void {
     const { status } = this.state;
-    // Only the system's settings could change a refusal, and it would ask again and again.
+    // After a refusal the system would only ask the user again and again.
     if (status === "recording" || status === "disabled" || status === "denied") return;
     const turn = async () => {
       if (this.retry !== retry) return;
@@ -202,7 +202,7 @@ export class WebcamRecorder implements WebcamCapture {
     this.retry = retry;
   }
 
-  /** Its file stays. */
+  /** Ends the recording and keeps its file. */
   private async endRecording(): Promise<void> {
     clearTimeout(this.retry);
     this.retry = undefined;

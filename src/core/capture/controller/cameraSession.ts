@@ -51,7 +51,7 @@ export class CameraSession {
     }
   }
 
-  /** Whoever switches the microphone off must not be heard from then on. */
+  /** Applies the settings at once: a microphone that is switched off must not record any longer. */
   followSettings(): void {
     this.camera?.follow();
   }

@@ -178,7 +178,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     await this.footage.releaseSettled().catch(() => {});
   }
 
-  /** A drive may be back, with footage that has waited for it. Costs next to nothing when there is none. */
+  /** Brings in footage from a drive that may be connected again. Costs next to nothing when none is missing. */
   async recoverLeftovers(): Promise<void> {
     if (this.session.state.type === "idle" && this.footage.hasLeftovers) await this.footage.recover();
   }

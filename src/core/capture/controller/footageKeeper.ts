@@ -40,7 +40,7 @@ interface Collaborators {
  */
 export class FootageKeeper {
   outcome?: Outcome;
-  /** Those of this run whose footage has not landed. */
+  /** The trades of this run whose footage is not on their clips yet. */
   private readonly trades = new Map<string, Trade>();
   private readonly lane = new SerialQueue();
   private outcomeTimer?: NodeJS.Timeout;
@@ -134,7 +134,7 @@ export class FootageKeeper {
     return [...this.trades.values()].some(isUnderWay);
   }
 
-  /** Its clip has what was recorded so far. */
+  /** Whether the trade's clip has footage already. */
   isOnClip({ id }: Trade): boolean {
     return this.parts.clips.hasFootage(id);
   }

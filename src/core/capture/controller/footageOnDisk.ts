@@ -29,7 +29,7 @@ export async function lastHelperToFinish(folder: string, manifests: string[]): P
 }
 
 export interface FoundFootage {
-  /** It never reached the library. All of one trade comes as one delivery. */
+  /** Footage that never reached the library, as one delivery for each trade. */
   wanted: Delivery[];
   /** The other trades of which there are manifests, by their sessions' ids; none whose files may only be away. */
   others: string[];
@@ -65,7 +65,7 @@ export async function findFootage(
   };
 }
 
-/** Those that can be read and name a trade. */
+/** The manifests that can be read and name a trade. */
 async function* readManifests(
   folder: string,
   names: string[],
@@ -78,7 +78,7 @@ async function* readManifests(
   }
 }
 
-/** Only the helper that recorded last can know of the exit. */
+/** Joins two parts of one trade. Its exit is taken from the later part, as no earlier helper can know it. */
 function together(one: Delivery, other: Delivery): Delivery {
   const segments = mergeSegmentRefs(one.segments, other.segments);
   const last = segments.at(-1) === one.segments.at(-1) ? one : other;
@@ -108,7 +108,7 @@ async function isMediaIntact(manifest: JsonRecord, { segments }: Delivery): Prom
   return true;
 }
 
-/** Of a regular file; NaN, which equals nothing, for anything else. */
+/** The file's size. NaN when it is no regular file: that equals no size in a manifest. */
 async function fileSize(path: string): Promise<number> {
   const file = await stat(path).catch(() => undefined);
   return file?.isFile() ? file.size : Number.NaN;

@@ -10,7 +10,7 @@ export type SessionState =
   | { type: "idle" }
   | { type: "arming"; request: SessionRequest }
   | { type: "recording"; request: SessionRequest; startedAt: string }
-  /** Its helper is gone; the next one opens it again. */
+  /** The helper is gone. The next one opens the session again. */
   | { type: "lost"; request: SessionRequest; reason: string }
-  /** It could not be opened, and stays so until the user acts. */
+  /** The session could not be opened, and waits for the user. */
   | { type: "failed"; request: SessionRequest; reason: string };

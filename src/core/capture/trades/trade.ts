@@ -18,10 +18,10 @@ import { TradeResult } from "./tradeResult.ts";
 export type TradeStage =
   /** A helper records it. */
   | "open"
-  /** It has ended, and its footage is still to come. */
+  /** The trade has ended, and its footage has not arrived yet. */
   | "closed"
   | "landed"
-  /** Its footage is not to be had now, but may turn up, as on a drive that was away. */
+  /** The footage cannot be found now, but may turn up, for example on a drive that is connected again. */
   | "missing";
 
 export type ManualLevelsAnswer = { applied: false; reason: string } | ({ applied: true } & ChartLevels);
@@ -32,7 +32,7 @@ export class Trade {
   /** A restarted helper has taken it up. */
   wasResumed = false;
   metadata: TradeMetadata = {};
-  /** They win over the chart, which goes on being read so that clearing them hands the levels straight back. */
+  /** Used in place of the chart's levels, which are still read, so that they are there as soon as these are cleared. */
   typedLevels?: ManualLevels;
   readonly timelines: TradeTimelines;
   readonly result: TradeResult;

@@ -26,7 +26,7 @@ interface Reading extends Required<Sighting> {
 /** Turns signed position readings into trades, at most one open at a time. It trusts what it is given. */
 export class TradeEngine {
   private active: TradeSession | null = null;
-  /** Its position, at the entry price that was measured last: adds move that away from where the trade began. */
+  /** The trade's position with the entry price measured last, which differs from the trade's own after an add. */
   private seen: Required<Sighting> | null = null;
   private readonly usedIds = new Set<string>();
 
@@ -127,7 +127,7 @@ export class TradeEngine {
     result.closedSessions.push(copySession(session));
   }
 
-  /** The same trade, at the same or another size, or on the other side. */
+  /** Takes in a reading of the open trade, which may show another size or the other side. */
   private follow(session: TradeSession, reading: Reading, result: TradeEngineResult): void {
     const seen = this.seen!;
     const { position, price, entryPriceTolerance } = reading;

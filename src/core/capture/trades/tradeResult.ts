@@ -8,7 +8,7 @@ const UNREAD: PositionShare = { pnl: 0, quantity: 0, estimated: true };
 
 /** What a trade has made in all. The chart tells only of what is still held, so what is closed is banked before. */
 export class TradeResult {
-  /** So much was closed before the position could be read: the next reading tells what it was about worth. */
+  /** The size that was closed before the position's P&L was read. The next reading tells roughly what it made. */
   private unread = 0;
   private held?: PositionShare;
   /** The chart was without the position since it was read: it may have been closed, and opened again at its price. */

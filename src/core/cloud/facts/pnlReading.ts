@@ -21,7 +21,7 @@ export function toPnlReading(amount: number | null, local: PnlUnit | undefined, 
 export const toPnl = (clip: ClipRecord): PnlReading =>
   toPnlReading(finiteOrNull(clip.pnl), clip.pnlUnit, wasReadFromChart(clip));
 
-/** Nothing for an amount of no known unit, which would pass for dollars. */
+/** The reading as a clip stores it. An amount in an unknown unit is left out, as it would be taken for dollars. */
 export function fromPnlReading(reading: PnlReading | undefined): Pick<ClipRecord, "pnl" | "pnlUnit"> {
   const named = reading?.unit === "currency" ? reading.currency : reading?.unit;
   const pnlUnit = PNL_UNITS.find((unit) => unit === named?.toUpperCase());

@@ -15,9 +15,9 @@ export class CloudRenderFallback extends Error {
 
 /** What becomes of any other cloud export that does not come to its end. */
 export type CloudRenderOutcome =
-  /** It is over for good, and nothing runs locally. */
+  /** The export has failed for good, and is not repeated on this computer. */
   | "ended"
-  /** The same, by a cancellation at the service, perhaps from another computer. */
+  /** The export was cancelled at the service, perhaps from another computer. */
   | "cancelled"
   /** The trader cancelled it on this computer, and need not be told. */
   | "withdrawn"

@@ -55,7 +55,7 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   return stored !== undefined;
 }
 
-/** It was recorded here, or holds an edit that its own account's cloud library lacks. */
+/** Whether the clip was recorded here, or holds an edit that its account's cloud library lacks. */
 const isIrreplaceable = (clip: ClipRecord): boolean =>
   !clip.cloudSource || editsPending(clip, clip.cloudSource.accountId);
 

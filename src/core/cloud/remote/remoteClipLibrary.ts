@@ -75,7 +75,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     );
   }
 
-  /** Nothing is deleted in the cloud. */
+  /** Deletes the clip's files on this computer, and nothing in the cloud. */
   async removeCache(clip: ClipRecord): Promise<{ directory: string; error?: string }> {
     const directory = this.directoryFor(clip);
     const task = this.signIn?.tasks.get(clip.id);
@@ -93,7 +93,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     this.followAccount();
   }
 
-  /** Whoever comes while the clip has a task shares it. */
+  /** Runs the work, or joins the task that the clip has already. */
   private task(
     owner: { accountId: string },
     id: string,

@@ -11,7 +11,7 @@ import type { AccountClips } from "./accountClips.ts";
 
 export const OLDER_VERSION = "The cloud returned an older saved version. Retry to load the latest edit.";
 
-/** They describe the recording itself, and follow no edit. */
+/** Fields that describe the recording itself, and so are not taken from a saved edit. */
 const SOURCE_FIELDS: readonly string[] = [
   ...["id", "openedAt", "closedAt", "durationSeconds", "segments", "hasGaps"],
   ...["rawPath", "webcamPath", "recordedSize", "status"],

@@ -75,7 +75,7 @@ export class ThumbnailQueue {
         throw error;
       });
     const clip = owned.find(id);
-    // Nobody waits, so that the stills of a large library share the writes of its records.
+    // Not awaited, so that many stills are written into the library together.
     if (clip && clip.thumbnailPath !== thumbnailPath) owned.change(id, { thumbnailPath }).catch(() => {});
   }
 }

@@ -142,7 +142,7 @@ export class CloudRenderService {
     await cancelled;
   }
 
-  /** Nothing more of the clip leaves this computer, or comes back to it, for any account and whatever the service says. */
+  /** Ends everything that runs for a deleted clip: no upload and no download goes on, for any account. */
   async abandon(clipId: string): Promise<void> {
     await this.saved.loaded;
     await this.withdraw(clipId, this.saved.ofClip(clipId));

@@ -32,11 +32,11 @@ export interface CloudRenderJobEntry extends PreparedInputs {
   jobId?: string;
   /** The upload sessions, sealed; absent where this computer cannot seal. */
   sealedUploads?: string;
-  /** The same in the clear, as earlier builds saved them. */
+  /** The upload sessions unsealed, as earlier builds saved them. */
   uploads?: unknown;
   sourceReused?: boolean;
   submitted?: boolean;
-  /** It is over here, but the service may not know. */
+  /** The request was cancelled here, but the service may not know yet. */
   withdrawn?: boolean;
   downloads?: Partial<Record<DownloadKind, ExpectedFile>>;
 }
@@ -91,7 +91,7 @@ export class SavedRequests {
     return this.entries.filter((entry) => entry.accountId === accountId && entry.withdrawn);
   }
 
-  /** Of every account. */
+  /** The clip's requests, whichever account made them. */
   ofClip(clipId: string): CloudRenderJobEntry[] {
     return this.entries.filter(({ clip, withdrawn }) => clip.id === clipId && !withdrawn);
   }

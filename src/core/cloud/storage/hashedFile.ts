@@ -4,7 +4,7 @@ import { setImmediate } from "node:timers/promises";
 import { describeError } from "#core/common/index.ts";
 import { throwIfAborted, UploadError } from "./uploadError.ts";
 
-/** So much is hashed before uploads and the page's requests get their turn. */
+/** Hashing pauses after this much, so that uploads and the page's requests are not held up. */
 const SLICE_BYTES = 512 * 1024;
 
 /** A file on its way to storage, and the SHA-256 of exactly those of its bytes that storage has acknowledged. */
@@ -44,7 +44,7 @@ export class HashedFile {
     const chunk = await this.chunkAt(start);
     const end = start + chunk.length;
     this.ahead = { start: end, chunk: this.read(end) };
-    // Its failure counts only if that chunk is ever asked for.
+    // A failure to read ahead is reported only when that chunk is needed.
     this.ahead.chunk.catch(() => {});
     const [held, hash] = await Promise.all([send(chunk), hashed(this.hash.copy(), chunk)]);
     if (held >= end) {

@@ -25,7 +25,7 @@ export class UploadError extends DesktopApiError {
   }
 }
 
-/** Its sentence reaches the trader, and the upload is not repeated by itself. */
+/** A failure whose sentence the trader reads, and after which the upload is not repeated by itself. */
 export const refusal = (sentence: string) => new UploadError("rejected", sentence);
 
 export const uploadPaused = (cause?: unknown) =>

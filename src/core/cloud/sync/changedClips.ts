@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import type { Collaborators } from "./collaborators.ts";
 import { isProjectOwed } from "./queueRules.ts";
 
-/** So many clips are compared before the page's requests get their turn. */
+/** Comparing pauses after this many clips, so that the page's requests are not held up. */
 const AT_ONCE = 20;
 
 /** Finds the synced clips whose project in the cloud is no longer theirs. Each is looked at once after it has changed. */

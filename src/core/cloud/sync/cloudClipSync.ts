@@ -124,7 +124,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.enqueue(clipId, { includeMediaTracks, source: source ?? undefined });
   }
 
-  /** Nothing is deleted; a partial upload expires at the service. */
+  /** Gives up the clip's upload. Nothing is deleted: what has arrived of it expires at the service. */
   async removeFromQueue(clipId: string): Promise<CloudClipView> {
     await this.worker.stop(clipId, "remove");
     const { state } = await this.entryOf(clipId);

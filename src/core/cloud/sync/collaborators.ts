@@ -19,7 +19,7 @@ export interface Collaborators {
   };
   clips: {
     getClip(clipId: string): ClipRecord | undefined;
-    /** Its records were lost or could not be read: a clip that it does not know may be back at the next start. */
+    /** Records were lost or could not be read, so that a clip that is missing now may be back at the next start. */
     readonly isIncomplete: boolean;
   };
   sources: UploadSourceProvider;

@@ -36,7 +36,7 @@ export const entrySchema = z.object({
   error: desktopAccountErrorSchema.nullable(),
   /** The runs since the last that succeeded, but for those that the service was away for. */
   attempts: count,
-  /** Of the video alone. */
+  /** The bytes of the video, without the poster and the project. */
   bytes_sent: count,
   bytes_total: count,
   media_tracks_included: z.boolean(),

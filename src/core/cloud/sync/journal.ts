@@ -190,7 +190,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
       const unreadable: string[] = [];
       for (const [clip_id, entry] of Object.entries(stored?.clips ?? {})) {
         const known = storedEntrySchema.safeParse(entry).data;
-        // Nothing is in flight now.
+        // An upload that was running when the application ended begins again.
         if (!known) unreadable.push(clip_id);
         else if (!this.entries.has(clip_id))
           this.entries.set(clip_id, { ...known, clip_id, ...(isRunning(known) && { state: "queued" }) });

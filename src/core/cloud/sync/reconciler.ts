@@ -15,7 +15,7 @@ const RECONCILE_PAGE_SIZE = 100;
 const RECONCILE_MAX_PAGES = 50;
 const RECONCILE_INTERVAL_MS = 30_000;
 const RECONCILE_DEADLINE_MS = 12_000;
-/** So many clips are compared before the page's requests get their turn. */
+/** Comparing pauses after this many clips, so that the page's requests are not held up. */
 const AT_ONCE = 20;
 
 const pageSchema = z.object({ items: z.array(z.unknown()), next_cursor: z.string().nullish() });

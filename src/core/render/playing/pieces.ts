@@ -17,7 +17,7 @@ export interface PlayedStretch extends SourceRange {
 
 /** Some frames of an edit that follow one another, or all of them. Frame n shows the output second n / frameRate. */
 export interface Piece {
-  /** Of the whole edit, in the recording's order. */
+  /** All stretches of the edit, also those outside these frames. */
   stretches: readonly PlayedStretch[];
   frameRate: number;
   firstFrame: number;
@@ -46,7 +46,7 @@ export function placeOnOutput(
   return { stretches, frameRate, firstFrame: 0, frames: Math.max(1, frameAt(outputStart, frameRate)) };
 }
 
-/** The same frames of what ran on through the recording's holes, as the camera does. */
+/** The same frames on the clock of the camera, which ran on through the recording's holes. */
 export function throughHoles(piece: Piece, holes: readonly MediaGap[]): Piece {
   const stretches = piece.stretches.flatMap((stretch) => {
     const { start, end, speed, outputStart } = stretch;
@@ -141,7 +141,7 @@ export function cutIntoChunks(edit: Piece, processes: number): Piece[] {
   );
 }
 
-/** The same for an edit whose stretches lie in files of their own: hardly any piece needs two of them open. */
+/** As `cutIntoChunks`, but also cuts between stretches: each is in a file of its own, and few pieces then need two. */
 export function cutBetweenFiles(edit: Piece, processes: number): Piece[] {
   const shots = [...shotsOf(edit), ...cutIntoChunks(edit, processes)];
   return cutAt(

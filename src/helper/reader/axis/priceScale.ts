@@ -7,7 +7,7 @@ import type { Text, TextReader } from "../text/textReader.ts";
 export const MIN_LABELS = 3;
 export const SURE_LABELS = 4;
 export const MAX_LABELS = 24;
-/** So many prices of which no three rise evenly are a list of quotes. */
+/** When no three of this many prices rise evenly, the column is a list of quotes. */
 const MANY_QUOTES = 8;
 /** Low, since a price counts only where it agrees with others. */
 const MIN_CONFIDENCE = 0.5;

@@ -72,7 +72,7 @@ export class Surface {
     this.colours = new Int32Array(aligned.buffer, aligned.byteOffset, width * height);
   }
 
-  /** Beyond the picture its edge goes on. */
+  /** Outside the picture, the colour of its nearest edge. */
   at(x: number, y: number): Colour {
     const column = Math.min(this.width - 1, Math.max(0, x));
     return this.colours[Math.min(this.height - 1, Math.max(0, y)) * this.width + column]! & 0xffffff;

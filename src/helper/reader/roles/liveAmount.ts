@@ -76,7 +76,7 @@ export function evidenceFor(
     ways.every((way) => way * size * amount < 0) ||
     (moves.length > 0 && !ways.some((way) => fits(way, moves)));
   if (isContradicted) return measured || -1;
-  // It may as well be the level of what stands there, with its size or with that of the closing order.
+  // The row may as well be a level of a position that stands at one of the other lines.
   const distances = [...neighbours, ...lines.hidden].map((line) => entry - axis.priceAt(line));
   const isAmbiguous = distances.some((distance) => fits(distance, moves) || fits(-distance, moves));
   return moves.length === 0 || isAmbiguous || ways.length > 1 ? measured : measured + 1;

@@ -33,7 +33,7 @@ export class TextReader {
 
   constructor(private readonly recognize: Recognize) {}
 
-  /** Nothing for what is no text. */
+  /** Answers nothing when the phrase is no text. */
   read(surface: Surface, phrase: Phrase): Text | undefined {
     const ink = inkOf(surface, phrase);
     const key = `${ink.width} ${createHash("sha1").update(ink.values).digest("base64")}`;

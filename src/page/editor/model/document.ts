@@ -19,7 +19,7 @@ export interface EditorState {
   aspect?: ExportAspect;
   selectedLayoutId?: string;
   hasWebcamRecording: boolean;
-  /** A merge that was never given a lane has its camera in layouts all the same; any other edit without one has none. */
+  /** True for a merge without a camera lane, whose layouts show the camera all the same. In other edits they do not. */
   isCameraLeftToLayouts: boolean;
 
   // What follows is neither saved nor undone.

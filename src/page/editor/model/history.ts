@@ -14,7 +14,7 @@ export const keepView = (document: EditorState, present: EditorState): EditorSta
     selection: selectionIn(document.segments, present),
   });
 
-/** Only a change of the document is a step. */
+/** Undo and redo. Moving the playhead or selecting something is no step. */
 export const editorHistory = historyReducer<EditorState>({
   maxSteps: 100,
   same: documentsEqual,

@@ -29,7 +29,7 @@ export class CameraFollower {
       });
   }
 
-  /** None before the camera started, after it stopped and between merged ones: the export draws nothing there either. */
+  /** The camera's picture. Nothing while no camera ran, where the export draws nothing either. */
   get picture(): HTMLVideoElement | undefined {
     const { cue, video } = this;
     return cue && !cue.blank && cue.seconds >= 0 && !(cue.seconds > video.duration) ? video : undefined;

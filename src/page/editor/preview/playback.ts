@@ -30,7 +30,7 @@ export interface PlaybackState {
   playing: boolean;
   /** The address of the file that would not play. */
   failedFile?: string;
-  /** Of the previewed file's first picture, and of the one that shows: a window can be resized while it is recorded. */
+  /** The sizes of the file's first picture and of the present one: a window can be resized while it is recorded. */
   firstSize?: Size;
   shownSize?: Size;
   /** The picture is an export's, which has the layout and all elements in it. */

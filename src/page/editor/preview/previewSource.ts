@@ -72,7 +72,7 @@ export const lookaheadDue = (currentTime: number, { end, rate }: PreviewSource):
   (end - currentTime) / rate <= PRELOAD_LEAD_SECONDS;
 
 export interface PreviewDescription {
-  /** None while there is nothing to play. */
+  /** The file's address; absent while there is nothing to play. */
   src?: string;
   /** The file is an export, which has the capture region cut in already. */
   framed: boolean;

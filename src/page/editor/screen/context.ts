@@ -50,7 +50,7 @@ export function usePlayable(): boolean {
   return usePlayback(({ failedFile }) => src !== undefined && src !== failedFile);
 }
 
-/** None also when the document names a layout that was deleted. */
+/** The document's layout; nothing when it has none, or names one that was deleted. */
 export function useSelectedLayout(): ClipLayout | undefined {
   const id = useEdit(({ selectedLayoutId }) => selectedLayoutId);
   return useVelmoraStore(({ boot }) => boot?.layouts.find((layout) => layout.id === id));

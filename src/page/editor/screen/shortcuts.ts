@@ -40,7 +40,7 @@ export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
   const act = singleKeys(editor, event.shiftKey)[key];
   if (!act) return;
   if (!KEYS_PASSED_ON.includes(key)) event.preventDefault();
-  // Of keys held down only the arrows repeat: Delete would remove the caption, and then the footage.
+  // Only the arrows repeat while they are held down. Delete would remove the caption, and then the footage.
   if (!event.repeat || key.startsWith("arrow")) act();
 }
 

@@ -8,7 +8,7 @@ import { classifyInstrument, normalizeSymbol, parseFuturesSymbol } from "#model/
 export interface TickerRow {
   /** What the clip gets. */
   symbol: string;
-  /** None on the row that applies what was typed. */
+  /** Absent on the row that takes the typed text as it is. */
   ticker?: Ticker;
 }
 

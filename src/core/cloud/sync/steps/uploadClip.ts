@@ -105,7 +105,7 @@ async function sendOwedProject(use: Collaborators, parcel: Parcel, signal: Abort
     // Too long or too large to be edited elsewhere.
     const unfit = error instanceof CloudRenderFallback && error.passing !== "source changed";
     if (!contested && !unfit) throw error;
-    // Its video is in the cloud all the same.
+    // The upload goes on without the project: the video is in the cloud.
     const reason = unfit ? error.reason : "conflict";
     logger.info("cloud_clip_project_skipped", { clip_id: clipId, reason });
     const project_fingerprint = project.revision;

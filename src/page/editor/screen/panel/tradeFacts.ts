@@ -17,7 +17,7 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   const { segments, takeProfit, stopLoss, verified } = clip;
   const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
-  // Of a merged clip without the hours between its trades.
+  // The time between the trades of a merged clip does not count.
   const held = tradesOf(clip).reduce(
     (sum, trade) => sum + Date.parse(trade.closedAt) - Date.parse(trade.openedAt),
     0,
