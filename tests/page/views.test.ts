@@ -347,6 +347,55 @@ test("where Velmora cannot record it says so, and asks for no permission", async
   expect(await picker.textContent()).not.toMatch(/macOS|Screen Recording/);
 });
 
+test("a failed listing does not put the last session's source in the place of the chosen one", async () => {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: (stub) => {
+      stub.boot.settings.selectedSource = { id: "window:412", kind: "window", name: "Trading plan" };
+    },
+  });
+  await page.getByRole("button", { name: "Start session" }).click();
+  await page.getByRole("button", { name: "Slack" }).click();
+
+  await page.evaluate(() => {
+    const list = window.stub.listCaptureSources;
+    window.stub.listCaptureSources = async () => {
+      window.stub.listCaptureSources = list;
+      throw new Error("The helper is busy.");
+    };
+  });
+  await page.getByRole("button", { name: "Refresh live capture sources" }).click();
+  await page.getByRole("button", { name: "Try again" }).click();
+  await page.getByRole("button", { name: "Slack", pressed: true }).waitFor();
+});
+
+test("a refusal of the screen is no longer told once access is granted", async () => {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: (stub) => {
+      const { permissions } = stub.boot;
+      permissions.screen = "not-determined";
+      stub.requestScreenPermission = async () => ({
+        granted: false,
+        requiresRestart: true,
+        helperRestarted: false,
+        permissions: { ...permissions, screen: "denied" },
+      });
+    },
+  });
+  await page.getByRole("button", { name: "Start session" }).click();
+  await page.getByRole("button", { name: "Request access" }).click();
+  const refusal = page.getByText("macOS did not grant Screen Recording.");
+  await refusal.waitFor();
+
+  await page.evaluate(() => {
+    const payload = { ...window.stub.boot.permissions, screen: "granted" as const };
+    window.stub.push({ type: "permissions", payload });
+  });
+  await page.getByText("Restart required", { exact: true }).waitFor();
+  expect(await refusal.isVisible()).toBe(false);
+});
+
 test("a double click on a bin deletes one clip", async () => {
   await openView("Clip library");
   await page.locator(".clip-card").first().hover();
