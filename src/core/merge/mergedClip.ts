@@ -61,7 +61,6 @@ const NEEDS_PARTS = "A merge needs at least two clips";
 const shortfallTolerance = (totalSeconds: number) => Math.max(0.5, totalSeconds * 0.01);
 const usableLength = (seconds: number) => (Number.isFinite(seconds) ? Math.max(0, seconds) : 0);
 const sum = (values: readonly number[]) => values.reduce((total, value) => total + value, 0);
-const copyOf = <T>(value: T): T => structuredClone(value);
 
 export function planMergedClip(input: MergePlanInput): ClipRecord {
   const { joined, camera, now } = input;
@@ -241,7 +240,7 @@ function carryEdits(
       const placed = place(unit, element.startSeconds, element.endSeconds);
       if (element.kind === "webcam" || !placed) continue;
       elements.push({
-        ...copyOf(element.kind === "region" ? regionIn(shape, element, unit.clip) : element),
+        ...(element.kind === "region" ? regionIn(shape, element, unit.clip) : element),
         id: prefix + element.id,
         trackId: prefix + element.trackId,
         startSeconds: placed.start,
@@ -286,7 +285,7 @@ const markersOf = (unit: Unit, index: number): ClipMarker[] =>
 const samplesOf = <T extends { atSeconds: number }>(unit: Unit, samples: readonly T[] = []): T[] =>
   samples
     .filter(({ atSeconds }) => isInside(unit, atSeconds))
-    .map((sample) => ({ ...copyOf(sample), atSeconds: roundSeconds(sample.atSeconds + unit.start) }));
+    .map((sample) => ({ ...sample, atSeconds: roundSeconds(sample.atSeconds + unit.start) }));
 
 /** The first trade names the clip; times and money span all of them. */
 function mergeScalars(parts: MergePart[], clips: readonly ClipRecord[]) {
@@ -299,9 +298,9 @@ function mergeScalars(parts: MergePart[], clips: readonly ClipRecord[]) {
     symbol,
     side,
     quantity,
-    ...(takeProfit && { takeProfit: copyOf(takeProfit) }),
-    ...(stopLoss && { stopLoss: copyOf(stopLoss) }),
-    ...(levels && { levels: copyOf(levels) }),
+    ...(takeProfit && { takeProfit }),
+    ...(stopLoss && { stopLoss }),
+    ...(levels && { levels }),
     ...(detectedEntryPrice !== undefined && { detectedEntryPrice }),
     ...(detectedExitPrice !== undefined && { detectedExitPrice }),
     ...resultOf(tradesOf({ ...first, id: first.clipId, merge: { parts } })),
