@@ -97,7 +97,7 @@ const exportOutcomeSchema = z.object({
   outputPath: nonEmpty,
   /** The layout that the file shows; null for none. */
   layoutId: z.string().nullable().optional(),
-  /** The file was made without the removed camera. Earlier builds kept it in layouts and in the sound. */
+  /** The file was made without the removed camera. Earlier builds kept it in layouts. */
   withoutCamera: z.boolean().optional(),
   fileBytes: z.number(),
   encodeSeconds: z.number(),

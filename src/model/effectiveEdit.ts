@@ -56,6 +56,9 @@ export const commonStretches = (
     .map((stretch) => ({ start: Math.max(stretch.start, start), end: Math.min(stretch.end, end) }))
     .filter((stretch) => stretch.end > stretch.start);
 
-/** Whether an export can have sound. An edit that takes the camera out silences it, too. */
+/** Where the clip's camera can be heard. An edit without its lane keeps the voice that comments on the chart. */
+export const heardStretches = (clip: ClipRecord): SourceRange[] =>
+  cameraStretches(clip, clip.userEdit?.webcam);
+
 export const hasCameraSound = (clip: ClipRecord): boolean =>
-  clip.webcamHasAudio === true && cameraStretches(clip, effectiveEdit(clip).camera).length > 0;
+  clip.webcamHasAudio === true && heardStretches(clip).length > 0;

@@ -43,18 +43,13 @@ test.each<[string, object, boolean, string?]>([
     { ...inLayout, lastExport: { ...file, layoutId: undefined }, layoutId: layout.id },
     false,
   ],
-  ["whose camera was taken out, which earlier builds let be heard", filmed, true],
+  ["whose camera was taken out, without a layout", filmed, false],
   [
     "whose camera was taken out, in the file as well",
-    { ...filmed, lastExport: { ...file, withoutCamera: true } },
+    { ...filmed, ...inLayout, lastExport: { ...inLayout.lastExport, withoutCamera: true } },
     false,
   ],
   ["whose camera was taken out, which earlier builds left in its layout", { ...filmed, ...inLayout }, true],
-  [
-    "made silent, whose camera was taken out",
-    { ...filmed, lastExport: { ...file, settings: { includeCameraAudio: false } } },
-    false,
-  ],
   ["renamed after it, where no ticker shows", { symbolEditedAt: at(50) }, false],
   [
     "renamed after it, with the ticker in a caption",

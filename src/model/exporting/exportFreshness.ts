@@ -14,7 +14,9 @@ export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]
   if (layoutOfFile !== layoutId) return true;
   const layout = layouts.find(({ id }) => id === layoutId);
   if (layoutId && !layout) return true;
-  if (mayHoldCameraTakenOut(clip, layout)) return true;
+  // Earlier builds drew a camera that the user had taken out in the layout's own box.
+  const isTakenOut = clip.webcamPath !== undefined && effectiveEdit(clip).camera?.hidden;
+  if (isTakenOut && hasCameraBox(layout) && !lastExport.withoutCamera) return true;
 
   const startedAt = lastExport.startedAt
     ? Date.parse(lastExport.startedAt)
@@ -25,15 +27,6 @@ export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]
     showsSymbol(clip, layout) ? clip.symbolEditedAt : undefined,
   ];
   return changes.some((time) => time && !(Date.parse(time) <= startedAt));
-}
-
-/** Whether the file may still show or sound the camera that the user removed: earlier builds exported it all the same. */
-function mayHoldCameraTakenOut(clip: ClipRecord, layout: ClipLayout | undefined): boolean {
-  const { webcamPath, webcamHasAudio, lastExport } = clip;
-  if (!webcamPath || lastExport?.withoutCamera || !effectiveEdit(clip).camera?.hidden) return false;
-  return layout
-    ? hasCameraBox(layout)
-    : webcamHasAudio === true && lastExport?.settings.includeCameraAudio !== false;
 }
 
 const showsSymbol = ({ userEdit }: ClipRecord, layout: ClipLayout | undefined): boolean =>

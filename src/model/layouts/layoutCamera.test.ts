@@ -31,7 +31,7 @@ test.each<[string, object, ClipLayout | undefined, boolean]>([
   ["never edited", {}, undefined, true],
   ["never edited, through a layout without a camera", {}, bare, false],
   ["with the camera in its lane, through that layout", { userEdit: { ...edit, webcam: lane } }, bare, true],
-  ["without the camera that was taken out", { userEdit: edit }, undefined, false],
+  ["without the camera that was taken out, but with its voice", { userEdit: edit }, undefined, true],
   ["without it through a layout that has a box for it", { userEdit: edit }, layout, false],
   ["of a merged clip that was edited", { userEdit: edit, merge: {} }, undefined, true],
 ])("whether an export has sound: %s", (_, fields, layout, heard) => {

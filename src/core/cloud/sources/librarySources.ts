@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { cameraStretches, effectiveEdit } from "#model/effectiveEdit.ts";
+import { effectiveEdit, heardStretches } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { describeInput, MAX_PROJECT_BYTES, readSavedInputs, videoContentType } from "../project/inputs.ts";
 import { prepareCloudRenderInputs } from "../project/prepareInputs.ts";
@@ -62,8 +62,7 @@ export class LibrarySources implements UploadSourceProvider {
     }
     if (source === "raw" || (!source && !includeMediaTracks)) return this.screenOnly(clip);
     // A chosen export counts as showing the camera even where its edit hides it: the sound may be in it.
-    const isShown = cameraStretches(clip, effectiveEdit(clip).camera).length > 0;
-    const camera = Boolean(clip.webcamPath) && (source === "export" || isShown);
+    const camera = Boolean(clip.webcamPath) && (source === "export" || heardStretches(clip).length > 0);
     const exported = clip.exportPath && (await video(clip.exportPath, camera).catch(() => undefined));
     if (!source) return exported || this.screenOnly(clip);
     if (!exported) throw refusal("Export this clip before uploading its edit.");

@@ -84,7 +84,7 @@ describe("the camera", () => {
   test("that was thought to have sound and has none is told", async () => {
     const webcamPath = at("mute.webm");
     await ffmpeg("-i", cameraPath, "-an", "-c", "copy", webcamPath);
-    const clip = testClip(footage, [played(0, 1)], { ...withCamera, webcamPath }, { ...TINY, ...wholeLane });
+    const clip = testClip(footage, [played(0, 1)], { ...withCamera, webcamPath }, TINY);
     const { warnings } = await service().renderClip(clip, "clean", at("mute.mp4"));
     expect(warnings).toEqual([expect.stringContaining("carries no sound")]);
   });

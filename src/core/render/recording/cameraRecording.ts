@@ -4,7 +4,7 @@ import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { holesIn } from "#model/editing/cameraClock.ts";
 import type { MediaGap } from "#model/editing/mediaTimeline.ts";
-import { cameraStretches, effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
+import { heardStretches, type SourceRange } from "#model/effectiveEdit.ts";
 import { type Media, measureMedia } from "../playing/media.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS } from "../programs/mediaPaths.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
@@ -18,7 +18,7 @@ export interface CameraRecording {
   startSeconds: number;
   /** Where the screen recording has holes. The camera ran on through them. */
   holes: readonly MediaGap[];
-  /** Where the edit lets it be seen and heard. */
+  /** Where the edit lets it be heard, and seen if it has a place in the picture. */
   stretches: readonly SourceRange[];
 }
 
@@ -39,7 +39,7 @@ export async function openCameraRecording(
       warning: `The camera recording at ${path} could not be used (${describeError(error)}), so this export carries neither its picture nor its sound.`,
     };
   }
-  const stretches = cameraStretches(clip, effectiveEdit(clip).camera);
+  const stretches = heardStretches(clip);
   const media =
     stretches.length > 0
       ? await measureMedia(tools, await seekable(tools, path, workingDirectory)).catch(() => undefined)

@@ -221,15 +221,12 @@ export class ClipExporter {
   }
 }
 
-/** The service would draw such a camera in a layout's own box, and let it be heard. */
+/** The service would draw such a camera in a layout's own box. */
 function withoutCameraTakenOut(order: RenderOrder): RenderOrder {
-  const { clip, layout, settings } = order;
-  if (!effectiveEdit(clip).camera?.hidden) return order;
-  return {
-    ...order,
-    layout: layout && layoutForClip(layout, clip),
-    settings: { ...settings, includeCameraAudio: false },
-  };
+  const { clip, layout } = order;
+  return layout && effectiveEdit(clip).camera?.hidden
+    ? { ...order, layout: layoutForClip(layout, clip) }
+    : order;
 }
 
 export async function assertHasFootage(clip: ClipRecord): Promise<void> {

@@ -127,10 +127,9 @@ export class CloudExports {
   ): Promise<CloudExport> {
     const { services, account } = this;
     const { clip, accountId, outputPath, startedAt } = entry;
-    const { layout, settings } = entry.recipe;
+    const { layout } = entry.recipe;
     // An earlier build may have sent the request.
-    const withoutCamera =
-      effectiveEdit(clip).camera?.hidden && !hasCameraBox(layout) && !settings.includeCameraAudio;
+    const withoutCamera = effectiveEdit(clip).camera?.hidden && !hasCameraBox(layout);
     const result = await cloudResult(job, outputPath);
     const shown = services.clips.current(clip.id);
     const still = await ensureClipThumbnail(
