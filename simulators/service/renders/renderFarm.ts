@@ -9,9 +9,15 @@ import { exportSettingsSchema } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { ObjectStore, StoredFile } from "../library/objectStore.ts";
 
+/** A recipe names a merged clip's trades in its automatic plan. */
+const recipeClipSchema = z
+  .looseObject({ autoEdit: z.looseObject({}).optional() })
+  .transform((clip) => ({ ...clip, merge: clip.autoEdit?.merge }) as z.input<typeof clipSchema>)
+  .pipe(clipSchema);
+
 export const recipeSchema = z.strictObject({
   generatePreview: z.boolean().optional(),
-  clip: clipSchema,
+  clip: recipeClipSchema,
   template: templateSchema,
   layout: z.custom<ClipLayout>().optional(),
   settings: exportSettingsSchema,
