@@ -18,17 +18,32 @@ const resolution = { sourceWidth: 1920, sourceHeight: 1080 } as NonNullable<
 >["resolution"];
 const clip = devClip(0, { userEdit: undefined, lastExport: { resolution } as ClipRecord["lastExport"] });
 
-test("before the core has answered, the size is the one that it will plan", () => {
-  const told = (allowUpscale: boolean, measured = clip) => {
-    const { sizeLabel, warnings } = summarizeExport(measured, vertical, { ...settings, allowUpscale });
-    return [sizeLabel, warnings[0]];
-  };
-  expect(told(false)).toEqual(["1080 × 1920", expect.stringContaining("at this shape scales it up")]);
-  expect(told(true)).toEqual(["1440 × 2560", expect.stringContaining("is a scale-up")]);
-  expect(told(false, { ...clip, lastExport: undefined })).toEqual([
-    "—",
-    expect.stringContaining("has not measured"),
-  ]);
+test.each([
+  [
+    "larger than the footage",
+    { width: 1200, height: 1200 },
+    false,
+    "1080 × 1080",
+    /^1440p is more than this .* at 1080 × 1080,/,
+  ],
+  [
+    "enlarged on wish",
+    { width: 1920, height: 1080 },
+    true,
+    "1440 × 1440",
+    /^Upscaling is on, so 1920 × 1080 /,
+  ],
+  ["larger than needed", { width: 2560, height: 1440 }, false, "1440 × 1440", undefined],
+  ["too large at any size", { width: 800, height: 600 }, false, "1080 × 1080", /even 1080p .* scales it up/],
+  ["not measured", undefined, false, "—", /has not measured/],
+] as const)("before the core has answered, a size that is %s", (_, source, allowUpscale, size, warning) => {
+  const measured = source && { sourceWidth: source.width, sourceHeight: source.height };
+  const { sizeLabel, warnings } = summarizeExport(
+    { ...clip, lastExport: { resolution: measured } as ClipRecord["lastExport"] },
+    { kind: "template", template: "square" },
+    { ...settings, allowUpscale },
+  );
+  expect([sizeLabel, warnings]).toEqual([size, warning ? [expect.stringMatching(warning)] : []]);
 });
 
 test.each([
@@ -46,13 +61,21 @@ test.each([
   expect(options.map(({ figure, warning }) => figure + (warning ? "!" : ""))).toEqual(figures);
 });
 
+test("only a file of the chosen resolution is said to get its label", () => {
+  const { shape } = summarizeExport(clip, vertical, settings);
+  const told = EXPORT_RESOLUTIONS.map(
+    (each) => describeResolution(shape, each, { width: 1280, height: 720 }, false).warning,
+  );
+  expect(told.map((warning) => warning?.includes("gets the label"))).toEqual([true, false, false]);
+});
+
 test("the core's plan holds, but for what a layout costs", () => {
   const preview = {
     fileName: "second.mp4",
     destinationDirectory: " /clips ",
     estimatedEncodeSeconds: 100,
     warnings: ["From the core."],
-    resolution: { ...resolution, width: 1440, height: 2560, note: "From the core." },
+    resolution: { ...resolution, applied: 1440, width: 1440, height: 2560, note: "From the core." },
   } as ExportPreview;
   const layout = createLayout("mobile", "Mine");
   const told = {

@@ -9,7 +9,12 @@ import {
   layoutCanvas,
   resolveExportResolution,
 } from "#model/exporting/exportCanvas.ts";
-import type { ExportResolution, ExportSettings } from "#model/exporting/exportSettings.ts";
+import {
+  EXPORT_RESOLUTION_LABELS,
+  type ExportResolution,
+  type ExportResolutionOutcome,
+  type ExportSettings,
+} from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { LayoutAspect } from "#model/layouts/layout.ts";
 import { templateDetails } from "../logic/templates.ts";
@@ -42,9 +47,7 @@ export function summarizeExport(
   const footage = sourceOf(preview) ?? sourceOf(clip.lastExport);
   const resolution = preview?.resolution ?? plannedResolution(shape, settings, footage);
   const warnings = [
-    resolution
-      ? resolution.note
-      : "Velmora has not measured this footage yet, so it cannot yet tell you the exact frame this produces.",
+    estimate ? estimate.resolution.note : sizeWarning(resolution, settings),
     clip.hasGaps &&
       "The retained footage has a gap, so the exported clip will jump where segments are missing.",
     ...(preview?.warnings ?? []),
@@ -61,6 +64,20 @@ export function summarizeExport(
       : "No media was retained for this clip, so there is nothing to export.",
     warnings: [...new Set(warnings.filter((warning) => typeof warning === "string"))],
   };
+}
+
+function sizeWarning(
+  planned: ExportResolutionOutcome | undefined,
+  { resolution, allowUpscale }: ExportSettings,
+): string | undefined {
+  if (!planned)
+    return "Velmora has not measured this footage yet, so it cannot yet tell you the exact frame this produces.";
+  const { upscaled, applied, note } = planned;
+  const [size, recorded] = [formatPixelSize(planned), formatPixelSize(sourceOf({ resolution: planned }))];
+  if (upscaled && allowUpscale)
+    return `Upscaling is on, so ${recorded} of footage is being enlarged to ${size}. The file carries the label, not the detail.`;
+  if (upscaled || applied === resolution || applied === "source") return note;
+  return `${EXPORT_RESOLUTION_LABELS[resolution]} is more than this footage has. Velmora will export at ${size}, the largest size ${recorded} of footage really fills.`;
 }
 
 /** The part of the recording that shows, as the core has measured it. */
@@ -127,12 +144,14 @@ export function describeResolution(
       figure,
       warning: "Velmora has not measured this footage yet, so it cannot promise this is real detail.",
     };
-  if (planned.upscaled)
+  if (planned.applied === resolution)
     return {
       figure,
-      warning: `The footage is only ${recorded}. This enlarges it: the file gets the label, not the detail.`,
+      warning: planned.upscaled
+        ? `The footage is only ${recorded}. This enlarges it: the file gets the label, not the detail.`
+        : undefined,
     };
-  if (planned.applied === resolution) return { figure };
+  if (planned.upscaled) return { figure, warning: planned.note };
   return {
     figure,
     warning: `The footage is ${recorded}, so this exports at ${figure} instead — the largest size the recording really fills.`,
