@@ -46,7 +46,10 @@ export const cloudRenderJobSchema = z
 export type CloudRenderJob = z.infer<typeof cloudRenderJobSchema>;
 
 export const renderListSchema = z.looseObject({
-  jobs: z.array(cloudRenderJobSchema),
+  /** An odd record costs no other. */
+  jobs: z
+    .array(cloudRenderJobSchema.nullable().catch(null))
+    .transform((jobs) => jobs.filter((job) => job !== null)),
   settings: z.looseObject({ cloud_rendering_enabled: z.boolean() }).optional().catch(undefined),
 });
 export type RenderList = z.infer<typeof renderListSchema>;

@@ -164,14 +164,14 @@ test("a request that an earlier build saved goes on in its own sessions", async 
   expect(computer.faults.requests(CREATE)).toHaveLength(1);
 });
 
-test("an answer may have null for the uploads of a job that needs none, and for the settings", async () => {
+test("an answer may have null for the uploads of a job that needs none, for the settings, and for a job", async () => {
   const { render, renders, faults } = await setUp();
   faults.fail(CREATE, { status: 200, body: { job: { id: "j", source_reused: true }, uploads: null } });
   faults.fail(SUBMIT, { status: 200, body: {} });
   faults.fail(READ, { status: 200, body: { job: { id: "j", state: "failed", error: "No." } } });
   await expect(render()).rejects.toThrow("No. Exporting locally instead.");
 
-  const jobs = [{ id: "j", state: "running", queue_class: "standard" }];
+  const jobs = [null, { id: "j", state: "running", queue_class: "standard" }];
   faults.fail("GET /v1/cloud-renders", { status: 200, body: { jobs, settings: null } });
   expect((await renders.snapshot()).jobs).toMatchObject([{ status: "running", queue: "standard" }]);
 });

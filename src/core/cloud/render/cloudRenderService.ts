@@ -298,7 +298,7 @@ export class CloudRenderService {
         .fallback(entry, message)
         .catch((failure) => warn("Local export needs attention", describeError(failure)));
     }
-    const outcome = outcomeOf(error) ?? (this.saved.has(entry) ? "paused" : "ended");
+    const outcome = outcomeOf(error) ?? (this.saved.has(entry) ? "paused" : "cancelled");
     switch (outcome) {
       case "withdrawn":
         return;
