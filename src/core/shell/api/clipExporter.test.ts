@@ -1,8 +1,10 @@
 import { mkdir, mkdtemp, readdir, rename, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { CloudRenderFallback } from "#core/cloud/index.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult, RenderService } from "#core/render/index.ts";
@@ -10,6 +12,7 @@ import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import { ClipExporter } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
+import type { CloudExports } from "./cloud/cloudExports.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import { exportRequests } from "./requests/exportRequests.ts";
 import type { Services } from "./services.ts";
@@ -49,7 +52,7 @@ const trade = (segments: SegmentRef[]): ClipRecord => ({
 });
 
 /** The real library; only the rendering itself is stood in for, and ends when the test says so. */
-async function setUp() {
+async function setUp(cloud?: CloudExports) {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const store = new ClipStore(join(folder, "state.json"));
   await store.load();
@@ -113,7 +116,7 @@ async function setUp() {
     notify: (payload: object) => told.push({ type: "notice", payload } as DesktopEvent),
   } as unknown as PageEvents;
   const media = new ClipMedia(services, events);
-  const exporter = new ClipExporter(services, media, events);
+  const exporter = new ClipExporter(services, media, events, cloud);
   const capture = async (clip: ClipRecord) => {
     await store.upsertClip(clip);
     exporter.followCapture({ type: "clip-updated", payload: clip });
@@ -334,4 +337,21 @@ test("what is saved while the footage is copied and rendered survives the export
     verified: { width: 1920 },
   });
   expect(notices()).toEqual(["ES now has a folder of its own", "Rendering on this PC", "Clip saved"]);
+});
+
+test("what the cloud cannot take is rendered here, and told with all the time that it took", async () => {
+  const { store, exporter, renders, notices } = await setUp({
+    renders: { hasPending: async () => false },
+    async export() {
+      await setTimeout(200);
+      throw new CloudRenderFallback("The cloud is busy.");
+    },
+  } as unknown as CloudExports);
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const exporting = exporter.export(clip.id, { settings: { exportMode: "cloud" } });
+  await started(renders, 1);
+  await renders[0]!.finish();
+  expect((await exporting).lastExport?.encodeSeconds).toBeGreaterThan(0.18);
+  expect(notices().slice(1)).toEqual(["Rendering on this PC", "Rendering on this PC", "Clip saved"]);
 });

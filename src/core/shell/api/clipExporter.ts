@@ -167,8 +167,9 @@ export class ClipExporter {
 
     const source = { ...rendering, recordedSize: plan.recordedSize };
     const order = { clip: source, template, layout, settings, outputPath, startedAt: readAt };
+    const began = performance.now();
     const fromCloud = inCloud ? await this.renderInCloud(order) : undefined;
-    const { completed, result } = fromCloud ?? (await this.renderHere(order));
+    const { completed, result } = fromCloud ?? (await this.renderHere(order, began));
     await account?.activity
       .recordExport(completed, trigger, exportedBy)
       .catch(() => console.warn("[activity] Export event could not be saved locally."));
@@ -192,9 +193,11 @@ export class ClipExporter {
     }
   }
 
-  private async renderHere({ clip, template, layout, settings, outputPath, startedAt }: RenderOrder) {
+  private async renderHere(
+    { clip, template, layout, settings, outputPath, startedAt }: RenderOrder,
+    began: number,
+  ) {
     const { clips, renderer, shell } = this.services;
-    const began = performance.now();
     const reportProgress = ({ ratio }: { ratio: number }) =>
       this.events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
     reportProgress({ ratio: 0 });
