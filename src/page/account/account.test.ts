@@ -62,3 +62,9 @@ test.each([
 ])("the cloud chip of %j", (view, label) => {
   expect(cloudChip(view as CloudClipView)?.label).toBe(label);
 });
+
+test("the chip of a public clip copies its link, unless it tells of a failed deletion", () => {
+  const view = { state: "error", posted: true, public_url: "https://velmora.test/c/1" } as CloudClipView;
+  expect(cloudChip(view)).toMatchObject({ label: "Posted", link: view.public_url });
+  expect(cloudChip({ ...view, deleting: true })?.link).toBeUndefined();
+});

@@ -22,8 +22,8 @@ export function CloudChip({ clipId }: { clipId: string }) {
   const view = useAccountStore((state) => state.cloudClips[clipId]);
   const [copied, setCopied] = useState(false);
   const chip = cloudChip(view);
-  const link = view?.posted && view.public_url;
   if (!chip) return null;
+  const { link } = chip;
   if (!link) {
     return (
       <span

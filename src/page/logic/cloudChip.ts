@@ -64,14 +64,14 @@ export const wholePercent = (percent: number): number => clamp(Math.round(percen
 
 export function cloudChip(
   view: CloudClipView | undefined,
-): { label: string; description: string; state: CloudSyncState } | undefined {
+): { label: string; description: string; state: CloudSyncState; link?: string | null } | undefined {
   if (!view || !Object.hasOwn(SYNC_STATES, view.state)) return;
   const { state, public_url, blocked_reason } = view;
   if (state === "error" && view.deleting)
     return { label: "Cloud copy not deleted", description: view.error?.message ?? "", state };
   if (view.posted) {
     const description = public_url ? `On your public profile at ${public_url}` : "On your public profile.";
-    return { label: "Posted", description, state };
+    return { label: "Posted", description, state, link: public_url };
   }
   const { label, description } = SYNC_STATES[state];
   if (state === "uploading") {
