@@ -8,7 +8,7 @@ import { playheadCue, selectElement } from "../../model/playhead.ts";
 import { moveElementToTrack } from "../../model/rows.ts";
 import { elementView, formatRange, formatTimecode } from "../../model/view.ts";
 import { WebcamInspector } from "../../widgets/webcamInspector.tsx";
-import { useCaptionText, useDocument, useEdit, useEditor, useScreen, useStageScene } from "../context.ts";
+import { useCaptionText, useEdit, useEditor, useScreen, useStageScene } from "../context.ts";
 import { Choice, NearbyItem, Section } from "./parts.tsx";
 
 const MARKS = { text: <Type />, region: <Crop />, webcam: <Camera /> };
@@ -70,8 +70,7 @@ function CaptionHere() {
 }
 
 function ElementList() {
-  // The list stands still during a drag, and does not change its order under the eye.
-  const elements = useDocument(({ history }) => (history.beforeGesture ?? history.present).elements);
+  const elements = useEdit((state) => state.elements);
   return (
     <Section title="Elements" aside={elements.length}>
       {elements.length > 0 ? (
