@@ -65,7 +65,7 @@ export async function buildCaptions(
       y: y * canvas.height,
       cues: cues.map((cue) => ({ ...cue, text: wrapLines(cue.text, room) })),
     };
-    const isSteady = cues.length === 1 && !needsOtherFonts(cues[0]!.text);
+    const isSteady = !changes && !needsOtherFonts(cues[0]!.text);
     const draw = isSteady ? drawSteadyText(text) : await drawTexts(runtime, scene, [text]);
     captions.push({ start, end, draw });
   }

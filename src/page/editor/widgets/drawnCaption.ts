@@ -7,15 +7,17 @@ import { toCssColor } from "#model/colors.ts";
 import { exportFonts } from "../../logic/exportFonts.ts";
 import type { TextElement } from "../model/document.ts";
 
-/** Smaller letters are measured in whole pixels, which adds up over the lines of a large caption. */
-const MEASURED_PX = 1000;
+/** Letters are measured in whole pixels, and from 256 on in 64ths of their size; that adds up over the lines of a large caption. */
+const MEASURED_PX = 250;
+/** ffmpeg counts a line break as a letter that the font lacks, and so as high as the box that stands for one. */
+const MISSING_LETTER = "\u0378";
 let ruler: OffscreenCanvasRenderingContext2D | undefined;
 
 function measure(text: string, fontFamily: string): TextMetrics {
   ruler ??= new OffscreenCanvas(1, 1).getContext("2d")!;
   ruler.font = `${MEASURED_PX}px ${fontFamily}`;
   ruler.fontKerning = "none";
-  return ruler.measureText(text);
+  return ruler.measureText(text.replaceAll("\n", MISSING_LETTER));
 }
 
 interface DrawnCaption {
