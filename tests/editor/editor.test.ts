@@ -282,8 +282,8 @@ test.each<Step>([
   [
     "a pinned region",
     () => click(/^Region Pin/).then(() => dragIn(".ce-stage", [0.6, 0.6], ".ce-stage", [0.4, 0.4])),
-    (edit) => [edit.aspect, ...regionOf(edit)],
-    ["16:9", 0.4, 0.4, 0.2, 0.2],
+    regionOf,
+    [0.4, 0.4, 0.2, 0.2],
   ],
   [
     "its corner",

@@ -1,10 +1,9 @@
 import { createContext, useContext, useMemo } from "react";
 import { useStore } from "zustand";
 import { changesOverTime, readCaption } from "#model/captions/variables.ts";
-import type { ClipRecord, ExportAspect } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { firstSecondPlayed } from "#model/editing/outputTime.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { templateDetails } from "../../logic/templates.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { cameraOfDocument } from "../model/camera.ts";
 import type { EditorElement, EditorState } from "../model/document.ts";
@@ -54,13 +53,6 @@ export function usePlayable(): boolean {
 export function useSelectedLayout(): ClipLayout | undefined {
   const id = useEdit(({ selectedLayoutId }) => selectedLayoutId);
   return useVelmoraStore(({ boot }) => boot?.layouts.find((layout) => layout.id === id));
-}
-
-/** The shape that was chosen, else that of the strategy. */
-export function useShape(): ExportAspect {
-  const strategy = useScreen((state) => state.template);
-  const { format } = templateDetails.find(({ id }) => id === strategy)!;
-  return useEdit(({ aspect }) => aspect) ?? format;
 }
 
 export function useStageScene(): StageScene {

@@ -20,7 +20,6 @@ import {
   useOutputSeconds,
   useScreen,
   useSelectedLayout,
-  useShape,
   useStageScene,
 } from "../context.ts";
 import { Choice, Facts, Section } from "./parts.tsx";
@@ -56,7 +55,8 @@ export function SettingsTab() {
 function Shapes() {
   const { document } = useEditor();
   const strategy = useScreen((state) => state.template);
-  const current = useShape();
+  const current =
+    useEdit(({ aspect }) => aspect) ?? templateDetails.find(({ id }) => id === strategy)!.format;
   const layout = useSelectedLayout();
   const { recordedRatio } = useStageScene();
   return (

@@ -5,12 +5,11 @@ import { startDrag } from "../../../ui/index.ts";
 import { addRegionElement } from "../../model/elements.ts";
 import { MIN_REGION_FRACTION } from "../../model/limits.ts";
 import { fractionOf, rectBetween, stageOf } from "../../widgets/stageBox.tsx";
-import { useEditor, useShape } from "../context.ts";
+import { useEditor } from "../context.ts";
 
 /** Lies over the stage while a region is being pinned, and takes the drag that draws it. */
 export function RegionPicker() {
   const { document, screen } = useEditor();
-  const aspect = useShape();
   const [marquee, setMarquee] = useState<Rect>();
 
   const draw = (press: PointerEvent) => {
@@ -27,8 +26,7 @@ export function RegionPicker() {
         screen.setState({ picking: false });
         if (Math.min(rect.width, rect.height) < MIN_REGION_FRACTION)
           document.notify("Drag a box over the part of the video you want to pin.");
-        // In another shape the same rectangle shows another part of the chart, so this one stays from now on.
-        else document.run((state) => addRegionElement({ ...state, aspect }, rect));
+        else document.run((state) => addRegionElement(state, rect));
       },
     });
   };
