@@ -147,6 +147,6 @@ export class NativeSession {
 }
 
 function responsibleProcess(identity: HelperIdentity | undefined): string {
-  const name = `"${identity?.responsibleName ?? "Velmora Capture"}"`;
-  return identity?.bundleId ? `${name} (${identity.bundleId})` : name;
+  if (!identity?.bundleId) return '"Velmora Capture"';
+  return `"${identity.responsibleName ?? "Velmora Capture"}" (${identity.bundleId})`;
 }

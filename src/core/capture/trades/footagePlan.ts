@@ -24,7 +24,6 @@ export function layOnFootage(sessionId: string, clip: ClipRecord, segments: Segm
   const momentOf = clockOf(clip);
   const place = (seconds: number) => secondsOn(timeline, momentOf(seconds));
   const placeMarker = ({ type, offsetSeconds }: ClipMarker): number => {
-    if (type === "setup") return 0;
     if (type === "entry") return secondsOn(timeline, Date.parse(clip.openedAt) / 1000);
     if (type === "exit") return secondsOn(timeline, Date.parse(clip.closedAt) / 1000);
     return place(offsetSeconds);

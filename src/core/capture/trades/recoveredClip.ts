@@ -31,6 +31,7 @@ export function rebuiltClip(
   { template, region }: Pick<Framing, "template" | "region">,
 ): ClipRecord {
   const { firstStartedAt, totalMediaSeconds } = buildMediaTimeline(delivery.segments);
+  const { enteredAt = snapshot ? Date.parse(snapshot.openedAt) / 1000 : firstStartedAt } = delivery;
   const entry: ClipMarker = {
     id: `${delivery.sessionId}-entry`,
     type: "entry",
@@ -45,7 +46,7 @@ export function rebuiltClip(
     quantity: 1,
     markers: [entry],
     ...(snapshot && latestFacts(snapshot)),
-    openedAt: snapshot?.openedAt ?? isoTime((delivery.enteredAt ?? firstStartedAt) * 1000),
+    openedAt: isoTime(enteredAt * 1000),
     closedAt: endOf(delivery, delivery.segments),
     durationSeconds: totalMediaSeconds,
     segments: [],
@@ -93,5 +94,5 @@ function latestFacts(snapshot: LeftTrade) {
 }
 
 /** The exit that the helper was told, else the end of the footage. */
-const endOf = ({ exitedAt = Infinity }: Delivery, footage: SegmentRef[]): string =>
-  isoTime(Math.min(exitedAt, buildMediaTimeline(footage).lastEndedAt) * 1000);
+const endOf = ({ exitedAt }: Delivery, footage: SegmentRef[]): string =>
+  isoTime((exitedAt ?? buildMediaTimeline(footage).lastEndedAt) * 1000);
