@@ -42,24 +42,26 @@ function AccountBannerRow({ banner, onAction }: AccountBannerRowProps) {
     <div className={`account-banner account-banner--${level}`} role={level === "error" ? "alert" : "status"}>
       <Icon aria-hidden />
       <h2>{title}</h2>
-      <p className="account-banner-foot">
-        {requestId && (
-          <span>
-            Reference <code className="vl-selectable">{requestId}</code>
-          </span>
-        )}
-        {action && (
-          <Button size="small" variant="ghost" onClick={() => onAction(action.kind)}>
-            {action.label}
-          </Button>
-        )}
-      </p>
       <dl>
         {fact("What still works", whatStillWorks)}
         {fact("What is blocked", whatIsBlocked)}
         {localIsSafe && fact("Your work", SAFE_WORK)}
         {fact("What to do", nextAction)}
       </dl>
+      {(action || requestId) && (
+        <p className="account-banner-foot">
+          {action && (
+            <Button size="small" onClick={() => onAction(action.kind)}>
+              {action.label}
+            </Button>
+          )}
+          {requestId && (
+            <span>
+              Reference <code className="vl-selectable">{requestId}</code>
+            </span>
+          )}
+        </p>
+      )}
     </div>
   );
 }
