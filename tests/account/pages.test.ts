@@ -150,11 +150,13 @@ test("a code is copied, declined, runs out, and is approved in the browser", asy
   await page.waitForText("Enter this code at");
   await goOnWithoutAndReturn();
 
+  await page.click(button("Show password"));
   await page.click(fromBrowser);
   await page.click(button("Copy code"));
   await see("Code copied to the clipboard.");
   await decide("deny");
   await see("That sign-in was declined in the browser.");
+  expect(await page.has(button("Hide password"))).toBe(true);
 
   await page.click(fromBrowser);
   await page.waitForText("Enter this code at");

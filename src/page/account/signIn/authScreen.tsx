@@ -5,7 +5,7 @@ import type { AppGateResult } from "../appGate.ts";
 import { useCopied } from "../useCopied.ts";
 import { AuthVisual } from "./authVisual.tsx";
 import { DeviceCode } from "./deviceCode.tsx";
-import { PasswordForm } from "./passwordForm.tsx";
+import { PasswordForm, type SignInForm } from "./passwordForm.tsx";
 import { statusLine } from "./statusLine.ts";
 import "./authScreen.css";
 
@@ -24,7 +24,7 @@ export function AuthScreen(props: AuthScreenProps) {
   const notKept = useAccountStore((state) => state.section?.session.persistence_reason);
   const { chooseLocalOnly, startSignIn } = useAccountStore.getState();
   // What was typed is still there when a sign-in by the browser has been given up.
-  const [credentials, setCredentials] = useState({ email: "", password: "" });
+  const [form, setForm] = useState<SignInForm>({ email: "", password: "", revealed: false, missing: {} });
   const [copiedCode, copy] = useCopied();
   const unavailable = props.reason === "unavailable";
   const copied = signIn.phase === "waiting" && copiedCode === signIn.userCode;
@@ -34,7 +34,9 @@ export function AuthScreen(props: AuthScreenProps) {
     if (signIn.phase === "approved") return null;
     if (signIn.phase === "waiting") return <DeviceCode waiting={signIn} copied={copied} onCopy={copy} />;
     if (signIn.phase !== "failed" || signIn.reason !== "expired")
-      return <PasswordForm signIn={signIn} credentials={credentials} onChange={setCredentials} />;
+      return (
+        <PasswordForm signIn={signIn} form={form} onChange={(change) => setForm({ ...form, ...change })} />
+      );
     return (
       <Button autoFocus variant="primary" size="large" onClick={startSignIn}>
         Start over

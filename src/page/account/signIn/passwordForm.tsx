@@ -1,26 +1,27 @@
 import { Eye, EyeOff, Globe, LogIn } from "lucide-react";
-import { type FormEvent, useRef, useState } from "react";
+import { type FormEvent, useRef } from "react";
 import { type SignInState, useAccountStore } from "../../store/index.ts";
 import { Button, errorProps, Field, IconButton, Input } from "../../ui/index.ts";
 
-interface Credentials {
+export interface SignInForm {
   email: string;
   password: string;
+  /** The password is shown in plain text. */
+  revealed: boolean;
+  /** What the last press of "Sign in" found missing. */
+  missing: { email?: string; password?: string };
 }
 
 interface PasswordFormProps {
   signIn: SignInState;
-  /** As they were typed. */
-  credentials: Credentials;
-  onChange: (credentials: Credentials) => void;
+  form: SignInForm;
+  onChange: (change: Partial<SignInForm>) => void;
 }
 
 /** Signing in with a password, and the roads that lead to the browser. */
-export function PasswordForm({ signIn, credentials, onChange }: PasswordFormProps) {
+export function PasswordForm({ signIn, form, onChange }: PasswordFormProps) {
   const { signInWithPassword, startSignIn, send } = useAccountStore.getState();
-  const { email, password } = credentials;
-  const [revealed, setRevealed] = useState(false);
-  const [missing, setMissing] = useState<{ email?: string; password?: string }>({});
+  const { email, password, revealed, missing } = form;
   const emailField = useRef<HTMLInputElement>(null);
   const passwordField = useRef<HTMLInputElement>(null);
 
@@ -33,12 +34,14 @@ export function PasswordForm({ signIn, credentials, onChange }: PasswordFormProp
     event.preventDefault();
     if (busy) return;
     if (!email.trim() || emailField.current?.validity.typeMismatch) {
-      setMissing({
-        email: email.trim() ? "Enter a valid email address." : "Enter the email address on your account.",
+      onChange({
+        missing: {
+          email: email.trim() ? "Enter a valid email address." : "Enter the email address on your account.",
+        },
       });
       emailField.current?.focus();
     } else if (!password) {
-      setMissing({ password: "Enter your password." });
+      onChange({ missing: { password: "Enter your password." } });
       passwordField.current?.focus();
     } else {
       void signInWithPassword(email.trim(), password);
@@ -50,7 +53,7 @@ export function PasswordForm({ signIn, credentials, onChange }: PasswordFormProp
 
   return (
     <>
-      <form className="auth-form" noValidate onSubmit={submit} onInput={() => setMissing({})}>
+      <form className="auth-form" noValidate onSubmit={submit}>
         <Field label="Email" density="roomy" error={missing.email}>
           {(id) => (
             <Input
@@ -68,7 +71,7 @@ export function PasswordForm({ signIn, credentials, onChange }: PasswordFormProp
               aria-invalid={rejection !== undefined}
               {...errorProps(id, missing.email)}
               value={email}
-              onChange={(event) => onChange({ email: event.target.value, password })}
+              onChange={(event) => onChange({ email: event.target.value, missing: {} })}
             />
           )}
         </Field>
@@ -87,7 +90,7 @@ export function PasswordForm({ signIn, credentials, onChange }: PasswordFormProp
                     disabled={busy}
                     {...errorProps(id, passwordError)}
                     value={password}
-                    onChange={(event) => onChange({ email, password: event.target.value })}
+                    onChange={(event) => onChange({ password: event.target.value, missing: {} })}
                   />
                   <IconButton
                     size="small"
@@ -95,7 +98,7 @@ export function PasswordForm({ signIn, credentials, onChange }: PasswordFormProp
                     label={revealed ? "Hide password" : "Show password"}
                     aria-pressed={revealed}
                     disabled={busy}
-                    onClick={() => setRevealed(!revealed)}
+                    onClick={() => onChange({ revealed: !revealed })}
                   >
                     {revealed ? <EyeOff /> : <Eye />}
                   </IconButton>
