@@ -1,5 +1,5 @@
 import { Check, ChevronLeft, ChevronRight, ChevronsLeft, ChevronsRight } from "lucide-react";
-import { useMemo, useState } from "react";
+import { type CSSProperties, useMemo, useState } from "react";
 import { formatPnl, localTime, TONE_CLASSES, tone } from "../../logic/formats.ts";
 import { Button, classes, IconButton, Input, useNow } from "../../ui/index.ts";
 import { type JournalDay, sumOf, type TradingJournal } from "./journal.ts";
@@ -158,7 +158,9 @@ function Cell({ cell, day, journal: { unit }, isToday, selected, onSelect }: Cel
       </span>
       {shown && (
         <>
-          <b className="vl-num vl-truncate">{result}</b>
+          <b className="vl-num vl-truncate" style={{ "--letters": result?.length } as CSSProperties}>
+            {result}
+          </b>
           <span className="vl-visually-hidden">, </span>
           <small>{count}</small>
         </>
