@@ -21,9 +21,11 @@ test("a manifest's list gives its usable fragments in time order", () => {
     { ...fragment(1, 2), path: "" },
     { ...fragment(1, 2), startedAt: "1" },
   ];
-  expect(parseSegmentRefs([{ ...fragment(20, 30), byteCount: 9 }, ...broken, untimed])).toEqual([
+  const unmeasured = { ...fragment(30, 40), durationSeconds: 0 };
+  expect(parseSegmentRefs([{ ...fragment(20, 30), byteCount: 9 }, ...broken, untimed, unmeasured])).toEqual([
     fragment(10, 20),
     fragment(20, 30),
+    fragment(30, 40),
   ]);
   expect(parseSegmentRefs({})).toEqual([]);
 });

@@ -43,7 +43,8 @@ function parseSegmentRef(entry: unknown): SegmentRef | undefined {
   if (!raw || startedAt === undefined || endedAt === undefined) return undefined;
   const { path, initializationPath } = raw;
   if (!isPath(path) || !isPath(initializationPath)) return undefined;
-  const durationSeconds = finiteNumber(raw.durationSeconds) ?? endedAt - startedAt;
+  const told = finiteNumber(raw.durationSeconds) ?? 0;
+  const durationSeconds = told > 0 ? told : endedAt - startedAt;
   if (durationSeconds <= 0) return undefined;
   return { path, initializationPath, startedAt, endedAt, durationSeconds };
 }
