@@ -19,7 +19,7 @@ export function LayoutsMenu() {
   const applied = useSelectedLayout();
 
   const choose = (id: string | undefined) => {
-    screen.setState({ picking: false });
+    if (id) screen.setState({ picking: false });
     document.run((state) => setLayout(state, id));
     if (id && document.state.elements.some(({ kind }) => kind === "region"))
       document.notify(
