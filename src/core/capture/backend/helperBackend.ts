@@ -73,6 +73,8 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   protected abstract findHelper(): string | undefined;
   /** Starts the helper; what it then sends goes through `feed`. */
   protected abstract launch(helper: string, token: string): Promise<void>;
+  /** Whether `write` would reach the helper. */
+  protected abstract readonly isConnected: boolean;
   protected abstract write(line: string, written: (error?: Error | null) => void): void;
   protected abstract receive(line: string): void;
   /** Asks the helper to end, and sees to it that it does. */
@@ -143,7 +145,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     payload: object = {},
     timeoutMs = REQUEST_TIMEOUT_MS,
   ): Promise<JsonObject> {
-    if (this.stopping || this.stored.health !== "ready")
+    if (this.stopping || this.stored.health !== "ready" || !this.isConnected)
       throw new Error(this.stored.message ?? this.texts.notRunning);
     const isStop = command === "stopCapture";
     if (isStop) this.silence.begin();

@@ -128,9 +128,12 @@ export class MacCaptureBackend extends HelperBackend {
     });
   }
 
+  protected get isConnected(): boolean {
+    return this.connection?.writable === true;
+  }
+
   protected write(line: string, written: (error?: Error | null) => void): void {
-    if (!this.connection?.writable) throw new Error("the helper's connection is closed");
-    this.connection.write(line, written);
+    this.connection?.write(line, written);
   }
 
   protected receive(line: string): void {

@@ -1,4 +1,4 @@
-import { spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -165,6 +165,17 @@ describe("a ready helper", () => {
     await backend.stop();
     expect(backend.getStatus().health).toBe("unavailable");
   });
+});
+
+test("a helper that can no longer be written to is not running", async () => {
+  let helper: ChildProcess | undefined;
+  const spawnProcess: WindowsBackendOptions["spawnProcess"] = (_, args, how) => {
+    helper = spawn(process.execPath, [join(folder, "helper.cjs"), ...args], how);
+    return helper;
+  };
+  await helperThat("hello(); setInterval(() => {}, 1000);", { spawnProcess, shutdownTimeoutMs: 100 }).start();
+  helper?.stdin?.end();
+  await expect(backend.request("permissions")).rejects.toThrow("The Windows capture helper is not running.");
 });
 
 test("a stop during the launch ends it quietly", async () => {

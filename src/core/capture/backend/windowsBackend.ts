@@ -103,9 +103,12 @@ export class WindowsCaptureBackend extends HelperBackend {
     child.stderr?.on("error", () => {});
   }
 
+  protected get isConnected(): boolean {
+    return this.child?.stdin?.writable === true;
+  }
+
   protected write(line: string, written: (error?: Error | null) => void): void {
-    if (!this.child?.stdin?.writable) throw new Error("its input is closed");
-    this.child.stdin.write(line, written);
+    this.child?.stdin?.write(line, written);
   }
 
   protected receive(line: string): void {

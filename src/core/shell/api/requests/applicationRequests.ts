@@ -24,7 +24,7 @@ export function applicationRequests(
   async function noticeMediaRefusal(kind: "camera" | "microphone"): Promise<void> {
     const notice = mediaEnableNotice(kind, platform, {
       granted: platform === "darwin" && (await shell.askForMediaAccess(kind).catch(() => false)),
-      windowsStatus: platform === "win32" ? shell.mediaAccessStatus(kind) : undefined,
+      windowsStatus: platform === "win32" ? (await permissions.snapshot())[kind] : undefined,
     });
     if (notice) events.notify({ level: "warning", ...notice });
   }
