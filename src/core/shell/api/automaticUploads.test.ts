@@ -10,6 +10,7 @@ test.each([
   ["after the sign-in has run out", []],
   ["after the trader has signed out", []],
   ["after the trader took it back", []],
+  ["while an export begins", ["exported"]],
 ])("of what is recorded and exported %s, %j is uploaded", async (when, uploaded) => {
   const rig = await accountRig();
   rig.library.getClip = (id) => rawClip({ id });
@@ -39,7 +40,7 @@ test.each([
     account,
   } as unknown as Services;
   const queued = vi.spyOn(account.cloud, "enqueue");
-  await uploadRecording(services, { type: "clip-updated", payload: recorded });
+  await uploadRecording(services, { type: "clip-updated", payload: recorded }, () => when.endsWith("begins"));
   await uploadExport(account, {} as PageEvents, exported, account.session.accountId);
   expect(queued.mock.calls.map(([id]) => id)).toEqual(uploaded);
 });

@@ -6,14 +6,16 @@ import type { Services } from "./services.ts";
 
 /** The uploads that nobody clicks for. Without "Sync new clips automatically" a clip stays local until it is chosen. */
 
-/** Queues the footage of a recorded trade, unless an export is to come, which queues itself. */
+/** Queues the footage of a recorded trade, unless an export runs or is to come, which queues itself. */
 export async function uploadRecording(
   { store, vault, account }: Pick<Services, "store" | "vault" | "account">,
   event: DesktopEvent,
+  isExporting: (clipId: string) => boolean,
 ): Promise<void> {
   if (event.type !== "clip-created" && event.type !== "clip-updated") return;
   const clip = store.getClip(event.payload.id);
-  if (!clip || clip.cloudSource || clip.status === "rendering" || !vault.isAdopted(clip)) return;
+  if (!clip || clip.cloudSource || !vault.isAdopted(clip)) return;
+  if (clip.status === "rendering" || isExporting(clip.id)) return;
   if (store.getSettings().autoExportEnabled || !account?.state.autoUploadEnabled()) return;
   const includeMediaTracks = account.state.mediaTracksConsented();
   const { cloud } = account;

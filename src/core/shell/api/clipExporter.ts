@@ -46,6 +46,8 @@ export class ClipExporter {
     else void this.exportByItself(event.payload);
   };
 
+  readonly isExporting = (id: string): boolean => this.running.has(id);
+
   async export(id: string, request: ExportRequest): Promise<ClipRecord> {
     const { store } = this.services;
     const clip = store.getClip(id);

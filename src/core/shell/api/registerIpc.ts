@@ -84,7 +84,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   const listeners = [
     exporter.followCapture,
     forward,
-    (event: DesktopEvent) => uploadRecording(services, event),
+    (event: DesktopEvent) => uploadRecording(services, event, exporter.isExporting),
   ];
   for (const listener of listeners) controller.on("event", listener);
   const aroundSession = (session: string) => {
