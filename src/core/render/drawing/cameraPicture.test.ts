@@ -71,6 +71,18 @@ describe("the camera", () => {
     expect(await silences(outputPath)).toEqual([0, 1]);
   });
 
+  test("that the edit hides is left out of a layout, and told", async () => {
+    const layout = testLayout("square", [{ kind: "webcam", rect: { x: 0, y: 0, width: 1, height: 1 } }]);
+    const hidden = { webcam: { startSeconds: 0, endSeconds: 8, hidden: true } };
+    const recorded = { ...withCamera, webcamPath: cameraPath };
+    const clip = testClip(footage, [played(1, 2)], recorded, { ...TINY, ...hidden });
+    const { outputPath, warnings } = await service().renderClipWithLayout(clip, layout, at("hidden.mp4"));
+    expect(warnings).toEqual([
+      "The camera lane is hidden in this edit, so the webcam element draws nothing.",
+    ]);
+    expect(await greyAt(outputPath, 0.5, 0.5, 0.5)).toBe(0);
+  });
+
   test.each([
     ["stopped long before", -20],
     ["started after", 20],

@@ -70,6 +70,9 @@ async function composeLayout(
       !background &&
         `Layout background "${layout.background}" is not a colour Velmora can read; the canvas is black.`,
       ...unusable.map(({ id }) => `Element ${id} has no usable rectangle and was skipped.`),
+      scene.camera &&
+        userEdit?.webcam?.hidden &&
+        "The camera lane is hidden in this edit, so the webcam element draws nothing.",
       ...[portrait, sound, ...lacks, ...warnings],
     ].filter((each) => typeof each === "string"),
     sound: typeof sound === "object" ? sound : undefined,
