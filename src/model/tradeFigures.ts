@@ -6,7 +6,7 @@ import { COUNTED_UNITS, CURRENCIES, isCounted, isMoney, type PnlUnit } from "./p
 export const EM_DASH = "—";
 
 export function formatNumberPlain(value: number | undefined): string {
-  return Number.isFinite(value) ? String(Math.round(value! * 1e4) / 1e4 + 0) : EM_DASH;
+  return Number.isFinite(value) ? String(Number(value!.toFixed(4)) + 0) : EM_DASH;
 }
 
 /** P&L in captions and on the pill: "+$125.50", "-1 tick", "+1.25%". */
