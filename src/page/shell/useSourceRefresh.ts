@@ -24,9 +24,8 @@ export function useSourceRefresh(): void {
   }, []);
 }
 
-async function refresh() {
+function refresh(): Promise<void> {
   const { loadSources, refreshPermissions } = useVelmoraStore.getState();
-  // A helper that was refused the screen is not told the windows' names.
-  await refreshPermissions();
-  await loadSources();
+  void refreshPermissions();
+  return loadSources();
 }

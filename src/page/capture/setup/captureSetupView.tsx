@@ -56,7 +56,10 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
         <Button
           icon={<RefreshCw className={checking ? "vl-spinning" : undefined} />}
           disabled={checking || store.screenPermissionRequesting}
-          onClick={() => store.refreshPermissions().then(store.loadSources)}
+          onClick={() => {
+            void store.loadSources();
+            void store.refreshPermissions();
+          }}
         >
           Refresh live status
         </Button>
