@@ -70,8 +70,10 @@ async function composeLayout(
       !background &&
         `Layout background "${layout.background}" is not a colour Velmora can read; the canvas is black.`,
       ...unusable.map(({ id }) => `Element ${id} has no usable rectangle and was skipped.`),
+      // In a merged clip the user has hidden it just now, and wants it so.
       scene.camera &&
         userEdit?.webcam?.hidden &&
+        !clip.merge &&
         "The camera lane is hidden in this edit, so the webcam element draws nothing.",
       ...[portrait, sound, ...lacks, ...warnings],
     ].filter((each) => typeof each === "string"),
