@@ -48,10 +48,20 @@ test("a trade in a real browser window is read from its chart and becomes a vide
   await ask(page, "updateSettings", { postRollSeconds: 1, captureFps: 30 });
   await page.click("Continue without an account");
   await page.click({ role: "button", name: "Start session" });
-  await page.click({ role: "button", name: /ES1! 6000/ });
-  // Whenever a window takes the focus the list is fetched again, and the button rests meanwhile.
   const start = { role: "button", name: "Start rolling buffer" };
-  await waitUntil("the start", async () => !(await page.has(start)) || page.click(start, 1000), PATIENCE_MS);
+  await waitUntil(
+    "the start",
+    async () => {
+      const begun = !(await page.has(start));
+      if (!begun) {
+        // Whenever a window takes the focus the list is fetched anew, and a press on a tile that just went is lost.
+        await page.click({ role: "button", name: /ES1! 6000/ }, 1000);
+        await page.click(start, 1000);
+      }
+      return begun;
+    },
+    PATIENCE_MS,
+  );
   await (await application.window("Velmora capture region")).click("Use this region");
 
   const watcher = async () => (await ask(page, "bootstrap")).capture.chartWatcher;

@@ -31,7 +31,6 @@ export function DeveloperNav() {
         {DEVELOPER_TAB_LIST.map(({ id, label }) => (
           <button
             key={id}
-            ref={shown && tab === id ? keepInSight : undefined}
             type="button"
             className="nav-row"
             aria-current={shown && tab === id ? "page" : undefined}
@@ -48,6 +47,3 @@ export function DeveloperNav() {
     </div>
   );
 }
-
-/** In a small window the last rows lie below the sidebar's edge. */
-const keepInSight = (row: HTMLElement | null) => void row?.scrollIntoView({ block: "nearest" });

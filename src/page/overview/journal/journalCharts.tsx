@@ -115,7 +115,6 @@ const DAYS_AXIS = (
   <XAxis
     dataKey="date"
     tickFormatter={(date: string) => dateLabel(date)}
-    interval="equidistantPreserveStart"
     minTickGap={36}
     height={X_AXIS_HEIGHT}
     {...AXIS}
