@@ -812,6 +812,32 @@ describe("a post", () => {
     expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
   });
 
+  test("of a clip whose changed export was refused leaves the reason there, and sends that export not again", async () => {
+    const clip = await upload(rig.addClip(1000, { exportPath: rig.file(500, ".mp4") }), { source: "export" });
+    service.faults.fail(UPLOADS, { status: 403, code: "forbidden" });
+    await upload(rig.change(clip.id, { exportPath: rig.file(600, ".mp4") }), { source: "export" });
+    const sent = count(UPLOADS);
+    await rig.cloud.post(clip.id);
+    for (let hour = 0; hour < 2; hour++) await rig.later();
+    expect([view(clip), count(UPLOADS)]).toMatchObject([
+      { posted: true, error: { code: "forbidden" } },
+      sent,
+    ]);
+  });
+
+  test("that the service refuses to renew for a late poster is owed no more, after one try", async () => {
+    const clip = await upload(rig.addClip(1000, { thumbnailPath: undefined }), { postWhenSynced: true });
+    rig.change(clip.id, { thumbnailPath: rig.file(100, ".jpg") });
+    service.faults.fail(POST, { status: 403, code: "forbidden" });
+    await rig.journal.update(clip.id, { thumbnail_uploaded: false });
+    await rig.later();
+    expect(rig.journal.of(clip.id)).toMatchObject({
+      posted: true,
+      republish_owed: false,
+      republish_attempts: 1,
+    });
+  });
+
   test.each([true, false])(
     "gains a late poster, unless it was taken down meanwhile (%s)",
     async (takenDown) => {

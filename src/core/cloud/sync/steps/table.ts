@@ -91,7 +91,10 @@ export const STEPS = {
     tries: ({ republish_attempts }) => republish_attempts,
     run: ({ posts }, clipId) => posts.renew(clipId),
     failureEvent: "cloud_clip_republish_failed",
-    failed: ({ republish_attempts }, error) => ({ republish_attempts: counted(republish_attempts, error) }),
+    failed({ republish_attempts: before }, error) {
+      const republish_attempts = error.verdict === "away" ? before : before + 1;
+      return { republish_attempts, republish_owed: isPassing(settled(error, republish_attempts)) };
+    },
   },
   metadata: {
     isOwed: (entry) => isSynced(entry) && !entry.metadata_uploaded,
