@@ -48,17 +48,16 @@ test("a trade in a real browser window is read from its chart and becomes a vide
   await ask(page, "updateSettings", { postRollSeconds: 1, captureFps: 30 });
   await page.click("Continue without an account");
   await page.click({ role: "button", name: "Start session" });
-  const start = { role: "button", name: "Start rolling buffer" };
   await waitUntil(
-    "the start",
+    "the region picker",
     async () => {
-      const begun = !(await page.has(start));
-      if (!begun) {
-        // Whenever a window takes the focus the list is fetched anew, and a press on a tile that just went is lost.
+      const isOpen = (await page.text()).includes("Choosing the capture region…");
+      if (!isOpen) {
+        // Whenever a window takes the focus the list is fetched anew, and what is pressed just then has no effect.
         await page.click({ role: "button", name: /ES1! 6000/ }, 1000);
-        await page.click(start, 1000);
+        await page.click({ role: "button", name: "Start rolling buffer" }, 1000);
       }
-      return begun;
+      return isOpen;
     },
     PATIENCE_MS,
   );

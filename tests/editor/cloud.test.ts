@@ -56,6 +56,13 @@ test("the ticker is chosen from the catalogue, by keys that leave the document a
   await page.locate({ role: "button", name: "Change ticker (currently ES1!)" });
   const { symbol, userEdit } = await storedClip(page, clip);
   expect([symbol, userEdit]).toEqual(["ES1!", undefined]);
+
+  await click(/^Change ticker/);
+  await page.waitFor("the search", () => document.activeElement?.role === "combobox");
+  await page.press("Escape");
+  await page.waitFor("the ticker to have the keyboard", () =>
+    document.activeElement?.textContent?.startsWith("Change ticker"),
+  );
 });
 
 /** Presses Post, and answers with the clip once the service publishes exactly its export. */

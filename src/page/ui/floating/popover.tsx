@@ -47,7 +47,9 @@ function usePopover(kind: "dialog" | "menu", align: "start" | "end" = "start", c
       id,
       popover: "auto",
       className: classes("vl-popover", `vl-popover--${align}`, className),
-      onBeforeToggle: (event: ToggleEvent) => setOpen(event.newState === "open"),
+      onBeforeToggle: (event: ToggleEvent) => event.newState === "open" && setOpen(true),
+      // Only now: the browser hands the focus back from what is still there.
+      onToggle: (event: ToggleEvent) => event.newState === "closed" && setOpen(false),
     },
   } as const;
 }
@@ -94,7 +96,7 @@ export function Menu({ label, trigger, items, header, footer, align, stays }: Me
         {...surfaceProps}
         popover={stays ? "manual" : "auto"}
         onToggle={(event) => {
-          if (event.newState !== "open") return;
+          if (event.newState !== "open") return surfaceProps.onToggle(event);
           const enabled = enabledItems(event.currentTarget);
           (enabled.find(({ ariaChecked }) => ariaChecked === "true") ?? enabled[0])?.focus();
         }}
