@@ -57,11 +57,11 @@ export function drawSample(
 ): void {
   const from = rectWithin({ x: 0, y: 0, ...sizeOf(video) }, source);
   const to = rectWithin(box, destination);
-  // The better smoothing first shrinks the whole frame several times, and only shows below half the size.
-  const scale = (context.getTransform().a * to.width) / from.width;
-  context.imageSmoothingQuality = scale < 0.5 ? "medium" : "low";
   const seen = landsOnCanvas(context, from, to);
   const part = cutOut(video, seen);
+  // The better smoothings first shrink all that they are given several times: only a small part is worth the best.
+  const scale = (context.getTransform().a * to.width) / from.width;
+  context.imageSmoothingQuality = scale < 0.5 ? "medium" : scale > 1 && part ? "high" : "low";
   // Beyond the picture of a resized window the export is black.
   if (Math.min(source.x, source.y) < 0 || Math.max(source.x + source.width, source.y + source.height) > 1)
     context.fillRect(to.x, to.y, to.width, to.height);
