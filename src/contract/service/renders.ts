@@ -45,14 +45,10 @@ export const cloudRenderJobSchema = z
   }));
 export type CloudRenderJob = z.infer<typeof cloudRenderJobSchema>;
 
-export const renderListSchema = z.looseObject({
-  /** An odd record costs no other. */
-  jobs: z
-    .array(cloudRenderJobSchema.nullable().catch(null))
-    .transform((jobs) => jobs.filter((job) => job !== null)),
-  settings: z.looseObject({ cloud_rendering_enabled: z.boolean() }).optional().catch(undefined),
-});
-export type RenderList = z.infer<typeof renderListSchema>;
+export interface RenderList {
+  jobs: CloudRenderJob[];
+  settings?: { cloud_rendering_enabled: boolean };
+}
 
 export const inputUploadsSchema = z.array(z.object({ input_id: z.string(), session_uri: z.string() }));
 export type InputUploads = z.infer<typeof inputUploadsSchema>;

@@ -4,15 +4,18 @@ import {
   cloudRenderJobSchema,
   type DownloadKind,
   inputUploadsSchema,
-  renderListSchema,
 } from "#contract/service/renders.ts";
-import { type CallOptions, checkAnswer } from "#core/account/index.ts";
+import { type CallOptions, checkAnswer, usableOf } from "#core/account/index.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 
 const QUICK: CallOptions = { totalTimeoutMs: 30_000 };
 /** The service opens, or checks, one upload for each of up to 500 files. */
 const PATIENT: CallOptions = { timeoutMs: 120_000, totalTimeoutMs: 120_000 };
 
+const listSchema = z.object({
+  jobs: z.array(z.unknown()).transform((jobs) => usableOf(cloudRenderJobSchema, jobs)),
+  settings: z.object({ cloud_rendering_enabled: z.boolean() }).optional().catch(undefined),
+});
 const jobSchema = z.object({ job: cloudRenderJobSchema });
 /** A job that reuses recordings needs no uploads, and its answer may name none. */
 const createdSchema = jobSchema.extend({
@@ -32,7 +35,7 @@ export function renderApi(api: CloudAccount["api"]) {
     );
   const unread = z.unknown();
   return {
-    list: () => request(renderListSchema, "", undefined, QUICK),
+    list: () => request(listSchema, "", undefined, QUICK),
     create: (body: CreateRenderRequest, idempotencyKey: string, signal: AbortSignal) =>
       request(createdSchema, "", body, { ...PATIENT, idempotencyKey, signal }),
     submit: (jobId: string, signal: AbortSignal) =>
