@@ -179,7 +179,7 @@ export interface CaptureStatus {
   chartWatcher: ChartWatcherStatus;
   unavailable?: BackendUnavailable;
   webcam?: WebcamStatus;
-  /** Their footage is still being recorded, or on its way to them. */
+  /** The clips whose footage is still being recorded or saved. */
   awaitedClipIds?: string[];
 }
 

@@ -5,8 +5,10 @@ import { UploadError } from "../storage/uploadError.ts";
 
 /** What a failure means for a saved request. */
 
-export const endsRequest = (error: unknown): boolean =>
-  error instanceof CloudRenderFallback || ["ended", "cancelled", "withdrawn"].includes(`${outcomeOf(error)}`);
+export function endsRequest(error: unknown): boolean {
+  const outcome = outcomeOf(error);
+  return error instanceof CloudRenderFallback || outcome === "ended" || outcome === "cancelled";
+}
 
 export const cloudOnlyReason = ({ reason }: CloudRenderFallback): string =>
   `${reason} This clip must be exported in the cloud.`;
