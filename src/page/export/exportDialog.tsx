@@ -19,7 +19,7 @@ import {
 import { Badge, Button, Dialog, Segmented, Select } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS, QUALITY_OPTIONS, RESOLUTION_OPTIONS } from "./exportChoices.ts";
 import { Group, Radios } from "./exportGroup.tsx";
-import { describeResolution, type ExportSummary, formatPixelSize, summarizeExport } from "./exportSummary.ts";
+import { describeResolution, formatPixelSize, summarizeExport } from "./exportSummary.ts";
 import { ExportSummaryPanel, OWN_FOLDER } from "./exportSummaryPanel.tsx";
 import { ExportSwitches } from "./exportSwitches.tsx";
 import { useExportPreview } from "./useExportPreview.ts";
@@ -133,7 +133,9 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
           </Group>
 
           <ResolutionChoice
-            summary={summary}
+            clip={clip}
+            target={target}
+            isOriginalSize={originalSize}
             settings={settings}
             footage={footage}
             loading={loading}
@@ -216,13 +218,17 @@ function modeHint(cloudOnly: boolean, mode: "cloud" | "local"): string {
 }
 
 interface ResolutionChoiceProps extends Pick<ReturnType<typeof useExportPreview>, "footage" | "loading"> {
-  summary: ExportSummary;
+  clip: ClipRecord;
+  target: ExportTarget;
+  isOriginalSize: boolean;
   settings: ExportSettings;
   onChange: (choice: Partial<ExportSettings>) => void;
 }
 
 function ResolutionChoice({
-  summary: { shape },
+  clip,
+  target,
+  isOriginalSize,
   settings,
   footage,
   loading,
@@ -240,7 +246,7 @@ function ResolutionChoice({
             : "Velmora has not measured this recording yet, so it cannot say which of these is real detail."
       }
     >
-      {shape.aspect === "original" ? (
+      {isOriginalSize ? (
         <p className="vl-muted">
           Original keeps the recording's dimensions. Choose an export shape in the clip editor to use
           resolution presets. Video encoding may adjust an odd edge by one pixel.
@@ -249,7 +255,7 @@ function ResolutionChoice({
         <Radios
           value={settings.resolution}
           options={RESOLUTION_OPTIONS.map((option) => {
-            const size = describeResolution(shape, option.value, footage, settings.allowUpscale);
+            const size = describeResolution(clip, target, { ...settings, resolution: option.value }, footage);
             // What is being measured needs no warning, and the choices no jump.
             return { ...option, ...size, ...(loading && !footage && { warning: undefined }) };
           })}

@@ -52,19 +52,17 @@ test.each([
   [{ width: 2560, height: 1440 }, "1:1", ["1080 × 1080", "1440 × 1440", "1440 × 1440!"]],
   [undefined, "1:1", ["—!", "—!", "—!"]],
 ] as const)("what the resolutions give of %o at %s", (footage, aspect, figures) => {
-  const { shape } = summarizeExport(
-    devClip(0, { userEdit: { segments: [], aspect } as never }),
-    vertical,
-    settings,
+  const edited = devClip(0, { userEdit: { segments: [], aspect } as never });
+  const options = EXPORT_RESOLUTIONS.map((each) =>
+    describeResolution(edited, vertical, { ...settings, resolution: each }, footage),
   );
-  const options = EXPORT_RESOLUTIONS.map((each) => describeResolution(shape, each, footage, false));
   expect(options.map(({ figure, warning }) => figure + (warning ? "!" : ""))).toEqual(figures);
 });
 
 test("only a file of the chosen resolution is said to get its label", () => {
-  const { shape } = summarizeExport(clip, vertical, settings);
+  const footage = { width: 1280, height: 720 };
   const told = EXPORT_RESOLUTIONS.map(
-    (each) => describeResolution(shape, each, { width: 1280, height: 720 }, false).warning,
+    (each) => describeResolution(clip, vertical, { ...settings, resolution: each }, footage).warning,
   );
   expect(told.map((warning) => warning?.includes("gets the label"))).toEqual([true, false, false]);
 });

@@ -1,17 +1,9 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
 import { type ClipRecord, type ExportAspect, hasMedia } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
-import {
-  CLIP_EXPORT_ASPECT_LABELS,
-  CLIP_EXPORT_CANVAS,
-  type ExportFraming,
-  exportFramingFor,
-  layoutCanvas,
-  resolveExportResolution,
-} from "#model/exporting/exportCanvas.ts";
+import { CLIP_EXPORT_ASPECT_LABELS, exportResolutionOf } from "#model/exporting/exportCanvas.ts";
 import {
   EXPORT_RESOLUTION_LABELS,
-  type ExportResolution,
   type ExportResolutionOutcome,
   type ExportSettings,
 } from "#model/exporting/exportSettings.ts";
@@ -45,7 +37,7 @@ export function summarizeExport(
   // Nobody has measured what an export through a layout costs.
   const estimate = target.kind === "template" ? preview : undefined;
   const footage = sourceOf(preview) ?? sourceOf(clip.lastExport);
-  const resolution = preview?.resolution ?? plannedResolution(shape, settings, footage);
+  const resolution = preview?.resolution ?? plannedResolution(clip, target, settings, footage);
   const warnings = [
     estimate ? estimate.resolution.note : sizeWarning(resolution, settings),
     clip.hasGaps &&
@@ -89,9 +81,6 @@ export function sourceOf(measured: Pick<ExportPreview, "resolution"> | undefined
 interface ExportShape {
   aspect: ExportAspect;
   label: string;
-  /** Absent for an export at the recording's own size. */
-  baseCanvas?: Size;
-  framing: ExportFraming;
   /** Who set the shape, in a few words and as a sentence. */
   origin: string;
   originNote: string;
@@ -107,15 +96,12 @@ function resolveExportShape(clip: ClipRecord, target: ExportTarget): ExportShape
   const shape = (aspect: ExportAspect, origin: string, who: string) => ({
     aspect,
     label: CLIP_EXPORT_ASPECT_LABELS[aspect],
-    baseCanvas: aspect === "original" ? undefined : CLIP_EXPORT_CANVAS[aspect],
-    framing: target.kind === "layout" ? ("fit" as const) : exportFramingFor(target.template),
     origin,
     originNote: `${who} sets the shape.`,
   });
   if (target.kind === "layout") {
     const { name, aspect } = target.layout;
-    const ofLayout = shape(LAYOUT_EXPORT_ASPECT[aspect], "the layout", `The “${name}” layout`);
-    return { ...ofLayout, baseCanvas: layoutCanvas(aspect) };
+    return shape(LAYOUT_EXPORT_ASPECT[aspect], "the layout", `The “${name}” layout`);
   }
   const { aspect } = effectiveEdit(clip);
   if (aspect) return shape(aspect, "this clip's edit", "This clip's own edit");
@@ -125,26 +111,27 @@ function resolveExportShape(clip: ClipRecord, target: ExportTarget): ExportShape
 
 /** By the core's own rule, so that nothing is promised that it will not write. */
 const plannedResolution = (
-  { baseCanvas, framing }: ExportShape,
-  { resolution, allowUpscale }: Pick<ExportSettings, "resolution" | "allowUpscale">,
-  source: Size | undefined,
-) => source && resolveExportResolution({ baseCanvas, framing, resolution, allowUpscale, source });
+  clip: ClipRecord,
+  target: ExportTarget,
+  settings: ExportSettings,
+  footage: Size | undefined,
+) => footage && exportResolutionOf(clip, { template: clip.template, ...target }, settings, footage);
 
 /** What the choice of a resolution says of its size. */
 export function describeResolution(
-  shape: ExportShape,
-  resolution: ExportResolution,
+  clip: ClipRecord,
+  target: ExportTarget,
+  settings: ExportSettings,
   footage: Size | undefined,
-  allowUpscale: boolean,
 ): { figure: string; warning?: string } {
-  const planned = plannedResolution(shape, { resolution, allowUpscale }, footage);
+  const planned = plannedResolution(clip, target, settings, footage);
   const [figure, recorded] = [formatPixelSize(planned), formatPixelSize(footage)];
   if (!planned)
     return {
       figure,
       warning: "Velmora has not measured this footage yet, so it cannot promise this is real detail.",
     };
-  if (planned.applied === resolution)
+  if (planned.applied === settings.resolution)
     return {
       figure,
       warning: planned.upscaled
