@@ -64,13 +64,7 @@ export function Workspace() {
       captureActive={captureActive}
       suspended={choosingRegion}
     >
-      <div
-        className={classes(
-          "app-shell",
-          (clipOpen || designing) && "app-shell--wide",
-          clipOpen && "app-shell--editor",
-        )}
-      >
+      <div className={classes("app-shell", (clipOpen || designing) && "app-shell--wide")}>
         {!clipOpen && !designing && <Sidebar />}
         <div className="app-main">
           <Topbar />

@@ -42,7 +42,7 @@ export function EmailComposer() {
 
 function Compose() {
   const [draft, setDraft] = useState(emptyDraft);
-  /** A new object with every change, so that a look-up's answer ends with the first one after it. */
+  /** A new object with every change: a look-up's answer is dropped also when the change is taken back. */
   const [recipients, setRecipients] = useState({ typed: "" });
   const lookUp = useRequest<RecipientResolution>();
   const preview = useRequest<BroadcastPreview>();

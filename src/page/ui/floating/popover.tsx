@@ -48,7 +48,7 @@ function usePopover(kind: "dialog" | "menu", align: "start" | "end" = "start", c
       popover: "auto",
       className: classes("vl-popover", `vl-popover--${align}`, className),
       onBeforeToggle: (event: ToggleEvent) => event.newState === "open" && setOpen(true),
-      // Only now: the browser hands the focus back from what is still there.
+      // Not before it has closed: only from an element that is still there does the browser return the focus.
       onToggle: (event: ToggleEvent) => event.newState === "closed" && setOpen(false),
     },
   } as const;
