@@ -203,6 +203,21 @@ test("a button has the focus still when its work is done", async () => {
   await page.locator("button:not([aria-busy]):focus").getByText("Restart native helper").waitFor();
 });
 
+test("a dialog that is walked through by keyboard in a small window keeps its title in sight", async () => {
+  await openView("Clip library", {
+    prepare: (stub) => {
+      stub.boot.clips[0] = { ...stub.boot.clips[0]!, status: "raw" };
+    },
+  });
+  await page.setViewportSize({ width: 800, height: 600 });
+  await page.locator(".clip-card").first().hover();
+  await button("Export clip").click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByText("about 20 seconds").waitFor();
+  for (let press = 0; press < 12; press++) await page.keyboard.press("Tab");
+  expect(await dialog.evaluate(({ scrollTop }) => scrollTop)).toBe(0);
+});
+
 test("the export plan is asked for once the choices rest, and the confirmed choices are sent", async () => {
   await openView("Clip library", {
     prepare: (stub) => {
