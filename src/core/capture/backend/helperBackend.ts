@@ -1,5 +1,6 @@
 import { randomBytes } from "node:crypto";
 import { EventEmitter } from "node:events";
+import type { Writable } from "node:stream";
 import type { CaptureBackendDescriptor, HelperIdentity, NativeEngineStatus } from "#contract/capture.ts";
 import type { HelperCommand, JsonObject, NativeEvent } from "#contract/helperProtocol.ts";
 import { describeError } from "#core/common/index.ts";
@@ -73,9 +74,8 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   protected abstract findHelper(): string | undefined;
   /** Starts the helper; what it then sends goes through `feed`. */
   protected abstract launch(helper: string, token: string): Promise<void>;
-  /** Whether `write` would reach the helper. */
-  protected abstract readonly isConnected: boolean;
-  protected abstract write(line: string, written: (error?: Error | null) => void): void;
+  /** Where the helper reads its requests, while it runs. */
+  protected abstract readonly input: Writable | null | undefined;
   protected abstract receive(line: string): void;
   /** Asks the helper to end, and sees to it that it does. */
   protected abstract endHelper(): Promise<void>;
@@ -145,7 +145,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     payload: object = {},
     timeoutMs = REQUEST_TIMEOUT_MS,
   ): Promise<JsonObject> {
-    if (this.stopping || this.stored.health !== "ready" || !this.isConnected)
+    if (this.stopping || this.stored.health !== "ready" || !this.input?.writable)
       throw new Error(this.stored.message ?? this.texts.notRunning);
     const isStop = command === "stopCapture";
     if (isStop) this.silence.begin();
@@ -168,7 +168,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   }
 
   protected perform(command: HelperCommand, payload: object, timeoutMs: number): Promise<JsonObject> {
-    return this.pending.send(command, payload, timeoutMs, (line, written) => this.write(line, written));
+    return this.pending.send(command, payload, timeoutMs, this.input!);
   }
 
   protected get helperPath(): string | undefined {

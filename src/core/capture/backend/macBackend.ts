@@ -128,12 +128,8 @@ export class MacCaptureBackend extends HelperBackend {
     });
   }
 
-  protected get isConnected(): boolean {
-    return this.connection?.writable === true;
-  }
-
-  protected write(line: string, written: (error?: Error | null) => void): void {
-    this.connection?.write(line, written);
+  protected get input(): Socket | null {
+    return this.connection;
   }
 
   protected receive(line: string): void {

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
+import type { Writable } from "node:stream";
 import type { HelperCommand, JsonObject, NativeRequest } from "#contract/helperProtocol.ts";
-import { describeError } from "#core/common/index.ts";
 
 interface PendingRequest {
   command: HelperCommand;
@@ -30,26 +30,17 @@ export class PendingRequests {
     return typeof id === "string" && this.waiting.has(id);
   }
 
-  /** `write` reports a failure now or later; either way the request fails with it. */
-  send(
-    command: HelperCommand,
-    payload: object,
-    timeoutMs: number,
-    write: (line: string, written: (error?: Error | null) => void) => void,
-  ): Promise<JsonObject> {
+  send(command: HelperCommand, payload: object, timeoutMs: number, helper: Writable): Promise<JsonObject> {
     return new Promise((succeed, fail) => {
       const id = randomUUID();
       const timer = setTimeout(() => {
         this.take(id)?.fail(new Error(`Native command ${command} timed out after ${timeoutMs}ms.`));
       }, timeoutMs);
       this.waiting.set(id, { command, timer, succeed, fail });
-      const refused = (error: unknown) =>
-        this.take(id)?.fail(new Error(`Could not send native command ${command}: ${describeError(error)}`));
-      try {
-        write(requestLine(id, command, payload), (error) => error && refused(error));
-      } catch (error) {
-        refused(error);
-      }
+      helper.write(requestLine(id, command, payload), (error) => {
+        if (error)
+          this.take(id)?.fail(new Error(`Could not send native command ${command}: ${error.message}`));
+      });
     });
   }
 

@@ -103,12 +103,8 @@ export class WindowsCaptureBackend extends HelperBackend {
     child.stderr?.on("error", () => {});
   }
 
-  protected get isConnected(): boolean {
-    return this.child?.stdin?.writable === true;
-  }
-
-  protected write(line: string, written: (error?: Error | null) => void): void {
-    this.child?.stdin?.write(line, written);
+  protected get input(): ChildProcess["stdin"] | undefined {
+    return this.child?.stdin;
   }
 
   protected receive(line: string): void {
