@@ -3,8 +3,9 @@ import type { Picture } from "./picture.ts";
 
 /** Two pictures are taken at a time: the system makes one while the other is copied. */
 const TAKES_UNDER_WAY = 2;
-/** A source that fails, or answers nothing, for longer than this has stalled. */
+/** A source has stalled once it has failed for this long. */
 const FAILURE_PATIENCE_MS = 500;
+/** A source has stalled once it has been silent for this long. */
 export const SILENCE_PATIENCE_MS = 4_000;
 
 export interface Frame {

@@ -47,8 +47,8 @@ export class Cache {
   }
 
   /**
-   * Writes a second copy of the manifest and waits until the disk holds it. After a power failure the disk may have lost
-   * a manifest that was just replaced, and nothing else tells which trade the footage belongs to.
+   * Has the disk hold a second copy of the manifest. In a power failure it may lose a manifest that was just replaced,
+   * and nothing else tells which trade the footage belongs to.
    */
   secure(manifest: CaptureManifest): void {
     const path = this.unfinishedPath(manifest.sessionId, "secure");

@@ -195,7 +195,7 @@ export class WebcamRecorder implements WebcamCapture {
       const disk = await statfs(input.outputDirectory).catch(() => undefined);
       const hasRoom = disk !== undefined && disk.bavail * disk.bsize > ROOM_BYTES;
       if (hasRoom) await this.startRecording(input);
-      // To look at the disk is cheap, so that only tries to record come more and more rarely.
+      // A look at the disk is cheap. Only tries to record become rarer.
       this.tryAgain(input, hasRoom ? Math.min(2 * delayMs, LONGEST_RETRY_MS) : delayMs);
     };
     const retry = setTimeout(() => void this.lane.run(turn), delayMs).unref();

@@ -10,9 +10,10 @@ import { type Framing, isoTime, provisionalClip } from "./tradeClip.ts";
 /** Footage that begins more than this after the entry, or ends so long before the exit, lacks a part of the trade. */
 const END_TOLERANCE_SECONDS = 2;
 
-/** Who knows of the trade: this run, or what the last one has left of it. */
-export interface Witness {
+interface Known {
+  /** Absent when this run has not seen the trade. */
   trade?: Trade;
+  /** What the last run has left of the trade, when it did not see the end. */
   left?: LeftTrade;
   framing: Framing;
 }
@@ -21,7 +22,7 @@ export interface Witness {
 export function landedClip(
   record: ClipRecord,
   delivery: Delivery,
-  { trade, left, framing }: Witness,
+  { trade, left, framing }: Known,
   footage: SegmentRef[],
 ): ClipRecord {
   const clip = trade

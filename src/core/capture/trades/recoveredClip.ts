@@ -19,7 +19,7 @@ export interface LeftTrade extends OpenTradeSnapshot {
 
 export const leftTrade = (trade: OpenTradeSnapshot, position: OpenPosition | undefined): LeftTrade => ({
   ...trade,
-  // Where the position began with this trade, the clip named is the trade's own.
+  // A position names the clip in which it began, which may be this trade's own.
   continuesClipId: position?.clipId === trade.clipId ? undefined : position?.clipId,
 });
 

@@ -92,7 +92,7 @@ export class TradeDesk {
 
   /** A new helper looks at the chart from now on, and knows nothing of the open trade. */
   watcherRestarted(): void {
-    // An add that no helper saw has moved the price, too; a position that had gone was not added to.
+    // A new price is another trade's only if the position had gone: else it may come from an add that no helper saw.
     this.wasGone = this.goneSince !== undefined;
     if (!this.guard.isHolding()) this.firstLook ??= new MissedClose(this.entryPrice);
   }

@@ -41,7 +41,10 @@ export function normaliseClips(stored: unknown): StoredClips {
   return read;
 }
 
-/** What earlier builds stored of placements counted as part of the edit that the cloud holds. */
+/**
+ * Earlier builds stored more of an edit's placements. Without this, a synced edit that is now read without them would
+ * count as changed since it was synced.
+ */
 function withReceiptOf(entry: unknown, clip: ClipRecord): ClipRecord {
   const { cloudProject: receipt } = clip;
   const saved = receipt?.savedEditFingerprint;

@@ -130,7 +130,7 @@ export class ClipExporter {
       const failed = { status: "failed", failureReason: describeError(error) } as const;
       await this.services.clips
         .apply(clip.id, (latest) => (latest.renderRevision === renderRevision ? failed : undefined))
-        // That the clip is gone is the better reason; that a full disk cannot note the failure is not.
+        // A clip that is gone is the better reason, and thrown here. On a full disk the failure itself is told.
         .catch(() => this.services.clips.current(clip.id));
       throw error;
     }
@@ -146,7 +146,7 @@ export class ClipExporter {
     const exportedBy = account?.session.accountId ?? null;
     const readAt = new Date().toISOString();
     await this.media.adopt(clip);
-    // What has not begun when Velmora is quit was not cut off.
+    // Quitting before this leaves no export that the next start would call interrupted.
     this.media.work.signalOf(clip.id).throwIfAborted();
     const rendering = await clips.apply(clip.id, ({ layoutId }) => ({
       renderRevision,

@@ -128,7 +128,7 @@ export class CloudExports {
     const { services, account } = this;
     const { clip, accountId, outputPath, startedAt } = entry;
     const { layout } = entry.recipe;
-    // An earlier build may have sent the request.
+    // A request that an earlier build has sent may have drawn the camera in the layout's own box.
     const withoutCamera = effectiveEdit(clip).camera?.hidden && !hasCameraBox(layout);
     const result = await cloudResult(job, outputPath);
     const shown = services.clips.current(clip.id);
