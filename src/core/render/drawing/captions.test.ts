@@ -197,3 +197,23 @@ test("a layout's text is as large as a caption of the same size", async () => {
   expect(asCaption).toBeGreaterThan(100);
   expect(Math.abs(inLayout - asCaption)).toBeLessThanOrEqual(3);
 });
+
+test("a layout's lines are as far apart beside a coloured emoji as without one", async () => {
+  const layout = testLayout(
+    "square",
+    ["H\n\n\n\nH", "H\n🟥\n\n\nH"].map((words, half) => ({
+      ...{ kind: "text", text: words, fontSize: 0.1 },
+      rect: { x: half / 2, y: 0, width: 0.5, height: 1 },
+    })),
+  );
+  const clip = testClip(footage, [played(0, 0.2)]);
+  const { outputPath } = await serviceWithBrowser().renderClipWithLayout(clip, layout, at("far.mp4"));
+  const heightOf = async (half: number) => {
+    const picture = await pixelsAt(outputPath, 0.1, `crop=iw/2:ih:iw/2*${half}:0`);
+    const isBright = (grey: number) => grey > 200;
+    return (picture.findLastIndex(isBright) - picture.findIndex(isBright)) / 540;
+  };
+  const plain = await heightOf(0);
+  expect(plain).toBeGreaterThan(500);
+  expect(Math.abs(plain - (await heightOf(1)))).toBeLessThan(10);
+});

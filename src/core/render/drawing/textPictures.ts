@@ -93,13 +93,14 @@ export class TextPainter {
 }
 
 /** As the stage places and draws it. */
-function styleOf({ fontName, fontSize, bold, color, background, align, x, y }: SubtitleText): string {
+function styleOf(text: SubtitleText): string {
+  const { fontName, fontSize, lineHeight = "normal", bold, color, background, align, x, y } = text;
   const before = { left: "0%", center: "50%", right: "100%" }[align];
   const fill = background && toCssColor(background);
   return [
     "position: absolute; top: 0; left: 0; white-space: pre",
     "font-kerning: none; font-optical-sizing: none; text-rendering: geometricPrecision",
-    `font: ${bold ? 700 : 400} ${fontSize}px ${fontStack(fontName, process.platform)}`,
+    `font: ${bold ? 700 : 400} ${fontSize}px/${lineHeight} ${fontStack(fontName, process.platform)}`,
     `color: ${toCssColor(color)}; text-align: ${align}`,
     `translate: calc(${x}px - ${before}) calc(${y}px - 50%)`,
     fill ? `border-image: ${boxBehind(fill, `${fontSize / 4}px`)}` : "",
