@@ -231,7 +231,8 @@ export class Playback {
     const { clip, state } = this.host;
     const src = clipWebcamUrl(clip);
     const { cue } = this;
-    const shown = cameraStretches(clip, cameraOfDocument(state));
+    const lane = cameraOfDocument(state);
+    const shown = lane || state.selectedLayoutId ? cameraStretches(clip, lane) : [];
     if (!src || !cue || shown.length === 0) {
       this.camera.follow(undefined);
       return;
