@@ -3,7 +3,7 @@ import type { Records } from "../records.ts";
 import { seedBroadcasts } from "./broadcasts.ts";
 import { LiveFeed } from "./liveFeed.ts";
 import { followOwnTraders } from "./world/ownTraders.ts";
-import { noteActivity, noteFailure, nth, seedRows, tradeOf } from "./world/rows.ts";
+import { madeUpCustomers, noteActivity, noteFailure, nth, seedRows, tradeOf } from "./world/rows.ts";
 import { World } from "./world/world.ts";
 
 const BUSTLE_MS = 700;
@@ -47,7 +47,7 @@ export class BackOffice {
 
 function somethingHappens(world: World, number: number): void {
   const account = nth(
-    [...world.habits.keys()].filter(({ status }) => status === "active"),
+    madeUpCustomers(world).filter(({ status }) => status === "active"),
     number,
   );
   if (number % 20 === 3) noteFailure(world, number, world.now);

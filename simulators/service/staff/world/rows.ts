@@ -77,6 +77,9 @@ type Trade = NonNullable<StoredEvent["trade"]>;
 /** Begins again after the last. */
 export const nth = <Item>(items: readonly Item[], number: number): Item => items[number % items.length]!;
 
+/** Without the accounts that really use this service, which join the world later. */
+export const madeUpCustomers = ({ habits }: World): Account[] => [...habits.keys()].slice(0, CUSTOMERS);
+
 export function seedRows(world: World, operator: Account): void {
   for (let number = 1; number <= CUSTOMERS; number++) seedCustomer(world, operator, number);
   for (let number = FAILURES_SEEN; number > 0; number--)
@@ -281,7 +284,7 @@ function seedBilling(world: World, account: Account, number: number, start: numb
 
 export function noteFailure(world: World, number: number, time: number): void {
   const [status, code, method, route, error] = nth(FAILURES, number);
-  const account = nth([...world.habits.keys()], number);
+  const account = nth(madeUpCustomers(world), number);
   const { ip = "", app_version } = world.habits.get(account)!;
   const isKnown = !route.includes("/auth/") && account.created_at < iso(time);
   world.fail({
