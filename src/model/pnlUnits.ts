@@ -1,7 +1,7 @@
 /** In what results are told. Page, captions, chart reader and service follow from these tables. */
 
+/** `written` is the pattern by which charts are read. A coin that is worth a dollar counts as one. */
 export const CURRENCIES = {
-  /** What is `written` on charts is a pattern. A coin that is worth a dollar counts as one. */
   USD: { sign: "$", written: "US\\$|USD[TC]?|\\$" },
   EUR: { sign: "€", written: "EUR|€" },
   GBP: { sign: "£", written: "GBP|£" },

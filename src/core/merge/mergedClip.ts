@@ -245,9 +245,7 @@ function carryEdits(
         trackId: prefix + element.trackId,
         startSeconds: placed.start,
         endSeconds: placed.end,
-        ...(element.kind === "text" && {
-          content: carriedText(element, unit.clip),
-        }),
+        ...(element.kind === "text" && { content: carriedText(element, unit.clip) }),
       });
     }
   }

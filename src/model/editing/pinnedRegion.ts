@@ -1,8 +1,8 @@
 import type { ClipRecord, ClipTemplate, ExportAspect, RegionElement } from "../clip.ts";
 import {
   type ExportFraming,
+  effectiveRegion,
   exportFramingFor,
-  framedSourceGeometry,
   resolveExportCanvas,
 } from "../exporting/exportCanvas.ts";
 import {
@@ -11,6 +11,7 @@ import {
   FULL_SOURCE,
   fitPicture,
   type Rect,
+  ratioOf,
   rectRelativeTo,
   rectsMatch,
   rectWithin,
@@ -75,10 +76,8 @@ function resized(frame: Rect, wantedWidth: number, wantedHeight: number): Rect {
   };
 }
 
-export function framedRatio(recorded: Size, region: Rect | undefined): number {
-  const { width, height } = framedSourceGeometry(recorded, region);
-  return width / height;
-}
+export const framedRatio = (recorded: Size, region: Rect | undefined): number =>
+  ratioOf(recorded, effectiveRegion(region) ?? FULL_SOURCE);
 
 /** Some earlier builds stored the part of the recording that a region shows, and meant that in every shape. */
 export function withoutStoredParts(clip: ClipRecord): ClipRecord {

@@ -8,15 +8,14 @@ export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]
   const { lastExport, userEdit } = clip;
   // After a failure nobody knows what the file shows.
   if (!lastExport || clip.status !== "ready") return true;
-  const { layoutId = null } = effectiveEdit(clip);
+  const { layoutId = null, camera } = effectiveEdit(clip);
   // Earlier builds did not note the file's layout, but had the last export's on the clip.
   const { layoutId: layoutOfFile = clip.layoutId ?? null } = lastExport;
   if (layoutOfFile !== layoutId) return true;
   const layout = layouts.find(({ id }) => id === layoutId);
   if (layoutId && !layout) return true;
   // Earlier builds drew a camera that the user had taken out in the layout's own box.
-  const isTakenOut = clip.webcamPath !== undefined && effectiveEdit(clip).camera?.hidden;
-  if (isTakenOut && hasCameraBox(layout) && !lastExport.withoutCamera) return true;
+  if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !lastExport.withoutCamera) return true;
 
   const startedAt = lastExport.startedAt
     ? Date.parse(lastExport.startedAt)

@@ -70,7 +70,7 @@ async function composeLayout(
       !background &&
         `Layout background "${layout.background}" is not a colour Velmora can read; the canvas is black.`,
       ...unusable.map(({ id }) => `Element ${id} has no usable rectangle and was skipped.`),
-      // In a merged clip the user has hidden it just now, and wants it so.
+      // Of a merged clip, "hidden" only says that the user took the camera out.
       scene.camera &&
         userEdit?.webcam?.hidden &&
         !clip.merge &&

@@ -217,6 +217,7 @@ export class ClipDocument {
     if (!edit || !held.has(this.clip.id)) return;
     clearTimeout(this.timer);
     this.store.setState({ saving: true });
+    // A merge without a lane would leave a camera that was taken out to its layouts.
     if (this.clip.merge) edit.webcam ??= cameraOfDocument(this.state);
     const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit);
     this.lastSave = save;

@@ -7,7 +7,10 @@ import { toCssColor } from "#model/colors.ts";
 import { exportFonts } from "../../logic/exportFonts.ts";
 import type { TextElement } from "../model/document.ts";
 
-/** Letters are measured in whole pixels, and from 256 on in 64ths of their size; that adds up over the lines of a large caption. */
+/**
+ * Browsers round the measures of letters to whole pixels, and those of letters above 256 pixels to a 64th of their size.
+ * So this size is the most exact, which shows in large captions of several lines.
+ */
 const MEASURED_PX = 250;
 /** ffmpeg counts a line break as a letter that the font lacks, and so as high as the box that stands for one. */
 const MISSING_LETTER = "\u0378";

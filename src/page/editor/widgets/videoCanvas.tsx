@@ -59,7 +59,7 @@ export function drawSample(
   const to = rectWithin(box, destination);
   const seen = landsOnCanvas(context, from, to);
   const part = cutOut(video, seen);
-  // The better smoothings first shrink all that they are given several times: only a small part is worth the best.
+  // Before they draw, the better smoothings make smaller copies of the whole picture. So the best is only for small parts.
   const scale = (context.getTransform().a * to.width) / from.width;
   context.imageSmoothingQuality = scale < 0.5 ? "medium" : scale > 1 && part ? "high" : "low";
   // Beyond the picture of a resized window the export is black.
