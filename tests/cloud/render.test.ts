@@ -239,6 +239,8 @@ testOn.concurrent(
     // It exports its own edit from the cloud's recordings, and leaves the newer one there alone.
     const exported = await exportIn("local", second, clip);
     expect(await sourceSecondAt(exported.exportPath!, 0.5, 0.1, 0.5)).toBeCloseTo(6.5, 0);
+    // The clip had a still of the whole recording, of which only this second is left.
+    expect(await sourceSecondAt(exported.thumbnailPath!, 0, 0.1, 0.5)).toBeCloseTo(6.5, 0);
     expect(state.renders.all[0]!.sessions.size).toBe(0);
     expect(savedInCloud().revision).toBe(3);
     expect((await ask(second.page, "bootstrap")).settings.exportSettings?.exportMode).toBeUndefined();

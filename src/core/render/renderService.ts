@@ -21,7 +21,7 @@ import { cutCamera } from "./recording/cameraCut.ts";
 import { type ClipPreview, materializeClipPreview } from "./recording/clipPreview.ts";
 import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
 import { type MadeProxy, SegmentProxies } from "./recording/segmentProxy.ts";
-import { createClipThumbnail } from "./recording/stills.ts";
+import { createClipThumbnail, writeThumbnail } from "./recording/stills.ts";
 import type { RenderStage } from "./renderFailure.ts";
 
 export interface RenderServiceOptions {
@@ -98,6 +98,15 @@ export class RenderService {
   /** A still for the library; none when no frame could be read. */
   createClipThumbnail(clip: ClipRecord, destinationPath?: string): Promise<string | undefined> {
     return createClipThumbnail(this.runtime, clip, destinationPath);
+  }
+
+  /** A still of an export that was rendered elsewhere; none when no frame could be read. */
+  writeThumbnail(
+    clip: ClipRecord,
+    video: { path: string; durationSeconds: number },
+    destinationPath?: string,
+  ): Promise<string | undefined> {
+    return writeThumbnail(this.runtime, clip, video, destinationPath);
   }
 
   materializeClipPreview(

@@ -8,11 +8,11 @@ const STILL_PATIENCE_MS = 5000;
 export async function ensureClipThumbnail(
   clip: ClipRecord,
   renderer: Pick<RenderService, "createClipThumbnail">,
-  video: Pick<ClipRecord, "rawPath" | "exportPath" | "durationSeconds">,
-  destinationPath?: string,
+  video: Pick<ClipRecord, "rawPath" | "durationSeconds">,
+  destinationPath: string,
 ): Promise<string | undefined> {
   if (await isFilledFile(clip.thumbnailPath)) return clip.thumbnailPath;
-  const source = { ...clip, rawPath: undefined, exportPath: undefined, segments: [], ...video };
+  const source = { ...clip, exportPath: undefined, segments: [], ...video };
   const still = renderer.createClipThumbnail(source, destinationPath);
   return withTimeLimit(still, STILL_PATIENCE_MS, "No still in time.").catch(() => undefined);
 }

@@ -39,16 +39,29 @@ function writeStillAt(
 
 /** Makes a still the thumbnail of a finished export. */
 export async function keepThumbnail(
-  { thumbnailRoot }: RenderRuntime,
-  { id, merge }: ClipRecord,
+  runtime: RenderRuntime,
+  clip: ClipRecord,
   stillPath: string,
   exportPath: string,
 ): Promise<string> {
-  // A merged clip's export is named like that of its last trade, and all stills share one folder.
-  const ending = merge ? `-${digestOf(id)}.jpg` : ".jpg";
-  const path = join(thumbnailRoot, basename(exportPath).replace(/\.mp4$/i, ending));
+  const path = thumbnailPathOf(runtime, clip, exportPath);
   await placeWhenComplete(path, (staging) => copyFile(stillPath, staging));
   return path;
+}
+
+/** The thumbnail of an export that was rendered elsewhere. */
+export const writeThumbnail = (
+  runtime: RenderRuntime,
+  clip: ClipRecord,
+  video: { path: string; durationSeconds: number },
+  destinationPath = thumbnailPathOf(runtime, clip, video.path),
+): Promise<string | undefined> =>
+  writeStillAt(runtime, video.path, stillSecond(video.durationSeconds), destinationPath);
+
+function thumbnailPathOf({ thumbnailRoot }: RenderRuntime, { id, merge }: ClipRecord, exportPath: string) {
+  // A merged clip's export is named like that of its last trade, and all stills share one folder.
+  const ending = merge ? `-${digestOf(id)}.jpg` : ".jpg";
+  return join(thumbnailRoot, basename(exportPath).replace(/\.mp4$/i, ending));
 }
 
 /** A recorder may have written no frame at that second, and a plain seek would find the next one. */

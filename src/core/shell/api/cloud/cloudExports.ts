@@ -4,9 +4,9 @@ import {
   type CloudRenderHooks,
   type CloudRenderJobEntry,
   CloudRenderService,
-  ensureClipThumbnail,
   type RenderOrder,
 } from "#core/cloud/index.ts";
+import { withTimeLimit } from "#core/common/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import { groupSegmentsByInitialization, segmentGroupsAreContiguous } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -24,6 +24,8 @@ import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import { cloudResult } from "./cloudResult.ts";
 import type { ProjectStates } from "./projectStates.ts";
+
+const STILL_PATIENCE_MS = 5000;
 
 export interface CloudExport {
   completed: ClipRecord;
@@ -131,13 +133,7 @@ export class CloudExports {
     // A request that an earlier build has sent may have drawn the camera in the layout's own box.
     const withoutCamera = effectiveEdit(clip).camera?.hidden && !hasCameraBox(layout);
     const result = await cloudResult(job, outputPath);
-    const shown = services.clips.current(clip.id);
-    const still = await ensureClipThumbnail(
-      shown,
-      services.renderer,
-      { exportPath: outputPath, durationSeconds: result.verified.durationSeconds },
-      shown.cloudSource && join(clipFolderOf(services, shown), "export-thumbnail.jpg"),
-    );
+    const thumbnailPath = await this.stillOf(services.clips.current(clip.id), result);
     if (accountId !== account.session.accountId)
       throw new Error("Cloud render paused until its original account signs in.");
     const completed = await services.clips.apply(clip.id, (latest) => {
@@ -146,7 +142,7 @@ export class CloudExports {
         ...exportedFields(clip, result, { ...times, startedAt, layoutId: layout?.id ?? null, withoutCamera }),
         rawPath: !latest.cloudSource && hasSameFootage(latest, clip) ? entry.previewPath : latest.rawPath,
         recordedSize: latest.recordedSize ?? clip.recordedSize,
-        thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,
+        thumbnailPath,
       };
     });
     const synced = job.sync_to_cloud ?? entry.syncToCloud;
@@ -157,6 +153,15 @@ export class CloudExports {
         await account.cloud.adoptRendered(exported, revision).catch(() => {});
     } else if (this.isLatestExport(clip)) void uploadExport(account, this.events, exported, accountId);
     return { completed, result, synced };
+  }
+
+  /** Always a new one: it becomes the post's poster, and an older one may show what was taken out since. */
+  private stillOf(clip: ClipRecord, { outputPath, verified }: ExportResult): Promise<string | undefined> {
+    const { services } = this;
+    const video = { path: outputPath, durationSeconds: verified.durationSeconds };
+    const destination = clip.cloudSource && join(clipFolderOf(services, clip), "export-thumbnail.jpg");
+    const still = services.renderer.writeThumbnail(clip, video, destination);
+    return withTimeLimit(still, STILL_PATIENCE_MS, "No still in time.").catch(() => undefined);
   }
 
   /** False once the clip is gone, or exported anew. */
