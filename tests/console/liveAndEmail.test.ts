@@ -121,6 +121,10 @@ test("a broadcast is written, previewed, tried, sent and found in the history", 
   await page.waitForText("A message needs a subject.");
   await fill("Subject", "Auto Edit is here");
   await fill("Section 1 body", "It cuts  to ");
+  // Nothing is selected, so nothing is linked, the next letter least of all.
+  await press("Link");
+  await fill("Link address", "https://example.com");
+  await press("Apply");
   await press("Bold");
   await page.type("the trade");
   await page.press("Control+Shift+ArrowLeft");

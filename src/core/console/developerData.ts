@@ -59,8 +59,10 @@ export function outcomeUnknown(
 }
 
 const isUnconnected = (failure: unknown): boolean =>
-  failure instanceof Error &&
-  (("code" in failure && NO_CONNECTION.test(String(failure.code))) || isUnconnected(failure.cause));
+  // Of a server with several addresses, none of which answered.
+  failure instanceof AggregateError ||
+  (failure instanceof Error &&
+    (("code" in failure && NO_CONNECTION.test(String(failure.code))) || isUnconnected(failure.cause)));
 
 /** The service's answer to a command, unread but bounded. */
 export const developerData = async (api: Pick<AccountApiClient, "call">, command: DataCommand) =>

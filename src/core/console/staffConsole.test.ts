@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test, vi } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import { DEVELOPER_PAYLOAD_LIMIT_BYTES, type DeveloperLiveStatus } from "#contract/account/staff.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
@@ -115,9 +115,20 @@ describe("commands", () => {
     expect(staffRequests()).toHaveLength(2);
   });
 
-  test("a write for which there was no connection was never sent, and is no doubt", async () => {
+  test.each<[string, () => unknown]>([
+    ["nobody listens", () => service.stop()],
+    [
+      "several addresses do not answer",
+      () => {
+        const attempts = ["::1", "127.0.0.1"].map((address) => new Error(`connect ETIMEDOUT ${address}`));
+        const cause = Object.assign(new AggregateError(attempts), { code: "ETIMEDOUT" });
+        const fetch = vi.spyOn(globalThis, "fetch").mockRejectedValue(new TypeError("failed", { cause }));
+        onTestFinished(() => fetch.mockRestore());
+      },
+    ],
+  ])("a write while %s was never sent, and is no doubt", async (_, disconnect) => {
     const { send, account } = await signedIn();
-    await service.stop();
+    await disconnect();
     // Finds that the connection of the sign-in has ended.
     await send({ type: "developer.overview" });
     const request = { action: "lock", reason: "why" } as const;

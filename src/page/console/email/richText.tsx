@@ -95,8 +95,10 @@ function LinkRow({ editor, onClose }: { editor: Editor; onClose: () => void }) {
 
   function link(href: string) {
     if (href && !isBroadcastLink(href)) return setError("A link must start with https:// or mailto:.");
-    const wholeLink = editor.chain().focus().extendMarkRange("link");
-    (href ? wholeLink.setLink({ href }) : wholeLink.unsetLink()).run();
+    editor.chain().focus().extendMarkRange("link").run();
+    // With nothing selected, the one letter that is typed next would become the link.
+    if (!editor.state.selection.empty)
+      (href ? editor.chain().setLink({ href }) : editor.chain().unsetLink()).run();
     onClose();
   }
 
