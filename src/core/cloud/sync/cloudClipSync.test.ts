@@ -66,6 +66,15 @@ const count = (route: string) => service.faults.requests(route).length;
 const same = (stored: { path: string } | undefined, path: string | undefined) =>
   stored !== undefined && readFileSync(stored.path).equals(readFileSync(path!));
 
+/** As another computer's upload or a cloud render does. */
+function replaceVideo(clip: ClipRecord, video: string): void {
+  const path = service.state.storage.newPath();
+  const bytes = readFileSync(video);
+  writeFileSync(path, bytes);
+  const stored = { path, size: bytes.length, content_type: "video/mp4", checksum_sha256: sha256Of(bytes) };
+  service.state.clips.store(inCloud(clip)!, "export", stored);
+}
+
 async function upload(clip: ClipRecord, wish?: UploadWish) {
   await rig.cloud.enqueue(clip.id, wish);
   await rig.cloud.idle();
@@ -800,16 +809,26 @@ describe("a post", () => {
   test("shows the export that was meant, though another computer has uploaded its own since", async () => {
     const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });
     await upload(clip, { source: "export" });
-    const bytes = readFileSync(rig.file(700, ".mp4"));
-    const path = service.state.storage.newPath();
-    writeFileSync(path, bytes);
-    const theirs = { path, size: 700, content_type: "video/mp4", checksum_sha256: sha256Of(bytes) };
     service.faults.restFor(3600);
     await upload(clip, { source: "export", postWhenSynced: true });
-    service.state.clips.store(inCloud(clip)!, "export", theirs);
+    replaceVideo(clip, rig.file(700, ".mp4"));
     service.faults.heal();
     await rig.later();
     expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
+  });
+
+  test("stays as it is when a cloud render puts another video into the library", async () => {
+    const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });
+    await upload(clip, { source: "export", postWhenSynced: true });
+    const files = { exportPath: rig.file(600, ".mp4"), thumbnailPath: rig.file(100, ".jpg") };
+    replaceVideo(clip, files.exportPath);
+    await rig.cloud.adoptRendered(rig.change(clip.id, files), 2);
+    await rig.later();
+    const { post, objects } = inCloud(clip)!;
+    expect([same(post?.video, clip.exportPath), same(objects.thumbnail, files.thumbnailPath)]).toEqual([
+      true,
+      true,
+    ]);
   });
 
   test("of a clip whose changed export was refused leaves the reason there, and sends that export not again", async () => {

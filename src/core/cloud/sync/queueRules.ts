@@ -79,6 +79,8 @@ export const renderedInCloud = (
   mediaTracks: boolean,
 ): EntryPatch => ({
   ...VIDEO_OWED,
+  // The poster goes in a run: one for a synced clip counts as late, and would renew the post, with this video.
+  state: "update_pending",
   cloud_created: true,
   source: "export",
   source_uploaded: true,
