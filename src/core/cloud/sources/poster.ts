@@ -17,8 +17,9 @@ export async function posterOf(
 ): Promise<UploadSource | undefined> {
   // The still of an exported clip is a frame of the export, camera and all.
   const mayUseExport = request.includeMediaTracks || !clip.webcamPath;
-  const still =
-    (mayUseExport || !clip.exportPath) && clip.thumbnailPath && (await pictureAt(clip.thumbnailPath));
+  // For another computer's clip it may be the cloud's present poster, which shows an earlier export.
+  const isStillRight = !clip.exportPath || (mayUseExport && !clip.cloudSource);
+  const still = isStillRight && clip.thumbnailPath && (await pictureAt(clip.thumbnailPath));
   if (still) return still;
 
   const exported = mayUseExport ? clip.exportPath : undefined;

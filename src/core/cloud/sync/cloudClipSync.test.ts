@@ -636,6 +636,14 @@ describe("a project", () => {
     expect([view(clip).state, facts.symbol]).toEqual(["synced", "NQ1!"]);
   });
 
+  test("of a clip that came from the cloud comes with a poster of its export, not with the present one", async () => {
+    const { clip } = await downloaded();
+    const exportPath = join(folder.path, "white.mp4");
+    await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=1", exportPath);
+    await upload(rig.change(clip.id, { exportPath }), { source: "export" });
+    expect(await greyAt(inCloud(clip)!.objects.thumbnail!.path, 0)).toBeGreaterThan(250);
+  });
+
   test("of a clip that came from the cloud keeps the recordings there, for their owner alone", async () => {
     const { clip: original, cloudSource } = await downloaded();
     const { sourceSha256 } = cloudSource;
