@@ -246,7 +246,8 @@ export class DisturbedDay {
         return {};
       },
       releaseTrade: ({ sessionId }: JsonObject) => {
-        for (const name of this.manifests())
+        // A full disk leaves a manifest that could not be written whole.
+        for (const name of readdirSync(this.manifestFolder))
           if (name.startsWith(`${sessionId}-`) && !pinOf(sessionId)) rmSync(join(this.manifestFolder, name));
         this.tidy();
         return {};
