@@ -121,6 +121,7 @@ test.each([
     "NQ1!",
   ],
   ["tags-over-two-labels", { visiblePriceLow: expect.closeTo(20_295.4, 0) }, "DAX"],
+  ["last-price-over-the-top-label", { position: -3, pnl: -75, visiblePriceHigh: expect.closeTo(21_520, -1) }],
   ["tag-cut-by-the-border-of-its-pane", { visiblePriceLow: expect.closeTo(401.88, 1) }, "TSLA"],
 ])("a chart drawn by a browser: %s", SLOW, async (name, expected, title = "ES1!") => {
   const { observation } = readChart({ picture: await pictureOf(name), title }, reader);

@@ -141,11 +141,15 @@ function readAxis(
   const strip = { left: Math.min(...own.map(({ left }) => left)), right, ground };
   // Beyond the labels that were read, others may be cut short or lie under a tag.
   const inStrip = phrases.filter(({ left, right }) => left < strip.right && right > strip.left);
-  const goesOnAt = (y: number) => {
-    const phrase = inStrip.find((each) => Math.abs(middleOf(each) - y) < textHeight * 1.5);
-    const price = phrase && priceOf(reader.read(surface, phrase));
-    return phrase && (price === undefined || Math.abs(scale.yOf(price) - y) < textHeight * TAG_REACH);
-  };
+  const goesOnAt = (y: number) =>
+    inStrip.some((phrase) => {
+      const distance = Math.abs(middleOf(phrase) - y);
+      if (distance > step / 2) return false;
+      const price = priceOf(reader.read(surface, phrase));
+      if (price === undefined) return distance < textHeight * 1.5;
+      // Also the tag of a price between two labels, which may cover the next one.
+      return Math.abs(scale.yOf(price) - middleOf(phrase)) < textHeight * TAG_REACH;
+    });
   const edge = (from: number, direction: number) => {
     let steps = 1;
     const goesOn = () => [steps, steps + 1].some((ahead) => goesOnAt(from + direction * ahead * step));
