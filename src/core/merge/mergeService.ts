@@ -178,7 +178,7 @@ export class ClipMergeService {
       now: this.now(),
       warnings,
     });
-    const thumbnailPath = await this.options.thumbnail(planned).catch(() => undefined);
+    const thumbnailPath = await this.options.thumbnail(planned);
     report(1);
 
     // The user may have typed a ticker on the card during the merge.

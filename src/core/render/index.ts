@@ -15,4 +15,5 @@ export {
   segmentGroupsAreContiguous,
 } from "./recording/recordingGroups.ts";
 
+export { stillInTime } from "./recording/stills.ts";
 export { RenderService } from "./renderService.ts";

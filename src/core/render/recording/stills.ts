@@ -1,6 +1,6 @@
 import { copyFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
-import { isFilledFile, sha256Of } from "#core/common/index.ts";
+import { isFilledFile, sha256Of, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
@@ -18,8 +18,13 @@ import { fragmentSeconds } from "./recordingGroups.ts";
 
 /** JPEG stills for the library and for finished exports. A clip without one is still a good clip. */
 
+const PATIENCE_MS = 5000;
 const END_MARGIN_SECONDS = 0.2;
 const TO_JPEG = "scale=640:-2:out_color_matrix=bt601";
+
+/** None when it cannot be had soon: it may stand in line behind long exports. Never fails. */
+export const stillInTime = (still: Promise<string | undefined>): Promise<string | undefined> =>
+  withTimeLimit(still, PATIENCE_MS, "No still in time.").catch(() => undefined);
 
 /** The middle, but never too near the end. */
 export const stillSecond = (durationSeconds: number): number =>

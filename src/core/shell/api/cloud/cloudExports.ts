@@ -6,9 +6,12 @@ import {
   CloudRenderService,
   type RenderOrder,
 } from "#core/cloud/index.ts";
-import { withTimeLimit } from "#core/common/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
-import { groupSegmentsByInitialization, segmentGroupsAreContiguous } from "#core/render/index.ts";
+import {
+  groupSegmentsByInitialization,
+  segmentGroupsAreContiguous,
+  stillInTime,
+} from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
@@ -24,8 +27,6 @@ import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import { cloudResult } from "./cloudResult.ts";
 import type { ProjectStates } from "./projectStates.ts";
-
-const STILL_PATIENCE_MS = 5000;
 
 export interface CloudExport {
   completed: ClipRecord;
@@ -160,8 +161,7 @@ export class CloudExports {
     const { services } = this;
     const video = { path: outputPath, durationSeconds: verified.durationSeconds };
     const destination = clip.cloudSource && join(clipFolderOf(services, clip), "export-thumbnail.jpg");
-    const still = services.renderer.writeThumbnail(clip, video, destination);
-    return withTimeLimit(still, STILL_PATIENCE_MS, "No still in time.").catch(() => undefined);
+    return stillInTime(services.renderer.writeThumbnail(clip, video, destination));
   }
 
   /** False once the clip is gone, or exported anew. */

@@ -1,13 +1,10 @@
-import { withTimeLimit } from "#core/common/index.ts";
 import { ClipMergeMedia, ClipMergeService } from "#core/merge/index.ts";
+import { stillInTime } from "#core/render/index.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipMedia } from "../clipMedia.ts";
 import { assertMayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
-
-/** How long a finished merge waits for its still, which may stand in line behind long exports. */
-const STILL_PATIENCE_MS = 5000;
 
 /** Joins several clips into one. */
 export function mergeRequests(
@@ -20,8 +17,7 @@ export function mergeRequests(
     clipVault: vault,
     media: new ClipMergeMedia(renderer, shell.info.platform),
     ensurePreview: (clip) => media.ensurePreview(clip),
-    thumbnail: (clip) =>
-      withTimeLimit(renderer.createClipThumbnail(clip), STILL_PATIENCE_MS, "No still in time."),
+    thumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     sendEvent: (event) => events.send(event),
     assertOwner: (clip) => assertMayUse(account, clip, "merge"),
   });
