@@ -5,6 +5,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
 import {
   backfillRecoveredThumbnails,
+  ClipChanges,
   ClipReconciler,
   ClipStore,
   ClipVault,
@@ -234,9 +235,13 @@ test("recovered recordings get the still they lack, laid on the record as it is 
     await addClip(id, { detection, segments, symbol: "named meanwhile" });
     return still;
   };
-  expect(await backfillRecoveredThumbnails(store, { createClipThumbnail })).toEqual({
+  const clips = new ClipChanges(store, new ClipVault(clipsRoot));
+  const told: ClipRecord[] = [];
+  clips.on("changed", (clip) => told.push(clip));
+  expect(await backfillRecoveredThumbnails(store, clips, { createClipThumbnail })).toEqual({
     generated: 1,
     failed: 1,
   });
+  expect(told).toEqual([store.getClip("recovered")]);
   expect(store.getClip("recovered")).toMatchObject({ symbol: "named meanwhile", thumbnailPath: still });
 });

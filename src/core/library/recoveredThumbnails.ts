@@ -1,6 +1,6 @@
 import { isFilledFile } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import type { ClipVault } from "./clipVault.ts";
+import type { ClipChanges } from "./clipChanges.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
 /** Stands in the evidence of every clip rebuilt from a manifest. */
@@ -8,9 +8,9 @@ const RECOVERY_EVIDENCE = "recovered from the native capture manifest";
 
 /** Gives recordings that were brought back after a crash the library still they lack. */
 export async function backfillRecoveredThumbnails(
-  store: Pick<ClipStore, "getClip" | "getClips" | "upsertClip">,
+  store: Pick<ClipStore, "getClips">,
+  clips: Pick<ClipChanges, "apply">,
   renderer: { createClipThumbnail(clip: ClipRecord): Promise<string | undefined> },
-  sidecar?: Pick<ClipVault, "writeSidecar">,
 ): Promise<{ generated: number; failed: number }> {
   const counts = { generated: 0, failed: 0 };
   for (const clip of store.getClips(isRecovered)) {
@@ -18,12 +18,7 @@ export async function backfillRecoveredThumbnails(
     try {
       const thumbnailPath = await renderer.createClipThumbnail(clip);
       if (!thumbnailPath) throw new Error("no frame could be read");
-      // Drawing takes a while, and the clip may have been edited or deleted meanwhile.
-      const current = store.getClip(clip.id);
-      if (!current) continue;
-      const illustrated = { ...current, thumbnailPath };
-      await store.upsertClip(illustrated);
-      await sidecar?.writeSidecar(illustrated);
+      await clips.apply(clip.id, () => ({ thumbnailPath }));
       counts.generated += 1;
     } catch {
       counts.failed += 1;

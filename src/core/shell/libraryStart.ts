@@ -3,9 +3,9 @@ import type { CaptureController } from "#core/capture/index.ts";
 import { describeError } from "#core/common/index.ts";
 import {
   backfillRecoveredThumbnails,
+  type ClipChanges,
   type ClipReconciler,
   ClipStore,
-  type ClipVault,
   defaultLayoutPath,
   defaultStatePath,
   LayoutStore,
@@ -66,8 +66,8 @@ export async function reconcile(
 export async function recoverRecordings(
   controller: CaptureController,
   store: ClipStore,
+  clips: ClipChanges,
   renderer: RenderService,
-  vault: ClipVault,
   reconciler: ClipReconciler,
 ): Promise<void> {
   // Nobody knows which recordings that library holds already; they wait for the next start.
@@ -82,7 +82,7 @@ export async function recoverRecordings(
   } catch (error) {
     console.warn("[capture] Could not scan interrupted recordings:", describeError(error));
   }
-  const { generated, failed } = await backfillRecoveredThumbnails(store, renderer, vault);
+  const { generated, failed } = await backfillRecoveredThumbnails(store, clips, renderer);
   if (generated > 0)
     console.warn(`[capture] Generated ${generated} thumbnail(s) for recovered recording(s).`);
   if (failed > 0)

@@ -218,7 +218,7 @@ function openApplication(
   services: BuiltServices,
   running: Running,
 ): void {
-  const { shell, backend, controller, store, reconciler, account, renderer, vault } = services;
+  const { shell, backend, controller, store, clips, reconciler, account, renderer } = services;
   const panels = new CapturePanels({
     shell,
     backend,
@@ -235,7 +235,7 @@ function openApplication(
   );
   mainWindow.open();
   // What it brings back is told of as any other trade.
-  void recoverRecordings(controller, store, renderer, vault, reconciler);
+  void recoverRecordings(controller, store, clips, renderer, reconciler);
 
   shell.on("window-focus", (window) => {
     if (window !== mainWindow.current) return;
