@@ -13,15 +13,14 @@ export function startCloudUpkeep(
   const { session, state } = account;
   let pageListens = false;
   const list = () => void remote.refresh().catch(() => {});
-  const resume = () => {
-    renders.snapshot().catch(() => {});
-    void renders.resume();
-  };
+  const resume = () => void renders.resume();
   const followAccount = () => {
     list();
     renders.accountChanged();
-    if (!pageListens) return;
     // Not before the page listens: it would miss the notices.
+    if (!pageListens) return;
+    // The last account's choice for cloud rendering must not upload this one's trades.
+    renders.snapshot().catch(() => {});
     resume();
   };
   const timers = [setInterval(list, LISTING_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
