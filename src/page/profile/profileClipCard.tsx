@@ -67,7 +67,7 @@ export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipC
         align="end"
         trigger={(props) => (
           <IconButton size="small" label={`More for ${symbol}`} disabled={busy} {...props}>
-            {busy ? <Spinner /> : copied ? <Check /> : <Ellipsis />}
+            {busy ? <Spinner /> : <Ellipsis />}
           </IconButton>
         )}
         items={[

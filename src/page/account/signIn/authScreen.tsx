@@ -27,7 +27,7 @@ export function AuthScreen(props: AuthScreenProps) {
   const [form, setForm] = useState<SignInForm>({ email: "", password: "", revealed: false, missing: {} });
   const [copiedCode, copy] = useCopied();
   const unavailable = props.reason === "unavailable";
-  const copied = signIn.phase === "waiting" && copiedCode === signIn.userCode;
+  const copied = copiedCode !== undefined;
 
   function nextStep() {
     if (unavailable) return <TryAgain />;
