@@ -270,7 +270,8 @@ test("a source that cannot be read fails the card, says why and leaves no media"
   await service.settled();
   const card = store.getClip(clipId)!;
   expect(card.status).toBe("failed");
-  expect(card.failureReason).toMatch(/^Could not measure broken\.mp4: /);
+  // What ffprobe said, and nothing of how it was run.
+  expect(card.failureReason).toMatch(/^Could not measure broken\.mp4: (?!.*exit code).*Invalid data/s);
   expect(card.rawPath).toBeUndefined();
   expect(readdirSync(vault.directoryFor(clipId))).toEqual([]);
   expect(events.at(-1)).toMatchObject({ type: "notice", payload: { title: "Merge failed", clipId } });

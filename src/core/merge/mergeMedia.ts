@@ -1,10 +1,12 @@
 import { basename } from "node:path";
+import { describeError } from "#core/common/index.ts";
 import {
   canUseHardwarePipeline,
   hasPicture,
   type MediaProbe,
   type ProgressListener,
   placeWhenComplete,
+  RenderFailure,
   type RenderService,
   type SequencePart,
   type Video,
@@ -48,6 +50,7 @@ const CAMERA_FRAME_RATE = 30;
 const COPY_ATTEMPT_PROGRESS_SHARE = 0.2;
 const BOUNDARY_FAILURE = /error|invalid|corrupt|missing reference/i;
 const BOUNDARY_CHECK_SECONDS = 2;
+const COMPLAINT_LENGTH = 500;
 /** The share by which equal frame rates may differ, as no recorder keeps its rate exactly. */
 const LIKE_FRAME_RATE = 0.01;
 
@@ -59,7 +62,14 @@ export class ClipMergeMedia {
 
   async probe(path: string): Promise<Video> {
     const name = basename(path);
-    const media = await attempt(this.renderer.measure(path), "prepare", `Could not measure ${name}`);
+    const media = await this.renderer.measure(path).catch((error: unknown) => {
+      const complaint = error instanceof RenderFailure && error.stderr.trim().slice(-COMPLAINT_LENGTH);
+      throw new MergeFailure(
+        `Could not measure ${name}: ${complaint || describeError(error)}`,
+        "prepare",
+        error,
+      );
+    });
     if (!hasPicture(media)) throw new MergeFailure(`${name} has no video to merge.`, "prepare");
     if (!(media.durationSeconds > 0))
       throw new MergeFailure(`${name} reports no duration, so it cannot be merged.`, "prepare");
@@ -127,7 +137,7 @@ export class ClipMergeMedia {
       if (BOUNDARY_FAILURE.test(stderr))
         return giveUp(
           `the copied join does not decode at ${boundary.toFixed(2)}s`,
-          stderr.trim().slice(-500),
+          stderr.trim().slice(-COMPLAINT_LENGTH),
         );
     }
     const joined = await this.renderer.probe(staging, "The merged source");

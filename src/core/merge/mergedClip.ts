@@ -68,7 +68,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   const joinedDuration = roundSeconds(joined.probe.durationSeconds);
   const parts = measuredParts(input.parts, joinedDuration);
   const units = unitsOf(clips, parts);
-  const warnings = [...new Set([...input.warnings, ...speedWarnings(units)])];
+  const warnings = [...input.warnings, ...new Set(speedWarnings(units))];
 
   const first = clips[0]!;
   const region = joined.join === "copy" ? commonRegion(clips) : undefined;

@@ -16,4 +16,5 @@ export {
 } from "./recording/recordingGroups.ts";
 
 export { stillInTime } from "./recording/stills.ts";
+export { RenderFailure } from "./renderFailure.ts";
 export { RenderService } from "./renderService.ts";
