@@ -266,14 +266,14 @@ test.each([
   ["confirmed", 200, "Cloud export cancelled.", 0],
   ["refused", 500, "Cloud transfer paused.", 1],
 ])("an export says nothing before its cancellation is %s", async (_, status, message, stillSaved) => {
-  const { state, faults, hooks, render, renders, saved, job } = await setUp();
+  const { state, faults, hooks, render, renders, saved, clip } = await setUp();
   const progress = vi.spyOn(hooks, "progress");
   state.renders.hold();
   const { reached } = faults.hold(READ);
   const rendering = render().catch((error) => error.message);
   await reached;
   faults.fail(CANCEL, { wait: 300, ...(status !== 200 && { status }) });
-  await renders.cancel(job().id).catch(() => {});
+  await renders.cancel(clip.id).catch(() => {});
   expect(await rendering).toContain(message);
   expect(saved()).toHaveLength(stillSaved);
   const stages = progress.mock.calls.map((call: unknown[]) => call[2]);

@@ -118,7 +118,7 @@ export class CloudRenderService {
   /** `id` is a job's, or that of a clip whose request may have no job yet. */
   async cancel(id: string): Promise<void> {
     const entry = await this.find(({ clip }) => clip.id === id);
-    if (!entry && !this.preparing.has(id)) return this.cancelJob(id);
+    if (entry ? entry.jobId : !this.preparing.has(id)) return this.cancelJob(entry?.jobId ?? id);
     await this.withdraw(id, entry ? [entry] : []);
     if (entry) await this.options.hooks.stopped(entry, CANCELLED);
   }
@@ -278,10 +278,7 @@ export class CloudRenderService {
           )
         : runFailure(error);
       if (outcomeOf(failure) === "pending") hooks.progress(entry.clip, 0, "reconnecting");
-      if (endsRequest(failure)) {
-        if (!entry.submitted) void this.release(entry);
-        await this.saved.remove(entry);
-      }
+      if (endsRequest(failure)) await this.saved.remove(entry);
       throw failure;
     }
   }
@@ -290,7 +287,7 @@ export class CloudRenderService {
     const { hooks } = this.options;
     const message = describeError(error);
     const warn = (title: string, text = message) =>
-      this.tellOnce(entry, { level: "warning", title, message: text, clipId: entry.clip.id });
+      this.tellOnce(entry, { level: "warning", title, message: text });
     if (error instanceof CloudRenderFallback) {
       await hooks.stopped(entry, error.reason);
       if (entry.sourceClipId) return warn("Cloud export needs attention", cloudOnlyReason(error));

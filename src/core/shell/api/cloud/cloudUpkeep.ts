@@ -11,17 +11,17 @@ export function startCloudUpkeep(
   renders: CloudRenderService,
 ) {
   const { session, state } = account;
-  let pageListens = false;
   const list = () => void remote.refresh().catch(() => {});
-  const resume = () => void renders.resume();
+  const followSetting = () => void renders.snapshot().catch(() => {});
+  const resume = () => {
+    followSetting();
+    void renders.resume();
+  };
   const followAccount = () => {
     list();
     renders.accountChanged();
-    // Not before the page listens: it would miss the notices.
-    if (!pageListens) return;
     // The last account's choice for cloud rendering must not upload this one's trades.
-    renders.snapshot().catch(() => {});
-    resume();
+    followSetting();
   };
   const timers = [setInterval(list, LISTING_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
   for (const timer of timers) timer.unref();
@@ -30,9 +30,10 @@ export function startCloudUpkeep(
   list();
 
   return {
+    /** Not before: it would miss the first notices. */
     pageArrived(): void {
-      pageListens = true;
-      followAccount();
+      list();
+      resume();
     },
     stop(): void {
       for (const timer of timers) clearInterval(timer);
