@@ -12,10 +12,10 @@ export const MAX_PROJECT_BYTES = 2 * MAX_INPUT_BYTES;
 /** One file, as the service is told of it. */
 const inputDescription = z.object({
   id: z.string().regex(CLOUD_INPUT_ID),
-  role: z.enum(["segment", "init", "source", "camera"]),
+  role: z.custom<"segment" | "init" | "source" | "camera">(),
   bytes: z.int().positive(),
   sha256: z.string().regex(SHA256_HEX),
-  content_type: z.string(),
+  content_type: z.custom<string>(),
 });
 export type InputDescription = z.infer<typeof inputDescription>;
 

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import { type AccountApiClient, type CallOptions, checkAnswer, isGone } from "#core/account/index.ts";
+import { type AccountApiClient, type CallOptions, DesktopApiError, isGone } from "#core/account/index.ts";
 
 export const PROJECT_DEADLINE_MS = 30_000;
 
@@ -14,8 +14,11 @@ const outline = z.looseObject({
 
 /** An answer that has the outline of a project; recipe and inputs are still to be checked by whoever uses them. */
 export function checkedProject(answer: CloudClipProject): CloudClipProject {
-  checkAnswer(outline, answer);
-  return answer;
+  if (outline.safeParse(answer).success) return answer;
+  throw new DesktopApiError({
+    code: "invalid_response",
+    message: "The cloud returned invalid editable project details.",
+  });
 }
 
 export const readCloudProject = (

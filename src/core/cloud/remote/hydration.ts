@@ -11,6 +11,7 @@ import { holdsFile, SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
 import type { AccountClips, CloudClip } from "./accountClips.ts";
 import { ensureClipThumbnail } from "./clipThumbnail.ts";
 import {
+  factsLackedBy,
   fieldsOfSavedEdit,
   importLayout,
   OLDER_VERSION,
@@ -85,7 +86,7 @@ export class Hydration {
     const { openedAt, closedAt, segments, hasGaps } = saved.clip;
     return owned.change(id, {
       ...(keepLocal
-        ? this.pendingReceipt(latest)
+        ? { ...factsLackedBy(latest, saved), ...this.pendingReceipt(latest) }
         : { openedAt, closedAt, segments, hasGaps, ...fieldsOfSavedEdit(saved, layoutId, owned.accountId) }),
       ...files,
       // An earlier build's project may not tell what is known here.

@@ -217,8 +217,10 @@ test.each([false, true])(
     await remote.ensure(id);
     await change({ symbol: "MINE" });
     if (rerecorded) upload("editable_source");
-    saveInCloud({ symbol: "THEIRS" });
+    const takeProfit = { value: 600, unit: "USD" };
+    saveInCloud({ symbol: "THEIRS", takeProfit });
     const kept = await remote.ensure(id);
+    expect(kept.takeProfit).toEqual(rerecorded ? undefined : takeProfit);
     expect(kept).toMatchObject({
       symbol: "MINE",
       cloudProject: { revision: 1, localEditsPending: true },

@@ -53,6 +53,14 @@ export async function importLayout(owned: AccountClips, saved: SavedEdit): Promi
   return id;
 }
 
+/** What the saved edit's computer knows of the trade and this one does not. The edit itself is not among it. */
+export const factsLackedBy = (known: ClipRecord, { clip }: SavedEdit): Partial<ClipRecord> =>
+  Object.fromEntries(
+    EDIT_FIELDS.filter(
+      (field) => known[field] === undefined && field !== "userEdit" && field !== "autoEdit",
+    ).map((field) => [field, clip[field]]),
+  );
+
 /** The fields that make a record hold the saved edit, with the receipt that says so. */
 export function fieldsOfSavedEdit(
   { project, recipe, clip }: SavedEdit,
