@@ -1,5 +1,6 @@
+import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { describeError, exponentialBackoff, isoNow } from "#core/common/index.ts";
-import { isStop, throwIfAborted } from "../storage/uploadError.ts";
+import { isStop, throwIfAborted, UploadError } from "../storage/uploadError.ts";
 import { ChangedClips } from "./changedClips.ts";
 import type { Collaborators } from "./collaborators.ts";
 import type { JournalEntry } from "./entry.ts";
@@ -204,12 +205,20 @@ export class Worker {
       }
       const entry = journal.of(clipId);
       const error = failureOf(thrown, api.lastRequestId);
-      const { code, request_id, verdict } = error;
       const patch = step.failed(entry, error);
-      const away = verdict === "away" ? run.away + 1 : 0;
+      const away = error.verdict === "away" ? run.away + 1 : 0;
       run.rest = this.restAfter(step.tries({ ...entry, ...patch } as JournalEntry), away);
-      const facts = { clip_id: clipId, code, request_id, verdict };
-      logger.warn(step.failureEvent, { ...facts, reason: describeError(thrown) });
+      logger.warn(step.failureEvent, {
+        clip_id: clipId,
+        code: error.code,
+        kind: thrown instanceof UploadError ? thrown.kind : undefined,
+        status: toDesktopApiError(thrown).status || undefined,
+        terminal: !isPassing(error),
+        // An upload's tries are counted when it begins.
+        attempt: step.tries(entry) + Number(name !== "upload"),
+        request_id: error.request_id,
+        [name === "poster" ? "error" : "reason"]: describeError(thrown),
+      });
       await journal.update(clipId, patch);
       return false;
     }
