@@ -22,6 +22,7 @@ export class CameraFollower {
 
   constructor(onPicture: () => void) {
     this.video = createVideo(onPicture);
+    this.video.muted = true;
     for (const type of ["loadedmetadata", "loadeddata", "seeked"])
       this.video.addEventListener(type, () => {
         onPicture();

@@ -15,7 +15,7 @@ export function createVideo(onPicture: () => void): HTMLVideoElement {
     video.cancelVideoFrameCallback(watch);
     watch = video.requestVideoFrameCallback(onFrame);
   });
-  return Object.assign(video, { muted: true, playsInline: true, preload: "auto", ariaHidden: "true" });
+  return Object.assign(video, { playsInline: true, preload: "auto", ariaHidden: "true" });
 }
 
 export const sizeOf = (video: HTMLVideoElement): Size => ({
