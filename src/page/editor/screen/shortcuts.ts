@@ -11,31 +11,24 @@ const LARGE_STEP_SECONDS = 1;
 /** Escape also closes what else is open, and with Ctrl a C copies the message that is selected. */
 const KEYS_PASSED_ON = ["escape", "c", "v"];
 
-const isCommand = (event: KeyboardEvent, key: string) =>
-  (event.metaKey || event.ctrlKey) && event.key.toLowerCase() === key;
+const TEXTS = "input:not([type=range], [type=checkbox]), textarea";
 
-/** Saves from wherever the keyboard is, also from inside a dialog. */
-export function onSaveKey({ document }: Editor, event: KeyboardEvent): void {
-  if (!isCommand(event, "s")) return;
+/** Saves, undoes and redoes from wherever the keyboard is, also from inside a dialog. In a text, undo takes back the typing. */
+export function onCommandKey({ document, screen }: Editor, event: KeyboardEvent): void {
+  const at = event.target as Element;
+  if (!(event.metaKey || event.ctrlKey) || screen.getState().autoEditRun || at.closest("[role=menu]")) return;
+  const key = event.key.toLowerCase();
+  if (key === "s") void document.save();
+  else if (key === "z" && !at.matches(TEXTS)) {
+    document.notify(undefined);
+    if (event.shiftKey) document.redo();
+    else document.undo();
+  } else return;
   event.preventDefault();
-  void document.save();
-}
-
-/** In a text it takes back the typing. Sliders and choosers have none. */
-function onUndoKey({ document }: Editor, event: KeyboardEvent): void {
-  const isText = event.target instanceof Element && event.target.matches("input:not([type=range]), textarea");
-  if (!isCommand(event, "z") || isText) return;
-  event.preventDefault();
-  document.notify(undefined);
-  if (event.shiftKey) document.redo();
-  else document.undo();
 }
 
 export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
-  if (editor.screen.getState().autoEditRun) return;
-  onSaveKey(editor, event);
-  onUndoKey(editor, event);
-  if (event.defaultPrevented || isTyping(event)) return;
+  if (editor.screen.getState().autoEditRun || isTyping(event)) return;
   const key = event.key.toLowerCase();
   const act = singleKeys(editor, event.shiftKey)[key];
   if (!act) return;

@@ -23,7 +23,6 @@ import { MAX_FONT_SIZE, MIN_FONT_SIZE } from "../../model/limits.ts";
 import { formatRange } from "../../model/view.ts";
 import { drawnCaption } from "../../widgets/drawnCaption.ts";
 import { useClip, useDocument, useEdit, useEditor, useStageScene } from "../context.ts";
-import { onSaveKey } from "../shortcuts.ts";
 
 const TEXT_COLOR_SWATCHES = ["#ffffff", "#0d0d0f", "#ff453a", "#32d74b", "#ffb340"];
 const TEXT_BACKGROUND_SWATCHES = [
@@ -78,11 +77,8 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
       aside={<span className="ce-time">{formatRange(draft)}</span>}
       className="ce-dialog"
       onClose={close}
-      onKey={(event) => {
-        onSaveKey(editor, event);
-        // One slip in a field must not throw away what was typed.
-        if (event.key === "Escape" && isTyping(event)) event.preventDefault();
-      }}
+      // One slip in a field must not throw away what was typed.
+      onKey={(event) => event.key === "Escape" && isTyping(event) && event.preventDefault()}
       footer={
         <>
           {refused && notice ? (
