@@ -240,7 +240,8 @@ test.each<Step>([
   [
     "a speed typed with a comma; keys do not act behind its dialog",
     async () => {
-      await chooseLast(/^SPEED/);
+      await click(/^SPEED/);
+      await click("Custom…", "menuitem");
       await page.type("0,5");
       await keys("Tab", "Delete", "s", "Shift+Tab", "Enter");
     },
@@ -449,6 +450,11 @@ describe("by the keyboard alone", () => {
 
 test("Auto Edit is offered for reverting until the next edit", async () => {
   await openInEditor(page, played);
+  await keys("Shift+ArrowRight", "s");
+  await click("Auto Edit");
+  await keys("Control+z");
+  await page.waitForText("2 segments");
+  await click("Cancel");
   const runAutoEdit = async () => {
     await click("Auto Edit");
     await click(/^Custom/);

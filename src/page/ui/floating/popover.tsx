@@ -1,3 +1,4 @@
+import { Check } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, type ToggleEvent, useId, useRef, useState } from "react";
 import { classes } from "../classes.ts";
 import { useKeys } from "../keyboard.ts";
@@ -61,8 +62,10 @@ export interface MenuItem {
   icon?: ReactNode;
   /** A line below the label. */
   description?: string;
-  /** What stands at the end of the row, such as a key or a glyph. */
+  /** A glyph at the end of the row, where the chosen one has its check mark. */
   hint?: ReactNode;
+  /** The tooltip. */
+  title?: string;
   danger?: boolean;
   disabled?: boolean;
   /** Set on menus that choose one of several: marks the chosen one. */
@@ -80,7 +83,7 @@ export interface MenuProps {
   header?: ReactNode;
   footer?: ReactNode;
   align?: "start" | "end";
-  /** A press elsewhere leaves it open. */
+  /** It stays open beside the work: a press elsewhere does not close it, and the keys remain the screen's. */
   stays?: true;
 }
 
@@ -97,10 +100,11 @@ export function Menu({ label, trigger, items, header, footer, align, stays }: Me
         popover={stays ? "manual" : "auto"}
         onToggle={(event) => {
           if (event.newState !== "open") return surfaceProps.onToggle(event);
+          if (stays) return;
           const enabled = enabledItems(event.currentTarget);
           (enabled.find(({ ariaChecked }) => ariaChecked === "true") ?? enabled[0])?.focus();
         }}
-        onKeyDown={(event) => (event.key === "Tab" ? close() : moveThroughItems(event))}
+        onKeyDown={(event) => stays || (event.key === "Tab" ? close() : moveThroughItems(event))}
       >
         {stays && open && <EscapeKey onPress={close} />}
         {header}
@@ -111,14 +115,15 @@ export function Menu({ label, trigger, items, header, footer, align, stays }: Me
             {...(item.checked === undefined
               ? { role: "menuitem" }
               : { role: "menuitemradio", "aria-checked": item.checked })}
-            tabIndex={-1}
+            tabIndex={stays ? 0 : -1}
+            title={item.title}
             disabled={item.disabled}
             className={classes(
               "vl-menu-item",
               item.danger && "vl-menu-item--danger",
               item.separated && "vl-menu-item--separated",
             )}
-            onPointerMove={(event) => event.currentTarget.focus({ preventScroll: true })}
+            onPointerMove={(event) => stays || event.currentTarget.focus({ preventScroll: true })}
             onClick={() => {
               close();
               item.onSelect();
@@ -129,7 +134,9 @@ export function Menu({ label, trigger, items, header, footer, align, stays }: Me
               {item.label}
               {item.description && <small>{item.description}</small>}
             </span>
-            {item.hint && <span className="vl-menu-hint">{item.hint}</span>}
+            {(item.checked || item.hint) && (
+              <span className="vl-menu-hint">{item.checked ? <Check /> : item.hint}</span>
+            )}
           </button>
         ))}
         {footer}

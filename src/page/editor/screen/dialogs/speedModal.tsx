@@ -1,7 +1,7 @@
 import { Gauge } from "lucide-react";
 import { useState } from "react";
 import { MAX_CUSTOM_SPEED, MIN_CUSTOM_SPEED, segmentOutputSeconds } from "#model/editing/outputTime.ts";
-import { Button, classes, Dialog, FieldError, Input } from "../../../ui/index.ts";
+import { Button, Dialog, FieldError, Input } from "../../../ui/index.ts";
 import { describeCustomSpeed } from "../../model/plan.ts";
 import { setSegmentSpeed } from "../../model/segments.ts";
 import { formatTimecode, NOTICEABLE_SECONDS } from "../../model/view.ts";
@@ -30,7 +30,7 @@ export function SpeedModal({ index }: { index: number }) {
     <>
       {formatTimecode(total + gain)}
       {Math.abs(gain) >= NOTICEABLE_SECONDS && (
-        <small className={classes(gain < 0 && "vl-muted")}>
+        <small className={gain < 0 ? "vl-muted" : "ce-gain"}>
           {` ${gain < 0 ? "−" : "+"}${formatTimecode(Math.abs(gain))}`}
         </small>
       )}
@@ -79,11 +79,7 @@ export function SpeedModal({ index }: { index: number }) {
       <p className="ce-note">
         0.25× is slow motion, 100× the fastest. Below 1× the segment plays longer than it was recorded.
       </p>
-      <Facts
-        tiles
-        facts={{ "This segment": formatTimecode(seconds), "Whole clip": wholeClip }}
-        accent="Whole clip"
-      />
+      <Facts facts={{ "This segment": formatTimecode(seconds), "Whole clip": wholeClip }} />
       {problem && <FieldError>{problem}</FieldError>}
     </Dialog>
   );

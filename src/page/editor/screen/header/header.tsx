@@ -38,7 +38,6 @@ export function Header() {
         <Button variant="ghost" density="compact" icon={<ArrowLeft />} onClick={closeEditor}>
           Clip library
         </Button>
-        <span className="ce-rule" />
         <h1 className="vl-visually-hidden">Edit {tickerOf(clip)}</h1>
         <ClipTickerPicker clip={clip} />
         <Badge tone={clip.side === "long" ? "success" : "destructive"}>

@@ -1,4 +1,4 @@
-import { Check, ChevronDown, ExternalLink, Eye, Send, Trash2 } from "lucide-react";
+import { Check, ChevronDown, ChevronUp, ExternalLink, Eye, Send, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -71,7 +71,7 @@ export function PostControls() {
         icon={<Send />}
         hint={post.notice}
         disabledReason={post.action === "blocked" ? post.notice : undefined}
-        busy={busy || phase !== "idle"}
+        busy={busy}
         disabled={exporting || checking || (post.disabled && !post.notice)}
         onClick={() => (post.action === "post" ? runPost() : askForAccess(editor, post.action))}
       >
@@ -102,13 +102,13 @@ export function PostControls() {
             hint="Manage this published clip"
           >
             {busy || cloudClips[clipId]?.to_be_taken_down ? "Removing…" : "Posted"}
-            <ChevronDown />
+            {props["aria-expanded"] ? <ChevronUp /> : <ChevronDown />}
           </Button>
         )}
         items={[
           {
             label: "View in browser",
-            description: publicId ? undefined : "Reconnect to load the public post link",
+            title: publicId ? undefined : "Reconnect to load the public post link",
             icon: <ExternalLink />,
             disabled: !publicId,
             onSelect: () => openPostedClip(publicId!),

@@ -73,7 +73,7 @@ export function Choice({ mark, label, detail, on, end, ...rest }: ChoiceProps) {
 }
 
 /** Labelled values, as lines or as tiles; `accent` names the one that stands out. */
-export function Facts(props: { facts: Record<string, ReactNode>; accent: string; tiles?: boolean }) {
+export function Facts(props: { facts: Record<string, ReactNode>; accent?: string; tiles?: boolean }) {
   return (
     <dl className={props.tiles ? "ce-stats" : "ce-facts"}>
       {Object.entries(props.facts).map(([label, value]) => (

@@ -1,4 +1,12 @@
-import { ChevronDown, LayoutTemplate, Monitor, Smartphone, Square, SquareDashed } from "lucide-react";
+import {
+  ChevronDown,
+  ChevronUp,
+  LayoutTemplate,
+  Monitor,
+  Smartphone,
+  Square,
+  SquareDashed,
+} from "lucide-react";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { canvasRatio } from "../../../logic/layoutDocument.ts";
@@ -43,7 +51,7 @@ export function LayoutsMenu() {
         >
           Layouts
           {applied && <span className="ce-applied vl-truncate">{applied.name}</span>}
-          <ChevronDown />
+          {props["aria-expanded"] ? <ChevronUp /> : <ChevronDown />}
         </Button>
       )}
       header={<p className="ce-menu-text vl-eyebrow">Apply a layout</p>}
@@ -65,7 +73,7 @@ export function LayoutsMenu() {
           label: layout.name,
           description: LAYOUT_ASPECT_LABELS[layout.aspect],
           icon: <Thumbnail layout={layout} />,
-          hint: layout.id !== selectedId && ASPECT_GLYPHS[layout.aspect],
+          hint: ASPECT_GLYPHS[layout.aspect],
           checked: layout.id === selectedId,
           onSelect: () => choose(layout.id),
         })),

@@ -24,7 +24,7 @@ export function ProblemLine() {
   return (
     <div role="alert" className="ce-problem">
       {text && (
-        <p className={classes(planProblem && "ce-warning")}>
+        <p className={classes((planProblem ?? saveError) && "ce-warning")}>
           <TriangleAlert />
           <span>{text}</span>
           {!planProblem && (

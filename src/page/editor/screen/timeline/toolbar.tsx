@@ -85,7 +85,6 @@ function SpeedMenu({ selected }: { selected: SegmentView | undefined }) {
   const { index = 0, segment } = selected ?? {};
   return (
     <Menu
-      key={String(segment !== undefined)}
       label="Segment speed"
       stays
       trigger={({ popoverTarget, ...props }) => (
