@@ -76,7 +76,7 @@ export function CameraSourcePicker({
               ...found.map((camera) => ({ value: camera.id, label: camera.label })),
             ]}
           />
-          <Button disabled={sessionActive || finding || saving} onClick={findCameras}>
+          <Button size="small" disabled={sessionActive || finding || saving} onClick={findCameras}>
             {finding ? "Finding cameras…" : buttonText}
           </Button>
         </div>

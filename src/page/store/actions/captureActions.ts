@@ -4,7 +4,7 @@ import { parseCaptureRegion } from "../captureRegion.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup, AppFields, GetState, SetState } from "../state.ts";
 import { errorMessage, withBoot } from "../stateHelpers.ts";
-import { permissionStateLabel, screenCapturePermissionReady } from "../statusTexts.ts";
+import { screenCapturePermissionReady } from "../statusTexts.ts";
 import { pushToast, toast } from "../toasts.ts";
 
 const PICKER_DID_NOT_OPEN = "The capture region picker did not open.";
@@ -132,7 +132,7 @@ function refuseStart(state: AppFields, chosen: CaptureSource): string | undefine
     return "A native capture session is already running. Stop it before choosing another source.";
   }
   if (!screenCapturePermissionReady(permissions)) {
-    return `Screen Recording is ${permissionStateLabel(permissions.screen)}. Request access before starting native capture.`;
+    return `Screen Recording is ${permissions.screen}. Request access before starting native capture.`;
   }
   if (state.screenPermissionRequiresRestart) {
     return "Screen Recording was granted, but macOS requires Velmora to be quit and reopened before capture can start.";
