@@ -39,7 +39,9 @@ export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
     <aside className="export-summary" aria-live="polite">
       <h3>What you'll get {loading && <Spinner label="Checking" />}</h3>
       <div className="export-frame">
-        <strong className="vl-num">{summary.sizeLabel}</strong>
+        <strong>
+          <code>{summary.sizeLabel}</code>
+        </strong>
         <span className="vl-muted">{summary.shape.label}</span>
       </div>
       <dl>

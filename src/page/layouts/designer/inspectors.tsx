@@ -142,8 +142,11 @@ function ElementNote({
   if (value === EM_DASH) return NEVER_READ[element.kind] ?? "Nothing observed for this field yet.";
   return (
     <>
-      Renders <strong className="vl-num">{layoutTextAt(element, clip, atSeconds)}</strong> for the clip in
-      context.
+      Renders{" "}
+      <strong>
+        <code>{layoutTextAt(element, clip, atSeconds)}</code>
+      </strong>{" "}
+      for the clip in context.
     </>
   );
 }

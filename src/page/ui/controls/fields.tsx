@@ -192,9 +192,9 @@ export function SliderField(props: SliderFieldProps) {
       <span className="vl-slider-head">
         <span>{label}</span>
         {hint && <em>{hint}</em>}
-        <span className="vl-slider-value vl-num" aria-hidden>
+        <code className="vl-slider-value" aria-hidden>
           {format(value)}
-        </span>
+        </code>
       </span>
       <input
         type="range"
