@@ -62,7 +62,7 @@ describe("an export is as large as the footage fills", () => {
       [1511.6, 982],
       1440,
       true,
-      "source 1512x982",
+      "source 1510x982",
       /1440p setting does not/,
     ],
   ])("%s", (_, template, aspect, [width, height], resolution, allowUpscale, expected, note) => {

@@ -103,8 +103,7 @@ export function resolveExportResolution(input: ExportResolutionInput): ExportRes
   const footage = `${sourceWidth}x${sourceHeight}`;
   const outcome = { requested, sourceWidth, sourceHeight };
   if (!baseCanvas) {
-    // Cutting a region out of the recording drops an odd last row or column.
-    const [width, height] = [evenDown(sourceWidth), evenDown(sourceHeight)];
+    const { width, height } = wholePixels(source);
     return {
       ...outcome,
       applied: "source",
@@ -196,8 +195,12 @@ export function framedSourceGeometry(size: Size, region: Rect | undefined): Size
 /** Fractions of a frame are rounded, so a side may miss its pixel by this much. */
 const ROUNDING = 0.001;
 
-/** As `framedSourceGeometry`, in the whole, even pixels that are really cut out. */
-export function framedPixels(size: Size, region: Rect | undefined): Size {
-  const { width, height } = framedSourceGeometry(size, region);
-  return { width: evenDown(width + ROUNDING), height: evenDown(height + ROUNDING) };
-}
+/** Cutting a region out of the recording drops an odd last row or column. */
+const wholePixels = ({ width, height }: Size): Size => ({
+  width: evenDown(width + ROUNDING),
+  height: evenDown(height + ROUNDING),
+});
+
+/** As `framedSourceGeometry`, in the pixels that are really cut out. */
+export const framedPixels = (size: Size, region: Rect | undefined): Size =>
+  wholePixels(framedSourceGeometry(size, region));

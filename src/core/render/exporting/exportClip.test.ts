@@ -95,11 +95,12 @@ describe("an export shows the right moments", () => {
     expect(await sourceSecondAt(merged.thumbnailPath!, 0)).toBeCloseTo(5.5, CLOSE);
   });
 
-  test("of the framed region at its own size", async () => {
-    const region = { x: 0.5, y: 0, width: 0.5, height: 1 };
-    const clip = testClip(footage, [played(0, 1)], { region }, TINY);
-    const { resolution } = await service().renderClip(clip, "clean", at("original.mp4"));
-    expect(resolution).toMatchObject({ applied: "source", width: 80, height: 90 });
+  test("of the framed region at its own size, up to its edge", async () => {
+    const region = { x: 0.5, y: 0, width: 79.7 / 160, height: 1 };
+    const clip = testClip(footage, [played(5, 6)], { region }, TINY);
+    const { resolution, outputPath } = await service().renderClip(clip, "clean", at("original.mp4"));
+    expect(resolution).toMatchObject({ applied: "source", width: 78, height: 90 });
+    expect(await sourceSecondAt(outputPath, 0.5, 1)).toBeCloseTo(5.5, CLOSE);
   });
 });
 
