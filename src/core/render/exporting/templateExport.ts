@@ -61,7 +61,7 @@ async function composeTemplate(
   const inset = rectToPixels(placement.frame, canvas);
 
   return {
-    warnings: [camera, sound, ...warnings].filter((each) => typeof each === "string"),
+    warnings: [...warnings, camera, sound].filter((each) => typeof each === "string"),
     sound: typeof sound === "object" ? sound : undefined,
     picture: (graph, piece) => {
       let picture = playVideo(graph, recording, piece, { region, keepRight, shape });
