@@ -21,7 +21,6 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
   const { capture, settings } = boot;
   const active = isCaptureActive(boot);
   const shortBuffer = active && shortBufferNote(capture, settings.recordMode);
-  const source = sourceLine(capture, active);
   const advice = guidance(boot);
 
   return (
@@ -31,9 +30,8 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
           <span className={captureStatusDotClass(capture.phase)} />
           {phaseLabel(capture.phase)}
         </h2>
-        <p>{source}</p>
+        <p>{sourceLine(capture, active)}</p>
         {shortBuffer && <p className="capture-warning">{shortBuffer}</p>}
-        {advice && advice !== source && <p className="vl-muted">{advice}</p>}
       </div>
       {active && <SessionClock startedAt={capture.startedAt} />}
       <div className="capture-actions">
@@ -56,6 +54,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
           <ChevronRight />
         </Button>
       </div>
+      {advice && <p className="capture-guidance vl-muted">{advice}</p>}
     </Card>
   );
 }

@@ -35,7 +35,7 @@ function RecentClips({ clips }: Pick<DesktopBootstrap, "clips">) {
       <header>
         <div>
           <h2>Recent clips</h2>
-          <p className="vl-num vl-muted">{clipsSummaryLine(clips)}</p>
+          <p className="vl-muted">{clipsSummaryLine(clips)}</p>
         </div>
         <Button variant="ghost" className="home-all-clips" onClick={() => setView("library")}>
           Open clip library

@@ -222,7 +222,9 @@ function Candidates({ observation }: { observation: ChartObservation | undefined
                 <td>{candidate.confidence.toFixed(2)}</td>
                 <td>{candidate.visualRole ?? "—"}</td>
                 <td>{candidate.quantityHint ?? "—"}</td>
-                <td>{figures([candidate.x, candidate.y, candidate.width, candidate.height])}</td>
+                <td>
+                  <code>{figures([candidate.x, candidate.y, candidate.width, candidate.height])}</code>
+                </td>
                 <td>{candidate.rejectionReason ? `rejected — ${candidate.rejectionReason}` : "selected"}</td>
               </tr>
             ))}

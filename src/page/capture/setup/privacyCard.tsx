@@ -59,11 +59,11 @@ export function PrivacyCard({ boot, access }: PrivacyCardProps) {
           ? "Windows does not require a Screen Recording grant. Camera and microphone access use Windows privacy settings."
           : "Screen Recording is the only required grant."
       }
-      actions={
+      help={
         <Badge>
-          <span className="vl-num">
+          <code>
             {granted}/{rows.length}
-          </span>
+          </code>
         </Badge>
       }
     >

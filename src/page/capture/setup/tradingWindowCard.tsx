@@ -46,7 +46,7 @@ export function TradingWindowCard({ boot, live, access }: TradingWindowCardProps
       {live && (
         <dl className="setup-facts">
           <Fact caption="App" value={live.appName} />
-          <Fact caption="Bundle id" value={live.bundleId} />
+          <Fact caption="Bundle id" value={live.bundleId} code />
           <Fact caption="Window id" value={live.nativeWindowId} />
           <Fact caption="Size" value={sizeLabel(live)} />
         </dl>
@@ -64,11 +64,17 @@ export function TradingWindowCard({ boot, live, access }: TradingWindowCardProps
   );
 }
 
-const Fact = ({ caption, value }: { caption: string; value: string | number | undefined }) => (
+interface FactProps {
+  caption: string;
+  value: string | number | undefined;
+  code?: true;
+}
+
+const Fact = ({ caption, value, code }: FactProps) => (
   <div>
     <dt>{caption}</dt>
     <dd className="vl-truncate vl-selectable vl-num" title={value?.toString()}>
-      {value ?? "not reported"}
+      {code && value ? <code>{value}</code> : (value ?? "not reported")}
     </dd>
   </div>
 );

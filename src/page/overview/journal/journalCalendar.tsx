@@ -142,6 +142,7 @@ function Cell({ cell, day, journal: { unit }, isToday, selected, onSelect }: Cel
       type="button"
       disabled={!cell.inMonth}
       aria-pressed={selected}
+      aria-label={`${dateLabel(cell.key, true)}: ${shown ? `${result}, ${count}` : "No measured trades"}`}
       className={classes(
         "journal-cell",
         shown && `journal-cell--${tone(shown.pnl)}`,
@@ -149,19 +150,15 @@ function Cell({ cell, day, journal: { unit }, isToday, selected, onSelect }: Cel
       )}
       onClick={onSelect}
     >
-      <span className="vl-visually-hidden">
-        {dateLabel(cell.key, true)}: {!shown && "No measured trades"}
-      </span>
       <span className="journal-cell-day vl-num" aria-hidden>
         {cell.day}
-        {selected && <Check aria-hidden />}
+        {selected && <Check />}
       </span>
       {shown && (
         <>
           <b className="vl-num vl-truncate" style={{ "--letters": result?.length } as CSSProperties}>
             {result}
           </b>
-          <span className="vl-visually-hidden">, </span>
           <small>{count}</small>
         </>
       )}
