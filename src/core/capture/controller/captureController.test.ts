@@ -995,7 +995,10 @@ describe("an interrupted recording", () => {
     rig.helper.see("trade-completed", rig.helper.record(sessionId, rig.now, rig.now + 10_000));
     rig.at(10).helper.die("unavailable");
     await comeBack(rig, 10);
-    expect(rig.controller.getStatus().phase).toBe("in-trade");
+    const phases = rig.events.flatMap((event) =>
+      event.type === "capture-status" ? event.payload.phase : [],
+    );
+    expect([...new Set(phases.slice(phases.indexOf("error")))]).toEqual(["error", "arming", "in-trade"]);
     expect(rig.notices).toMatchObject([
       { title: "Capture helper restarted", message: expect.stringContaining("is already in its clip.") },
     ]);

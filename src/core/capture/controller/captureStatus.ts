@@ -104,13 +104,14 @@ function headline({ state, settings, watcher, report, trade, exit }: CaptureFact
   if (state.type === "lost" || state.type === "failed") return say("error", state.reason);
   if (report.phase === "error") return say("error", report.message);
   if (report.stalled || report.phase === "stalled") return say("stalled", report.message);
+  const armingMessage =
+    settings.recordMode === "on-trade" ? "Arming the chart watcher…" : "Preparing the rolling buffer…";
+  // A restarted helper has still to take up the trade that is open.
+  if (state.type === "arming" && watcher.phase === "starting") return say("arming", armingMessage);
   if (trade?.stage === "open") return say("in-trade", exit ? confirmingMessage(exit) : tradeMessage(trade));
   if (isActive) return say("post-roll", `Keeping ${settings.postRollSeconds}s after the exit`);
   if (state.type === "recording") return say("buffering", bufferingMessage(settings, watcher));
-  return say(
-    "arming",
-    settings.recordMode === "on-trade" ? "Arming the chart watcher…" : "Preparing the rolling buffer…",
-  );
+  return say("arming", armingMessage);
 }
 
 const tradeMessage = ({ session, wasResumed }: Trade): string =>
