@@ -168,7 +168,6 @@ testOn.concurrent(
     await page.waitForText("Cancelled · Priority Queue");
     const failed = async () => (await storedClip(page, clip)).failureReason;
     await waitUntil("the cancelled clip", async () => (await failed()) === "Cloud export cancelled.");
-    expect((await notices(computer)).map(({ title }) => title)).not.toContain("Reconnecting to cloud");
     release();
 
     // Without a connection there is no job yet.

@@ -263,9 +263,9 @@ test.each([true, false])("a request can be cancelled (the service knows its job:
 });
 
 test.each([
-  ["confirmed", 200, "Cloud export cancelled.", 0],
-  ["refused", 500, "Cloud transfer paused.", 1],
-])("an export says nothing before its cancellation is %s", async (_, status, message, stillSaved) => {
+  ["confirmed", 200, 0],
+  ["refused", 500, 1],
+])("a cancelled export waits until its cancellation is %s", async (_, status, stillSaved) => {
   const { state, faults, hooks, render, renders, saved, clip } = await setUp();
   const progress = vi.spyOn(hooks, "progress");
   state.renders.hold();
@@ -273,11 +273,13 @@ test.each([
   const rendering = render().catch((error) => error.message);
   await reached;
   faults.fail(CANCEL, { wait: 300, ...(status !== 200 && { status }) });
-  await renders.cancel(clip.id).catch(() => {});
-  expect(await rendering).toContain(message);
+  const cancelling = renders.cancel(clip.id).catch(() => {});
+  expect(await rendering).toContain("Cloud transfer paused.");
+  expect(progress).toHaveBeenLastCalledWith(expect.anything(), 0, "reconnecting");
+  expect(saved()).toHaveLength(1);
+  await cancelling;
   expect(saved()).toHaveLength(stillSaved);
-  const stages = progress.mock.calls.map((call: unknown[]) => call[2]);
-  expect(stages.includes("reconnecting")).toBe(stillSaved === 1);
+  expect(hooks.stopped).toHaveBeenCalledTimes(1 - stillSaved);
 });
 
 test("a file of the user's at the destination stays, and is complained of once", async () => {

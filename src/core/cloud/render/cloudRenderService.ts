@@ -50,8 +50,6 @@ export class CloudRenderService {
   /** By clip id. */
   private readonly preparing = new Map<string, AbortController>();
   private readonly active = new Map<CloudRenderJobEntry, AbortController>();
-  /** Cancellations that the service has yet to confirm. */
-  private readonly cancelling = new WeakMap<CloudRenderJobEntry, Promise<void>>();
   /** A request is resumed twice a minute, but says each thing once. */
   private readonly told = new WeakMap<object, Set<string>>();
   /** Rises around each write of the setting, so that a list that crossed one is not believed. */
@@ -126,20 +124,14 @@ export class CloudRenderService {
   /** A job of another computer is cancelled at the service only. */
   private async cancelJob(jobId: string): Promise<void> {
     const entry = await this.find((saved) => saved.jobId === jobId);
-    const cancel = async () => {
-      await this.api.cancel(jobId).catch((error) => (isGone(error) ? undefined : Promise.reject(error)));
-      if (!entry || !this.saved.has(entry)) return;
-      const removed = this.saved.remove(entry);
-      this.active.get(entry)?.abort();
-      await removed;
-      await this.options.hooks.stopped(entry, CANCELLED);
-    };
-    const cancelled = cancel();
-    if (entry) {
-      this.cancelling.set(entry, cancelled);
-      this.active.get(entry)?.abort();
-    }
-    await cancelled;
+    if (entry) this.active.get(entry)?.abort();
+    await this.api.cancel(jobId).catch((error) => (isGone(error) ? undefined : Promise.reject(error)));
+    if (!entry || !this.saved.has(entry)) return;
+    const removed = this.saved.remove(entry);
+    // A pass may have taken it up again meanwhile.
+    this.active.get(entry)?.abort();
+    await removed;
+    await this.options.hooks.stopped(entry, CANCELLED);
   }
 
   /** Ends everything that runs for a deleted clip: no upload and no download goes on, for any account. */
@@ -267,8 +259,6 @@ export class CloudRenderService {
         tell: (title, sentence) => this.tellOnce(entry, stepNotice(entry.clip, title, sentence)),
       }).run();
     } catch (error) {
-      // The answer to a cancellation tells whether the export has ended or reconnects.
-      await this.cancelling.get(entry)?.catch(() => {});
       this.assertOwner(entry);
       if (!this.saved.has(entry)) throw new CloudRenderFailure("withdrawn", CANCELLED);
       const failure = signal.aborted
