@@ -11,7 +11,6 @@ import {
   FieldError,
   FieldGroup,
   Input,
-  isTyping,
   Segmented,
   Select,
   SliderField,
@@ -37,6 +36,8 @@ const WEIGHTS = [
   { value: "normal", label: "Regular", weight: 400 },
   { value: "bold", label: "Bold", weight: 700 },
 ] as const;
+
+const isInField = ({ target }: KeyboardEvent) => (target as Element).matches("input, textarea");
 
 /** Writes a caption or changes one. The document learns of it only on "OK". */
 export function TextModal({ initial, editingId }: { initial: TextElementInput; editingId?: string }) {
@@ -78,7 +79,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
       className="ce-dialog"
       onClose={close}
       // One slip in a field must not throw away what was typed.
-      onKey={(event) => event.key === "Escape" && isTyping(event) && event.preventDefault()}
+      onKey={(event) => event.key === "Escape" && isInField(event) && event.preventDefault()}
       footer={
         <>
           {refused && notice ? (
