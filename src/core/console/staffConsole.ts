@@ -32,7 +32,7 @@ export class StaffConsole {
     private readonly api: Pick<AccountApiClient, "call">,
     private readonly account: AccountState,
     session: SessionManager,
-    private readonly logger: Logger,
+    logger: Logger,
   ) {
     this.live = new DeveloperLiveService(api, logger);
     session.on("status", ({ status }) => {
@@ -45,10 +45,10 @@ export class StaffConsole {
   }
 
   /** Reaches the live feed before the first `await`, so that subscribing and unsubscribing keep their order. */
-  readonly dispatch = async (command: DeveloperCommand): Promise<AccountResult> => {
+  readonly dispatch = async (command: DeveloperCommand, logger: Logger): Promise<AccountResult> => {
     const section = this.account.section();
     if (!isStaff(section)) {
-      this.logger.warn("developer_command_refused", { command: command.type });
+      logger.warn("developer_command_refused", { command: command.type });
       return { type: "error", error: DEVELOPER_TOOLS_UNAVAILABLE, account: section };
     }
     switch (command.type) {
@@ -57,11 +57,11 @@ export class StaffConsole {
       case "developer.live.unsubscribe":
         return { type: "developer-live-state", ...this.live.unsubscribe() };
       case "developer.accounts.action":
-        this.logger.info("developer_account_action", { action: command.request.action });
+        logger.info("developer_account_action", { action: command.request.action });
         break;
       case "developer.email.send": {
         const { recipients, test_only, document } = command;
-        this.logger.info("developer_broadcast_send", {
+        logger.info("developer_broadcast_send", {
           recipients: recipients.length,
           test_only,
           essential: document.essential,
@@ -73,7 +73,7 @@ export class StaffConsole {
     } catch (thrown) {
       const error = outcomeUnknown(command, toDesktopApiError(thrown));
       if (!error) throw thrown;
-      this.logger.warn("account_command_failed", { command: command.type, code: error.code });
+      logger.warn("account_command_failed", { command: command.type, code: error.code });
       return { type: "error", error, account: this.account.section() };
     }
   };

@@ -57,13 +57,13 @@ export class AccountChannel {
       return this.refuse(UNREADABLE_COMMAND);
     }
     const run = (isDeveloperCommand(command) ? this.graph?.staff.dispatch : this.commands[command.type]) as
-      | ((command: AccountCommand) => Promise<AccountResult>)
+      | ((command: AccountCommand, logger: Logger) => Promise<AccountResult>)
       | undefined;
     if (!run) return this.refuse(LAYER_UNAVAILABLE);
     try {
       // The saved sign-in must not land on top of what a quick command did.
       await this.graph?.state.hydrate();
-      return await run(command);
+      return await run(command, this.logger);
     } catch (thrown) {
       const error =
         thrown instanceof JournalWriteError ? queueNotSaved(thrown.reason) : toAccountError(thrown);
