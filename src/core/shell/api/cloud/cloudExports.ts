@@ -55,8 +55,9 @@ export class CloudExports {
 
   /** Answers once the video is on this computer, and stored on its clip. */
   export(order: RenderOrder): Promise<CloudExport> {
+    const began = performance.now();
     return this.renders.render(order, (entry, job) => {
-      const encodeSeconds = (Date.now() - Date.parse(order.startedAt)) / 1000;
+      const encodeSeconds = (performance.now() - began) / 1000;
       return this.keep(entry, job, { completedAt: new Date().toISOString(), encodeSeconds });
     });
   }
