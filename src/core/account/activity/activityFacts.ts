@@ -1,5 +1,4 @@
 import type { ClipRecord, ExportOutcome, ProtectiveLevel } from "#model/clip.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { LevelChange, TradeSession } from "#model/trade.ts";
 
 /** What an activity event says about a trade, a moved level and an export. */
@@ -38,9 +37,9 @@ export function levelChangeFacts(clip: ClipRecord, { level, kind, from, to }: Le
 }
 
 export function exportFacts(clip: ClipRecord, outcome: ExportOutcome, trigger: ExportTrigger) {
-  const { verified, userEdit } = clip;
+  const { verified, userEdit, autoEdit } = clip;
   const { resolution, settings } = outcome;
-  const { plan } = effectiveEdit(clip);
+  const plan = userEdit ?? autoEdit;
   return {
     quality: outcome.quality,
     requested_resolution: resolution.requested,

@@ -74,13 +74,15 @@ export class AccountApiClient {
   private async handleUnauthorized({ code, requestId }: ApiError): Promise<boolean> {
     // A revoked sign-in cannot be renewed.
     if (!this.tokens || code === "token_invalid") return false;
+    const notRefreshed = () =>
+      this.logger.info("api_unauthorized_not_refreshed", { request_id: requestId ?? undefined });
     const refreshed = await this.tokens.refreshAccessToken().catch((cause) => {
+      notRefreshed();
       // The renewal failed, but the request itself was answered: the service refused it.
       const { code: reason, verdict } = toDesktopApiError(cause);
       throw new DesktopApiError({ code: reason, status: 401, verdict, requestId, cause });
     });
-    if (!refreshed)
-      this.logger.info("api_unauthorized_not_refreshed", { request_id: requestId ?? undefined });
+    if (!refreshed) notRefreshed();
     return refreshed;
   }
 }

@@ -58,7 +58,7 @@ export class DeviceFlow {
     } catch (thrown) {
       if (this.cancelled.signal.aborted) return { status: "cancelled" };
       const error = toDesktopApiError(thrown);
-      if (error.verdict !== "away") throw error;
+      if (error.verdict !== "away" && error.code !== "internal") throw error;
       retryAfterSeconds = error.retryAfterSeconds ?? 0;
     } finally {
       this.pauseMs = Math.max(this.intervalMs, retryAfterSeconds * 1000);

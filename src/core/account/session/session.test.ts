@@ -228,6 +228,7 @@ describe("a device code", () => {
     ["as the service named it", {}, [5, 10, 15, 20, 25, 30, 35]],
     ["when it cannot be reached", { drop: true }, [5, 10, 15, 20, 25, 30, 35]],
     ["when it is unavailable", { status: 503, code: "service_unavailable" }, [5, 10, 15, 20, 25, 30, 35]],
+    ["when something odd answers", { status: 418 }, [5, 10, 15, 20, 25, 30, 35]],
     ["slowed down", { status: 400, body: { error: "slow_down" } }, [5, 15, 25, 35]],
     [
       "never sped up",
