@@ -74,7 +74,7 @@ function renderEmailNodes(nodes: SafeNode[], parent: HTMLElement): void {
       continue;
     }
     const element = parent.appendChild(document.createElement(node.tag));
-    for (const [property, value] of Object.entries(node.style))
+    for (const [property, value] of node.style)
       element.style.setProperty(property, value.replace(/!\s*important$/i, ""));
     for (const [name, value] of Object.entries(node.attributes)) {
       const written = name.endsWith("span") ? Number.parseInt(value, 10) : value;

@@ -5,7 +5,7 @@ import { type SafeNode, sanitizeEmailHtml } from "./sanitiser.ts";
 function outline(nodes: SafeNode[]): string {
   const parts = nodes.map((node) => {
     if (typeof node === "string") return node;
-    const facts = Object.entries({ ...node.attributes, ...node.style }).map(
+    const facts = [...Object.entries(node.attributes), ...node.style].map(
       ([name, value]) => `[${name}=${value}]`,
     );
     return `${node.tag}${facts.join("")}(${outline(node.children)})`;
@@ -25,7 +25,7 @@ test.each([
   [`<p style='background: -webkit-image-set("x.png" 1x)'>`, "p()"],
   [
     "<p style='color: red; background: #fff; color: blue; background: url(x)'>",
-    "p[color=blue][background=#fff]()",
+    "p[color=red][background=#fff][color=blue]()",
   ],
   ["a &AMP; b &#x41;&#66; &copy; &constructor;", "a & b AB © &constructor;"],
   ["<p>one<p>two</span></P >three", "p(one)p(two)three"],

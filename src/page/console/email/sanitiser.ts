@@ -8,7 +8,8 @@ export type SafeNode = string | SafeElement;
 interface SafeElement {
   tag: string;
   attributes: Record<string, string>;
-  style: Record<string, string>;
+  /** In the order written: a later one can undo an earlier. */
+  style: [property: string, value: string][];
   children: SafeNode[];
 }
 
@@ -52,5 +53,5 @@ function sanitize(node: HtmlNode): SafeNode[] {
       value.length <= MAX_STYLE_VALUE &&
       !UNSAFE_STYLE_VALUE.test(value),
   );
-  return [{ tag, attributes, style: Object.fromEntries(style), children }];
+  return [{ tag, attributes, style, children }];
 }

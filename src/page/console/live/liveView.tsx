@@ -175,6 +175,6 @@ const FrameRow = memo(({ event }: { event: DeveloperLiveEvent }) => (
     <span className="vl-truncate" title={event.summary}>
       {event.summary}
     </span>
-    <code className="vl-truncate">{event.kind}</code>
+    <span className="vl-truncate">{event.kind}</span>
   </button>
 ));

@@ -45,7 +45,7 @@ export function ErrorDetail({
     <section className="console-box console-figure" aria-label={title}>
       <header className="console-row">
         {statusChip(failure)}
-        <h2 className="console-grow">{fixedWidth(routeOf(failure))}</h2>
+        <h2 className="console-grow console-wrap">{routeOf(failure)}</h2>
         <Button size="small" onClick={() => showRecord(title, failure)}>
           Show record
         </Button>

@@ -130,16 +130,7 @@ export const SeriesChart = memo(({ title, series, format, points, bucket }: Seri
                 dot: false,
               } as const;
               if (kind === "bar")
-                return (
-                  <Bar
-                    key={key}
-                    {...shared}
-                    fill={paint}
-                    fillOpacity={0.8}
-                    maxBarSize={34}
-                    radius={[3, 3, 0, 0]}
-                  />
-                );
+                return <Bar key={key} {...shared} fill={paint} maxBarSize={34} radius={[3, 3, 0, 0]} />;
               if (kind === "area") return <Area key={key} {...line} fill={paint} fillOpacity={0.16} />;
               return <Line key={key} {...line} />;
             })}
