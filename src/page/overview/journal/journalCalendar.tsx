@@ -156,7 +156,7 @@ function Cell({ cell, day, journal: { unit }, isToday, selected, onSelect }: Cel
       </span>
       {shown && (
         <>
-          <b className="vl-num vl-truncate" style={{ "--letters": result?.length } as CSSProperties}>
+          <b className="vl-num" style={{ "--letters": result?.length } as CSSProperties}>
             {result}
           </b>
           <small>{count}</small>
