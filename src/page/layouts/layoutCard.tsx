@@ -45,14 +45,9 @@ export function LayoutCard({ layout, clip, isDefault, onDelete }: LayoutCardProp
         <Button size="small" icon={<Pencil />} onClick={() => editLayout(layout)}>
           Edit
         </Button>
-        <IconButton
-          size="small"
-          variant="secondary"
-          label="Duplicate"
-          onClick={() => duplicateLayoutDraft(layout)}
-        >
-          <Copy />
-        </IconButton>
+        <Button size="small" icon={<Copy />} onClick={() => duplicateLayoutDraft(layout)}>
+          Duplicate
+        </Button>
         {clip && (
           <Button
             size="small"
