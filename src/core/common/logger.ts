@@ -1,4 +1,4 @@
-/** Writes structured events: a snake_case name and the facts that belong to it. Never throws. */
+/** Writes events: a snake_case name and the facts that belong to it, or a sentence. Never throws. */
 export interface Logger {
   info(event: string, fields?: LogFields): void;
   warn(event: string, fields?: LogFields): void;

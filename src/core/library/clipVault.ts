@@ -287,9 +287,7 @@ export class ClipVault {
       await writeSidecar(clip.vault.directory, clip);
       if (isFirst) await noteFolders(this.clipsRoot, [basename(clip.vault.directory)]);
     } catch (error) {
-      this.logger.error("sidecar_not_written", {
-        message: `Velmora could not write ${path}: ${describeError(error)}`,
-      });
+      this.logger.error(`Velmora could not write ${path}: ${describeError(error)}`);
     }
   }
 

@@ -281,7 +281,6 @@ export class ClipStore {
       report.clipIdMigration = clipIdMigration;
       for (const failure of clipIdMigration.directoryFailures)
         this.file.report(
-          "migration",
           `Velmora could not move a clip folder onto its new id (${failure}); the clip still plays from where it is.`,
         );
     }
@@ -315,7 +314,6 @@ export class ClipStore {
     const snapshot = openTradeSnapshotSchema.safeParse(stored);
     if (!snapshot.success)
       this.file.report(
-        "validation",
         `Velmora could not read the open-trade snapshot in ${this.file.path}; ` +
           "a trade recovered from this run will be rebuilt from its capture manifest alone.",
       );

@@ -68,7 +68,7 @@ export class StoreFile {
     } catch (error) {
       this.originalAtRisk = this.isUnread = true;
       const message = `Velmora could not read ${this.path}: ${describeError(error)}`;
-      this.report("read", message);
+      this.report(message);
       return { type: "failed", error: message };
     }
     if (!bytes) return { type: "missing" };
@@ -87,7 +87,7 @@ export class StoreFile {
     const error = quarantinePath
       ? `${fault} The file was preserved at ${quarantinePath}; no ${this.wording.content} were deleted.`
       : `${fault} The file could not be moved aside, so nothing was written over it.`;
-    this.report("read", error);
+    this.report(error);
     return { type: "failed", error, quarantinePath };
   }
 
@@ -107,11 +107,11 @@ export class StoreFile {
       await writeFileAtomic(path, `${JSON.stringify(entries, null, 2)}\n`);
     } catch (failure) {
       const error = `Velmora could not preserve unreadable ${entry}s: ${describeError(failure)}`;
-      this.report("write", error, path);
+      this.report(error);
       return { error };
     }
     const error = `Velmora could not read ${entries.length} stored ${entry}(s); they were preserved at ${path}.`;
-    this.report("validation", error);
+    this.report(error);
     return { error, path };
   }
 
@@ -132,7 +132,7 @@ export class StoreFile {
         });
       } catch (error) {
         const message = `Velmora could not write ${this.path}: ${describeError(error)}`;
-        this.report("write", message);
+        this.report(message);
         throw new Error(message, { cause: error });
       }
     });
@@ -145,8 +145,8 @@ export class StoreFile {
   }
 
   /** `message` is a whole sentence. */
-  report(kind: "read" | "write" | "validation" | "migration", message: string, path = this.path): void {
-    this.logger.error("store_problem", { kind, message, path });
+  report(message: string): void {
+    this.logger.error(message);
   }
 
   private async secureOriginal(): Promise<void> {
@@ -154,7 +154,7 @@ export class StoreFile {
       const kept = `${this.path}.original-${fileStamp()}.json`;
       await copyFile(this.path, kept);
       this.losesContent = false;
-      this.report("validation", `${this.path} held edits that cannot be read. It was preserved at ${kept}.`);
+      this.report(`${this.path} held edits that cannot be read. It was preserved at ${kept}.`);
     }
     if (!this.originalAtRisk) return;
     if (this.isUnread && (await readFileOrNull(this.path).catch(() => null)))
@@ -164,7 +164,7 @@ export class StoreFile {
     const aside = await this.moveAside();
     if (!aside)
       throw new Error("the file there could be neither read nor moved aside, so nothing was written over it");
-    this.report("read", `Velmora could not read ${this.path}. The file was preserved at ${aside}.`);
+    this.report(`Velmora could not read ${this.path}. The file was preserved at ${aside}.`);
   }
 
   private async moveAside(): Promise<string | undefined> {
@@ -174,7 +174,7 @@ export class StoreFile {
     } catch (error) {
       if (!isNodeError(error, "ENOENT")) {
         const { file } = this.wording;
-        this.report("read", `Velmora could not preserve the damaged ${file}: ${describeError(error)}`);
+        this.report(`Velmora could not preserve the damaged ${file}: ${describeError(error)}`);
         return undefined;
       }
     }
