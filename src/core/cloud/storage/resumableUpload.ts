@@ -6,7 +6,6 @@ import {
   isNodeError,
   isoNow,
   type Logger,
-  type RepeatPolicy,
   repeat,
   type Sleep,
   silentLogger,
@@ -19,16 +18,8 @@ import { refusal, throwIfAborted, UploadError, uploadPaused } from "./uploadErro
 const RESUMABLE_CHUNK_UNIT = 256 * 1024;
 const DEFAULT_CHUNK_SIZE = 8 * 1024 * 1024;
 const MAX_ATTEMPTS = 5;
-/** A name that does not resolve will not do so a second later. */
 const MAX_ATTEMPTS_UNRESOLVED = 2;
-const PATIENCE: RepeatPolicy = {
-  tries(error) {
-    if (!(error instanceof UploadError) || error.kind !== "transient") return 1;
-    const unresolved = isNodeError(error.cause, "ENOTFOUND") || isNodeError(error.cause, "EAI_AGAIN");
-    return unresolved ? MAX_ATTEMPTS_UNRESOLVED : MAX_ATTEMPTS;
-  },
-  pauseMs: exponentialBackoff(500, 30_000),
-};
+const pauseMs = exponentialBackoff(500, 30_000);
 /** Chunk answers that take the upload no further than it has been, before storage counts as stuck. */
 const MAX_ANSWERS_WITHOUT_PROGRESS = 5;
 
@@ -124,6 +115,7 @@ export class ResumableUpload {
     const { put = putToStorage, sleep, logger = silentLogger, clock = systemClock } = this.options;
     const range = headers["Content-Range"];
     let attempt = 0;
+    let attempts = MAX_ATTEMPTS;
     const ask = async () => {
       throwIfAborted(signal);
       attempt++;
@@ -131,6 +123,9 @@ export class ResumableUpload {
         if (signal.aborted) throw uploadPaused(thrown);
         const cause = (thrown instanceof Error && thrown.cause) || thrown;
         const reason = describeError(cause);
+        // A name that does not resolve will not do so a second later.
+        if (isNodeError(cause, "ENOTFOUND") || isNodeError(cause, "EAI_AGAIN"))
+          attempts = MAX_ATTEMPTS_UNRESOLVED;
         logger.info("upload_chunk_retry", { attempt, range, reason, at: isoNow(clock) });
         throw new UploadError("transient", `Storage could not be reached: ${reason}`, { cause });
       });
@@ -139,7 +134,7 @@ export class ResumableUpload {
       throw classify(answer, range);
     };
     try {
-      return await repeat(ask, PATIENCE, { signal, sleep });
+      return await repeat(ask, { tries: () => attempts, pauseMs }, { signal, sleep });
     } catch (error) {
       throw signal.aborted ? uploadPaused(error) : error;
     }
