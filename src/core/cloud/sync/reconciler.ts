@@ -2,7 +2,7 @@ import { setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { checkAnswer, toDesktopApiError, usableOf } from "#core/account/index.ts";
-import { isoNow } from "#core/common/index.ts";
+import { describeError, isoNow } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
@@ -88,7 +88,8 @@ export class Reconciler {
       }
     } catch (thrown) {
       const { code, status, requestId } = toDesktopApiError(thrown);
-      logger.warn("cloud_reconcile_failed", { code, status, request_id: requestId ?? undefined });
+      const request_id = requestId ?? undefined;
+      logger.warn("cloud_reconcile_failed", { code, status, request_id, error: describeError(thrown) });
     }
   }
 
