@@ -148,12 +148,14 @@ test("two clips become one of their whole length, with a camera track as long", 
   expect(events.slice(-2).map(({ type }) => type)).toEqual(["render-progress-cleared", "clip-updated"]);
 });
 
-test("recordings of different sizes are encoded into one picture", async () => {
+test("recordings of different sizes are encoded into one picture, without losing a column", async () => {
+  const region = { x: 0, y: 0, width: 0.9699999, height: 1 };
+  await store.upsertClip({ ...store.getClip("cl")!, region });
   const { clipId } = await service.merge(["cl", "es"]);
   await service.settled();
   const merged = store.getClip(clipId)!;
   expect(merged.merge!.join).toBe("normalized");
-  expect(merged.recordedSize).toEqual({ width: 200, height: 90 });
+  expect(merged.recordedSize).toEqual({ width: 194, height: 90 });
   const { durationSeconds, picture } = await media.probe(merged.rawPath!);
   expect(picture.keyFrames.length, "it can be scrubbed").toBeGreaterThanOrEqual(durationSeconds / 2);
 });

@@ -14,7 +14,7 @@ import {
 import type { MergeInfo } from "#model/clip.ts";
 import { roundSeconds } from "#model/editing/outputTime.ts";
 import { commonStretches, type SourceRange } from "#model/effectiveEdit.ts";
-import { effectiveRegion, evenDown, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
+import { effectiveRegion, evenDown, framedPixels } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { regionsMatch } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
@@ -156,7 +156,7 @@ export class ClipMergeMedia {
     const { renderer } = this;
     const sequence = {
       parts: parts.map((part) => ({ ...part, seconds: part.video.durationSeconds })),
-      size: sizeHolding(parts.map(({ video, region }) => framedSourceGeometry(video.picture, region))),
+      size: sizeHolding(parts.map(({ video, region }) => framedPixels(video.picture, region))),
       frameRate: Math.max(...parts.map(({ video }) => video.picture.frameRate)),
       crf: 18,
     };
