@@ -247,6 +247,7 @@ test.each(["file", "session", "job"])(
     await computer.renders.resume();
     expect(computer.hooks.fallback).toHaveBeenCalledOnce();
     expect(computer.saved()).toEqual([]);
+    if (lost !== "job") await vi.waitFor(() => expect(computer.job().status).toBe("cancelled"));
   },
 );
 

@@ -268,7 +268,11 @@ export class CloudRenderService {
           )
         : runFailure(error);
       if (outcomeOf(failure) === "pending") hooks.progress(entry.clip, 0, "reconnecting");
-      if (endsRequest(failure)) await this.saved.remove(entry);
+      if (endsRequest(failure)) {
+        // Its job would be listed as waiting for ever.
+        if (!entry.submitted) void this.release(entry);
+        await this.saved.remove(entry);
+      }
       throw failure;
     }
   }
