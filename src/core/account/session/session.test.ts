@@ -96,6 +96,15 @@ describe("tokens", () => {
     expect(state.section().account.status).toBe("active");
   });
 
+  test("that are renewed bring back a sign-in that a wrong clock had called expired", async () => {
+    const { rig } = await signedIn();
+    rig.pass(400 * DAY_SECONDS);
+    const { session } = await rig.launch();
+    expect(session.currentStatus).toBe("expired");
+    rig.pass(-400 * DAY_SECONDS);
+    expect([await session.refreshAccessToken(), session.currentStatus]).toEqual([true, "active"]);
+  });
+
   test("whose answer is lost, and that are asked for again, end the sign-in without an alarm", async () => {
     const { rig, session, state } = await signedIn();
     rig.faults.fail(REFRESH, { when: "after", drop: true });

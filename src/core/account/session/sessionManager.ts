@@ -226,8 +226,11 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
       const answer = await api.call((client) => client.refresh({ refresh_token }, limit));
       const tokens = desktopTokens(answer, "refresh");
       const replaced = stillHeld();
-      if (replaced) await this.hold(recordOf(tokens, Date.now(), replaced));
-      return replaced !== undefined;
+      if (!replaced) return false;
+      await this.hold(recordOf(tokens, Date.now(), replaced));
+      // Until then a clock that was wrong at the start may have called the sign-in expired.
+      if (!this.flow) this.setStanding(this.standingOfRecord());
+      return true;
     } catch (error) {
       const { status, code, requestId } = toDesktopApiError(error);
       if (!stillHeld()) return false;

@@ -120,7 +120,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     try {
       const me = await this.api.call((api) => api.getMe());
       this.lastError = null;
-      if (!isStale()) await this.adopt(me, this.cache.consentOf(me.account.id));
+      const consent = this.cache.consentOf(me.account.id);
+      if (!isStale()) await this.adopt(me, { consent, fetched_at: isoNow(systemClock) });
     } catch (thrown) {
       const error = toAccountError(thrown);
       this.logger.info("account_me_refresh_failed", { code: error.code, request_id: error.request_id });
@@ -135,12 +136,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     const { copy_version, media_tracks_enabled, auto_upload } = choices;
     const me = await this.switchSync(true);
     this.logger.info("cloud_sync_enabled", { copy_version, media_tracks: media_tracks_enabled });
-    await this.adopt(me, {
-      copy_version,
-      consented_at: isoNow(systemClock),
-      media_tracks_enabled,
-      auto_upload,
-    });
+    const consented_at = isoNow(systemClock);
+    await this.adopt(me, { consent: { copy_version, consented_at, media_tracks_enabled, auto_upload } });
     return this.rebuild();
   }
 
@@ -164,7 +161,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     const { facts } = this;
     const saved = facts.consent && this.cache.replace({ ...facts, consent: null });
     await Promise.all([saved, this.steerQueue((queue) => queue.withdraw())]);
-    await this.adopt(await this.switchSync(false), null);
+    const me = await this.switchSync(false);
+    await this.adopt(me, { consent: null, safe_profile: this.facts.safe_profile });
     return this.rebuild();
   }
 
@@ -189,15 +187,18 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return me;
   }
 
-  private async adopt(me: Me, consent: CloudConsent | null): Promise<void> {
+  private async adopt(
+    me: Me,
+    known: Pick<AccountFacts, "consent"> & Partial<Pick<AccountFacts, "safe_profile" | "fetched_at">>,
+  ): Promise<void> {
     await Promise.all([
       this.cache.replace({
         version: 1,
         account_id: me.account.id,
         safe_profile: safeProfileFrom(me),
         cloud: { server_sync_enabled: me.cloud.sync_enabled, retention_ends_at: me.cloud.retention_ends_at },
-        consent,
-        fetched_at: isoNow(systemClock),
+        fetched_at: this.facts.fetched_at,
+        ...known,
       }),
       this.session.rememberAccountId(me.account.id),
     ]);
