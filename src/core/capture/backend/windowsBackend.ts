@@ -212,7 +212,9 @@ export class WindowsCaptureBackend extends HelperBackend {
     const tesseractPath = join(this.options.ocrFolder, "tesseract.exe");
     const tessdataPath = join(this.options.ocrFolder, "tessdata");
     const isThere = isFile(tesseractPath) && isFile(join(tessdataPath, "eng.traineddata"));
-    return isThere ? { ...payload, tesseractPath, tessdataPath } : payload;
+    if (isThere) return { ...payload, tesseractPath, tessdataPath };
+    this.addLog(`Bundled OCR fallback missing: ${this.options.ocrFolder}`);
+    return payload;
   }
 }
 

@@ -21,7 +21,7 @@ export class Announcer {
 
   /** A failure that the session survives. */
   warn(title: string, error: unknown): void {
-    this.notice("warning", title, this.recordError(error));
+    this.notice("warning", title, describeError(error));
   }
 
   /** Keeps the failure for the diagnostics and answers its message. */

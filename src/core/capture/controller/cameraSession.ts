@@ -47,7 +47,7 @@ export class CameraSession {
       });
       this.tell(state);
     } catch (error) {
-      announcer.warn(NO_CAMERA, error);
+      announcer.warn(NO_CAMERA, announcer.recordError(error));
     }
   }
 

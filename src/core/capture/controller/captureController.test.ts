@@ -743,6 +743,23 @@ describe("a session", () => {
     ]);
   });
 
+  test("that macOS refused names who needs the permission, also when the helper died of it", async () => {
+    const rig = createRig();
+    const descriptor = { ...rig.helper.descriptor, screenRecordingGate: "tcc-responsible-process" };
+    const getIdentity = () => ({ bundleId: "com.velmora.capture", responsibleName: "Velmora Capture" });
+    Object.assign(rig.helper, { descriptor, getIdentity });
+    rig.helper.answers.startCapture = () => {
+      rig.helper.die();
+      throw new Error("The user declined TCCs.");
+    };
+    const started = rig.controller.start(SOURCE);
+    await expect(started).rejects.toThrow(
+      'required for "Velmora Capture" (com.velmora.capture). Enable it in',
+    );
+    const { phase, message } = rig.controller.getStatus();
+    expect([phase, message]).toEqual(["error", await started.catch((error) => error.message)]);
+  });
+
   test("ends idle although the helper did not confirm the stop", async () => {
     const rig = await startedRig();
     rig.helper.answers.stopCapture = () => Promise.reject(new Error("No answer."));

@@ -211,7 +211,10 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     const { session, announcer } = this;
     if (event === "trade-completed") return this.footage.delivered(readManifest(result));
     if (event === "capture-error")
-      return announcer.warn("Capture warning", stringValue(result.message) ?? "Native capture failed.");
+      return announcer.warn(
+        "Capture warning",
+        announcer.recordError(stringValue(result.message) ?? "Native capture failed."),
+      );
     if (event === "capture-preview") return this.showPreview(result);
     if (session.state.type === "idle") return;
     try {
@@ -239,7 +242,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
         return trades.onScan(status);
       }
       case "chart-watcher-error": {
-        const message = stringValue(result.message) ?? "Native chart OCR failed.";
+        const message = this.announcer.recordError(stringValue(result.message) ?? "Native chart OCR failed.");
         session.watcher = { ...session.watcher, phase: "error", message };
         return this.announcer.warn("Chart detector warning", message);
       }

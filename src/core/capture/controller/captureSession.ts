@@ -133,7 +133,7 @@ export class CaptureSession {
     } catch (error) {
       signal.throwIfAborted();
       const reason = this.parts.announcer.recordError(this.parts.native.explainFailedStart(error));
-      if (this.state.type !== "lost") this.become({ type: "failed", request, reason });
+      this.become({ type: this.state.type === "lost" ? "lost" : "failed", request, reason });
       throw new Error(reason, { cause: error });
     }
   }

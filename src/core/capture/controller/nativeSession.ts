@@ -91,8 +91,8 @@ export class NativeSession {
       const invalid = "The native helper returned an invalid chart watcher status.";
       return readChartWatcherStatus(answer) ?? { phase: "error", sourceId, message: invalid };
     } catch (error) {
-      announcer.warn("Recording started without chart detection", error);
-      const message = describeError(error);
+      const message = announcer.recordError(error);
+      announcer.warn("Recording started without chart detection", message);
       const isUnsupported = /unknown command|unsupported|not eligible/i.test(message);
       return { phase: isUnsupported ? "unsupported" : "error", sourceId, message };
     }
