@@ -89,19 +89,21 @@ function UploadNotice() {
 }
 
 const SAVE_STATES = {
-  failed: [<TriangleAlert key="mark" />, "Not saved"],
-  saving: [<Spinner key="mark" />, "Saving…"],
-  dirty: [<Clock key="mark" />, "Unsaved changes"],
-  saved: [<Check key="mark" />, "Saved"],
+  failed: { mark: <TriangleAlert />, text: "Not saved", tone: "ce-status--warning" },
+  saving: { mark: <Spinner />, text: "Saving…", tone: "ce-status--pending" },
+  dirty: { mark: <Clock />, text: "Unsaved changes", tone: "ce-status--pending" },
+  saved: { mark: <Check />, text: "Saved", tone: undefined },
 };
 
 function SaveStatus() {
   const phase = useDocument((state) =>
     state.saveError ? "failed" : state.saving ? "saving" : isDirty(state) ? "dirty" : "saved",
   );
+  const { mark, text, tone } = SAVE_STATES[phase];
   return (
-    <span role="status" className={classes("ce-status ce-save", phase === "failed" && "ce-status--warning")}>
-      {SAVE_STATES[phase]}
+    <span role="status" className={classes("ce-status ce-save", tone)}>
+      {mark}
+      {text}
     </span>
   );
 }
