@@ -236,7 +236,17 @@ test.each<Step>([
     cut,
     "0-10@1 20-30@2",
   ],
-  ["a speed from the menu", () => setSpeed("2x"), cut, "0-10@2 20-30@2"],
+  [
+    "a speed from the menu, which stays open while another segment is selected",
+    async () => {
+      await click(/^SPEED/);
+      await pressAt(page, VIDEO_LANE, 0.9);
+      await pressAt(page, VIDEO_LANE, 0.1);
+      await click("2x", "menuitemradio");
+    },
+    cut,
+    "0-10@2 20-30@2",
+  ],
   [
     "a speed typed with a comma; keys do not act behind its dialog",
     async () => {

@@ -25,6 +25,8 @@ export interface ScreenState {
   /** The editing strategy of exports without a layout. An export notes it on the clip. */
   template: ClipTemplate;
   showSource: boolean;
+  /** The speed menu is out of sight while no segment is selected. */
+  speedOpen: boolean;
   /** The next drag over the stage pins a region. */
   picking: boolean;
   dialog?: EditorDialog;
@@ -52,6 +54,7 @@ export class Editor {
       tool: "cursor",
       template,
       showSource: false,
+      speedOpen: false,
       picking: false,
     }));
   }

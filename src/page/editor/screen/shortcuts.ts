@@ -48,8 +48,12 @@ function singleKeys({ document, playback, screen }: Editor, shift: boolean): Rec
     else if (target !== undefined) document.run((state) => deleteSegment(state, target));
   };
   return {
-    escape: () =>
-      screen.getState().picking ? screen.setState({ picking: false }) : document.look(clearSelection),
+    escape: () => {
+      const { picking, speedOpen } = screen.getState();
+      if (picking) screen.setState({ picking: false });
+      else if (speedOpen) screen.setState({ speedOpen: false });
+      else document.look(clearSelection);
+    },
     ...(playback.source && { " ": () => playback.toggle() }),
     v: () => screen.setState({ tool: "cursor" }),
     c: () => screen.setState({ tool: "split" }),

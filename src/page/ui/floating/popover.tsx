@@ -1,7 +1,6 @@
 import { Check } from "lucide-react";
 import { type KeyboardEvent, type ReactNode, type ToggleEvent, useId, useRef, useState } from "react";
 import { classes } from "../classes.ts";
-import { useKeys } from "../keyboard.ts";
 import "./popover.css";
 
 /** What the trigger, a `Button` or `IconButton`, must carry to open its popover. */
@@ -83,11 +82,9 @@ export interface MenuProps {
   header?: ReactNode;
   footer?: ReactNode;
   align?: "start" | "end";
-  /** It stays open beside the work: a press elsewhere does not close it, and the keys remain the screen's. */
-  stays?: true;
 }
 
-export function Menu({ label, trigger, items, header, footer, align, stays }: MenuProps) {
+export function Menu({ label, trigger, items, header, footer, align }: MenuProps) {
   const { open, close, triggerProps, surfaceProps } = usePopover("menu", align, "vl-menu");
   return (
     <>
@@ -97,16 +94,13 @@ export function Menu({ label, trigger, items, header, footer, align, stays }: Me
         aria-label={label}
         tabIndex={-1}
         {...surfaceProps}
-        popover={stays ? "manual" : "auto"}
         onToggle={(event) => {
           if (event.newState !== "open") return surfaceProps.onToggle(event);
-          if (stays) return;
           const enabled = enabledItems(event.currentTarget);
           (enabled.find(({ ariaChecked }) => ariaChecked === "true") ?? enabled[0])?.focus();
         }}
-        onKeyDown={(event) => stays || (event.key === "Tab" ? close() : moveThroughItems(event))}
+        onKeyDown={(event) => (event.key === "Tab" ? close() : moveThroughItems(event))}
       >
-        {stays && open && <EscapeKey onPress={close} />}
         {header}
         {items.map((item) => (
           <button
@@ -115,7 +109,7 @@ export function Menu({ label, trigger, items, header, footer, align, stays }: Me
             {...(item.checked === undefined
               ? { role: "menuitem" }
               : { role: "menuitemradio", "aria-checked": item.checked })}
-            tabIndex={stays ? 0 : -1}
+            tabIndex={-1}
             title={item.title}
             disabled={item.disabled}
             className={classes(
@@ -123,7 +117,7 @@ export function Menu({ label, trigger, items, header, footer, align, stays }: Me
               item.danger && "vl-menu-item--danger",
               item.separated && "vl-menu-item--separated",
             )}
-            onPointerMove={(event) => stays || event.currentTarget.focus({ preventScroll: true })}
+            onPointerMove={(event) => event.currentTarget.focus({ preventScroll: true })}
             onClick={() => {
               close();
               item.onSelect();
@@ -143,16 +137,6 @@ export function Menu({ label, trigger, items, header, footer, align, stays }: Me
       </div>
     </>
   );
-}
-
-/** The browser itself hears Escape only for menus that also close at a press elsewhere. */
-function EscapeKey({ onPress }: { onPress: () => void }) {
-  useKeys("window", (event) => {
-    if (event.key !== "Escape") return;
-    event.preventDefault();
-    onPress();
-  });
-  return null;
 }
 
 function enabledItems(menu: HTMLElement): HTMLButtonElement[] {

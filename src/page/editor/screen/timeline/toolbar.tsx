@@ -11,7 +11,7 @@ import {
 } from "lucide-react";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { canRedo, canUndo } from "../../../logic/history.ts";
-import { Button, IconButton, Menu, Segmented } from "../../../ui/index.ts";
+import { Button, IconButton, Segmented } from "../../../ui/index.ts";
 import { canMergeWithNext, deleteSegment, mergeWithNext, setSegmentSpeed } from "../../model/segments.ts";
 import { SEGMENT_KIND_LABELS, type SegmentView, selectedSegmentView } from "../../model/view.ts";
 import { useDocument, useEdit, useEditor, useScreen } from "../context.ts";
@@ -80,34 +80,52 @@ export function Toolbar() {
   );
 }
 
+/** Stays open beside the work: only a choice, its own button and Escape close it. */
 function SpeedMenu({ selected }: { selected: SegmentView | undefined }) {
-  const editor = useEditor();
+  const { document, screen } = useEditor();
+  const open = useScreen((state) => state.speedOpen);
   const { index = 0, segment } = selected ?? {};
+  const choose = (speed: number) => {
+    screen.setState({ speedOpen: false });
+    document.run((state) => setSegmentSpeed(state, index, speed));
+  };
   return (
-    <Menu
-      label="Segment speed"
-      stays
-      trigger={({ popoverTarget, ...props }) => (
-        <Button
-          {...props}
-          popoverTarget={segment && popoverTarget}
-          density="compact"
-          className="ce-speed"
-          hint={segment && `Segment ${index + 1} plays at ${segment.speed}x`}
-          disabledReason={segment ? undefined : "Select a segment to change its speed"}
-        >
-          <small>SPEED</small> {segment ? `${segment.speed}x` : EM_DASH}
-          <ChevronDown />
-        </Button>
+    <div className="ce-speed">
+      <Button
+        density="compact"
+        aria-haspopup="menu"
+        aria-expanded={open && segment !== undefined}
+        hint={segment && `Segment ${index + 1} plays at ${segment.speed}x`}
+        disabledReason={segment ? undefined : "Select a segment to change its speed"}
+        onClick={() => screen.setState({ speedOpen: !open })}
+      >
+        <small>SPEED</small> {segment ? `${segment.speed}x` : EM_DASH}
+        <ChevronDown />
+      </Button>
+      {open && segment && (
+        <div className="ce-speeds" role="menu" aria-label="Segment speed">
+          {SPEED_PRESETS.map((speed) => (
+            <Button
+              key={speed}
+              size="small"
+              variant={speed === segment.speed ? "secondary" : "ghost"}
+              role="menuitemradio"
+              aria-checked={speed === segment.speed}
+              onClick={() => choose(speed)}
+            >
+              {speed}x
+            </Button>
+          ))}
+          <Button
+            size="small"
+            variant="ghost"
+            role="menuitem"
+            onClick={() => screen.setState({ speedOpen: false, dialog: { kind: "speed", index } })}
+          >
+            Custom…
+          </Button>
+        </div>
       )}
-      items={[
-        ...SPEED_PRESETS.map((speed) => ({
-          label: `${speed}x`,
-          checked: speed === segment?.speed,
-          onSelect: () => editor.document.run((state) => setSegmentSpeed(state, index, speed)),
-        })),
-        { label: "Custom…", separated: true, onSelect: () => editor.showDialog({ kind: "speed", index }) },
-      ]}
-    />
+    </div>
   );
 }
