@@ -1,7 +1,8 @@
 import { memo, useEffect, useLayoutEffect, useState } from "react";
 import { useAccountStore, useVelmoraStore } from "../../store/index.ts";
 import { useKeys } from "../../ui/index.ts";
-import { EditorContext, useDocument, useEditor, useScreen } from "./context.ts";
+import { selectedSegmentView } from "../model/view.ts";
+import { EditorContext, useDocument, useEdit, useEditor, useScreen } from "./context.ts";
 import { AutoEditDialog } from "./dialogs/autoEditDialog.tsx";
 import { AutoEditOverlay } from "./dialogs/autoEditOverlay.tsx";
 import { SpeedModal } from "./dialogs/speedModal.tsx";
@@ -50,8 +51,9 @@ export const ClipEditor = memo(function ClipEditor({ clipId }: { clipId: string 
 
 function Dialogs() {
   const dialog = useScreen((state) => state.dialog);
+  const selected = useEdit(selectedSegmentView);
   if (dialog?.kind === "text") return <TextModal initial={dialog.draft} editingId={dialog.editingId} />;
-  if (dialog?.kind === "speed") return <SpeedModal index={dialog.index} />;
+  if (dialog?.kind === "speed") return selected && <SpeedModal {...selected} />;
   return dialog ? <AutoEditDialog /> : null;
 }
 

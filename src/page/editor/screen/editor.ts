@@ -15,9 +15,7 @@ import { SegmentProxies } from "../preview/segmentProxies.ts";
 import { ClipDocument } from "./clipDocument.ts";
 
 export type EditorDialog =
-  | { kind: "text"; draft: TextElementInput; editingId?: string }
-  | { kind: "speed"; index: number }
-  | { kind: "auto-edit" };
+  { kind: "text"; draft: TextElementInput; editingId?: string } | { kind: "speed" } | { kind: "auto-edit" };
 
 /** What the screen holds besides the document. None of it is saved or undone. */
 export interface ScreenState {

@@ -4,23 +4,22 @@ import { MAX_CUSTOM_SPEED, MIN_CUSTOM_SPEED, segmentOutputSeconds } from "#model
 import { Button, Dialog, FieldError, Input } from "../../../ui/index.ts";
 import { describeCustomSpeed } from "../../model/plan.ts";
 import { setSegmentSpeed } from "../../model/segments.ts";
-import { formatTimecode, NOTICEABLE_SECONDS } from "../../model/view.ts";
-import { useEdit, useEditor, useOutputSeconds } from "../context.ts";
+import { formatTimecode, NOTICEABLE_SECONDS, type SegmentView } from "../../model/view.ts";
+import { useEditor, useOutputSeconds } from "../context.ts";
 import { Facts } from "../panel/parts.tsx";
 import "./dialogs.css";
 
 /** Takes any speed for one segment, and shows what it would make of the clip's length. */
-export function SpeedModal({ index }: { index: number }) {
+export function SpeedModal({ index, segment }: SegmentView) {
   const editor = useEditor();
-  const segment = useEdit((state) => state.segments[index]);
   const total = useOutputSeconds();
-  const [typed, setTyped] = useState(String(segment?.speed));
+  const [typed, setTyped] = useState(String(segment.speed));
   const close = () => editor.showDialog(undefined);
 
   const speed = Number(typed);
   const problem = describeCustomSpeed(speed);
-  const seconds = segment && segmentOutputSeconds(problem ? segment : { ...segment, speed });
-  const gain = segment ? seconds! - segmentOutputSeconds(segment) : 0;
+  const seconds = segmentOutputSeconds(problem ? segment : { ...segment, speed });
+  const gain = seconds - segmentOutputSeconds(segment);
   const commit = () => {
     if (problem) return;
     close();

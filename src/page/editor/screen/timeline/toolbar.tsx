@@ -120,7 +120,7 @@ function SpeedMenu({ selected }: { selected: SegmentView | undefined }) {
             size="small"
             variant="ghost"
             role="menuitem"
-            onClick={() => screen.setState({ speedOpen: false, dialog: { kind: "speed", index } })}
+            onClick={() => screen.setState({ speedOpen: false, dialog: { kind: "speed" } })}
           >
             Custom…
           </Button>
