@@ -68,6 +68,7 @@ test.each([
 test("a size carries the sign of its side", () => {
   expect(signedQuantity({ side: "short", quantity: 3 })).toBe("−3");
   expect(signedQuantity({ side: "long", quantity: -2.5 })).toBe("+2.5");
+  expect(signedQuantity({ side: "long", quantity: 0.0000005 })).toBe("+0.0000005");
   expect(signedQuantity({ side: "long", quantity: Number.NaN })).toBe("—");
 });
 

@@ -145,7 +145,9 @@ function autoWatcherUnavailableReason({ permissions, nativeEngine, capture }: De
 /** "+2.5" or "−3": the sign is the trade's side. */
 export function signedQuantity(clip: Pick<ClipRecord, "quantity" | "side">): string {
   const size = Math.abs(clip.quantity);
-  return Number.isFinite(size) ? `${clip.side === "short" ? "−" : "+"}${size}` : "—";
+  // A quantity of coins may be so small that it would otherwise read "5e-7".
+  const digits = size.toLocaleString("en", { useGrouping: false, maximumFractionDigits: 20 });
+  return Number.isFinite(size) ? `${clip.side === "short" ? "−" : "+"}${digits}` : "—";
 }
 
 /** How full the rolling buffer is, 0..1. */
