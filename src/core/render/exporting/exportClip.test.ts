@@ -140,7 +140,11 @@ describe("a failed export leaves nothing behind and the old file as it was", () 
   test.each([
     ["ffmpeg dies", 'echo half > "$last"; kill -9 $$', "FFmpeg failed with signal SIGKILL"],
     ["the disk fills", "trap '' XFSZ; ulimit -f 1", /^FFmpeg failed with exit code .*: File too large/s],
-    ["footage vanishes", "echo Impossible to open >&2", /^FFmpeg failed with .*: Impossible to open/],
+    [
+      "footage vanishes early in a long run",
+      'echo Impossible to open >&2; printf "%080000d" 0 >&2',
+      /^FFmpeg failed with .*: Impossible to open$/,
+    ],
     ["the folder goes", `rm -r "$(dirname "$last")"`, "FFmpeg failed with"],
   ])("when %s", async (name, misbehaviour, sentence) => {
     const output = at("failed", "export.mp4");

@@ -52,6 +52,8 @@ export interface ProcessEnd {
   signal: NodeJS.Signals | null;
   stdout: string;
   stderr: string;
+  /** The first complaint that ffmpeg's success would hide. */
+  hiddenFailure?: string;
 }
 
 /** Fails only when the program cannot be started, or was ended by its signal. */
@@ -61,6 +63,7 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
     stop?.throwIfAborted();
     let stdout = "";
     let stderr = "";
+    let hiddenFailure: string | undefined;
     const failToStart = (thrown: unknown) =>
       reject(
         new RenderFailure(run.stage, `Unable to start ${run.name}: ${describeError(thrown)}`, stderr.trim()),
@@ -83,6 +86,7 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
     });
     child.stderr?.setEncoding("utf8").on("data", (text: string) => {
       stderr = (stderr + text).slice(-STDERR_TAIL);
+      hiddenFailure ??= HIDDEN_FAILURE.exec(stderr)?.[0];
       run.onStderr?.(stderr);
     });
     child.once("error", (error) => {
@@ -92,19 +96,18 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
     child.once("close", (code, signal) => {
       stop?.removeEventListener("abort", end);
       if (stop?.aborted) reject(stop.reason);
-      else resolve({ code, signal, stdout, stderr });
+      else resolve({ code, signal, stdout, stderr, hiddenFailure });
     });
   });
 }
 
 export function assertSucceeded(
-  { code, signal, stderr }: ProcessEnd,
+  { code, signal, stderr, hiddenFailure }: ProcessEnd,
   run: Pick<ProcessRun, "name" | "stage">,
 ) {
-  // ffmpeg reports success even when it could not write the end of a file, or read the footage after a cut.
-  if (code === 0 && !UNREADABLE.test(stderr) && !UNWRITABLE.test(stderr)) return;
+  if (code === 0 && !hiddenFailure) return;
   const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
-  const detail = stderr.trim().slice(-MESSAGE_TAIL);
+  const detail = ((code === 0 && hiddenFailure) || stderr).trim().slice(-MESSAGE_TAIL);
   throw new RenderFailure(
     run.stage,
     `${run.name} failed with ${outcome}${detail ? `: ${detail}` : ""}`,
@@ -112,5 +115,5 @@ export function assertSucceeded(
   );
 }
 
-const UNREADABLE = /Impossible to open/;
-const UNWRITABLE = /No space left on device|Error writing trailer of/;
+/** ffmpeg reports success even when it could not write the end of a file, or read the footage after a cut. */
+const HIDDEN_FAILURE = /.*(Impossible to open|No space left on device|Error writing trailer of).*/;
