@@ -44,8 +44,6 @@ export function buildMediaTimeline(
   gapToleranceSeconds = DEFAULT_GAP_TOLERANCE_SECONDS,
 ): MediaTimeline {
   if (!Array.isArray(fragments)) throw new TypeError("Media segments must be an array");
-  if (!(Number.isFinite(gapToleranceSeconds) && gapToleranceSeconds >= 0))
-    throw new RangeError("gapToleranceSeconds must be a finite, non-negative number");
   const ordered = fragments.map(measureFragment).sort((a, b) => a.startedAt - b.startedAt);
 
   const entries: MediaTimelineEntry[] = [];
