@@ -310,7 +310,14 @@ test("the inspector's fields hold what is typed, and only for their own element"
   await button("Symbol element").click();
   await page.getByLabel("Width").fill("41");
   await button("Side element").click();
-  expect(await page.getByLabel("Width").inputValue()).toBe("13");
+  const width = page.getByLabel("Width");
+  expect(await width.inputValue()).toBe("13");
+  await width.fill("100");
+  await width.press("ArrowDown");
+  const x = page.getByRole("spinbutton", { name: "X", exact: true });
+  await x.press("ArrowUp");
+  await x.press("ArrowUp");
+  expect(await x.inputValue()).toBe("0.5");
 
   await page.keyboard.press("Escape");
   const background = page.getByLabel("Background text");

@@ -41,7 +41,11 @@ export function Sidebar() {
       unseen > 0 ? (
         <Badge tone="info">{unseen} new</Badge>
       ) : (
-        clips > 0 && <span className="nav-count vl-num">{clips}</span>
+        clips > 0 && (
+          <Badge>
+            <span className="vl-num">{clips}</span>
+          </Badge>
+        )
       ),
   };
 

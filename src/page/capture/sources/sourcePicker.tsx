@@ -77,23 +77,22 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
             <ShieldCheck aria-hidden />
             Capture segments are written only on this {localDeviceNoun(permissions.platform)}.
           </span>
-          <span data-tour="source-start">
-            <Button
-              variant="primary"
-              size="large"
-              icon={<Circle fill="currentColor" />}
-              busy={captureStarting}
-              disabled={!canStart && !obstacle}
-              disabledReason={obstacle}
-              onClick={() => selected && gate.start(selected)}
-            >
-              {captureStarting
-                ? store.regionPickerOpen
-                  ? "Choosing the capture region…"
-                  : "Starting native capture…"
-                : "Start rolling buffer"}
-            </Button>
-          </span>
+          <Button
+            variant="primary"
+            size="large"
+            data-tour="source-start"
+            icon={<Circle fill="currentColor" />}
+            busy={captureStarting}
+            disabled={!canStart && !obstacle}
+            disabledReason={obstacle}
+            onClick={() => selected && gate.start(selected)}
+          >
+            {captureStarting
+              ? store.regionPickerOpen
+                ? "Choosing the capture region…"
+                : "Starting native capture…"
+              : "Start rolling buffer"}
+          </Button>
         </>
       }
     >

@@ -28,7 +28,7 @@ export function StrategyCards({ chosen }: { chosen: ClipTemplate }) {
             <TemplatePreview template={id} active={id === chosen} />
             <span className="strategy-line">
               <span className="vl-eyebrow">{eyebrow}</span>
-              <Badge>{format}</Badge>
+              <Badge tone="outline">{format}</Badge>
             </span>
             <strong>{label}</strong>
             <span className="vl-muted">{description}</span>

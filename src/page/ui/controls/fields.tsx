@@ -159,9 +159,10 @@ export function NumberField({ label, value, min = 0, onChange }: NumberFieldProp
           max={100}
           value={draft ?? Math.round(value * 1000) / 10}
           onBeforeInput={takeDecimalComma}
-          onChange={(event) => {
-            setDraft(event.target.value);
-            onChange(Number(event.target.value) / 100);
+          onChange={({ target, nativeEvent }) => {
+            // The field's arrows step on from the stored value.
+            setDraft(nativeEvent instanceof InputEvent ? target.value : undefined);
+            onChange(Number(target.value) / 100);
           }}
           onBlur={() => setDraft(undefined)}
         />
