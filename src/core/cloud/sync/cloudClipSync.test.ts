@@ -130,6 +130,13 @@ describe("an upload", () => {
     expect([count(UPLOADS), count(SAVE), count(METADATA), count(POST)]).toEqual([3, 1, 1, 1]);
   });
 
+  test("asked for again sends at once what was still owed", async () => {
+    service.faults.fail(METADATA, { status: 503 });
+    const clip = await upload(rig.addClip());
+    await upload(clip);
+    expect([view(clip).state, count(METADATA)]).toEqual(["synced", 2]);
+  });
+
   test.each([0, 25])(
     "that is paused goes on in its session after a restart, %i hours ahead",
     async (hours) => {

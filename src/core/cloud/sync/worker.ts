@@ -68,6 +68,7 @@ export class Worker {
   /** What the trader asks for never waits out an earlier failure. */
   hurry(clipId: string): void {
     if (!this.runOf(clipId)) this.held.delete(clipId);
+    this.look();
   }
 
   /** Does what the clip owes beside the queue, for a post or a deletion does not wait for the uploads of other clips. */
