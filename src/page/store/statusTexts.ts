@@ -2,6 +2,7 @@ import type { AccessState, CapturePhase, CaptureStatus, PermissionSnapshot } fro
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { clamp } from "#model/clamp.ts";
 import { type ClipRecord, hasMedia, remoteClipNeedsDownload } from "#model/clip.ts";
+import { plainNumber } from "../logic/formats.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { remoteClipDownloadPresentation } from "./remoteDownload.ts";
 import type { AppFields, RenderStage } from "./state.ts";
@@ -145,9 +146,7 @@ function autoWatcherUnavailableReason({ permissions, nativeEngine, capture }: De
 /** "+2.5" or "−3": the sign is the trade's side. */
 export function signedQuantity(clip: Pick<ClipRecord, "quantity" | "side">): string {
   const size = Math.abs(clip.quantity);
-  // A quantity of coins may be so small that it would otherwise read "5e-7".
-  const digits = size.toLocaleString("en", { useGrouping: false, maximumFractionDigits: 20 });
-  return Number.isFinite(size) ? `${clip.side === "short" ? "−" : "+"}${digits}` : "—";
+  return Number.isFinite(size) ? `${clip.side === "short" ? "−" : "+"}${plainNumber(size)}` : "—";
 }
 
 /** How full the rolling buffer is, 0..1. */

@@ -13,7 +13,7 @@ import { hasMedia } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
-import { formatPnl } from "../../../logic/formats.ts";
+import { formatPnl, plainNumber } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { desktop } from "../../../store/desktop.ts";
 import { useAccountStore, useVelmoraStore } from "../../../store/index.ts";
@@ -43,7 +43,7 @@ export function Header() {
         <Badge tone={clip.side === "long" ? "success" : "destructive"}>
           {clip.side === "long" ? "LONG" : "SHORT"}
         </Badge>
-        <span className="ce-fact vl-muted">{clip.quantity}</span>
+        <span className="ce-fact vl-muted">{plainNumber(clip.quantity)}</span>
         {clip.pnl === undefined ? (
           <strong className="ce-fact">{EM_DASH}</strong>
         ) : (

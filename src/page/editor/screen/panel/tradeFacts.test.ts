@@ -26,3 +26,7 @@ test("what was never observed is a dash, and media on disk are the recorded part
   const { symbol, ...facts } = tradeFacts(devClip(0, { symbol: "", openedAt: "?", durationSeconds: 30 }));
   expect([symbol, facts.started, facts["media on disk"]]).toEqual(["—", "—", "0 parts · 0.0s"]);
 });
+
+test("a very small quantity is written out, not as a power of ten", () => {
+  expect(tradeFacts(devClip(0, { quantity: 0.0000005 })).quantity).toBe("0.0000005");
+});

@@ -1,7 +1,7 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { knownTicker, tradesOf } from "#model/trades.ts";
-import { formatPnl, localTime } from "../../../logic/formats.ts";
+import { formatPnl, localTime, plainNumber } from "../../../logic/formats.ts";
 import { formatTimecode } from "../../model/view.ts";
 
 const clock = localTime({ hour: "2-digit", minute: "2-digit", second: "2-digit", hourCycle: "h23" });
@@ -26,7 +26,7 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   return {
     symbol: knownTicker(clip) || EM_DASH,
     side: clip.side === "long" ? "Long" : "Short",
-    quantity: clip.quantity,
+    quantity: plainNumber(clip.quantity),
     "realised P&L": amount(clip.pnl, clip.pnlUnit),
     "take profit": amount(takeProfit?.value, takeProfit?.unit),
     "stop loss": amount(stopLoss?.value, stopLoss?.unit),
