@@ -39,16 +39,27 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
   const symbol = knownTicker(clip);
   const [query, setQuery] = useState("");
   const [active, setActive] = useState(-1);
+  const [saving, setSaving] = useState(false);
+  const [problem, setProblem] = useState<string>();
   const [hint, setHint] = useState<{ text: string; warns: boolean }>();
   useEffect(() => {
     const timer = hint && setTimeout(() => setHint(undefined), HINT_MS);
     return () => clearTimeout(timer);
   }, [hint]);
 
-  const apply = async (symbol: string) => {
-    setHint(CLOUD_HINTS[await useVelmoraStore.getState().setClipSymbol(clip.id, symbol)]);
-    setQuery("");
-    setActive(-1);
+  const apply = async (chosen: string, close: () => void) => {
+    if (saving) return;
+    setSaving(true);
+    setProblem(undefined);
+    try {
+      setHint(CLOUD_HINTS[await useVelmoraStore.getState().setClipSymbol(clip.id, chosen)]);
+      setQuery("");
+      setActive(-1);
+      close();
+    } catch (failure) {
+      setProblem(errorMessage(failure, "Velmora could not change this clip's ticker."));
+    }
+    setSaving(false);
   };
   return (
     <div className="ce-ticker-picker">
@@ -61,7 +72,10 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
             variant="ghost"
             density="compact"
             tone="heading"
-            onClick={() => setHint(undefined)}
+            onClick={() => {
+              setHint(undefined);
+              setProblem(undefined);
+            }}
           >
             <span className="vl-visually-hidden">
               {symbol ? `Change ticker (currently ${symbol})` : "Set the ticker for this clip"}
@@ -73,7 +87,9 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
           </Button>
         )}
       >
-        {(close) => <TickerPanel {...{ symbol, query, setQuery, active, setActive, apply, close }} />}
+        {(close) => (
+          <TickerPanel {...{ symbol, query, setQuery, active, setActive, saving, problem, apply, close }} />
+        )}
       </Popover>
       {hint && (
         <span
@@ -95,15 +111,16 @@ interface TickerPanelProps {
   /** The highlighted row, or -1. */
   active: number;
   setActive(index: number): void;
-  apply(symbol: string): Promise<void>;
+  saving: boolean;
+  /** Why the last choice was refused. */
+  problem: string | undefined;
+  apply(symbol: string, close: () => void): void;
   close(): void;
 }
 
 function TickerPanel(props: TickerPanelProps) {
-  const { symbol, query, setQuery, active, setActive, apply, close } = props;
+  const { symbol, query, setQuery, active, setActive, saving, problem, apply, close } = props;
   const [assetClass, setAssetClass] = useState(defaultAssetClassFor(symbol));
-  const [saving, setSaving] = useState(false);
-  const [problem, setProblem] = useState<string>();
   const { status, results, error, retry } = useTickerSearch(assetClass, normalizeSymbolInput(query));
   const rows = tickerRows(query, results);
 
@@ -114,19 +131,12 @@ function TickerPanel(props: TickerPanelProps) {
     return () => cancelAnimationFrame(frame);
   }, []);
 
-  const choose = async (chosen: string | undefined) => {
-    if (!chosen || saving) return;
-    setSaving(true);
-    setProblem(undefined);
-    await apply(chosen).then(close, (failure) =>
-      setProblem(errorMessage(failure, "Velmora could not change this clip's ticker.")),
-    );
-    setSaving(false);
-  };
   const optionId = (index: number) => `${PREFIX}-option-${index}`;
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === "Enter") void choose(enterTarget(rows, active, status === "searching")?.symbol);
-    else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
+    if (event.key === "Enter") {
+      const row = enterTarget(rows, active, status === "searching");
+      if (row) apply(row.symbol, close);
+    } else if (event.key === "ArrowDown" || event.key === "ArrowUp") {
       const next = moveActive(active, event.key === "ArrowDown" ? 1 : -1, rows.length);
       setActive(next);
       document.getElementById(optionId(next))?.scrollIntoView({ block: "nearest" });
@@ -183,7 +193,7 @@ function TickerPanel(props: TickerPanelProps) {
               aria-selected={index === active}
               disabled={saving}
               onPointerMove={() => setActive(index)}
-              onClick={() => choose(symbol)}
+              onClick={() => apply(symbol, close)}
             >
               {ticker ? (
                 <>
