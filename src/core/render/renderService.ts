@@ -14,7 +14,7 @@ import { type Media, measureMedia } from "./playing/media.ts";
 import type { ConcatEntry } from "./programs/concatList.ts";
 import { assertSafeAbsolutePath, hasLineBreakOrNul } from "./programs/mediaPaths.ts";
 import type { MediaProbe } from "./programs/mediaProbe.ts";
-import { defaultSpawn, type ProcessSpawner } from "./programs/mediaProcess.ts";
+import { defaultSpawn, type ProcessEnd, type ProcessSpawner } from "./programs/mediaProcess.ts";
 import { MediaTools, type ProgressListener } from "./programs/mediaTools.ts";
 import type { RenderRuntime } from "./programs/runtime.ts";
 import { cutCamera } from "./recording/cameraCut.ts";
@@ -163,10 +163,7 @@ export class RenderService {
   }
 
   /** A run whose complaints the caller reads; it completes whatever the exit code. */
-  runFfmpegCapture(
-    args: readonly string[],
-    stage: RenderStage,
-  ): Promise<{ code: number | undefined; stderr: string }> {
+  runFfmpegCapture(args: readonly string[], stage: RenderStage): Promise<ProcessEnd> {
     return this.runtime.tools.runFfmpegCapture(args, stage);
   }
 

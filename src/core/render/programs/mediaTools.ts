@@ -117,12 +117,8 @@ export class MediaTools {
   }
 
   /** Completes whatever the exit code: for callers that read ffmpeg's complaints. */
-  async runFfmpegCapture(
-    args: readonly string[],
-    stage: RenderStage,
-  ): Promise<{ code: number | undefined; stderr: string }> {
-    const { code, stderr } = await runProcess({ ...this.ffmpeg, args, stage, signal: this.stop });
-    return { code: code ?? undefined, stderr };
+  runFfmpegCapture(args: readonly string[], stage: RenderStage): Promise<ProcessEnd> {
+    return runProcess({ ...this.ffmpeg, args, stage, signal: this.stop });
   }
 
   /** What ffmpeg can encode with, asked once; empty when it cannot tell. */

@@ -53,7 +53,6 @@ async function cutStretch(
 
 /** Copying is quick and needs little memory, so it does not wait for running exports. */
 async function writeAtOnce(tools: MediaTools, args: readonly string[]): Promise<void> {
-  const run = await tools.runFfmpegCapture(["-v", "error", "-nostdin", "-y", ...args], "concat");
-  const end = { code: run.code ?? null, signal: null, stdout: "", stderr: run.stderr };
+  const end = await tools.runFfmpegCapture(["-v", "error", "-nostdin", "-y", ...args], "concat");
   assertSucceeded(end, { name: "FFmpeg", stage: "concat" });
 }

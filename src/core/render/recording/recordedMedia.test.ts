@@ -1,4 +1,4 @@
-import { readdir, stat, utimes } from "node:fs/promises";
+import { readdir, stat, utimes, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
 import {
@@ -84,6 +84,11 @@ test("a clip's part of a live camera recording can be searched, and is told to b
   expect(begin).toBeCloseTo(4, 1);
   expect(await sourceSecondAt(part, 1.5)).toBeCloseTo(begin + 1.5, 0);
   expect((await service.probe(part, "The part", [".partial"])).durationSeconds).toBeCloseTo(7 - begin, 1);
+
+  const ffmpegPath = at("full.sh");
+  await writeFile(ffmpegPath, "#!/bin/sh\necho No space left on device >&2\n", { mode: 0o755 });
+  const onFullDisk = newService({ ffmpegPath }).cutCamera(session, part, 5.3, 7);
+  await expect(onFullDisk).rejects.toThrow("No space left on device");
 });
 
 test("a clip's captured size is measured on one fragment", async () => {
