@@ -97,6 +97,21 @@ describe("the pill's page", () => {
     await expect.poll(() => told("overlay:intent")).toEqual(['{"type":"stop"}']);
   });
 
+  test("where the row is too narrow the title gives way, then the levels, and never the result", async () => {
+    const pnl = "+$1,234,567,890.25";
+    const long = { ...levels, takeProfit: pnl, stopLoss: pnl };
+    await update({
+      ...inTrade,
+      elapsedSinceMs: 0,
+      metrics: { quantity: "1234567.25 long", pnl },
+      levels: long,
+    });
+    const boxOf = async (id: string) => (await page.locator(`#${id}`).boundingBox())!;
+    const [result, readouts, stop] = [await boxOf("pnl"), await boxOf("levels"), await boxOf("stop")];
+    expect(result.x + result.width).toBeLessThan(readouts.x);
+    expect(readouts.x + readouts.width).toBeLessThan(stop.x);
+  });
+
   test("an update never moves a slider that is being slid", async () => {
     const settings = { settingsOpen: true, controls: { canStop: true, preRollSeconds: 5 } };
     await update(settings);
