@@ -583,6 +583,17 @@ describe("a project", () => {
     await expect(save(withCamera)).rejects.toThrow(CAMERA_NOT_CONSENTED);
   });
 
+  test("that was saved while the clip was exported stays, and the export is synced", async () => {
+    const clip = await upload(rig.addClip());
+    const { userEdit } = editTo(clip, 10);
+    editTo(clip, 20);
+    await rig.cloud.saveProjectEdits(clip.id, { expectedRevision: 1 });
+    const exported = rig.change(clip.id, { exportPath: rig.file(500, ".mp4") });
+    await upload(clip, { source: "export", projectSnapshot: { ...exported, userEdit } });
+    expect([view(clip).state, savedEnd(clip)]).toEqual(["synced", 20]);
+    expect(rig.clips.get(clip.id)?.cloudProject?.localEditsPending).toBe(false);
+  });
+
   test("that another device has saved since stays, and the export is synced and posted all the same", async () => {
     const clip = await upload(rig.addClip());
     inCloud(clip)!.project!.revision = 2;

@@ -3,6 +3,7 @@ import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { editsPending, receiptOf } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -64,7 +65,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   async enqueue(clipId: string, wish: UploadWish = {}): Promise<CloudClipView> {
-    const { journal, gate, clips, clock } = this.use;
+    const { accountId, journal, gate, clips, clock } = this.use;
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)
       throw new Error("The saved project does not match this clip.");
     const { state, error, source } = await this.entryOf(clipId);
@@ -75,8 +76,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // While signed out nobody knows the consent; the upload looks at it when it begins.
     const isAway = gate.blockedReason() === "not_signed_in" && wish.includeMediaTracks === true;
     const includeMediaTracks = isAway || (gate.mediaTracksConsented() && wish.includeMediaTracks !== false);
-    const facts = { clip: clips.getClip(clipId), blockedReason: gate.blockedReason(), now: isoNow(clock) };
-    const patch = enqueued(journal.of(clipId), { ...wish, includeMediaTracks }, facts);
+    const clip = clips.getClip(clipId);
+    const facts = { clip, blockedReason: gate.blockedReason(), now: isoNow(clock) };
+    // An edit that was saved while the clip was exported is not replaced by the older one that the export shows.
+    const isSaved = clip && receiptOf(clip, accountId)?.revision && !editsPending(clip, accountId);
+    const projectSnapshot = wish.projectSnapshot && isSaved ? clip : wish.projectSnapshot;
+    const patch = enqueued(journal.of(clipId), { ...wish, includeMediaTracks, projectSnapshot }, facts);
     this.worker.hurry(clipId);
     const isToBePosted = patch.post_when_synced && journal.of(clipId).state === "synced";
     const written = journal.update(clipId, patch);
