@@ -33,8 +33,5 @@ export function chartShapeFilters(
   // A story keeps the chart's whole height, however narrow the framed part is.
   const part = { width, height: template === "story" && !aspect ? recorded.height : height };
   const [x, y] = [recorded.width - part.width, (recorded.height - part.height) / 2];
-  // Even sides miss the proportions a little, which would leave a black line.
-  const shaped =
-    part.height === height ? [`scale=${canvas.width}:${canvas.height}`] : fitInside(part, canvas);
-  return [`crop=${part.width}:${part.height}:${x}:${y}`, ...shaped];
+  return [`crop=${part.width}:${part.height}:${x}:${y}`, ...fitInside(part, canvas)];
 }

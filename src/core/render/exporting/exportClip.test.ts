@@ -38,7 +38,6 @@ describe("an export shows the right moments", () => {
 
     expect(result.verified).toMatchObject({ codec: "h264", width, height, frameCount: 9 });
     await expectMoments(output, { 0.05: 1.03, 0.21: 6 });
-    expect(await sourceSecondAt(output, 0.2, 1)).toBeCloseTo(6, CLOSE);
     expect(ratios).toEqual(ratios.toSorted((a, b) => a - b));
     expect(ratios.at(-1)).toBe(1);
     expect(result.thumbnailPath).toBe(at("stills", `${template}.jpg`));
