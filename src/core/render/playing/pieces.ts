@@ -117,7 +117,7 @@ export const waitsForReading = (piece: Piece): boolean =>
 /** A long export has two chunks for each process, so that one with an easy chunk goes on with another. */
 function chunkCount(work: number, processes: number): number {
   const worthwhile = Math.max(1, Math.round(work / MIN_CHUNK_WORK));
-  return worthwhile >= 2 * processes ? 2 * processes : Math.min(worthwhile, processes);
+  return worthwhile >= 4 * processes ? 2 * processes : Math.min(worthwhile, processes);
 }
 
 /** The edit in pieces of like work, one for each ffmpeg run. */
