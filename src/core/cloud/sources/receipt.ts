@@ -53,6 +53,10 @@ export function editsPending(clip: ClipRecord, accountId: string | null): boolea
   return localEditsPending || (saved !== undefined && saved !== cloudEditFingerprint(clip));
 }
 
+/** Whether the account's cloud library is known to hold the very edit that the clip shows. */
+export const isSaved = (clip: ClipRecord, accountId: string | null): boolean =>
+  Boolean(receiptOf(clip, accountId)?.revision) && !editsPending(clip, accountId);
+
 /** The newest version of the clip's project that this computer has had. */
 export const revisionOf = (clip: ClipRecord, accountId: string): number | undefined =>
   receiptOf(clip, accountId)?.revision ?? clip.cloudSource?.projectRevision;

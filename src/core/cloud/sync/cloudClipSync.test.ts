@@ -20,7 +20,7 @@ import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { type Account, type Service, startService } from "#simulators/service/index.ts";
 import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
 import { seekCandidates } from "../sources/poster.ts";
-import { receiptAfterEdit } from "../sources/receipt.ts";
+import { receiptAfterEdit, receiptAfterSave } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { JournalWriteError } from "./journal.ts";
 import type { UploadWish } from "./queueRules.ts";
@@ -592,6 +592,22 @@ describe("a project", () => {
     await upload(clip, { source: "export", projectSnapshot: { ...exported, userEdit } });
     expect([view(clip).state, savedEnd(clip)]).toEqual(["synced", 20]);
     expect(rig.clips.get(clip.id)?.cloudProject?.localEditsPending).toBe(false);
+  });
+
+  test("that was saved while the clip was rendered in the cloud is saved again over the older one", async () => {
+    const clip = await upload(rig.addClip());
+    const { userEdit } = editTo(clip, 10);
+    const rendered = await rig.cloud.saveProjectEdits(clip.id, { expectedRevision: 1 });
+    editTo(clip, 20);
+    await rig.cloud.saveProjectEdits(clip.id, { expectedRevision: 2 });
+    const exported = { ...rig.change(clip.id, { exportPath: rig.file(500, ".mp4") }), userEdit };
+    const project = { ...rendered, revision: 4 };
+    inCloud(clip)!.project = project;
+    rig.change(clip.id, receiptAfterSave(rig.clips.get(clip.id)!, exported, project, service.trader.id)!);
+    await rig.cloud.adoptRendered(exported, 4);
+    await rig.later();
+    expect([view(clip).state, savedEnd(clip)]).toEqual(["synced", 20]);
+    expect(rig.clips.get(clip.id)?.cloudProject).toMatchObject({ revision: 5, localEditsPending: false });
   });
 
   test("that another device has saved since stays, and the export is synced and posted all the same", async () => {

@@ -3,7 +3,7 @@ import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { editsPending, receiptOf } from "../sources/receipt.ts";
+import { isSaved } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -79,8 +79,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const clip = clips.getClip(clipId);
     const facts = { clip, blockedReason: gate.blockedReason(), now: isoNow(clock) };
     // An edit that was saved while the clip was exported is not replaced by the older one that the export shows.
-    const isSaved = clip && receiptOf(clip, accountId)?.revision && !editsPending(clip, accountId);
-    const projectSnapshot = wish.projectSnapshot && isSaved ? clip : wish.projectSnapshot;
+    const projectSnapshot =
+      wish.projectSnapshot && clip && isSaved(clip, accountId) ? clip : wish.projectSnapshot;
     const patch = enqueued(journal.of(clipId), { ...wish, includeMediaTracks, projectSnapshot }, facts);
     this.worker.hurry(clipId);
     const isToBePosted = patch.post_when_synced && journal.of(clipId).state === "synced";
@@ -91,7 +91,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** A cloud render has put the clip's export into the library, and its edit as this revision. The rest follows. */
   async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
-    const { journal, gate } = this.use;
+    const { accountId, journal, gate, clips } = this.use;
     if ((await this.entryOf(exported.id)).deletion_attempts !== null) return;
     // The trader took the clip out of the cloud while it was rendered there. Another computer's copy stays.
     if (!exported.cloudSource && !this.takesUnasked(exported.id, true)) {
@@ -100,8 +100,13 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     }
     await this.worker.stop(exported.id, "pause");
     const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
+    const { cloudProject } = exported;
+    const latest = clips.getClip(exported.id);
+    // An edit that was saved while the clip was rendered lies under the older one now, and is saved again.
+    const wasSaved = latest && isSaved({ ...latest, cloudProject }, accountId);
     await journal.update(exported.id, {
       ...renderedInCloud(exported, revision, gate.mediaTracksConsented()),
+      project_snapshot: wasSaved ? structuredClone(latest) : null,
       source_checksum: video?.sha256 ?? null,
     });
     await this.enqueue(exported.id, { source: "export" });

@@ -89,7 +89,6 @@ export const renderedInCloud = (
   media_tracks_included: mediaTracks,
   project_fingerprint: projectRevision(exported, mediaTracks),
   project_revision: revision ?? null,
-  project_snapshot: null,
 });
 
 /** Waits for its turn, whether for the first time or after a failure. */
