@@ -5,6 +5,10 @@ import { COUNTED_UNITS, CURRENCIES, isCounted, isMoney, type PnlUnit } from "./p
 /** Stands for every value that is unknown. */
 export const EM_DASH = "—";
 
+/** In plain decimals: a quantity of coins may be so small that it would otherwise read "5e-7". */
+export const plainNumber = (value: number): string =>
+  value.toLocaleString("en", { useGrouping: false, maximumFractionDigits: 20 });
+
 export function formatNumberPlain(value: number | undefined): string {
   return Number.isFinite(value) ? String(Number(value!.toFixed(4)) + 0) : EM_DASH;
 }

@@ -1,4 +1,5 @@
 import { clamp } from "../clamp.ts";
+import { plainNumber } from "../tradeFigures.ts";
 import { tickerOf } from "../trades.ts";
 import type { ClipEditSegmentKind, EditPlan, EditSegment } from "./editSegments.ts";
 
@@ -81,11 +82,11 @@ export function createEditPlan(input: EditPlanInput): EditPlan & { markers: Plan
 function markerLabel(event: PlanEvent): string {
   if (event.type === "reversal") return reversalMarkerLabel(event);
   const action = { entry: "Entry", add: "Add", partial: "Partial", close: "Exit" }[event.type];
-  return `${tickerOf(event)} · ${action} ${event.quantity} · ${directionLabel(event)}`;
+  return `${tickerOf(event)} · ${action} ${plainNumber(event.quantity)} · ${directionLabel(event)}`;
 }
 
 export function reversalMarkerLabel(event: Pick<PlanEvent, "symbol" | "direction" | "quantity">): string {
-  return `${tickerOf(event)} · Reversal · ${directionLabel(event)} ${event.quantity}`;
+  return `${tickerOf(event)} · Reversal · ${directionLabel(event)} ${plainNumber(event.quantity)}`;
 }
 
 const directionLabel = (event: Pick<PlanEvent, "direction">) =>

@@ -18,10 +18,6 @@ export function formatPnl(pnl: number | undefined, unit: PnlUnit = "USD"): strin
   return `${sign}${measure.format(size)} ${size === 1 ? one : many}`;
 }
 
-/** In plain decimals: a quantity of coins may be so small that it would otherwise read "5e-7". */
-export const plainNumber = (value: number): string =>
-  value.toLocaleString("en", { useGrouping: false, maximumFractionDigits: 20 });
-
 /**
  * Writes moments in the computer's time zone. A formatter keeps the zone that it was made in, while a date follows the
  * system's: so the date says what the clock shows, and the formatter writes just that.

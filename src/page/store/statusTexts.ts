@@ -2,7 +2,7 @@ import type { AccessState, CapturePhase, CaptureStatus, PermissionSnapshot } fro
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { clamp } from "#model/clamp.ts";
 import { type ClipRecord, hasMedia, remoteClipNeedsDownload } from "#model/clip.ts";
-import { plainNumber } from "../logic/formats.ts";
+import { plainNumber } from "#model/tradeFigures.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { remoteClipDownloadPresentation } from "./remoteDownload.ts";
 import type { AppFields, RenderStage } from "./state.ts";

@@ -1,3 +1,5 @@
+import { plainNumber } from "#model/tradeFigures.ts";
+
 export const CLOSE_HOLD_SECONDS = 12;
 
 const MISREAD_MIN_QUANTITY = 1000;
@@ -92,6 +94,6 @@ export class TradeCloseGuard {
 }
 
 const misreadMessage = (position: number, openSize: number) =>
-  `[trade-close-guard] implausible position reading: ignored ${position} against an open position of ${openSize}. ` +
+  `[trade-close-guard] implausible position reading: ignored ${plainNumber(position)} against an open position of ${plainNumber(openSize)}. ` +
   `A reading is dismissed when it is at least ${MISREAD_MIN_QUANTITY} AND at least ${MISREAD_QUANTITY_RATIO}x the ` +
   "open size, which is the chart OCR reading the instrument price rather than the position label.";

@@ -38,6 +38,12 @@ test("a trade from its entry over every kind of change to its close", () => {
   expect(engine.ingestPosition(read(0)).events).toEqual([]);
 });
 
+test("a change of a fraction is told as the chart would write it", () => {
+  const engine = new TradeEngine();
+  const changes = [0.1, 0.3, 0.2].flatMap((position) => engine.ingestPosition(read(position)).events);
+  expect(changes.map(({ quantity }) => quantity)).toEqual([0.1, 0.2, 0.1]);
+});
+
 describe("a position that is back after a gap", () => {
   const back = (change: Partial<PositionUpdate>, position = 2) => {
     const engine = new TradeEngine();

@@ -19,6 +19,9 @@ export interface TradeEngineResult {
 
 export type TradeIdFactory = (kind: "session" | "event", timestamp: number) => string;
 
+/** As many as the smallest part of a coin has. */
+const SIZE_DECIMALS = 8;
+
 interface Reading extends Required<Sighting> {
   timestamp: number;
 }
@@ -144,7 +147,8 @@ export class TradeEngine {
       {
         type: reversed ? "reversal" : change > 0 ? "add" : "partial",
         direction: side,
-        quantity: reversed ? size : Math.abs(change),
+        // 0.3 less 0.1 is 0.2, and not 0.19999999999999998.
+        quantity: reversed ? size : Number(Math.abs(change).toFixed(SIZE_DECIMALS)),
       },
       result,
     );

@@ -10,10 +10,10 @@ import {
   TriangleAlert,
 } from "lucide-react";
 import { hasMedia } from "#model/clip.ts";
-import { EM_DASH } from "#model/tradeFigures.ts";
+import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
-import { formatPnl, plainNumber } from "../../../logic/formats.ts";
+import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { desktop } from "../../../store/desktop.ts";
 import { useAccountStore, useVelmoraStore } from "../../../store/index.ts";

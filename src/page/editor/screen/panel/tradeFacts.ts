@@ -1,7 +1,7 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
-import { EM_DASH } from "#model/tradeFigures.ts";
+import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
 import { knownTicker, tradesOf } from "#model/trades.ts";
-import { formatPnl, localTime, plainNumber } from "../../../logic/formats.ts";
+import { formatPnl, localTime } from "../../../logic/formats.ts";
 import { formatTimecode } from "../../model/view.ts";
 
 const clock = localTime({ hour: "2-digit", minute: "2-digit", second: "2-digit", hourCycle: "h23" });
