@@ -1,4 +1,5 @@
-import { basename } from "node:path";
+import { mkdir } from "node:fs/promises";
+import { basename, dirname } from "node:path";
 import { describeError } from "#core/common/index.ts";
 import {
   canUseHardwarePipeline,
@@ -82,6 +83,7 @@ export class ClipMergeMedia {
     onProgress: Report,
   ): Promise<MergeJoinResult> {
     if (parts.length === 0) throw new MergeFailure("A merge needs at least one clip to join.", "join");
+    await mkdir(dirname(outputPath), { recursive: true });
     const joining = placeWhenComplete<MergeJoinResult>(outputPath, async (staging) => {
       const tryCopy = sourcesAreAlike(parts);
       const copyShare = tryCopy ? COPY_ATTEMPT_PROGRESS_SHARE : 0;
@@ -109,6 +111,7 @@ export class ClipMergeMedia {
       crf: 23,
       audioBitrate: hasAudio ? "128k" : undefined,
     };
+    await mkdir(dirname(outputPath), { recursive: true });
     const merging = placeWhenComplete(outputPath, (staging) =>
       this.renderer.renderSequence(sequence, staging, progressWithin(onProgress, 0, 1)),
     );
