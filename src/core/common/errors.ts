@@ -1,6 +1,9 @@
 /** An error's message; anything else that was thrown, as text. */
-export const describeError = (thrown: unknown): string =>
-  thrown instanceof Error ? thrown.message : String(thrown);
+export function describeError(thrown: unknown): string {
+  // A connection to a host with several addresses fails with one error for each, and no message of its own.
+  if (thrown instanceof AggregateError && !thrown.message) return describeError(thrown.errors[0]);
+  return thrown instanceof Error ? thrown.message : String(thrown);
+}
 
 /** Whether `thrown` is a system error with this code, such as "ENOENT". */
 export const isNodeError = (thrown: unknown, code: string): thrown is NodeJS.ErrnoException =>

@@ -64,6 +64,7 @@ test.each([
 });
 
 const unresolved = Object.assign(new Error("no such host"), { code: "ENOTFOUND" });
+const refused = new AggregateError([new Error("refused by A"), new Error("refused by B")]);
 const shrink = (path: string) => {
   truncateSync(path, CHUNK + 5);
   return holds(CHUNK);
@@ -75,6 +76,7 @@ test.each([
   [holds(CHUNK + 1), "rejected", "Storage acknowledged more bytes than were sent.", []],
   [{ status: 429 }, "transient", `Storage answered 429 (bytes 0-262143/${SIZE}).`, [500, 1000, 2000, 4000]],
   [unresolved, "transient", "Storage could not be reached: no such host", [500]],
+  [refused, "transient", "Storage could not be reached: refused by A", [500, 1000, 2000, 4000]],
   [empty, "session_expired", "Storage keeps none of the bytes it is sent.", []],
   [shrink, "size_mismatch", "The clip file ended before the expected size.", []],
 ])("the answer %o fails as %s", async (answer, kind, message, expectedWaits) => {
