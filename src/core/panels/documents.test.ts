@@ -160,6 +160,11 @@ describe("the pill's page", () => {
         .toEqual(['{"type":"set-levels","mode":"manual","entryPrice":"100","takeProfitPrice":"110"}']);
     });
 
+    test("a coin's small price is filled in with all its decimals", async () => {
+      await open({ entryPrice: 5e-7 });
+      expect(await field("Entry price").inputValue()).toBe("0.0000005");
+    });
+
     test("updates never touch what is being typed; the end of the trade closes it", async () => {
       await open();
       await field("Take-profit").fill("12");

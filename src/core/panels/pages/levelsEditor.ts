@@ -1,6 +1,6 @@
 import type { OverlayLevels } from "#contract/panels.ts";
 import { moneyAtTarget } from "#model/instruments.ts";
-import { EM_DASH, formatPnlValue } from "#model/tradeFigures.ts";
+import { EM_DASH, formatPnlValue, plainNumber } from "#model/tradeFigures.ts";
 import { byId, show } from "./elements.ts";
 
 export interface EditorHost {
@@ -103,7 +103,7 @@ export class LevelsEditor {
 
   private fill(): void {
     const { manual, entryPrice, source } = this.levels;
-    const text = (price: number | undefined) => (price === undefined ? "" : String(price));
+    const text = (price: number | undefined) => (price === undefined ? "" : plainNumber(price));
     this.entry.value = text(manual?.entryPrice ?? entryPrice);
     this.takeProfit.value = text(manual?.takeProfitPrice);
     this.stopLoss.value = text(manual?.stopLossPrice);
