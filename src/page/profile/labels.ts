@@ -1,4 +1,5 @@
 import type { PostedClipView } from "#contract/account/profile.ts";
+import { plainNumber } from "#model/tradeFigures.ts";
 
 /** How the profile and its posted clips write their figures: as the public page does. */
 
@@ -22,7 +23,7 @@ const UNIT_ENDINGS = { percent: "%", points: " pts", ticks: " ticks", unknown: "
 export function postedPnlText({ amount, unit, currency }: Pnl): string {
   if (amount === null) return "P&L unknown";
   const sign = amount > 0 ? "+" : "";
-  if (unit !== "currency") return `${sign}${amount}${UNIT_ENDINGS[unit]}`;
+  if (unit !== "currency") return sign + plainNumber(amount) + UNIT_ENDINGS[unit];
   if (!currency || !/^[a-z]{3}$/i.test(currency)) return `${sign}${amount.toFixed(2)}`;
   return sign + amount.toLocaleString("en-US", { style: "currency", currency });
 }

@@ -66,6 +66,7 @@ test.each([
   [-40, "currency", "EUR", "-€40.00"],
   [125.5, "currency", "USDT", "+125.50"],
   [0, "ticks", null, "0 ticks"],
+  [5e-7, "points", null, "+0.0000005 pts"],
   [null, "points", null, "P&L unknown"],
 ] as const)("a result of %s %s %s", (amount, unit, currency, text) => {
   expect(postedPnlText({ amount, unit, currency })).toBe(text);

@@ -10,6 +10,7 @@ import type {
   TicketRow,
   Unchecked,
 } from "#contract/account/staffAnswers.ts";
+import { plainNumber } from "#model/tradeFigures.ts";
 import { Button } from "../../ui/index.ts";
 import { showRecord } from "../developerStore.ts";
 import {
@@ -18,6 +19,7 @@ import {
   formatDateTime,
   formatRelative,
   humanLabel,
+  isNumber,
   joinPresent,
   type Maybe,
   NOT_RECORDED,
@@ -106,7 +108,11 @@ export const SECTIONS = {
         { header: "Event", cell: (row) => humanLabel(row.type) },
         { header: "Ticker", cell: (row) => row.trade?.ticker },
         { header: "Direction", cell: (row) => humanLabel(row.trade?.direction) },
-        { header: "P&L", cell: (row) => row.trade?.pnl ?? "not proved", numeric: true },
+        {
+          header: "P&L",
+          cell: ({ trade }) => (isNumber(trade?.pnl) ? plainNumber(trade.pnl) : "not proved"),
+          numeric: true,
+        },
         { header: "Occurred", cell: (row) => formatDateTime(row.occurred_at) },
         { header: "Version", cell: (row) => row.app_version },
       ]}

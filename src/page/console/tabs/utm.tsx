@@ -4,7 +4,7 @@ import { joinPresent, type Maybe, NOT_RECORDED } from "../formats.ts";
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
 import { Chip } from "../widgets/chip.tsx";
-import { fixedWidth, recorded } from "../widgets/facts.tsx";
+import { fixedWidth } from "../widgets/facts.tsx";
 import { multiField, oneItemField, textField, yesNoField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { timeColumns } from "./timeColumns.tsx";
@@ -91,7 +91,7 @@ const LANDINGS: Report<LandingsSummary> = {
           cell: ({ ua }) =>
             joinPresent([ua?.device_type, ua?.browser, ua?.os].filter((part) => part !== "unknown")),
         },
-        { header: "IP", cell: (row) => fixedWidth(row.ip) },
+        { header: "IP", cell: (row) => row.ip && fixedWidth(row.ip) },
         { header: "Visitor", cell: visitorCell },
         { header: "Locale", cell: ({ client }) => joinPresent([client?.language, client?.timezone]) },
       ],
@@ -104,7 +104,7 @@ export const UtmTab = () => <ReportView report={LANDINGS} />;
 function visitorCell({ visitor_id, returning }: Unchecked<LandingRow>) {
   return (
     <>
-      {recorded(fixedWidth(visitor_id?.slice(0, 8)))}{" "}
+      {fixedWidth(visitor_id?.slice(0, 8))}{" "}
       {returning ? <Chip tone="bright">returning</Chip> : <Chip tone="success">new</Chip>}
     </>
   );

@@ -5,7 +5,7 @@ import { NOT_RECORDED } from "../formats.ts";
 export const recorded = (value: ReactNode): ReactNode =>
   value == null || (typeof value === "string" && !value.trim()) ? NOT_RECORDED : value;
 
-export const fixedWidth = (text: ReactNode) => (text ? <code>{text}</code> : null);
+export const fixedWidth = (text: ReactNode) => <code>{recorded(text)}</code>;
 
 /** Labels and their values, in the order given. */
 export function Facts({ items }: { items: Record<string, ReactNode> }) {

@@ -51,6 +51,19 @@ test("nothing of one account shows to the next, not even what arrives late", asy
   expect(state().profileError).toBe("It failed.");
 });
 
+test("an error's answer does not count as a first sign-in", async () => {
+  useAccountStore.setState({ everSignedIn: false });
+  for (const [index, result] of [
+    refused(sectionOf("ann")),
+    { type: "state", account: sectionOf("ann") } as const,
+  ].entries()) {
+    const sent = state().send({ type: "account.get-state" });
+    answer[index]!(result);
+    await sent;
+    expect(state().everSignedIn).toBe(index === 1);
+  }
+});
+
 test("reads of the profile are joined, and one that a save overtook does not undo it", async () => {
   const read = state().loadProfile();
   expect(state().loadProfile()).toBe(read);

@@ -19,7 +19,8 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
 
   function adopt(
     section: AccountSection | null,
-    lastError: AccountErrorRecord | null = section?.last_error ?? null,
+    /** The error that the section came with, if that is not its own. */
+    refusal?: AccountErrorRecord | null,
     also: Partial<AccountStoreState> = {},
   ) {
     const before = get().section;
@@ -28,11 +29,12 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     const accountId = activeAccountId(section);
     const isAnother = accountId !== null && accountId !== lastAccountId;
     lastAccountId = accountId ?? lastAccountId;
-    if (active) setFlag(EVER_SIGNED_IN_KEY);
+    const isSignedIn = active && refusal === undefined;
+    if (isSignedIn) setFlag(EVER_SIGNED_IN_KEY);
     set({
       section,
-      lastError,
-      ...(active && { everSignedIn: true }),
+      lastError: refusal === undefined ? (section?.last_error ?? null) : refusal,
+      ...(isSignedIn && { everSignedIn: true }),
       ...(accountId !== activeAccountId(before) && {
         epoch: get().epoch + 1,
         profile: null,
