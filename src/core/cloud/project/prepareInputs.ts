@@ -1,7 +1,6 @@
 import { stat } from "node:fs/promises";
-import { ZodError } from "zod";
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import { isInside } from "#core/common/index.ts";
+import { describeError, isInside } from "#core/common/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -21,12 +20,7 @@ import {
   portableSettings,
   recordedMediaOf,
 } from "./recipe.ts";
-import {
-  CLOUD_MAX_INPUTS,
-  CLOUD_MAX_SOURCE_DURATION_SECONDS,
-  type CloudRenderRecipe,
-  SOURCE_TOO_LONG,
-} from "./recipeSchema.ts";
+import { CLOUD_MAX_INPUTS, type CloudRenderRecipe } from "./recipeSchema.ts";
 
 const PROGRESS_INTERVAL_MS = 250;
 /** A clip's own part begins at the last whole picture before it. */
@@ -76,7 +70,7 @@ export async function prepareCloudRenderInputs(
   try {
     recipe = parse({ clip: portable, template, layout, settings: portableSettings(settings) });
   } catch (error) {
-    throw new CloudRenderFallback(`${whyUnfit(error)}.`);
+    throw new CloudRenderFallback(`${describeError(error)}.`);
   }
   await files.hash();
   return { recipe, inputs: files.inputs };
@@ -182,13 +176,4 @@ class InputList {
     }
     onProgress?.(1);
   }
-}
-
-function whyUnfit(error: unknown): string {
-  if (!(error instanceof ZodError))
-    return error instanceof Error ? error.message : "This export could not be prepared for cloud rendering";
-  const tooLong = error.issues.some(
-    (issue) => issue.code === "too_big" && issue.maximum === CLOUD_MAX_SOURCE_DURATION_SECONDS,
-  );
-  return tooLong ? SOURCE_TOO_LONG : "This export contains unsupported edit or source settings";
 }

@@ -37,10 +37,10 @@ test.each([
   [recipe({ levels: "\0" }), "text exceeds its limit"],
   [recipe({ markers: Array(5001).fill(0) }), "too many entries"],
   [recipe({ markers: Array(70).fill("é".repeat(4000)) }), "exceeds 512 KiB"],
-  [recipe({ rawPath: undefined }), "needs fragments or a full source file"],
+  [recipe({ rawPath: undefined }), "unsupported edit or source"],
   [recipe({ autoEdit: undefined }), "requires an edit plan"],
-  [recipe({ userEdit: plan(5, 0.04) }), "too_small"],
-  [recipe({ vault: {} }), "unrecognized_keys"],
+  [recipe({ userEdit: plan(5, 0.04) }), "unsupported edit or source"],
+  [recipe({ vault: {} }), "unsupported edit or source"],
   [recipe({ userEdit: plan(3600.01) }), "longer than the 1-hour"],
 ])("recipe %# is refused: %s", (value, message) => {
   expect(() => parseCloudRenderRecipe(value)).toThrow(message);

@@ -1,3 +1,4 @@
+import type { ZodError } from "zod";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
@@ -6,10 +7,12 @@ import {
   CLOUD_CLIP_FIELDS,
   CLOUD_INPUT_REF,
   CLOUD_MAX_LIST_ENTRIES,
+  CLOUD_MAX_SOURCE_DURATION_SECONDS,
   CLOUD_MAX_TEXT_LENGTH,
   type CloudRenderRecipe,
   type PortableClip,
   recipeSchema,
+  SOURCE_TOO_LONG,
 } from "./recipeSchema.ts";
 
 const CLOUD_MAX_RECIPE_BYTES = 512 * 1024;
@@ -24,7 +27,8 @@ export function parseCloudProjectRecipe(value: unknown): CloudRenderRecipe {
   if (Buffer.byteLength(JSON.stringify(value) ?? "") > CLOUD_MAX_RECIPE_BYTES)
     throw new Error("Cloud render recipe exceeds 512 KiB");
   inspect(value);
-  const recipe = recipeSchema.parse(value);
+  const { data: recipe, error: faults } = recipeSchema.safeParse(value);
+  if (!recipe) throw new Error(whyUnfit(faults), { cause: faults });
   const edit = activeEdit(recipe);
   edit.estimatedDurationSeconds = planOutputSeconds(edit.segments);
   return recipe;
@@ -36,6 +40,14 @@ export function parseCloudRenderRecipe(value: unknown): CloudRenderRecipe {
   if (activeEdit(recipe).estimatedDurationSeconds > CLOUD_MAX_OUTPUT_DURATION_SECONDS + 1e-6)
     throw new Error("The edited video is longer than the 1-hour cloud export limit");
   return recipe;
+}
+
+/** The user reads it where an export fails. */
+function whyUnfit({ issues }: ZodError): string {
+  const tooLong = issues.some(
+    (issue) => issue.code === "too_big" && issue.maximum === CLOUD_MAX_SOURCE_DURATION_SECONDS,
+  );
+  return tooLong ? SOURCE_TOO_LONG : "This export contains unsupported edit or source settings";
 }
 
 function activeEdit({ clip }: CloudRenderRecipe) {

@@ -251,6 +251,7 @@ test.each<[string, (computer: Computer) => unknown]>([
   ],
   ["could not find what Velmora asked for", ({ state, cloud }) => state.clips.remove(cloud)],
   ["invalid editable project details", ({ saveInCloud }) => saveInCloud({ markers: ["no marker"] })],
+  ["invalid editable project details", ({ saveInCloud }) => saveInCloud({ newerField: 1 })],
   [
     "missing its editable camera recording",
     ({ saveInCloud }) => saveInCloud({ webcamPath: "input:media_1" }),

@@ -9,6 +9,7 @@ import type { AccountClips } from "./accountClips.ts";
 
 /** An edit that was saved in the cloud, and how it meets the record on this computer. */
 
+const INVALID_DETAILS = "The cloud returned invalid editable project details.";
 export const OLDER_VERSION = "The cloud returned an older saved version. Retry to load the latest edit.";
 
 /** Fields that describe the recording itself, and so are not taken from a saved edit. */
@@ -32,11 +33,20 @@ export async function readSavedEdit(
 ): Promise<SavedEdit> {
   const project = await readCloudProject(owned.use.account.api, id, { signal });
   owned.assertOwner();
-  const recipe = parseCloudProjectRecipe(project.recipe);
+  const recipe = readRecipe(project.recipe);
   const clip = clipSchema.safeParse({ ...recipe.clip, merge: recipe.clip.autoEdit?.merge }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
-    throw new Error("The cloud returned invalid editable project details.");
+    throw new Error(INVALID_DETAILS);
   return { project, recipe, clip: withoutStoredParts(clip) };
+}
+
+/** A newer version may have saved what this one does not know. */
+function readRecipe(saved: unknown): CloudRenderRecipe {
+  try {
+    return parseCloudProjectRecipe(saved);
+  } catch (cause) {
+    throw new Error(INVALID_DETAILS, { cause });
+  }
 }
 
 /** Saves the edit's layout, if it has one, among the user's; answers its id there. */
