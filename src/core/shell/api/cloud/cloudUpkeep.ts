@@ -13,7 +13,10 @@ export function startCloudUpkeep(
   const { session, state } = account;
   const list = () => void remote.refresh().catch(() => {});
   const followSetting = () => void renders.snapshot().catch(() => {});
-  const resume = () => void renders.resume();
+  const resume = () => {
+    followSetting();
+    void renders.resume();
+  };
   const followAccount = () => {
     list();
     renders.accountChanged();
@@ -30,7 +33,6 @@ export function startCloudUpkeep(
     /** Not before: it would miss the first notices. */
     pageArrived(): void {
       list();
-      followSetting();
       resume();
     },
     stop(): void {
