@@ -178,7 +178,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
             title="Destination folder"
             hint="Every export from this clip lands beside its own footage, so there is one place to look for it - and deleting the clip takes its exports with it."
           >
-            <p className="export-folder" title={directory}>
+            <p className="export-folder" title={directory ?? OWN_FOLDER}>
               <Folder aria-hidden />
               {directory ? (
                 <>
