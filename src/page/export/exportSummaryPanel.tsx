@@ -1,7 +1,6 @@
-import { TriangleAlert } from "lucide-react";
+import { RefreshCw, TriangleAlert } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
 import { type ExportSettings, qualityProfile } from "#model/exporting/exportSettings.ts";
-import { Spinner } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS } from "./exportChoices.ts";
 import type { ExportSummary } from "./exportSummary.ts";
 
@@ -37,7 +36,9 @@ export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
   ];
   return (
     <aside className="export-summary" aria-live="polite">
-      <h3>What you'll get {loading && <Spinner label="Checking" />}</h3>
+      <h3>
+        What you'll get {loading && <RefreshCw className="vl-spinning" role="img" aria-label="Checking" />}
+      </h3>
       <div className="export-frame">
         <strong>
           <code>{summary.sizeLabel}</code>

@@ -1,13 +1,7 @@
 import "./progress.css";
 
-/** An endless ring. Give it a label where no text beside it says what is being waited for. */
-export function Spinner({ label }: { label?: string }) {
-  return label ? (
-    <span className="vl-spinner" role="img" aria-label={label} />
-  ) : (
-    <span className="vl-spinner" aria-hidden />
-  );
-}
+/** An endless ring, beside a text or in place of an icon. */
+export const Spinner = () => <span className="vl-spinner" aria-hidden />;
 
 export interface ProgressProps {
   /** From 0 to 1; without it the bar moves without end. */

@@ -333,7 +333,7 @@ function Gallery() {
               error
               <span className="vl-dot vl-dot--idle" />
               idle
-              <Spinner label="Loading" />
+              <Spinner />
             </div>
             <div className="gallery-row">
               <Tile size="small">
