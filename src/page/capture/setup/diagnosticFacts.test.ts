@@ -31,8 +31,8 @@ test("an emptying buffer is marked only while it should fill", () => {
 });
 
 test.each([
-  [-2, "short", 2],
-  [0, "flat", 0],
+  [-0.0000005, "short", "0.0000005"],
+  [0, "flat", "0"],
   [undefined, undefined, undefined],
 ])("a position of %s", (currentPosition, direction, quantity) => {
   const facts = factsOf(capture({ chartWatcher: { phase: "watching", currentPosition } }));

@@ -1,5 +1,6 @@
 import type { CaptureSource, CaptureSourceList, PermissionKind } from "#contract/capture.ts";
 import type { DesktopBootstrap, DesktopDiagnostics } from "#contract/desktopApi.ts";
+import { plainNumber } from "#model/tradeFigures.ts";
 import { isCaptureActive } from "../../store/index.ts";
 import { clockTime, relativeAge } from "../sources/livePreviewModel.ts";
 
@@ -284,7 +285,7 @@ function positionFacts({ boot: { capture } }: DiagnosticInput): Fact[] {
   const position = watcher?.currentPosition ?? read?.position;
   return [
     { label: "Direction", value: directionOf(position) },
-    { label: "Quantity", value: position === undefined ? undefined : Math.abs(position) },
+    { label: "Quantity", value: position === undefined ? undefined : plainNumber(Math.abs(position)) },
     {
       label: "P&L",
       value: read?.pnl === undefined ? undefined : `${read.pnl} ${read.currency ?? ""}`.trim(),

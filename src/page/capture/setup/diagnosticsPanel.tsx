@@ -2,6 +2,7 @@ import { Camera, ClipboardCopy, RefreshCw, Stethoscope } from "lucide-react";
 import { Fragment, useEffect, useState } from "react";
 import type { CaptureSource, ChartObservation } from "#contract/capture.ts";
 import type { DesktopBootstrap, DesktopDiagnostics } from "#contract/desktopApi.ts";
+import { plainNumber } from "#model/tradeFigures.ts";
 import { desktop } from "../../store/desktop.ts";
 import { copyToClipboard, useStoreFields, useVelmoraStore } from "../../store/index.ts";
 import { Alert, Button, Card, classes, useNow } from "../../ui/index.ts";
@@ -221,7 +222,7 @@ function Candidates({ observation }: { observation: ChartObservation | undefined
                 </td>
                 <td>{candidate.confidence.toFixed(2)}</td>
                 <td>{candidate.visualRole ?? "—"}</td>
-                <td>{candidate.quantityHint ?? "—"}</td>
+                <td>{candidate.quantityHint === undefined ? "—" : plainNumber(candidate.quantityHint)}</td>
                 <td>
                   <code>{figures([candidate.x, candidate.y, candidate.width, candidate.height])}</code>
                 </td>

@@ -42,6 +42,7 @@ const frame = (unit: PnlUnit, values: number[], cumulative = false) => [
     width={55}
     domain={boundsOf(values)}
     ticks={roundTicks(...boundsOf(values))}
+    interval={0}
     tickFormatter={formatAxis}
     {...AXIS}
   />,
