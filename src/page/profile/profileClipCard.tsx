@@ -39,7 +39,9 @@ export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipC
         {picture ? (
           <img {...picture} alt="" loading="lazy" draggable={false} referrerPolicy="no-referrer" />
         ) : (
-          <strong aria-hidden>{symbol.toUpperCase()}</strong>
+          <strong className="vl-truncate" aria-hidden>
+            {symbol.toUpperCase()}
+          </strong>
         )}
         <p className="posted-clip-badges vl-num">
           <span className={pnlClass(clip.pnl.amount)}>{pnl}</span>
