@@ -194,6 +194,34 @@ testOn.concurrent(
 );
 
 testOn.concurrent(
+  "a cloud export that ends after a newer local one leaves the newer edit and video in the cloud",
+  async ({ computers: [computer] }) => {
+    const { faults, state, trader } = computer.service;
+    const clip = await withTrade(computer);
+    const { page } = computer;
+    await giveConsent(computer, { media_tracks_enabled: true, auto_upload: true });
+    const release = state.renders.hold();
+    const exporting = exportIn("cloud", computer, clip);
+    await page.click(button(/^Cloud rendering/));
+    await page.waitForText("Queued In Cloud · Priority Queue", SLOW_MS);
+    faults.fail("GET /v1/cloud-renders/:jobId", { drop: true, times: 99 });
+    const { userEdit } = await exporting;
+    const newer = { ...userEdit!, segments: [played(3, 4)], estimatedDurationSeconds: 1 };
+    await ask(page, "saveClipEdit", clip.id, newer);
+    const { exportPath } = await exportIn("local", computer, clip);
+    await untilState(computer, clip.id, "synced");
+    faults.heal();
+    release();
+
+    await page.waitForText("Earlier cloud export downloaded", SLOW_MS);
+    const inCloud = () => state.clips.find(trader, clip.id)!;
+    await waitUntil("the newer edit", () => inCloud().project!.revision === 3);
+    expect(inCloud().project).toMatchObject({ recipe: { clip: { userEdit: { segments: newer.segments } } } });
+    expect(readFileSync(inCloud().objects.export!.path)).toEqual(readFileSync(exportPath!));
+  },
+);
+
+testOn.concurrent(
   "a second computer lists, downloads, edits, saves and exports the clip, and loses it at sign-out",
   async ({ computers: [first, second] }) => {
     const { state, trader } = first.service;

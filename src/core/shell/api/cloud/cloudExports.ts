@@ -105,14 +105,22 @@ export class CloudExports {
   private async recovered(entry: CloudRenderJobEntry, job: CloudRenderJob): Promise<void> {
     const { id: clipId } = entry.clip;
     const name = tickerOf(entry.clip);
-    if (!this.services.store.getClip(clipId)) return;
-    if (!this.isLatestExport(entry.clip))
+    const latest = this.services.store.getClip(clipId);
+    if (!latest) return;
+    if (!this.isLatestExport(entry.clip)) {
+      const earlier = {
+        ...asExported(latest, entry.clip),
+        exportPath: entry.outputPath,
+        lastExport: undefined,
+      };
+      if (isKeptInCloud(entry, job)) await this.adopt(earlier, entry);
       return this.events.notify({
         level: "info",
         title: "Earlier cloud export downloaded",
         message: `${name} has a newer export. The earlier video was saved as a separate file in its exports folder.`,
         clipId,
       });
+    }
     const completedAt = job.completed_at || new Date().toISOString();
     const { synced } = await this.keep(entry, job, { completedAt, encodeSeconds: 0 });
     if (!this.isLatestExport(entry.clip)) return;
@@ -147,14 +155,20 @@ export class CloudExports {
         thumbnailPath,
       };
     });
-    const synced = job.sync_to_cloud ?? entry.syncToCloud;
+    const synced = isKeptInCloud(entry, job);
     const exported = asExported(completed, clip);
-    if (synced) {
-      const revision = await this.parts.projects.rememberCloudProject(exported, entry.recipe, accountId);
-      if (accountId === account.session.accountId)
-        await account.cloud.adoptRendered(exported, revision).catch(() => {});
-    } else if (this.isLatestExport(clip)) void uploadExport(account, this.events, exported, accountId);
+    if (synced) await this.adopt(exported, entry);
+    else if (this.isLatestExport(clip)) void uploadExport(account, this.events, exported, accountId);
     return { completed, result, synced };
+  }
+
+  /** The job has put its video and its edit over those in the cloud library; what is newer here goes there again. */
+  private async adopt(exported: ClipRecord, { recipe, accountId }: CloudRenderJobEntry): Promise<void> {
+    const { account, parts } = this;
+    const revision = await parts.projects.rememberCloudProject(exported, recipe, accountId);
+    // An export that is under way queues itself.
+    if (exported.status === "ready" && accountId === account.session.accountId)
+      await account.cloud.adoptRendered(exported, revision).catch(() => {});
   }
 
   /** Always a new one: it becomes the post's poster, and an older one may show what was taken out since. */
@@ -171,3 +185,6 @@ export class CloudExports {
     return latest !== undefined && latest.renderRevision === renderRevision;
   }
 }
+
+const isKeptInCloud = ({ syncToCloud }: CloudRenderJobEntry, { sync_to_cloud }: CloudRenderJob): boolean =>
+  sync_to_cloud ?? syncToCloud;
