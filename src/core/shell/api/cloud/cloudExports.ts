@@ -143,7 +143,8 @@ export class CloudExports {
     // A request that an earlier build has sent may have drawn the camera in the layout's own box.
     const withoutCamera = effectiveEdit(clip).camera?.hidden && !hasCameraBox(layout);
     const result = await cloudResult(job, outputPath);
-    const thumbnailPath = await this.stillOf(services.clips.current(clip.id), result);
+    const still = this.stillOf(services.clips.current(clip.id), result);
+    const thumbnailPath = await stillInTime(still);
     if (accountId !== account.session.accountId)
       throw new Error("Cloud render paused until its original account signs in.");
     const completed = await services.clips.apply(clip.id, (latest) => {
@@ -155,6 +156,7 @@ export class CloudExports {
         thumbnailPath,
       };
     });
+    if (!thumbnailPath) void this.addLateStill(clip.id, outputPath, still).catch(() => {});
     const synced = isKeptInCloud(entry, job);
     const exported = asExported(completed, clip);
     if (synced) await this.adopt(exported, entry);
@@ -176,7 +178,15 @@ export class CloudExports {
     const { services } = this;
     const video = { path: outputPath, durationSeconds: verified.durationSeconds };
     const destination = clip.cloudSource && join(clipFolderOf(services, clip), "export-thumbnail.jpg");
-    return stillInTime(services.renderer.writeThumbnail(clip, video, destination));
+    return services.renderer.writeThumbnail(clip, video, destination);
+  }
+
+  /** On Windows the still waits behind other media work, and the clip would stay without a picture. */
+  private async addLateStill(id: string, exportPath: string, still: Promise<string | undefined>) {
+    const thumbnailPath = await still;
+    await this.services.clips.apply(id, (latest) =>
+      thumbnailPath && latest.exportPath === exportPath ? { thumbnailPath } : undefined,
+    );
   }
 
   /** False once the clip is gone, or exported anew. */
