@@ -196,7 +196,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   }
 
   protected publish(event: NativeEvent): void {
-    if (event.event === "capture-status") this.silence.heard();
+    this.silence.heard();
     this.emit("event", event);
   }
 

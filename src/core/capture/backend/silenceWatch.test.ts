@@ -4,7 +4,8 @@ import { SilenceWatch } from "./silenceWatch.ts";
 test.each([
   ["that has told its status", 30, 0.5, 6],
   ["that has not begun to", 0, 0.5, 20],
-  ["on an overloaded computer", 30, 4, 24],
+  ["that has told one before its long work", 1, 0.5, 19],
+  ["on an overloaded computer", 60, 4, 24],
 ])("a helper %s is given up once, and no sooner than it should be", (_, statuses, crowding, seconds) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -1,6 +1,6 @@
 import { availableParallelism, loadavg } from "node:os";
 
-/** A recording helper tells its status every second. */
+/** While it records, a helper tells what it sees of the chart every 0.75 s. */
 const PATIENCE_SECONDS = 6;
 /** Allowed while the helper starts or finishes its recording, when it may be silent for longer. */
 const FIRST_PATIENCE_SECONDS = 20;
@@ -27,7 +27,8 @@ export class SilenceWatch {
   }
 
   heard(): void {
-    this.secondsLeft = PATIENCE_SECONDS;
+    // A word that was on its way when the helper was told to finish does not cut its time for that.
+    this.secondsLeft = Math.max(this.secondsLeft, PATIENCE_SECONDS);
   }
 
   end(): void {

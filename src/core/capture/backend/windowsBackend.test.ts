@@ -2,7 +2,7 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { NativeEngineStatus } from "#contract/capture.ts";
 import { type WindowsBackendOptions, WindowsCaptureBackend } from "./windowsBackend.ts";
 
@@ -75,6 +75,23 @@ test("a greeted helper is ready and answers; what it cannot do fails with its ow
     message: "The Windows capture helper is stopped.",
   });
   await expect(backend.request("permissions")).rejects.toThrow("The Windows capture helper is stopped.");
+});
+
+test("a recording helper is given up once it says nothing, not while it only tells of its chart", async () => {
+  vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+  onTestFinished(() => void vi.useRealTimers());
+  helperThat(`hello(); answer(({ command }) => {
+    if (command === "releaseTrade") say({ type: "event", event: "chart-watcher-status", result: {} });
+    return { result: {} }; });`);
+  await backend.start();
+  await backend.request("startCapture");
+  for (let scans = 0; scans < 30; scans++) {
+    vi.advanceTimersByTime(5000);
+    await backend.request("releaseTrade");
+  }
+  expect(backend.getStatus().health).toBe("ready");
+  vi.advanceTimersByTime(100_000);
+  expect(backend.getStatus().lastExitReason).toBe("The capture helper stopped responding.");
 });
 
 test.each<[string, string, string, number?]>([
