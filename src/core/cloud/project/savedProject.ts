@@ -3,6 +3,7 @@ import type { CloudClipProject } from "#contract/service/clips.ts";
 import { type AccountApiClient, type CallOptions, DesktopApiError, isGone } from "#core/account/index.ts";
 
 export const PROJECT_DEADLINE_MS = 30_000;
+export const INVALID_DETAILS = "The cloud returned invalid editable project details.";
 
 const recording = z.looseObject({ sha256: z.string() });
 const outline = z.looseObject({
@@ -15,10 +16,7 @@ const outline = z.looseObject({
 /** An answer that has the outline of a project; recipe and inputs are still to be checked by whoever uses them. */
 export function checkedProject(answer: CloudClipProject): CloudClipProject {
   if (outline.safeParse(answer).success) return answer;
-  throw new DesktopApiError({
-    code: "invalid_response",
-    message: "The cloud returned invalid editable project details.",
-  });
+  throw new DesktopApiError({ code: "invalid_response", message: INVALID_DETAILS });
 }
 
 export const readCloudProject = (

@@ -4,12 +4,11 @@ import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { withoutStoredParts } from "#model/editing/pinnedRegion.ts";
 import { parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
-import { readCloudProject } from "../project/savedProject.ts";
+import { INVALID_DETAILS, readCloudProject } from "../project/savedProject.ts";
 import type { AccountClips } from "./accountClips.ts";
 
 /** An edit that was saved in the cloud, and how it meets the record on this computer. */
 
-const INVALID_DETAILS = "The cloud returned invalid editable project details.";
 export const OLDER_VERSION = "The cloud returned an older saved version. Retry to load the latest edit.";
 
 /** Fields that describe the recording itself, and so are not taken from a saved edit. */
