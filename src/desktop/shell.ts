@@ -324,6 +324,7 @@ export interface Tray {
 export interface Keychain {
   /** Of a store that may answer later than the desktop is ready: until then it counts as unavailable. */
   readonly opened?: Promise<void>;
+  /** Throws when the system could not be asked. */
   isAvailable(): boolean;
   /** The secret store in use, or "basic_text" or "unknown" when secrets would not really be protected. */
   backend(): string;

@@ -374,13 +374,24 @@ describe("on disk", () => {
     expect(rig.log.at(-1)).toContain(reason);
   });
 
-  test("credentials outlast a launch at which the keyring is weak", async () => {
+  test.each([
+    [{ backend: () => "basic_text" }, /^No system keyring is available/],
+    [
+      {
+        isAvailable() {
+          throw new Error("no answer");
+        },
+      },
+      /^The system keychain could not be queried: no answer$/,
+    ],
+  ])("credentials outlast a launch at which the keychain is of no use", async (broken, reason) => {
     const { rig } = await signedIn();
-    rig.keychain.backend = () => "basic_text";
+    const sound = { ...rig.keychain };
+    Object.assign(rig.keychain, broken);
     const { session, problems } = await rig.launch();
-    expect(session.statusReason).toMatch(/^No system keyring is available/);
+    expect(session.statusReason).toMatch(reason);
     expect(problems).toEqual([session.statusReason]);
-    rig.keychain.backend = () => "kwallet";
+    Object.assign(rig.keychain, sound);
     expect((await rig.launch()).session.accountId).toBe(rig.trader.id);
   });
 
