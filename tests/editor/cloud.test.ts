@@ -99,6 +99,17 @@ test("Post publishes the cut on the stage, and exports again only after an edit"
   expect((await post()).verified!.durationSeconds).toBeCloseTo(2, 1);
 });
 
+test("Post shows the menu of a clip that another computer has posted", async () => {
+  const record = inCloud()!;
+  const { post: posted } = record;
+  await removePost();
+  record.post = posted;
+  await click("Post");
+  await click("Remove post", "menuitem");
+  await page.locate({ role: "button", name: "Post" });
+  expect(record.post).not.toBe(posted);
+});
+
 test("an edit after the upload is shown as not synced until it is saved to the cloud", async () => {
   await computer.send({ type: "account.cloud.disable" });
   await page.press("Delete");

@@ -28,7 +28,12 @@ export function PostControls() {
   const [phase, setPhase] = useState<PostPhase>("idle");
   const [removed, setRemoved] = useState(false);
   const { status, checking, check } = usePostStatus(clipId);
+  /** The last press of "Post" found the clip posted already, and opens the menu instead. */
+  const [foundPosted, setFoundPosted] = useState(false);
   const menuButton = useRef<HTMLButtonElement>(null);
+  useEffect(() => {
+    if (foundPosted) menuButton.current?.click();
+  }, [foundPosted]);
 
   const post = postButtonModel(useUploadButton(), postingAvailability(section), phase, ratio);
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
@@ -45,10 +50,11 @@ export function PostControls() {
     const { epoch } = useAccountStore.getState();
     editor.document.notify(undefined);
     setPhase("posting");
+    setFoundPosted(false);
     const known = await check();
     if (epoch !== useAccountStore.getState().epoch) return;
     setRemoved(false);
-    if (known?.posted) requestAnimationFrame(() => menuButton.current?.click());
+    if (known?.posted) setFoundPosted(true);
     else if (await exportAndUpload(editor, setPhase)) void check();
     setPhase("idle");
   };
