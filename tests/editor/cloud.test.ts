@@ -51,18 +51,24 @@ test("the ticker is chosen from the catalogue, by keys that leave the document a
   await click("Retry");
   await page.locate({ role: "option", name: /^ES1!/ });
   expect(await accessibilityFaults(page)).toEqual([]);
-  await page.click({ role: "combobox" });
   await page.press("Enter");
   await page.locate({ role: "button", name: "Change ticker (currently ES1!)" });
   const { symbol, userEdit } = await storedClip(page, clip);
   expect([symbol, userEdit]).toEqual(["ES1!", undefined]);
 
-  await click(/^Change ticker/);
-  await page.waitFor("the search", () => document.activeElement?.role === "combobox");
-  await page.press("Escape");
-  await page.waitFor("the ticker to have the keyboard", () =>
-    document.activeElement?.textContent?.startsWith("Change ticker"),
-  );
+  const closeWith = async (choice: () => Promise<void>) => {
+    await click(/^Change ticker/);
+    await page.waitFor("the search", () => document.activeElement?.role === "combobox");
+    await choice();
+    await page.waitFor("the ticker to have the keyboard", () =>
+      document.activeElement?.textContent?.startsWith("Change ticker"),
+    );
+  };
+  await closeWith(() => page.press("Escape"));
+  await closeWith(async () => {
+    await page.insert("es");
+    await click(/^ES1!/, "option");
+  });
 });
 
 /** Presses Post, and answers with the clip once the service publishes exactly its export. */

@@ -192,6 +192,8 @@ function TickerPanel(props: TickerPanelProps) {
               tabIndex={-1}
               aria-selected={index === active}
               disabled={saving}
+              // The field keeps the keyboard: a row that took it would lose it once it is disabled.
+              onMouseDown={(event) => event.preventDefault()}
               onPointerMove={() => setActive(index)}
               onClick={() => apply(symbol, close)}
             >
@@ -215,7 +217,14 @@ function TickerPanel(props: TickerPanelProps) {
           <p role="alert" className="ce-status ce-status--warning">
             <TriangleAlert /> {problem ?? error}
             {!problem && (
-              <Button size="small" onClick={retry}>
+              <Button
+                size="small"
+                onClick={() => {
+                  retry();
+                  // The button goes, and the keyboard with it.
+                  field.current?.focus();
+                }}
+              >
                 Retry
               </Button>
             )}
