@@ -98,6 +98,23 @@ test("the keyboard walks from the docked bars to the clips in view, clear of bot
   expect(await press("Shift+Tab")).toBe("clip in view");
 });
 
+test("the cloud on a clip's picture says what it means to whoever points at it", async () => {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: ({ boot }) =>
+      Object.assign(boot.clips[0]!, {
+        rawPath: undefined,
+        cloudSource: { remote: true, accountId: "account", downloadState: "pending" },
+      }),
+  });
+  const { x, y, width, height } = (await page.locator(".clip-cloud").first().boundingBox())!;
+  const tooltip = await page.evaluate(
+    ([left, top]) => document.elementFromPoint(left!, top!)?.closest("[title]")?.getAttribute("title"),
+    [x + width / 2, y + height / 2],
+  );
+  expect(tooltip).toBe("Stored in cloud · Not downloaded on this device");
+});
+
 test("a failed export is tried again in the layout that it was made in", async () => {
   page = await pages.open({
     inWorkspace: true,
