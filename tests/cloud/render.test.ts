@@ -222,6 +222,36 @@ testOn.concurrent(
 );
 
 testOn.concurrent(
+  "an edit is saved to the cloud while the cloud export of an older one still downloads, and stays there",
+  async ({ computers: [computer] }) => {
+    const { faults, state, trader } = computer.service;
+    const clip = await withTrade(computer);
+    const { page } = computer;
+    await giveConsent(computer, { media_tracks_enabled: true, auto_upload: true });
+    await exportIn("local", computer, clip);
+    await untilState(computer, clip.id, "synced");
+    const download = faults.hold("POST /v1/cloud-renders/:jobId/download-url");
+    const edit = async (start: number) => {
+      const { userEdit } = await storedClip(page, clip);
+      const segments = [played(start, start + 1)];
+      await ask(page, "saveClipEdit", clip.id, { ...userEdit!, segments, estimatedDurationSeconds: 1 });
+    };
+    await edit(3);
+    const exporting = exportIn("cloud", computer, clip);
+    await download.reached;
+    await edit(6);
+    expect(await ask(page, "saveClipCloudEdits", clip.id)).toMatchObject({ state: "synced", revision: 3 });
+
+    download.release();
+    await exporting;
+    await untilState(computer, clip.id, "synced");
+    expect(state.clips.find(trader, clip.id)!.project).toMatchObject({
+      recipe: { clip: { userEdit: { segments: [{ start: 6 }] } } },
+    });
+  },
+);
+
+testOn.concurrent(
   "a second computer lists, downloads, edits, saves and exports the clip, and loses it at sign-out",
   async ({ computers: [first, second] }) => {
     const { state, trader } = first.service;

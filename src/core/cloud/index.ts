@@ -6,9 +6,9 @@ export { type CloudRenderHooks, CloudRenderService } from "./render/cloudRenderS
 export type { RenderOrder } from "./render/preparation.ts";
 export type { CloudRenderJobEntry } from "./render/savedRequests.ts";
 export { LibrarySources, type LibrarySourcesOptions } from "./sources/librarySources.ts";
-export { receiptAfterEdit, receiptAfterSave } from "./sources/receipt.ts";
+export { editFingerprintOf, receiptAfterEdit, receiptAfterSave } from "./sources/receipt.ts";
 export { safeStorageSecretBox } from "./storage/secretBox.ts";
 export { sessionAddressCheck } from "./storage/sessionAddress.ts";
 export { AccountQueues } from "./sync/accountQueues.ts";
 export { JournalWriteError } from "./sync/journal.ts";
-export { ProjectConflict } from "./sync/steps/projectRules.ts";
+export { type ExplicitSave, ProjectConflict } from "./sync/steps/projectRules.ts";

@@ -9,6 +9,7 @@ import { tickerOf } from "#model/trades.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { CloudRenderFailure, CloudRenderFallback, outcomeOf } from "../project/failures.ts";
+import type { CloudRenderRecipe } from "../project/recipeSchema.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
 import { type PreparationHooks, prepareRender, type RenderOrder } from "./preparation.ts";
@@ -83,6 +84,11 @@ export class CloudRenderService {
     const entry = await this.find(({ clip }) => clip.id === clipId);
     if (entry) assertReplayMetadata(entry);
     return entry !== undefined;
+  }
+
+  /** What the clip's export that is under way was made from. */
+  async recipeOf(clipId: string): Promise<CloudRenderRecipe | undefined> {
+    return (await this.find(({ clip }) => clip.id === clipId))?.recipe;
   }
 
   /** Answers what `keep` answers. */

@@ -24,6 +24,9 @@ export function receiptAfterSave(
   };
 }
 
+export const editFingerprintOf = ({ recipe }: Pick<CloudClipProject, "recipe">): string =>
+  cloudEditFingerprint((recipe as { clip: ClipRecord }).clip);
+
 /** Whether a clip that came from the cloud has downloaded the very recordings of this project. */
 export const hasRecordingsOf = ({ cloudSource }: ClipRecord, { source, camera }: CloudClipProject): boolean =>
   cloudSource?.sourceSha256 === source.sha256 && cloudSource.cameraSha256 === camera?.sha256;

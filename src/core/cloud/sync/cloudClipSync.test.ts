@@ -12,13 +12,14 @@ import {
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { CloudClipView } from "#contract/account/section.ts";
-import type { CloudClipRecord } from "#contract/service/clips.ts";
+import type { CloudClipProject, CloudClipRecord } from "#contract/service/clips.ts";
 import { sha256Of } from "#core/common/index.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { ffmpeg, greyAt, recordCamera, recordFootage, testFolder } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { type Account, type Service, startService } from "#simulators/service/index.ts";
 import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
+import type { CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { seekCandidates } from "../sources/poster.ts";
 import { receiptAfterEdit, receiptAfterSave } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
@@ -568,6 +569,21 @@ describe("a project", () => {
     });
     expect((await save({ replaceLatest: true })).revision).toBe(5);
     expect([savedEnd(clip), count(UPLOADS)]).toEqual([20, 3]);
+  });
+
+  test("takes edits over the version that this computer's cloud export has saved, and over no other", async () => {
+    const clip = await upload(rig.addClip());
+    const save = (exporting?: CloudClipProject) =>
+      rig.cloud.saveProjectEdits(clip.id, {
+        expectedRevision: 1,
+        exporting: exporting?.recipe as CloudRenderRecipe,
+      });
+    const first = inCloud(clip)!.project!;
+    editTo(clip, 10);
+    const second = await save();
+    editTo(clip, 20);
+    await expect(save(first)).rejects.toMatchObject({ latestRevision: 2 });
+    expect([(await save(second)).revision, savedEnd(clip)]).toEqual([3, 20]);
   });
 
   test("takes edits after the consent was widened to the camera, and says why not after it was narrowed", async () => {

@@ -3,6 +3,8 @@ import { isRecord } from "#model/isRecord.ts";
 import { canonicalJson } from "../../project/canonicalJson.ts";
 import { originalSourceFingerprint } from "../../project/inputs.ts";
 import type { RecordedMedia } from "../../project/recipe.ts";
+import type { CloudRenderRecipe } from "../../project/recipeSchema.ts";
+import { editFingerprintOf } from "../../sources/receipt.ts";
 import type { PreparedCloudProject } from "../../sources/uploadSource.ts";
 import { refusal } from "../../storage/uploadError.ts";
 
@@ -12,6 +14,8 @@ export interface ExplicitSave {
   expectedRevision?: number | undefined;
   /** Overwrite whatever revision is the newest. */
   replaceLatest?: boolean | undefined;
+  /** What this computer is exporting in the cloud: the service saves that edit before the video is here. */
+  exporting?: CloudRenderRecipe | undefined;
 }
 
 /** Another device has saved a newer version. */
@@ -56,7 +60,9 @@ export function planSave(
 
   const { revision } = existing;
   const basedOn = explicit?.expectedRevision ?? reuse?.expectedRevision ?? knownRevision ?? revision;
-  const expectedRevision = explicit?.replaceLatest ? revision : basedOn;
+  const exporting = explicit?.exporting;
+  const isOurExport = exporting && editFingerprintOf(existing) === editFingerprintOf({ recipe: exporting });
+  const expectedRevision = explicit?.replaceLatest || isOurExport ? revision : basedOn;
   if (expectedRevision !== revision)
     throw new ProjectConflict(
       "This project was edited on another device. Review the newer cloud version before replacing it.",

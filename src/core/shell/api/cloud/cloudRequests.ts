@@ -23,7 +23,8 @@ export const cloudRequests = (
   }),
   cancelCloudRender: async (id) => cloud?.renders.cancel(id),
   getClipCloudProjectState: (id) => projects.read(id),
-  saveClipCloudEdits: (id, options) => projects.save(id, options?.replaceLatest),
+  saveClipCloudEdits: async (id, options) =>
+    projects.save(id, { ...options, exporting: await cloud?.renders.recipeOf(id) }),
 
   async ensureCloudClipSource(id) {
     if (!remote) throw new Error("Sign in to download editable cloud recordings.");

@@ -1,8 +1,9 @@
 import type { ClipProjectSyncState } from "#contract/desktopApi.ts";
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
-import type { CloudClipProject } from "#contract/service/clips.ts";
 import {
   type CloudRenderRecipe,
+  type ExplicitSave,
+  editFingerprintOf,
   ProjectConflict,
   readCloudProject,
   receiptAfterSave,
@@ -15,6 +16,8 @@ import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 
 const READ_DEADLINE_MS = 10_000;
+
+type SaveOptions = Omit<ExplicitSave, "expectedRevision">;
 
 /** Whether the cloud holds each clip's edit, as the editor shows it. */
 export class ProjectStates {
@@ -50,12 +53,12 @@ export class ProjectStates {
   }
 
   /** A refusal by the cloud is answered as a state. Whoever asks during a save shares it. */
-  save(id: string, replaceLatest?: boolean): Promise<ClipProjectSyncState> {
+  save(id: string, options: SaveOptions): Promise<ClipProjectSyncState> {
     const { account } = this.services;
     if (!account || !this.accountId) throw new Error("Sign in before saving edited changes to the cloud.");
     const key = this.key(id);
     const save =
-      this.saves.get(key) ?? this.saveOnce(account, id, replaceLatest).finally(() => this.saves.delete(key));
+      this.saves.get(key) ?? this.saveOnce(account, id, options).finally(() => this.saves.delete(key));
     this.saves.set(key, save);
     return save;
   }
@@ -74,7 +77,7 @@ export class ProjectStates {
     try {
       const project = await readCloudProject(account.api, exported.id, { totalTimeoutMs: READ_DEADLINE_MS });
       const isOurs =
-        project.clip_id === exported.id && fingerprintOf(project) === fingerprintOf({ recipe: sent });
+        project.clip_id === exported.id && editFingerprintOf(project) === editFingerprintOf({ recipe: sent });
       if (!isOurs || accountId !== this.accountId) return undefined;
       await clips.apply(exported.id, (latest) => receiptAfterSave(latest, exported, project, accountId));
       this.changed(exported.id);
@@ -84,7 +87,7 @@ export class ProjectStates {
     }
   }
 
-  private async saveOnce(account: AccountGraph, id: string, replaceLatest: boolean | undefined) {
+  private async saveOnce(account: AccountGraph, id: string, options: SaveOptions) {
     const { accountId } = this;
     const key = this.key(id);
     const { revision } = await this.read(id);
@@ -95,15 +98,13 @@ export class ProjectStates {
     };
     hold({ state: "saving" });
     // The save writes the clip's receipt itself.
-    const failure = await account.cloud
-      .saveProjectEdits(id, { expectedRevision: revision, replaceLatest })
-      .then(
-        () => undefined,
-        (error: unknown) => ({
-          error: describeError(error),
-          latestRevision: error instanceof ProjectConflict ? error.latestRevision : undefined,
-        }),
-      );
+    const failure = await account.cloud.saveProjectEdits(id, { ...options, expectedRevision: revision }).then(
+      () => undefined,
+      (error: unknown) => ({
+        error: describeError(error),
+        latestRevision: error instanceof ProjectConflict ? error.latestRevision : undefined,
+      }),
+    );
     this.held.delete(key);
     if (accountId !== this.accountId) throw new Error("The signed-in account changed while saving.");
     return failure ? hold({ state: "error", ...failure }) : this.stateOf(this.services.clips.current(id));
@@ -115,7 +116,7 @@ export class ProjectStates {
       throw new Error("The cloud returned invalid saved project details.");
     return this.services.clips.apply(id, (latest) => {
       if (this.stateOf(latest).revision) return undefined;
-      const savedEditFingerprint = fingerprintOf(project);
+      const savedEditFingerprint = editFingerprintOf(project);
       const localEditsPending = savedEditFingerprint !== cloudEditFingerprint(latest);
       const baseline = account.cloud.savedProjectBaseline(latest);
       // Another account's receipt had taken the place of this one's, and its edit may be in the clip.
@@ -146,6 +147,3 @@ export class ProjectStates {
     return `${this.accountId}:${id}`;
   }
 }
-
-const fingerprintOf = ({ recipe }: Pick<CloudClipProject, "recipe">) =>
-  cloudEditFingerprint((recipe as { clip: ClipRecord }).clip);
