@@ -82,6 +82,27 @@ test("the editor's way to an upload without an account is the sign-in, and then 
   await page.getByRole("tab", { name: "Account", selected: true }).waitFor();
 });
 
+test("the editor offers to post as soon as somebody is signed in, before the account's details are known", async () => {
+  page = await pages.open({
+    prepare: ({ boot }) => {
+      const cloud = { sync_enabled: true, sync_summary: {} };
+      Object.assign(boot, {
+        account: { status: "ready", account: { status: "active" }, session: {}, cloud, last_error: null },
+      });
+      const velmoraAccount = { command: async () => false, onAccountEvent: () => () => {} };
+      Object.assign(window, { velmoraAccount });
+    },
+  });
+  await skipTour(page);
+  await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
+  await skipTour(page);
+  await button(/^Open the/)
+    .first()
+    .click();
+  await skipTour(page);
+  await button("Post").waitFor();
+});
+
 test("a stalled session says why, and the overview keeps its margin at the end", async () => {
   page = await pages.open({ inWorkspace: true });
   await page.evaluate(() => {

@@ -2,7 +2,7 @@ import { UserRound } from "lucide-react";
 import { useEffect, useState } from "react";
 import type { PostedClipView } from "#contract/account/profile.ts";
 import { useCopied } from "../account/useCopied.ts";
-import { activeAccountId, useAccountStore } from "../store/index.ts";
+import { activeAccountId, isSignedIn, useAccountStore } from "../store/index.ts";
 import { Alert, Button, Dialog, EmptyState, Page, Spinner } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
 import { clipSymbolLabel } from "./labels.ts";
@@ -14,7 +14,7 @@ import "./profile.css";
 
 /** The signed-in account's public page, and what could be posted on it. */
 export function ProfileView() {
-  const signedIn = useAccountStore((state) => state.section?.account.status === "active");
+  const signedIn = useAccountStore((state) => isSignedIn(state.section));
   const accountId = useAccountStore((state) => activeAccountId(state.section));
   return signedIn ? <ProfilePage key={accountId} /> : <SignedOutPrompt />;
 }

@@ -5,6 +5,7 @@ export {
   type AccountStoreState,
   activeAccountId,
   type ConsentChoice,
+  isSignedIn,
   type UploadSource,
 } from "./account/state.ts";
 export { describeCaptureRegion } from "./captureRegion.ts";

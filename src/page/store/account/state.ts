@@ -111,10 +111,11 @@ export type AccountActions<Names extends keyof AccountStoreState> = (
   get: () => AccountStoreState,
 ) => Pick<AccountStoreState, Names>;
 
-/** A signed-out section can still carry the last profile; it does not count. */
-export function activeAccountId(section: AccountSection | null): string | null {
-  return section?.account.status === "active" ? (section.account.safe_profile?.id ?? null) : null;
-}
+export const isSignedIn = (section: AccountSection | null): boolean => section?.account.status === "active";
+
+/** Null until the service has told of a new sign-in. A signed-out section can still carry the last profile. */
+export const activeAccountId = (section: AccountSection | null): string | null =>
+  isSignedIn(section) ? (section?.account.safe_profile?.id ?? null) : null;
 
 /** Why a command failed, in the core's words or, without an answer, in these. Nothing when it did not fail. */
 export function refusalOf(result: AccountResult | null, unanswered: string): string | undefined {

@@ -12,7 +12,7 @@ import {
   postButtonModel,
   postingAvailability,
 } from "../../../logic/posting.ts";
-import { activeAccountId, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
+import { isSignedIn, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { Button, Menu } from "../../../ui/index.ts";
 import { useClip, useEditor } from "../context.ts";
 import type { Editor } from "../editor.ts";
@@ -69,7 +69,7 @@ export function PostControls() {
     void check();
   };
 
-  if (!posted || activeAccountId(section) === null) {
+  if (!posted || !isSignedIn(section)) {
     return (
       <Button
         variant="ghost"
@@ -155,7 +155,7 @@ async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => v
 
 /** The service's word on the post, asked again whenever there is reason to doubt it. Only the latest answer counts. */
 function usePostStatus(clipId: string) {
-  const canAsk = useAccountStore(({ section, online }) => online && activeAccountId(section) !== null);
+  const canAsk = useAccountStore(({ section, online }) => online && isSignedIn(section));
   const posted = useAccountStore(({ cloudClips }) => cloudClips[clipId]?.posted);
   const address = useAccountStore(({ cloudClips }) => cloudClips[clipId]?.public_url);
   const [status, setStatus] = useState<ClipPostStatusView>();

@@ -1,6 +1,6 @@
 import { type UploadButtonModel, uploadButtonModel } from "../../../logic/posting.ts";
 import { openSettingsTab } from "../../../settings/settingsTabs.ts";
-import { activeAccountId, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
+import { isSignedIn, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { useClip } from "../context.ts";
 import type { Editor } from "../editor.ts";
 
@@ -10,7 +10,7 @@ export function useUploadButton(): UploadButtonModel {
   const { id } = useClip();
   const section = useAccountStore((state) => state.section);
   const cloudClip = useAccountStore((state) => state.cloudClips[id]);
-  return uploadButtonModel(section?.cloud, cloudClip, activeAccountId(section) !== null);
+  return uploadButtonModel(section?.cloud, cloudClip, isSignedIn(section));
 }
 
 /** Leads to what has to come before a clip can leave this computer. */
