@@ -85,7 +85,7 @@ export const marketBarsSchema = z.looseObject({
   timespan: z.enum(["second", "minute"]),
   kind: z.string(),
   bars: z.array(
-    z.object({
+    z.looseObject({
       /** Start of the bar, epoch milliseconds. */
       t: figure,
       o: figure,

@@ -196,10 +196,10 @@ test.each([
   expect(parseRetryAfter(text)).toBe(seconds);
 });
 
-test("a bar that lacks a figure costs no other bar", async () => {
+test("a bar that lacks a figure costs no other bar, and each keeps what else it tells", async () => {
   const bars = [
     { t: 1000, o: null, c: 2 },
-    { t: 2000, o: 2, h: 3, l: 1, c: 3, v: 7 },
+    { t: 2000, o: 2, h: 3, l: 1, c: 3, v: 7, vw: 2.5 },
   ];
   const body = { symbol: "ES", ticker: "ESH6", timespan: "second", kind: "futures", bars, adjusted: true };
   service.faults.fail("GET /v1/market/bars", { status: 200, body });
