@@ -11,13 +11,14 @@ import {
 } from "#core/render/testing/testFootage.ts";
 import { MEDIA_DETOUR } from "#desktop/chromium/pageBridge.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
 import { startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
 import { clipFolder, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import { endTrade, filmTrade, giveConsent, tradingDesk, untilState } from "../driver/cloud.ts";
 import { openInEditor, pictureAt, storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
-import { accessibilityFaults, waitUntil } from "../driver/index.ts";
+import { accessibilityFaults, type DrivenWindow, waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
 import { testWithKeychain } from "../driver/secretStore.ts";
 
@@ -42,6 +43,14 @@ async function signIn(computer: OnlineComputer, environment?: Record<string, str
   await computer.page.resize(1180, 780);
   await skipGuides(computer.page, computer.service.trader);
   await computer.signIn(computer.service.trader);
+}
+
+/** Saves an edit that plays one second of the clip, and answers its segments. */
+async function cutToSecond(page: DrivenWindow, clip: ClipRecord, start: number): Promise<EditSegment[]> {
+  const { userEdit } = await storedClip(page, clip);
+  const segments = [played(start, start + 1)];
+  await ask(page, "saveClipEdit", clip.id, { ...userEdit!, segments, estimatedDurationSeconds: 1 });
+  return segments;
 }
 
 /** Signs in on a computer that has recorded a trade of 8 s, with a camera, and edited it. */
@@ -205,9 +214,8 @@ testOn.concurrent(
     await page.click(button(/^Cloud rendering/));
     await page.waitForText("Queued In Cloud · Priority Queue", SLOW_MS);
     faults.fail("GET /v1/cloud-renders/:jobId", { drop: true, times: 99 });
-    const { userEdit } = await exporting;
-    const newer = { ...userEdit!, segments: [played(3, 4)], estimatedDurationSeconds: 1 };
-    await ask(page, "saveClipEdit", clip.id, newer);
+    await exporting;
+    const newer = await cutToSecond(page, clip, 3);
     const { exportPath } = await exportIn("local", computer, clip);
     await untilState(computer, clip.id, "synced");
     faults.heal();
@@ -216,7 +224,7 @@ testOn.concurrent(
     await page.waitForText("Earlier cloud export downloaded", SLOW_MS);
     const inCloud = () => state.clips.find(trader, clip.id)!;
     await waitUntil("the newer edit", () => inCloud().project!.revision === 3);
-    expect(inCloud().project).toMatchObject({ recipe: { clip: { userEdit: { segments: newer.segments } } } });
+    expect(inCloud().project).toMatchObject({ recipe: { clip: { userEdit: { segments: newer } } } });
     expect(readFileSync(inCloud().objects.export!.path)).toEqual(readFileSync(exportPath!));
   },
 );
@@ -231,15 +239,10 @@ testOn.concurrent(
     await exportIn("local", computer, clip);
     await untilState(computer, clip.id, "synced");
     const download = faults.hold("POST /v1/cloud-renders/:jobId/download-url");
-    const edit = async (start: number) => {
-      const { userEdit } = await storedClip(page, clip);
-      const segments = [played(start, start + 1)];
-      await ask(page, "saveClipEdit", clip.id, { ...userEdit!, segments, estimatedDurationSeconds: 1 });
-    };
-    await edit(3);
+    await cutToSecond(page, clip, 3);
     const exporting = exportIn("cloud", computer, clip);
     await download.reached;
-    await edit(6);
+    await cutToSecond(page, clip, 6);
     expect(await ask(page, "saveClipCloudEdits", clip.id)).toMatchObject({ state: "synced", revision: 3 });
 
     download.release();
@@ -267,9 +270,7 @@ testOn.concurrent(
     await openInEditor(first.page, clip);
 
     const editAndSave = async ({ page }: OnlineComputer, start: number) => {
-      const { userEdit } = await storedClip(page, clip);
-      const segments = [played(start, start + 1)];
-      await ask(page, "saveClipEdit", clip.id, { ...userEdit!, segments, estimatedDurationSeconds: 1 });
+      await cutToSecond(page, clip, start);
       await page.click(button(/^Synced/));
       await page.click(button("Save edited changes"));
     };

@@ -1,4 +1,4 @@
-import type { AccountStoreState } from "../store/index.ts";
+import { type AccountStoreState, isSignedIn } from "../store/index.ts";
 
 export type AppGateResult =
   | { kind: "loading" }
@@ -19,7 +19,7 @@ export interface AppGateInput
 export function appGate(input: AppGateInput): AppGateResult {
   const { hydrated, section, unavailableReason, everSignedIn, localOnly, lastError } = input;
   if (!hydrated) return { kind: "loading" };
-  if (section?.account.status === "active" || localOnly) return { kind: "workspace" };
+  if (isSignedIn(section) || localOnly) return { kind: "workspace" };
 
   const requestId = lastError?.request_id ?? section?.last_error?.request_id ?? null;
   if (!section) return { kind: "auth", reason: "unavailable", message: unavailableReason, requestId };

@@ -5,7 +5,7 @@ import { readFlag, setFlag } from "../../logic/browserStorage.ts";
 import { cloudActions } from "./cloudActions.ts";
 import { profileActions } from "./profileActions.ts";
 import { IDLE, signInActions } from "./signIn.ts";
-import { type AccountStoreState, activeAccountId, withCloudClip } from "./state.ts";
+import { type AccountStoreState, activeAccountId, isSignedIn, withCloudClip } from "./state.ts";
 
 const EVER_SIGNED_IN_KEY = "velmora.account.everSignedIn";
 const NO_BRIDGE =
@@ -24,17 +24,16 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     also: Partial<AccountStoreState> = {},
   ) {
     const before = get().section;
-    // Also before the service has said whose the sign-in is.
-    const active = section?.account.status === "active";
+    const active = isSignedIn(section);
     const accountId = activeAccountId(section);
     const isAnother = accountId !== null && accountId !== lastAccountId;
     lastAccountId = accountId ?? lastAccountId;
-    const isSignedIn = active && refusal === undefined;
-    if (isSignedIn) setFlag(EVER_SIGNED_IN_KEY);
+    const hasSignedIn = active && refusal === undefined;
+    if (hasSignedIn) setFlag(EVER_SIGNED_IN_KEY);
     set({
       section,
       lastError: refusal === undefined ? (section?.last_error ?? null) : refusal,
-      ...(isSignedIn && { everSignedIn: true }),
+      ...(hasSignedIn && { everSignedIn: true }),
       ...(accountId !== activeAccountId(before) && {
         epoch: get().epoch + 1,
         profile: null,
@@ -42,7 +41,7 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         profileError: null,
       }),
       ...(isAnother && { cloudClips: {}, postedClips: [] }),
-      ...(before?.account.status === "active" && !active && { signIn: IDLE }),
+      ...(isSignedIn(before) && !active && { signIn: IDLE }),
       ...(!section?.cloud.sync_enabled && { uploadPrompt: null }),
       ...also,
     });

@@ -1,6 +1,6 @@
 import type { DesktopAccountErrorCode } from "#contract/account/errors.ts";
 import type { SignInPollStatus } from "#contract/account/results.ts";
-import type { AccountActions, SignInFailure, SignInState } from "./state.ts";
+import { type AccountActions, isSignedIn, type SignInFailure, type SignInState } from "./state.ts";
 
 export const IDLE: SignInState = { phase: "idle" };
 
@@ -45,8 +45,7 @@ export const signInActions: AccountActions<
       if (!result)
         fail("network", "Velmora could not reach the account service. Check your connection and try again.");
       else if (result.type === "error") fail(FAILURES[result.error.code] ?? "error", result.error.message);
-      else if (result.type === "state" && result.account.account.status === "active")
-        become({ phase: "approved" });
+      else if (result.type === "state" && isSignedIn(result.account)) become({ phase: "approved" });
       else fail("error", "Velmora signed in but could not load your account. Try again.");
     },
 

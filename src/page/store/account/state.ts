@@ -111,9 +111,10 @@ export type AccountActions<Names extends keyof AccountStoreState> = (
   get: () => AccountStoreState,
 ) => Pick<AccountStoreState, Names>;
 
+/** Also before the service has said whose the sign-in is. */
 export const isSignedIn = (section: AccountSection | null): boolean => section?.account.status === "active";
 
-/** Null until the service has told of a new sign-in. A signed-out section can still carry the last profile. */
+/** Null until the service has said it. A signed-out section can still carry the last profile. */
 export const activeAccountId = (section: AccountSection | null): string | null =>
   isSignedIn(section) ? (section?.account.safe_profile?.id ?? null) : null;
 
