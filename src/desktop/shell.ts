@@ -267,7 +267,7 @@ export interface ShellWindow {
   setBounds(bounds: Bounds): void;
   setPosition(x: number, y: number): void;
   setFocusable(focusable: boolean): void;
-  /** Click-through: the window takes no clicks, and its page does not see the pointer move. */
+  /** Click-through: the window takes no clicks. */
   setIgnoreMouse(ignore: boolean): void;
   setAlwaysOnTop(onTop: boolean, level?: "floating" | "screen-saver"): void;
   setContentProtection(hidden: boolean): void;

@@ -167,8 +167,9 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
     // Windows puts a window that becomes focusable into the task bar.
     this.native?.setSkipTaskbar(this.options.skipTaskbar ?? false);
   }
-  /** Forwarded moves would cost every program on Windows a system-wide hook. */
-  setIgnoreMouse = (ignore: boolean) => this.native?.setIgnoreMouseEvents(ignore);
+  /** The page hears when the pointer leaves it. On Windows that would cost every program a system-wide hook. */
+  setIgnoreMouse = (ignore: boolean) =>
+    this.native?.setIgnoreMouseEvents(ignore, { forward: process.platform === "darwin" });
   setAlwaysOnTop = (onTop: boolean, level?: "floating" | "screen-saver") =>
     this.native?.setAlwaysOnTop(onTop, level);
   setContentProtection = (hidden: boolean) => this.native?.setContentProtection(hidden);
