@@ -123,6 +123,16 @@ describe("the pill's page", () => {
     await expect.poll(() => told("overlay:intent").join()).toMatch(/^{"type":"set-pre-roll","seconds":5\d}$/);
   });
 
+  test("a control that cannot be used now still says what it is for", async () => {
+    await update({ ...inTrade, settingsOpen: true });
+    const replay = page.getByRole("button", { name: "Replay tutorial", disabled: true });
+    const tooltip = await replay.evaluate((button) => {
+      const { x, y } = button.getBoundingClientRect();
+      return document.elementFromPoint(x + 9, y + 9)?.closest<HTMLElement>("[title]")?.title;
+    });
+    expect(tooltip).toBe("Replay the guide while waiting for your next trade");
+  });
+
   describe("the editor of take-profit and stop-loss", () => {
     const field = (name: string) => page.getByRole("spinbutton", { name });
     const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
