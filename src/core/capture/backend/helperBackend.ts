@@ -201,6 +201,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   }
 
   protected acceptHelper(identity: HelperIdentity, protocolVersion: number): void {
+    if (this.stopping) return;
     const { handshake } = this;
     this.handshake = null;
     clearTimeout(handshake?.timer);

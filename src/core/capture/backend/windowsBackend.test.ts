@@ -206,6 +206,16 @@ test("a stop during the launch ends it quietly", async () => {
   await expect(backend.start()).rejects.toThrow("The Windows capture backend has been disposed.");
 });
 
+test("a hello that comes only after the stop is not taken", async () => {
+  helperThat(
+    `console.error("up"); process.stdin.on("end", () => { hello(); setTimeout(() => {}, 300); }).resume();`,
+  );
+  void backend.start();
+  await expect.poll(() => backend.getStatus().recentLog, { timeout: PATIENCE_MS }).toEqual(["up"]);
+  await backend.stop();
+  expect(statuses.map(({ health }) => health)).toEqual(["starting", "unavailable"]);
+});
+
 describe("bringing a window forward", () => {
   test.each([
     ["screen:1", "", "Only a valid selected window can be activated."],
