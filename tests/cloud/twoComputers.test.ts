@@ -60,6 +60,18 @@ test("a clip is edited on two computers in turn, and both say whether it is publ
   await ask(laptop.page, "ensureCloudClipSource", id);
   expect(await endOn(laptop)).toBe(1.5);
 
+  await ask(laptop.page, "saveClipEdit", id, editTo(1.2));
+  await ask(laptop.page, "saveClipCloudEdits", id);
+  await ask(desk.page, "saveClipEdit", id, editTo(1.8));
+  const refused = await ask(desk.page, "saveClipCloudEdits", id);
+  expect(refused).toMatchObject({ state: "error", latestRevision: refused.revision! + 1 });
+  // Another ticker is no answer to the newer version, which still shows when the editor opens again.
+  await ask(desk.page, "setClipSymbol", id, "NQ");
+  expect(await ask(desk.page, "getClipCloudProjectState", id)).toEqual(refused);
+  expect(await ask(desk.page, "saveClipCloudEdits", id, { replaceLatest: true })).toMatchObject({
+    state: "synced",
+  });
+
   await desk.send({ type: "account.profile.post", clip_id: id });
   expect((await cloudViews(desk))[0]).toMatchObject({ posted: true });
   await laptop.send({ type: "account.profile.unpost", clip_id: id });

@@ -65,10 +65,15 @@ export class ProjectStates {
 
   /** The clip's edit or its receipt has changed: an earlier failure is no longer the news. */
   readonly changed = (id: string): void => {
-    const clip = this.services.store.getClip(id);
     this.held.delete(this.key(id));
-    if (clip) this.tell(this.stateOf(clip));
+    this.compare(id);
   };
+
+  /** Tells whether the cloud has the clip as it is now. A save that runs or has failed goes on being remembered. */
+  compare(id: string): void {
+    const clip = this.services.store.getClip(id);
+    if (clip) this.tell(this.stateOf(clip));
+  }
 
   /** A cloud render has saved the edit that `exported` holds. Answers that project's revision; never fails. */
   async rememberCloudProject(exported: ClipRecord, sent: CloudRenderRecipe, accountId: string) {

@@ -72,7 +72,7 @@ export function clipEditRequests(
         // Levels priced against the old contract must not keep its point value.
         levels: levels && { ...levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) },
       }));
-      projects.changed(id);
+      projects.compare(id);
       const cloud = await account?.cloud.correctSymbol(renamed).catch((error) => {
         console.warn(`[ipc] the cloud copy of ${id} kept its old ticker: ${describeError(error)}`);
         return "failed" as const;
