@@ -119,7 +119,9 @@ export function SocialFields({ draft: { socials }, errors, change }: FieldsProps
       <div className="profile-socials">
         {SOCIAL_PLATFORMS.map((platform) => (
           <div key={platform}>
-            <SocialGlyph platform={platform} />
+            <span aria-hidden>
+              <SocialGlyph platform={platform} />
+            </span>
             <Input
               aria-label={SOCIAL_LABELS[platform]}
               placeholder={SOCIAL_LABELS[platform]}

@@ -67,12 +67,11 @@ export function ProfileHeader({ profile, avatar, copied, onEdit, onCopy }: Profi
         ))}
         {SOCIAL_PLATFORMS.map((platform) => {
           const name = profile.socials[platform]?.trim();
-          const label = `${SOCIAL_LABELS[platform]}: ${name}`;
           return (
             name && (
-              <li key={platform} title={label}>
+              <li key={platform} title={`${SOCIAL_LABELS[platform]}: ${name}`}>
                 <SocialGlyph platform={platform} />
-                <span className="vl-visually-hidden">{label}</span>
+                <span className="vl-visually-hidden">: {name}</span>
                 {platform === "discord" && <span aria-hidden>{name}</span>}
               </li>
             )

@@ -1,6 +1,5 @@
 import { UserRound } from "lucide-react";
 import { useEffect, useState } from "react";
-import type { PostedClipView } from "#contract/account/profile.ts";
 import { useCopied } from "../account/useCopied.ts";
 import { activeAccountId, isSignedIn, useAccountStore } from "../store/index.ts";
 import { Alert, Button, Dialog, EmptyState, Page, Spinner } from "../ui/index.ts";
@@ -48,9 +47,10 @@ function ProfilePage() {
   const [editing, setEditing] = useState(false);
   const [notice, setNotice] = useState<string>();
   const [avatarPreview, setAvatarPreview] = useState<string>();
-  const [takingDown, setTakingDown] = useState<PostedClipView>();
+  const [takingDownId, setTakingDown] = useState<string>();
   const [copied, copy] = useCopied();
   const avatar = avatarPreview ?? profile?.avatar_url;
+  const takingDown = postedClips.find(({ id }) => id === takingDownId);
 
   useEffect(() => {
     void loadProfile();
@@ -65,7 +65,7 @@ function ProfilePage() {
     setEditing(true);
   }
 
-  async function takeDown({ id }: PostedClipView) {
+  async function takeDown(id: string) {
     setTakingDown(undefined);
     const outcome = await unpostClip(id);
     if (!outcome.ok) setNotice(outcome.message);
@@ -106,7 +106,7 @@ function ProfilePage() {
             clip={clip}
             copied={copied === clip.page_url}
             onCopy={copyLink}
-            onDelete={() => setTakingDown(clip)}
+            onDelete={() => setTakingDown(clip.id)}
           />
         ))}
       </section>
@@ -133,7 +133,7 @@ function ProfilePage() {
               <Button variant="ghost" data-autofocus onClick={() => setTakingDown(undefined)}>
                 Cancel
               </Button>
-              <Button variant="danger" onClick={() => takeDown(takingDown)}>
+              <Button variant="danger" onClick={() => takeDown(takingDown.id)}>
                 Delete from profile
               </Button>
             </>

@@ -16,12 +16,13 @@ export function ReadyToPost() {
   const clips = useVelmoraStore((state) => state.boot?.clips) ?? [];
   const layouts = useVelmoraStore((state) => state.boot?.layouts) ?? [];
   const cloud = useAccountStore((state) => state.cloudClips);
+  const posts = useAccountStore((state) => state.postedClips);
   const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
   const { openUploadPrompt, postClip } = useAccountStore.getState();
   const [asking, setAsking] = useState<ClipRecord>();
   const [newest] = clips;
   const ready = clips
-    .filter((clip) => isReady(clip, cloud[clip.id], layouts))
+    .filter((clip) => isReady(clip, cloud[clip.id], layouts) && !posts.some(({ id }) => id === clip.id))
     .sort((a, b) => b.closedAt.localeCompare(a.closedAt));
 
   return (

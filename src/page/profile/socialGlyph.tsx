@@ -61,7 +61,15 @@ const PATHS: Record<SocialPlatform, ReactNode> = {
 };
 
 export const SocialGlyph = ({ platform }: { platform: SocialPlatform }) => (
-  <svg viewBox="0 0 24 24" width={16} height={16} fill="currentColor" fillRule="evenodd" aria-hidden>
+  <svg
+    role="img"
+    aria-label={SOCIAL_LABELS[platform]}
+    viewBox="0 0 24 24"
+    width={16}
+    height={16}
+    fill="currentColor"
+    fillRule="evenodd"
+  >
     {PATHS[platform]}
   </svg>
 );
