@@ -224,6 +224,34 @@ test("a button has the focus still when its work is done", async () => {
   await page.locator("button:not([aria-busy]):focus").getByText("Restart native helper").waitFor();
 });
 
+test("a slider of the settings sends each position that it is dragged over once, however long storing takes", async () => {
+  await openView("Settings", {
+    prepare: (stub) => {
+      const update = stub.updateSettings;
+      const sent: unknown[] = [];
+      Object.assign(window, { sent });
+      stub.updateSettings = async (patch) => {
+        if (patch.bufferSeconds) sent.push(patch.bufferSeconds);
+        await new Promise((stored) => setTimeout(stored, 50));
+        return update(patch);
+      };
+    },
+  });
+  await page.getByRole("tab", { name: "Recording" }).click();
+  const slider = page.getByRole("slider", { name: "Rolling buffer" });
+  const { x, y, width, height } = (await slider.boundingBox())!;
+  const drag = (share: number, steps: number) =>
+    page.mouse.move(x + width * share, y + height / 2, { steps });
+  await drag(0.23, 1);
+  await page.mouse.down();
+  await drag(0.5, 60);
+  await page.mouse.up();
+  const sent = (await page.evaluate("sent")) as number[];
+  expect(sent.length).toBeGreaterThan(2);
+  expect(sent).toEqual([...new Set(sent)]);
+  await expect.poll(() => slider.inputValue()).toBe(String(sent.at(-1)));
+});
+
 test("a dialog that is walked through by keyboard in a small window keeps its title in sight", async () => {
   await openView("Clip library", {
     prepare: (stub) => {

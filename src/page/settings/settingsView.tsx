@@ -12,6 +12,7 @@ import {
   type SegmentedProps,
   Setting,
   SliderField,
+  type SliderFieldProps,
   ToggleSetting,
   tabPanelProps,
 } from "../ui/index.ts";
@@ -20,7 +21,7 @@ import "./settings.css";
 
 interface SectionProps {
   settings: AppSettings;
-  change: (patch: Partial<AppSettings>) => void;
+  change: (patch: Partial<AppSettings>) => Promise<void>;
 }
 
 /** Every change is sent at once. */
@@ -96,8 +97,7 @@ function Timing({ settings, change }: SectionProps) {
         onChange={(mode) => change({ recordMode: mode })}
       />
       <div className="settings-sliders">
-        <SliderField
-          density="roomy"
+        <StoredSlider
           label="Rolling buffer"
           value={bufferSeconds}
           min={60}
@@ -106,8 +106,7 @@ function Timing({ settings, change }: SectionProps) {
           format={minutes}
           onChange={(value) => change({ bufferSeconds: value })}
         />
-        <SliderField
-          density="roomy"
+        <StoredSlider
           label="Pre-roll before entry"
           hint="Default 15s"
           value={preRollSeconds}
@@ -117,8 +116,7 @@ function Timing({ settings, change }: SectionProps) {
           format={seconds}
           onChange={(value) => change({ preRollSeconds: value })}
         />
-        <SliderField
-          density="roomy"
+        <StoredSlider
           label="Post-roll after exit"
           hint="Default 5s"
           value={postRollSeconds}
@@ -128,8 +126,7 @@ function Timing({ settings, change }: SectionProps) {
           format={seconds}
           onChange={(value) => change({ postRollSeconds: value })}
         />
-        <SliderField
-          density="roomy"
+        <StoredSlider
           label="Segment length"
           value={segmentSeconds}
           min={2}
@@ -141,6 +138,21 @@ function Timing({ settings, change }: SectionProps) {
       </div>
     </Card>
   );
+}
+
+interface StoredSliderProps extends SliderFieldProps {
+  onChange: (value: number) => Promise<void>;
+}
+
+/** Stays where the hand has moved it until the core has answered, and so sends each position once. */
+function StoredSlider({ value, onChange, ...slider }: StoredSliderProps) {
+  const [moved, setMoved] = useState<number>();
+  const move = async (position: number) => {
+    setMoved(position);
+    await onChange(position);
+    setMoved((latest) => (latest === position ? undefined : latest));
+  };
+  return <SliderField density="roomy" {...slider} value={moved ?? value} onChange={move} />;
 }
 
 const Quality = ({ settings, change }: SectionProps) => (
