@@ -2,17 +2,12 @@ import { Cpu } from "lucide-react";
 import type { RenderRequirements } from "#model/exporting/renderRequirements.ts";
 import { useSettings, useVelmoraStore } from "../store/index.ts";
 import { Badge, Button, Card, ToggleSetting } from "../ui/index.ts";
-import type { CloudRenderStatus } from "./useCloudRenderStatus.ts";
+import { useCloudRenderStatus } from "./useCloudRenderStatus.ts";
 import "./cloudRendering.css";
 
 /** The switch, and what it means. `compact` is its form among other settings. */
-export function CloudRenderingSettings({
-  status,
-  compact,
-}: {
-  status: CloudRenderStatus;
-  compact?: boolean;
-}) {
+export function CloudRenderingSettings({ compact }: { compact?: boolean }) {
+  const { snapshot, error } = useCloudRenderStatus();
   const { settings, change } = useSettings();
   const enabled = settings?.cloudRenderingEnabled === true;
   const onWindows = useVelmoraStore((state) => state.boot?.platform === "win32");
@@ -32,8 +27,8 @@ export function CloudRenderingSettings({
           hidden or muted in the export. Every finished export saves locally; Sync to Cloud also keeps it in
           your cloud library. Temporary processing uploads are required even when Sync to Cloud is off.
         </p>
-        {!enabled && onWindows && <ThisComputer requirements={status.snapshot?.requirements} />}
-        {status.error && <p className="cloud-caption">{status.error} Local export remains available.</p>}
+        {!enabled && onWindows && <ThisComputer requirements={snapshot?.requirements} />}
+        {error && <p className="cloud-caption">{error} Local export remains available.</p>}
         {compact && <Button onClick={() => setView("cloud-rendering")}>View cloud renders</Button>}
       </div>
     </Card>

@@ -10,20 +10,22 @@ import { useCloudRenderStatus } from "./useCloudRenderStatus.ts";
 
 /** The cloud rendering switch, the exports on their way to the cloud, and the service's recent jobs. */
 export function CloudRenderingView() {
-  const { refresh, ...status } = useCloudRenderStatus();
+  const { snapshot, error, refresh } = useCloudRenderStatus();
   const [cancelError, setCancelError] = useState<string>();
   const clips = useVelmoraStore((state) => state.boot?.clips);
   const stages = useVelmoraStore((state) => state.renderStages);
-  const jobs = status.snapshot?.jobs ?? [];
+  const jobs = snapshot?.jobs ?? [];
   const waiting = (clips ?? []).filter(
     ({ id }) => stages[id] && !jobs.some((job) => job.clip_id === id && isJobLive(job)),
   );
-  const problem = cancelError ?? status.error;
+  const problem = cancelError ?? error;
 
   const cancel = (jobId: string) =>
     desktop()
       .cancelCloudRender(jobId)
-      .then(refresh, (error) => setCancelError(errorMessage(error, "The render could not be cancelled.")));
+      .then(refresh, (failure) =>
+        setCancelError(errorMessage(failure, "The render could not be cancelled.")),
+      );
 
   return (
     <Page
@@ -41,7 +43,7 @@ export function CloudRenderingView() {
         </IconButton>
       }
     >
-      <CloudRenderingSettings status={status} />
+      <CloudRenderingSettings />
       <Card title="Recent renders">
         {problem && <Alert tone="error">{problem}</Alert>}
         {jobs.length + waiting.length === 0 ? (

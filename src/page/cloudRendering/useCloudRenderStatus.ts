@@ -5,7 +5,7 @@ import { activeAccountId, errorMessage, useAccountStore } from "../store/index.t
 
 const POLL_INTERVAL_MS = 10_000;
 
-export interface CloudRenderStatus {
+interface CloudRenderStatus {
   snapshot?: CloudRenderSnapshot;
   error?: string;
 }

@@ -2,7 +2,6 @@ import { useState } from "react";
 import type { AppSettings } from "#model/settings.ts";
 import { AccountSettings } from "../account/accountSettings.tsx";
 import { CloudRenderingSettings } from "../cloudRendering/cloudRenderingSettings.tsx";
-import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { useSettings } from "../store/index.ts";
 import {
   Card,
@@ -28,7 +27,6 @@ interface SectionProps {
 export function SettingsView() {
   const { settings, change } = useSettings();
   const [tab, setTab] = useState(currentSettingsTab);
-  const cloudRenders = useCloudRenderStatus();
   if (!settings) return null;
   const selectTab = (id: SettingsTabId) => {
     openSettingsTab(id);
@@ -65,7 +63,7 @@ export function SettingsView() {
         <Quality settings={settings} change={change} />
       </div>
       <div {...tabPanelProps("settings", "automation", tab)} className="settings-stack">
-        <CloudRenderingSettings status={cloudRenders} compact />
+        <CloudRenderingSettings compact />
         <WhileYouTrade settings={settings} change={change} />
       </div>
       <div {...tabPanelProps("settings", "account", tab)} className="settings-stack">
