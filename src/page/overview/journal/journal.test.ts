@@ -8,7 +8,7 @@ import {
   journalDateKey,
   shiftJournalMonth,
 } from "./journalDates.ts";
-import { journalMetrics, omissionNote, roundTicks } from "./journalTexts.ts";
+import { formatAxis, journalMetrics, omissionNote, roundTicks } from "./journalTexts.ts";
 
 let next = 0;
 const trade = (pnl: number | undefined, changes: Partial<ClipRecord> = {}) => {
@@ -113,6 +113,10 @@ test.each([
 
 test("years below 100 are taken as written", () => {
   expect(journalDateKey(journalDateFromKey("0050-06-15"))).toBe("0050-06-15");
+});
+
+test("an axis is marked in few letters, and with the minus of every other amount", () => {
+  expect([-1234, 0, 250].map(formatAxis)).toEqual(["−1.2K", "0", "250"]);
 });
 
 test.each([

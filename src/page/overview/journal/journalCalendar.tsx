@@ -134,15 +134,15 @@ interface CellProps {
 }
 
 function Cell({ cell, day, journal: { unit }, isToday, selected, onSelect }: CellProps) {
+  const result = day && formatPnl(day.pnl, unit);
+  const count = day && countLabel(day.trades.length);
   const shown = cell.inMonth ? day : undefined;
-  const result = shown && formatPnl(shown.pnl, unit);
-  const count = shown && countLabel(shown.trades.length);
   return (
     <button
       type="button"
       disabled={!cell.inMonth}
       aria-pressed={selected}
-      aria-label={`${dateLabel(cell.key, true)}: ${shown ? `${result}, ${count}` : "No measured trades"}`}
+      aria-label={`${dateLabel(cell.key, true)}: ${day ? `${result}, ${count}` : "No measured trades"}`}
       className={classes(
         "journal-cell",
         shown && `journal-cell--${tone(shown.pnl)}`,

@@ -18,7 +18,7 @@ export const dateLabel = (key: string, long = false): string =>
   (long ? longDate : shortDate)(journalDateFromKey(key));
 
 const compact = new Intl.NumberFormat(undefined, { notation: "compact", maximumFractionDigits: 1 });
-export const formatAxis = (value: number): string => compact.format(value);
+export const formatAxis = (value: number): string => compact.format(value).replace("-", "−");
 
 /** Round figures across the plot, 0 among them. */
 export function roundTicks(low: number, high: number): number[] {
