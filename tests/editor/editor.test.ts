@@ -18,6 +18,7 @@ import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import { clipFolder, editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import {
+  boxOf,
   enterWorkspace,
   openInEditor,
   pictureAt,
@@ -42,7 +43,9 @@ const edited = editableClip(home, "ES", 40, PLAN);
 const fast = editableClip(home, "CL", 40, [segment(0, 1), segment(2, 38), segment(39, 40)]);
 const broken = editableClip(home, "GC", 40, PLAN);
 const keyed = editableClip(home, "YM", 40, PLAN);
-const crowded = editableClip(home, "SI", 40, PLAN);
+const crowded = editableClip(home, "SI", 40, PLAN, {
+  markers: [{ id: "out", type: "exit", offsetSeconds: 39.9, label: "Exit" }],
+});
 const VIDEO_LANE = ".ce-lane[data-kind=video]";
 
 let application: DrivenApplication;
@@ -155,6 +158,13 @@ test("a list of 50 elements, of which only those in sight are drawn, scrolls and
     await keys("Tab");
   }
   expect([...visited]).toEqual(Array.from({ length: 50 }, (_, index) => `Caption ${index + 1}`));
+});
+
+test("the name of a long trade's exit is not cut off at the end of the recording", async () => {
+  await openInEditor(page, crowded);
+  await click("Source timeline");
+  const [band, name] = await Promise.all([boxOf(page, ".ce-band"), boxOf(page, ".ce-chip > span")]);
+  expect(name.x + name.width).toBeLessThanOrEqual(band.x + band.width);
 });
 
 test("a caption reads the trade's facts on the stage, and is saved exactly once", async () => {

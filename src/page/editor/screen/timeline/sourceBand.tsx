@@ -29,7 +29,12 @@ export function SourceBand() {
               className="ce-chip"
               title={`${label} at ${formatTimecode(offsetSeconds)}${kept ? "" : " — this moment is cut out of the export"}`}
               data-cut={!kept || undefined}
-              style={{ left: `${percent}%`, top: lane * LANE_PX }}
+              style={{
+                left: `${percent}%`,
+                top: lane * LANE_PX,
+                // At the end of a long trade its name would be cut off.
+                translate: `min(0px, ${100 - percent}cqw - 100%)`,
+              }}
             >
               <i className="ce-marker" data-type={type} />
               <span className="vl-truncate">{label}</span>
