@@ -163,6 +163,15 @@ test("a code is copied, declined, runs out, and is approved in the browser", asy
   service.state.clock.advance(601_000);
   await see("That code expired. Start over to get a new one.");
 
+  service.faults.fail("POST /v1/auth/device/start", { status: 500, code: "internal" });
+  await page.click(button("Start over"));
+  await page.waitForText("Sign-in did not finish.");
+  expect(await page.evaluate("document.activeElement.type")).toBe("email");
+  await page.click(fromBrowser);
+  await page.waitForText("Enter this code at");
+  service.state.clock.advance(601_000);
+  await page.waitForText("That code expired.");
+
   await page.click(button("Start over"));
   await page.waitForText("Enter this code at");
   service.state.clock.advance(601_000);

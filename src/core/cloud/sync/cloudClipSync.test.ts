@@ -882,6 +882,7 @@ describe("a post", () => {
     replaceVideo(clip, files.exportPath);
     await rig.cloud.adoptRendered(rig.change(clip.id, files), 2);
     await rig.later();
+    expect(view(clip)).toMatchObject({ bytes_sent: 600, bytes_total: 600 });
     const { post, objects } = inCloud(clip)!;
     expect([same(post?.video, clip.exportPath), same(objects.thumbnail, files.thumbnailPath)]).toEqual([
       true,

@@ -108,6 +108,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       ...renderedInCloud(exported, revision, gate.mediaTracksConsented()),
       project_snapshot: wasSaved ? structuredClone(latest) : null,
       source_checksum: video?.sha256 ?? null,
+      bytes_sent: video?.bytes,
+      bytes_total: video?.bytes,
     });
     await this.enqueue(exported.id, { source: "export" });
   }

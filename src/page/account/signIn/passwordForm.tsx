@@ -1,5 +1,5 @@
 import { Eye, EyeOff, Globe, LogIn } from "lucide-react";
-import { type FormEvent, useRef } from "react";
+import { type FormEvent, useEffect, useRef } from "react";
 import { type SignInState, useAccountStore } from "../../store/index.ts";
 import { Button, errorProps, Field, IconButton, Input } from "../../ui/index.ts";
 
@@ -29,6 +29,14 @@ export function PasswordForm({ signIn, form, onChange }: PasswordFormProps) {
   const busy = submitting || signIn.phase === "starting";
   const rejection = signIn.phase === "failed" && signIn.reason === "credentials" ? signIn.message : undefined;
   const passwordError = missing.password ?? rejection;
+
+  // Once, and not while it is locked: after "Start over" the form appears so.
+  const hasHadFocus = useRef(false);
+  useEffect(() => {
+    if (busy || hasHadFocus.current) return;
+    hasHadFocus.current = true;
+    emailField.current?.focus();
+  }, [busy]);
 
   function submit(event: FormEvent) {
     event.preventDefault();
@@ -60,7 +68,6 @@ export function PasswordForm({ signIn, form, onChange }: PasswordFormProps) {
               ref={emailField}
               id={id}
               type="email"
-              autoFocus
               placeholder="you@example.com"
               autoComplete="email"
               inputMode="email"
