@@ -51,7 +51,6 @@ export function Sidebar() {
 
   return (
     <aside className="sidebar">
-      <div className="vl-drag-strip sidebar-drag" />
       <button type="button" className="brand" onClick={() => setView("home")}>
         <img src="./brand/velmora-mark-64.png" width={20} height={20} alt="Velmora" />
         <span aria-hidden>Velmora</span>
