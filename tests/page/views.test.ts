@@ -82,15 +82,19 @@ test("the editor's way to an upload without an account is the sign-in, and then 
   await page.getByRole("tab", { name: "Account", selected: true }).waitFor();
 });
 
-test("the editor offers to post as soon as somebody is signed in, before the account's details are known", async () => {
+test("the editor offers to post as soon as somebody is signed in; the account's details come later and disturb no work", async () => {
   page = await pages.open({
     prepare: ({ boot }) => {
       const cloud = { sync_enabled: true, sync_summary: {} };
       Object.assign(boot, {
         account: { status: "ready", account: { status: "active" }, session: {}, cloud, last_error: null },
       });
-      const velmoraAccount = { command: async () => false, onAccountEvent: () => () => {} };
-      Object.assign(window, { velmoraAccount });
+      const listeners: unknown[] = [];
+      const onAccountEvent = (listener: unknown) => {
+        listeners.push(listener);
+        return () => {};
+      };
+      Object.assign(window, { listeners, velmoraAccount: { command: async () => false, onAccountEvent } });
     },
   });
   await skipTour(page);
@@ -101,6 +105,19 @@ test("the editor offers to post as soon as somebody is signed in, before the acc
     .click();
   await skipTour(page);
   await button("Post").waitFor();
+
+  await button("Auto Edit").click();
+  const dialog = await page.locator(".vl-dialog").elementHandle();
+  await page.evaluate(() => {
+    const { listeners, stub } = window as unknown as StubbedWindow & {
+      listeners: ((event: object) => void)[];
+    };
+    const account = { status: "active", safe_profile: { id: "trader" } };
+    const event = { type: "account-state", payload: { ...stub.boot.account, account } };
+    for (const tell of listeners) tell(event);
+  });
+  await page.waitForTimeout(200);
+  expect(await dialog!.isVisible()).toBe(true);
 });
 
 test("a stalled session says why, and the overview keeps its margin at the end", async () => {

@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import type { TutorialId, TutorialProgress } from "#model/guides.ts";
 import { browserStorage } from "../../logic/browserStorage.ts";
 import { useVelmoraStore } from "../../store/index.ts";
@@ -20,13 +20,18 @@ export interface TutorialProviderProps {
 const SAVE_FAILED = "Guide progress could not be saved. Please try again.";
 const NO_PROGRESS: AccountProgress = {};
 
-/** Shows the guided tour of each screen until it was finished or skipped. Another account starts afresh. */
-export function TutorialProvider(props: TutorialProviderProps) {
-  return <AccountTutorial key={props.accountId} {...props} />;
-}
-
-function AccountTutorial({ accountId, page, captureActive, suspended, children }: TutorialProviderProps) {
-  const [older] = useState(() => readTutorialProgress(browserStorage(), accountId));
+/**
+ * Shows the guided tour of each screen until it was finished or skipped. Another account has a progress of its own; the
+ * screens stay as they are, since an account's details may arrive while somebody works.
+ */
+export function TutorialProvider({
+  accountId,
+  page,
+  captureActive,
+  suspended,
+  children,
+}: TutorialProviderProps) {
+  const older = useMemo(() => readTutorialProgress(browserStorage(), accountId), [accountId]);
   const stored = useVelmoraStore((state) => state.boot?.settings.guides.tutorials[accountId] ?? NO_PROGRESS);
   const screen = useScreen(page);
   const [saving, setSaving] = useState(false);
@@ -36,6 +41,7 @@ function AccountTutorial({ accountId, page, captureActive, suspended, children }
   const [replays, setReplays] = useState(0);
 
   useEffect(() => {
+    setProblem(undefined);
     const missing = progressToTakeOver(
       older,
       useVelmoraStore.getState().boot?.settings.guides.tutorials[accountId] ?? {},
