@@ -115,6 +115,19 @@ test("the cloud on a clip's picture says what it means to whoever points at it",
   expect(tooltip).toBe("Stored in cloud · Not downloaded on this device");
 });
 
+test("a button that takes no presses still tells what it is for", async () => {
+  page = await pages.open({ inWorkspace: true });
+  await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
+  await skipTour(page);
+  await page
+    .locator(".clip-thumbnail")
+    .first()
+    .click({ modifiers: ["Control"] });
+  const earlier = page.getByRole("button", { name: /^Move .* earlier$/, disabled: true });
+  await earlier.hover({ force: true });
+  await page.getByRole("tooltip", { name: /^Move .* earlier$/ }).waitFor();
+});
+
 test("a failed export is tried again in the layout that it was made in", async () => {
   page = await pages.open({
     inWorkspace: true,
