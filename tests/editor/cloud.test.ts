@@ -122,13 +122,16 @@ test("an edit after the upload is shown as not synced until it is saved to the c
   await savedEdit(page, clip);
   await click(/^Synced Edited changes not saved/);
   await page.waitForText("Edited changes not synced");
-  const save = () => page.evaluate(`document.querySelector(".ce-cloud .vl-button--primary").disabled`);
-  expect(await save()).toBe(true);
+  expect(await page.evaluate(`document.querySelector(".ce-cloud .vl-button--primary").disabled`)).toBe(true);
   await page.press("Escape");
   await giveConsent(computer);
   await click(/^Synced Edited changes not saved/);
   expect(await accessibilityFaults(page)).toEqual([]);
+  const save = service.faults.hold("PUT /v1/clips/:clipId/project");
   await click("Save edited changes");
+  await save.reached;
+  await page.waitForText("Saving edited changes…");
+  save.release();
   await page.locate({ role: "button", name: "Synced" }, 90_000);
   expect(inCloud()!.project!.recipe).toMatchObject({ clip: { userEdit: { segments: [segment(3, 4)] } } });
 });

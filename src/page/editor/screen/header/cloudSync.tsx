@@ -92,7 +92,7 @@ export function EditorCloudSync() {
           <p className="vl-muted">{view.message}</p>
           {status?.state === "error" && <FieldError>{status.error}</FieldError>}
           {upload.notice && <p className="ce-note">{upload.notice}</p>}
-          {view.warning && (
+          {view.unsaved && (
             <Button
               variant="primary"
               busy={view.busy}

@@ -22,16 +22,17 @@ export function editorCloudSyncPresentation(
   const conflict = state === "error" && latestRevision > revision;
   const warning = synced && (dirty || state === "error");
   const label = busy ? "Saving to cloud…" : synced ? "Synced" : undefined;
-  return { busy, synced, conflict, warning, label, ...explanation(conflict, warning) };
+  const unsaved = warning || busy;
+  return { busy, synced, conflict, warning, unsaved, label, ...explanation(conflict, unsaved) };
 }
 
-function explanation(conflict: boolean, warning: boolean) {
+function explanation(conflict: boolean, unsaved: boolean) {
   if (conflict)
     return {
       heading: "Newer cloud version",
       message: "A newer version was saved on another device. Your edits are still saved on this computer.",
     };
-  if (warning)
+  if (unsaved)
     return {
       heading: "Edited changes not synced",
       message: "The original footage is synced. Your latest edited changes have not been saved to cloud yet.",
