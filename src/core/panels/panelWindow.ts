@@ -18,6 +18,7 @@ export interface PanelOptions {
   title: string;
   bounds: Bounds;
   movable: boolean;
+  hiddenInMissionControl?: boolean;
   /** Screen recordings show the panel. */
   captureEnabled: boolean;
   /** Prefix of a console line of the page → who hears the rest of it. */
@@ -30,7 +31,7 @@ export class PanelWindow {
 
   constructor(
     private readonly shell: Shell,
-    { title, bounds, movable, captureEnabled, lines }: PanelOptions,
+    { title, bounds, movable, hiddenInMissionControl, captureEnabled, lines }: PanelOptions,
   ) {
     this.window = shell.createWindow({
       title,
@@ -47,7 +48,7 @@ export class PanelWindow {
       focusable: false,
       acceptFirstMouse: true,
       skipTaskbar: true,
-      hiddenInMissionControl: true,
+      hiddenInMissionControl,
       alwaysOnTop: true,
       backgroundThrottling: false,
       ...panelWindowChrome(shell.info),

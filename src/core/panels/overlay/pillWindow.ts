@@ -66,6 +66,7 @@ export class PillWindow {
       title: "Velmora Status",
       bounds: { ...start, ...size },
       movable: true,
+      hiddenInMissionControl: true,
     });
     this.panel.window.on("moved", () => this.saveSoon());
     this.stopWatchingDisplays = shell.onDisplaysChanged(() => {
