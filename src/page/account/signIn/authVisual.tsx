@@ -139,6 +139,7 @@ export function AuthVisual() {
           label={paused ? "Play preview animation" : "Pause preview animation"}
           variant="secondary"
           size="small"
+          round
           className="auth-visual-pause"
           aria-pressed={paused}
           onClick={() => setPaused(!paused)}
