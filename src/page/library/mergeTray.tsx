@@ -79,12 +79,12 @@ function Part({ item: { clip, label, eligibility }, index, last, dragged, onPoin
         dragged && "merge-part--dragged",
         !eligibility.ok && "merge-part--out",
       )}
-      title={eligibility.ok ? label : eligibility.reason}
+      title={eligibility.ok ? undefined : eligibility.reason}
       onPointerDown={onPointerDown}
     >
       <span className="merge-position vl-num">{index + 1}</span>
       <img {...(still ?? { src: "brand/velmora-mark-64.png" })} alt="" draggable={false} />
-      <span className="merge-name">
+      <span className="merge-name" title={eligibility.ok ? label : undefined}>
         <strong className="vl-truncate" dir="auto">
           {label}
         </strong>
