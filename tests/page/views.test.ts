@@ -323,6 +323,25 @@ test("the export plan is asked for once the choices rest, and the confirmed choi
   ]);
 });
 
+test("why an export could not be planned is told until the next answer", async () => {
+  await openView("Clip library", {
+    prepare: (stub) => {
+      stub.previewExportPlan = async () => {
+        stub.previewExportPlan = () => new Promise(() => {});
+        throw new Error("That layout no longer exists.");
+      };
+      stub.boot.clips[0] = { ...stub.boot.clips[0]!, status: "raw" };
+    },
+  });
+  await page.locator(".clip-card").first().hover();
+  await button("Export clip").click();
+  const reason = page.getByText("That layout no longer exists.");
+  await reason.waitFor();
+  await page.getByText("60 fps").click();
+  await page.getByRole("img", { name: "Checking" }).waitFor();
+  expect(await reason.isVisible()).toBe(true);
+});
+
 test("dragging an element across the canvas is one step back", async () => {
   await openView("Layouts");
   await button("Edit the Desktop recap layout").click();

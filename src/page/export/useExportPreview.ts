@@ -33,7 +33,7 @@ export function useExportPreview(
       setPlanned(({ footage }) => ({ footage: sourceOf(plan.preview) ?? footage, ...plan, loading: false }));
     const choices = { resolution, quality, frameRate, allowUpscale, includeCameraAudio };
     const through = target.kind === "layout" ? { layoutId: target.layout.id } : { template: target.template };
-    setPlanned(({ footage }) => ({ footage, loading: true }));
+    setPlanned(({ preview: _, ...known }) => ({ ...known, loading: true }));
     const timer = setTimeout(() => {
       desktop()
         .previewExportPlan(clipId, choices, through)
