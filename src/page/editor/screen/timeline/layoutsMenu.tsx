@@ -14,8 +14,7 @@ import { LAYOUT_ASPECT_LABELS } from "../../../logic/layoutTables.ts";
 import { useVelmoraStore } from "../../../store/index.ts";
 import { Button, Menu } from "../../../ui/index.ts";
 import { setLayout } from "../../model/segments.ts";
-import { ChartCanvas } from "../../widgets/pictures.tsx";
-import { useClip, useEdit, useEditor, useSelectedLayout, useStageScene } from "../context.ts";
+import { useClip, useEdit, useEditor, useSelectedLayout } from "../context.ts";
 
 const THUMBNAIL_PX = 36;
 const ASPECT_GLYPHS = { desktop: <Monitor />, mobile: <Smartphone />, square: <Square /> };
@@ -94,10 +93,7 @@ export function LayoutsMenu() {
   );
 }
 
-/** The layout over the picture that the stage shows. */
 function Thumbnail({ layout }: { layout: ClipLayout }) {
-  const { playback } = useEditor();
-  const { region } = useStageScene();
   return (
     <span className="ce-thumbnail" aria-hidden>
       <LayoutSurface
@@ -105,11 +101,6 @@ function Thumbnail({ layout }: { layout: ClipLayout }) {
         layout={layout}
         clip={useClip()}
         style={{ width: THUMBNAIL_PX * canvasRatio(layout.aspect) }}
-        renderMedia={({ kind, crop, fit }) =>
-          kind === "chart" ? (
-            <ChartCanvas playback={playback} region={region} crop={crop} fit={fit} />
-          ) : undefined
-        }
       />
     </span>
   );
