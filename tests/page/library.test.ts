@@ -142,6 +142,20 @@ test("a failed export is tried again in the layout that it was made in", async (
     .waitFor();
 });
 
+test("a dash in a layout's preview tells why there is no figure", async () => {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: ({ boot }) => Object.assign(boot.clips[0]!, { pnl: undefined }),
+  });
+  await page.locator(".clip-card").first().hover();
+  await button("Export with layout").first().click();
+  const dash = page
+    .locator(".layout-card")
+    .first()
+    .getByTitle("No P&L was read off the chart for this trade.");
+  expect(await dash.textContent()).toBe("P&L —");
+});
+
 test("a page that was left begins anew: the journal's month and day, and the library's search", async () => {
   page = await pages.open({ inWorkspace: true });
   const month = page.getByLabel("Go to month and year");

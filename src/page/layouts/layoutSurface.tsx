@@ -7,10 +7,11 @@ import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
 import { type ClipLayout, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
 import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
 import { boxStyle, percent } from "../logic/boxStyle.ts";
 import { exportFonts } from "../logic/exportFonts.ts";
 import { canvasRatio, sortedByZ } from "../logic/layoutDocument.ts";
-import { LAYOUT_ELEMENT_LABELS } from "../logic/layoutTables.ts";
+import { LAYOUT_ELEMENT_LABELS, NEVER_READ } from "../logic/layoutTables.ts";
 import { clipMediaUrl, clipThumbnailUrl, clipWebcamUrl } from "../logic/mediaAddresses.ts";
 import { classes } from "../ui/index.ts";
 import { RecordingStill, VideoFrame } from "./videoFrame.tsx";
@@ -88,7 +89,11 @@ function TextElement({ element, clip, atSeconds }: ElementProps) {
     lineHeight: LAYOUT_LINE_HEIGHT,
   };
   return (
-    <div className={`layout-text layout-text--${align}`} style={style}>
+    <div
+      className={`layout-text layout-text--${align}`}
+      style={style}
+      title={text.endsWith(EM_DASH) ? NEVER_READ[element.kind] : undefined}
+    >
       {text}
     </div>
   );

@@ -33,6 +33,14 @@ export const DEFAULT_ELEMENT_CAPTION: Partial<Record<LayoutElementKind, string>>
   elapsed: "Elapsed",
 };
 
+/** Why a readout shows a dash for a trade. */
+export const NEVER_READ: Partial<Record<LayoutElementKind, string>> = {
+  finalPnl: "No P&L was read off the chart for this trade.",
+  unrealizedPnl: "No P&L samples were recorded while this position was open.",
+  takeProfit: "No take-profit was visible on the chart for this trade.",
+  stopLoss: "No stop-loss was visible on the chart for this trade.",
+};
+
 export interface PaletteEntry {
   kind: LayoutElementKind;
   label: string;

@@ -12,7 +12,12 @@ import { layoutTextAt, layoutTextLook, layoutValueAt } from "#model/layouts/layo
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { canvasSize, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
 import { clampRect, MIN_ELEMENT_SIZE, moveInside } from "../../logic/layoutGeometry.ts";
-import { FIT_OPTIONS, LAYOUT_ASPECT_LABELS, LAYOUT_ELEMENT_LABELS } from "../../logic/layoutTables.ts";
+import {
+  FIT_OPTIONS,
+  LAYOUT_ASPECT_LABELS,
+  LAYOUT_ELEMENT_LABELS,
+  NEVER_READ,
+} from "../../logic/layoutTables.ts";
 import {
   Button,
   Field,
@@ -115,12 +120,6 @@ export function ElementInspector({ element, layout, clip, atSeconds, designer }:
 const NOT_YET: Partial<Record<LayoutElementKind, string>> = {
   unrealizedPnl: "The first P&L reading of this trade comes later than the current position.",
   elapsed: "The entry of this trade comes later than the current position.",
-};
-const NEVER_READ: Partial<Record<LayoutElementKind, string>> = {
-  finalPnl: "No P&L was read off the chart for this trade.",
-  unrealizedPnl: "No P&L samples were recorded while this position was open.",
-  takeProfit: "No take-profit was visible on the chart for this trade.",
-  stopLoss: "No stop-loss was visible on the chart for this trade.",
 };
 
 function ElementNote({

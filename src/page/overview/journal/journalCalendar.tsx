@@ -101,6 +101,7 @@ function MonthControls({ month, today, goTo }: MonthControlsProps) {
         <Input
           type="month"
           aria-label="Go to month and year"
+          title="Go to month and year"
           min={FIRST_MONTH}
           max={LAST_MONTH}
           value={typed ?? month}
