@@ -476,6 +476,22 @@ test("a failed listing does not put the last session's source in the place of th
   await page.getByRole("button", { name: "Slack", pressed: true }).waitFor();
 });
 
+test("the click that brings the window to the front chooses a source, and the list is fetched anew", async () => {
+  page = await pages.open({ inWorkspace: true });
+  await button("Start session").click();
+  const source = page.getByRole("button", { name: "Slack" });
+  await source.hover();
+  await page.evaluate(() => {
+    window.stub.sources = window.stub.sources.filter(({ appName }) => appName !== "Notes");
+    window.dispatchEvent(new Event("focus"));
+  });
+  await page.mouse.down();
+  await page.waitForTimeout(100);
+  await page.mouse.up();
+  await page.getByRole("button", { name: "Notes" }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Slack", pressed: true }).waitFor();
+});
+
 test("a refusal of the screen is no longer told once access is granted", async () => {
   page = await pages.open({
     inWorkspace: true,
@@ -599,17 +615,20 @@ describe("four toasts cover no button", () => {
   });
 });
 
-test("the double click that opens a dialog does not close it again", async () => {
+test("the double click that opens a dialog neither closes nor answers it", async () => {
   await openView("Layouts");
   const bin = button("Delete the Desktop recap layout");
   await bin.click();
   const question = page.getByRole("alertdialog");
-  await question.waitFor();
-  await page.mouse.move(5, 400);
-  await page.mouse.down({ clickCount: 2 });
-  await page.mouse.up({ clickCount: 2 });
-  expect(await question.isVisible()).toBe(true);
-  await page.mouse.click(5, 400);
+  const answer = (await question.getByRole("button", { name: "Delete layout" }).boundingBox())!;
+  const beside = { x: 5, y: 400 };
+  for (const { x, y } of [beside, { x: answer.x + 9, y: answer.y + 9 }]) {
+    await page.mouse.move(x, y);
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    expect(await question.isVisible()).toBe(true);
+  }
+  await page.mouse.click(beside.x, beside.y);
   await question.waitFor({ state: "detached" });
 });
 

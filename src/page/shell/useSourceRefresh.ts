@@ -1,6 +1,9 @@
 import { useEffect } from "react";
 import { useVelmoraStore } from "../store/index.ts";
 
+/** Longer than a click takes. */
+const CLICK_MS = 400;
+
 /** Keeps the recordable windows and the privacy permissions fresh on the screens that show them. */
 export function useSourceRefresh(): void {
   const pickerOpen = useVelmoraStore((state) => state.sourcePickerOpen);
@@ -19,8 +22,10 @@ export function useSourceRefresh(): void {
       const { boot, sourcePickerOpen, view } = useVelmoraStore.getState();
       if (boot && (sourcePickerOpen || view === "capture")) void refresh();
     };
-    window.addEventListener("focus", refreshShown);
-    return () => window.removeEventListener("focus", refreshShown);
+    // The click that brings the window to the front also hits a source or "Start", which loading would take away.
+    const refreshAfterClick = () => setTimeout(refreshShown, CLICK_MS);
+    window.addEventListener("focus", refreshAfterClick);
+    return () => window.removeEventListener("focus", refreshAfterClick);
   }, []);
 }
 

@@ -121,6 +121,8 @@ export function Dialog({
         aria-owns={owns}
         data-tour-surface={tourSurface}
         tabIndex={-1}
+        // The second press of the double click that brought a question up does not answer it.
+        onClickCapture={(event) => alert && event.detail > 1 && event.stopPropagation()}
         onInput={({ nativeEvent }) => {
           isTypedIn.current ||= nativeEvent instanceof InputEvent;
         }}
