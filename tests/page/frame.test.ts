@@ -186,8 +186,11 @@ test("⌘⇧R opens the source picker and ends a running session, from anywhere"
   await open({ inWorkspace: true });
   await page.keyboard.press("Control+Shift+R");
   expect(await page.locator("[data-tour-surface='source-picker']").count()).toBe(0);
+  await page.locator(".clip-card").first().hover();
+  await button("Export with layout").first().click();
+  await page.getByRole("dialog", { name: "Export with layout" }).waitFor();
   await page.keyboard.press("Meta+Shift+R");
-  await page.locator("[data-tour-surface='source-picker']").waitFor();
+  await page.locator("[data-tour-surface='source-picker'] > header").click({ trial: true });
   await page.evaluate(() =>
     window.stub.startCapture({ source: { id: "window:1", name: "Chart", kind: "window" } }),
   );

@@ -1,3 +1,4 @@
+import { TriangleAlert } from "lucide-react";
 import { memo, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
@@ -155,13 +156,19 @@ const ClipNotices = ({ clip, stage }: RenderingProps) => (
   <>
     {clip.hasGaps && (
       <div className="clip-notice clip-notice--gap">
-        <strong>The retained footage has a gap</strong>
+        <strong>
+          <TriangleAlert aria-hidden />
+          The retained footage has a gap
+        </strong>
         <p>{describeGap(clip)}</p>
       </div>
     )}
     {clip.status === "failed" && !stage && (
       <div className="clip-notice clip-notice--failed" role="alert">
-        <strong>Capture reported a failure</strong>
+        <strong>
+          <TriangleAlert aria-hidden />
+          Capture reported a failure
+        </strong>
         <p>{clip.failureReason ?? "The desktop process did not report a reason."}</p>
       </div>
     )}

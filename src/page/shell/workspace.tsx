@@ -80,9 +80,10 @@ export function Workspace() {
           )}
         </div>
       </div>
-      {choosingSource && <SourcePicker />}
       {pickingLayout && <LayoutPicker />}
       {exporting && <ExportDialog />}
+      {/* Its shortcut also opens it over the others. */}
+      {choosingSource && <SourcePicker />}
       <CloudConsentHost />
       <UploadChoiceHost />
       <ToastStack />
