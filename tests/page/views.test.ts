@@ -632,6 +632,18 @@ test("the double click that opens a dialog neither closes nor answers it", async
   await question.waitFor({ state: "detached" });
 });
 
+test("the double click that opens the export dialog neither closes it nor starts the export", async () => {
+  await openDesigner();
+  await button("Export this clip").click();
+  const dialog = page.getByRole("dialog", { name: "Export clip" });
+  for (const name of ["Close", "Export clip"]) {
+    await dialog.getByRole("button", { name }).hover();
+    await page.mouse.down({ clickCount: 2 });
+    await page.mouse.up({ clickCount: 2 });
+    expect(await dialog.isVisible()).toBe(true);
+  }
+});
+
 test("a new layout is chosen by keyboard", async () => {
   await openView("Layouts");
   const focused = () => page.evaluate(() => document.activeElement?.textContent);

@@ -138,7 +138,13 @@ export function Dialog({
           </div>
           {aside}
           {onClose && aside === undefined && (
-            <IconButton label={closeLabel} size="small" disabled={busy} onClick={onClose}>
+            <IconButton
+              label={closeLabel}
+              size="small"
+              disabled={busy}
+              // Nor does that second press close it here.
+              onClick={({ detail }) => detail < 2 && onClose()}
+            >
               <X />
             </IconButton>
           )}
