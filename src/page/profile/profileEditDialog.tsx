@@ -66,6 +66,7 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
             variant="primary"
             icon={<Check />}
             busy={saving}
+            busyIcon={<Check />}
             disabled={!patch}
             onClick={() => save(patch!)}
           >
@@ -127,7 +128,7 @@ function Picture({ avatar, onAvatarPreview, onNotice }: PictureProps) {
         <UserRound size={36} />
       </Avatar>
       <div className="vl-actions profile-picture-actions">
-        <Button icon={<Upload />} busy={choosing} disabled={saving} onClick={choose}>
+        <Button icon={<Upload />} busy={choosing} busyIcon={<Upload />} disabled={saving} onClick={choose}>
           {avatar ? "Change picture" : "Add a picture"}
         </Button>
         {avatar && (

@@ -121,6 +121,7 @@ function DiagnosticActions() {
           size="small"
           icon={<Camera />}
           busy={store.diagnosticFrameSaving}
+          busyIcon={<RefreshCw />}
           onClick={store.saveDiagnosticFrame}
         >
           Save diagnostic frame
@@ -129,6 +130,7 @@ function DiagnosticActions() {
           size="small"
           icon={<ClipboardCopy />}
           busy={store.diagnosticsCopying}
+          busyIcon={<RefreshCw />}
           onClick={store.copyDiagnostics}
         >
           Copy diagnostics
@@ -137,6 +139,7 @@ function DiagnosticActions() {
           size="small"
           icon={<RefreshCw />}
           busy={store.helperRestarting}
+          busyIcon={<RefreshCw />}
           onClick={store.restartNativeHelper}
         >
           Restart native helper

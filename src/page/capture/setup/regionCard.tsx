@@ -1,4 +1,4 @@
-import { Crop } from "lucide-react";
+import { Crop, RefreshCw } from "lucide-react";
 import type { CaptureSource } from "#contract/capture.ts";
 import { boxStyle } from "../../logic/boxStyle.ts";
 import { describeCaptureRegion, useStoreFields } from "../../store/index.ts";
@@ -47,6 +47,7 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
         <Button
           icon={<Crop />}
           busy={regionPickerOpen}
+          busyIcon={<RefreshCw />}
           disabled={!source && !captureActive}
           disabledReason={captureActive ? "Stop the current session before changing the region" : undefined}
           onClick={() => source && pickCaptureRegion(source)}

@@ -20,15 +20,17 @@ type ButtonBase = ComponentProps<"button"> & {
 
 export type ButtonProps = ButtonBase & {
   icon?: ReactNode;
-  /** Shows a spinner in the icon's place and takes no presses, but keeps the focus for when the work is done. */
+  /** Takes no presses, but keeps the focus for when the work is done. */
   busy?: boolean;
+  /** Turns in the icon's place while it is busy; a ring unless given. */
+  busyIcon?: ReactNode;
 };
 
 export function Button(props: ButtonProps) {
-  const { icon, busy = false, hint, disabled, children, ...rest } = props;
+  const { icon, busy = false, busyIcon = <Spinner />, hint, disabled, children, ...rest } = props;
   const button = (
     <button type="button" disabled={disabled} aria-busy={busy || undefined} {...attributes(rest, busy)}>
-      {busy ? <Spinner /> : icon}
+      {busy ? busyIcon : icon}
       {children}
     </button>
   );

@@ -1,4 +1,4 @@
-import { Check, CloudUpload, TriangleAlert, X } from "lucide-react";
+import { Check, CloudUpload, RefreshCw, TriangleAlert, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import { desktop } from "../../../store/desktop.ts";
 import { activeAccountId, errorMessage, useAccountStore } from "../../../store/index.ts";
@@ -53,6 +53,7 @@ export function EditorCloudSync() {
         density="compact"
         icon={<CloudUpload />}
         busy={view.busy}
+        busyIcon={<RefreshCw />}
         hint={upload.notice}
         disabled={upload.disabled}
         onClick={startUpload}
@@ -74,6 +75,7 @@ export function EditorCloudSync() {
           density="compact"
           icon={<Check />}
           busy={view.busy}
+          busyIcon={<RefreshCw />}
           hint={view.warning ? "Edited changes are not saved to cloud" : "View cloud sync status"}
         >
           <span className="vl-truncate">{label}</span>
