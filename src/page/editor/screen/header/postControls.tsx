@@ -92,7 +92,10 @@ export function PostControls() {
         className="ce-status vl-num"
         title={count ? `${count} views on this post` : "View count is currently unavailable"}
       >
-        <Eye /> {count ?? EM_DASH} views
+        <Eye />
+        <span>
+          {count ?? EM_DASH} <span className="ce-views">views</span>
+        </span>
       </span>
       <Menu
         label="Post actions"
