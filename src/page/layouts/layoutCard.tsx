@@ -20,14 +20,14 @@ export function LayoutCard({ layout, clip, isDefault, onDelete }: LayoutCardProp
     useVelmoraStore.getState();
   return (
     <article className={classes("saved-layout", isDefault && "saved-layout--default")}>
-      <div className="layout-card-stage">
+      <button
+        type="button"
+        className="layout-card-stage"
+        aria-label={`Edit the ${layout.name} layout`}
+        onClick={() => editLayout(layout)}
+      >
         <LayoutSurface layout={layout} clip={clip} still />
-        <button
-          type="button"
-          aria-label={`Edit the ${layout.name} layout`}
-          onClick={() => editLayout(layout)}
-        />
-      </div>
+      </button>
       <div className="saved-layout-text">
         <strong className="vl-truncate" dir="auto">
           {layout.name}
