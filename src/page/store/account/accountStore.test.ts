@@ -90,6 +90,16 @@ test("a list of posts that a post overtook does not undo it", async () => {
   expect(state().postedClips).toEqual([post]);
 });
 
+test("a post that succeeds does not take away why the list of posts failed meanwhile", async () => {
+  const posted = state().postClip("a");
+  const listed = state().loadPostedClips();
+  answer[1]!(refused(sectionOf("ann")));
+  await listed;
+  answer[0]!({ type: "posted-clip", clip: post, cloud: cloud("a", "synced") });
+  await posted;
+  expect(state().profileError).toBe("It failed.");
+});
+
 test("a post whose take-down had to wait leaves the page once it is done", async () => {
   const tell = (fields: Partial<CloudClipView>) =>
     state().applyEvent({ type: "cloud-clip", payload: { ...cloud("a", "synced"), ...fields } });

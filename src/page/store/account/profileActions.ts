@@ -48,7 +48,7 @@ export const profileActions: AccountActions<
     set({ postingClipId: clipId, profileError: null });
     const result = await get().send({ type, clip_id: clipId });
     const refusal = refusalOf(result, UNREACHABLE);
-    set({ postingClipId: null, ...(epoch === get().epoch && { profileError: refusal ?? null }) });
+    set({ postingClipId: null, ...(refusal && epoch === get().epoch && { profileError: refusal }) });
     if (result?.type !== "posted-clip" && result?.type !== "unposted-clip") return outcomeOf(refusal);
 
     const [post, publicId] =
