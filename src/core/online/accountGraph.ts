@@ -95,7 +95,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     platform,
     logger,
   });
-  for (const event of ["status", "account"] as const) session.on(event, () => void activity.flush());
+  session.on("status", () => void activity.flush());
   const state = new AccountState(directory, api, session, logger);
   const secretBox = safeStorageSecretBox(keychain);
   const checkSessionAddress = sessionAddressCheck(

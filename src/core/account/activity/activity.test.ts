@@ -43,8 +43,9 @@ test("a trade belongs to whoever was signed in when it started, and waits for th
   await record(layer, "started", "b");
   expect(heard()).toEqual(["trader trade_started a", "staff trade_started b"]);
   await layer.signIn();
-  await expect.poll(() => heard().slice(2)).toEqual(["trader trade_exited a"]);
-  await expect.poll(outbox).toEqual({ entries: [], tradeOwners: { b: rig.staff.id } });
+  await layer.activity.flush();
+  expect(heard().slice(2)).toEqual(["trader trade_exited a"]);
+  expect(outbox()).toEqual({ entries: [], tradeOwners: { b: rig.staff.id } });
   expect(rig.state.activity.map(({ trade }) => trade.exit)).toEqual([null, null, 48]);
 });
 
