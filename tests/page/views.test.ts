@@ -402,6 +402,11 @@ test("the inspector's fields hold what is typed, and only for their own element"
   const x = page.getByRole("spinbutton", { name: "X", exact: true });
   await x.press("ArrowUp");
   await x.press("ArrowUp");
+  await x.hover();
+  await page.mouse.wheel(0, 60);
+  await expect
+    .poll(() => page.evaluate(() => document.querySelector(".designer-inspector")!.scrollTop))
+    .toBeGreaterThan(0);
   expect(await x.inputValue()).toBe("0.5");
 
   await page.keyboard.press("Escape");

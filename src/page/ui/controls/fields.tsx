@@ -7,6 +7,7 @@ import {
   type ReactNode,
   useId,
   useState,
+  type WheelEvent,
 } from "react";
 import { clamp } from "#model/clamp.ts";
 import type { Rect } from "#model/geometry.ts";
@@ -59,7 +60,7 @@ export function Input({ className, ...rest }: ComponentProps<"input">) {
   return (
     <input
       className={classes("vl-input", className)}
-      onBeforeInput={rest.type === "number" ? takeDecimalComma : undefined}
+      {...(rest.type === "number" && NUMBER_ENTRY)}
       {...rest}
     />
   );
@@ -73,6 +74,12 @@ function takeDecimalComma(event: InputEvent<HTMLInputElement>) {
   event.preventDefault();
   document.execCommand("insertText", false, ".");
 }
+
+const NUMBER_ENTRY = {
+  onBeforeInput: takeDecimalComma,
+  // In the focused field the wheel would change the number, in place of scrolling.
+  onWheel: ({ currentTarget }: WheelEvent<HTMLInputElement>) => currentTarget.blur(),
+};
 
 export const TextArea = (props: ComponentProps<"textarea">) => <textarea className="vl-input" {...props} />;
 
@@ -158,7 +165,7 @@ export function NumberField({ label, value, min = 0, onChange }: NumberFieldProp
           min={min * 100}
           max={100}
           value={draft ?? Math.round(value * 1000) / 10}
-          onBeforeInput={takeDecimalComma}
+          {...NUMBER_ENTRY}
           onChange={({ target, nativeEvent }) => {
             // The field's arrows step on from the stored value.
             setDraft(nativeEvent instanceof InputEvent ? target.value : undefined);
