@@ -71,6 +71,7 @@ export function Dialog({
   const bodyId = useId();
   const dialog = useRef<HTMLDialogElement>(null);
   const isTypedIn = useRef(false);
+  const isPressed = useRef(false);
 
   useEffect(() => {
     const before = document.activeElement as HTMLElement | null;
@@ -121,8 +122,11 @@ export function Dialog({
         aria-owns={owns}
         data-tour-surface={tourSurface}
         tabIndex={-1}
-        // The second press of the double click that brought a question up does not answer it.
-        onClickCapture={(event) => alert && event.detail > 1 && event.stopPropagation()}
+        onClickCapture={(event) => {
+          // The second press of the double click that opened the dialog is meant for nothing in it.
+          if (event.detail > 1 && !isPressed.current) event.stopPropagation();
+          else isPressed.current = true;
+        }}
         onInput={({ nativeEvent }) => {
           isTypedIn.current ||= nativeEvent instanceof InputEvent;
         }}
