@@ -16,7 +16,7 @@ import {
   useAccountStore,
   useVelmoraStore,
 } from "../store/index.ts";
-import { Badge, Button, Dialog, Segmented, Select, useDeliberatePress } from "../ui/index.ts";
+import { Badge, Button, Dialog, Segmented, Select } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS, QUALITY_OPTIONS, RESOLUTION_OPTIONS } from "./exportChoices.ts";
 import { Group, Radios } from "./exportGroup.tsx";
 import { describeResolution, formatPixelSize, summarizeExport } from "./exportSummary.ts";
@@ -60,14 +60,6 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   const layout = target.kind === "layout" ? target.layout : undefined;
   const hasSound = exportHasSound({ ...clip, userEdit }, layout);
   const otherLayout = layout && layout.id !== effectiveEdit(clip).layoutId ? layout.id : CURRENT_LAYOUT;
-  // It may publish the clip, and the button that opened the dialog can stand at the same place.
-  const confirm = useDeliberatePress(() =>
-    confirmExport({
-      ...settings,
-      exportMode: mode,
-      postToProfile: posting.available && settings.postToProfile,
-    }),
-  );
 
   return (
     <Dialog
@@ -82,7 +74,18 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
             The raw recording is never changed, and Velmora stays usable while this renders.
           </span>
           <Button onClick={closeExportDialog}>Cancel</Button>
-          <Button variant="primary" icon={<Download />} disabledReason={summary.blocker} {...confirm}>
+          <Button
+            variant="primary"
+            icon={<Download />}
+            disabledReason={summary.blocker}
+            onClick={() =>
+              confirmExport({
+                ...settings,
+                exportMode: mode,
+                postToProfile: posting.available && settings.postToProfile,
+              })
+            }
+          >
             Export clip
           </Button>
         </>

@@ -142,13 +142,7 @@ export function Dialog({
           </div>
           {aside}
           {onClose && aside === undefined && (
-            <IconButton
-              label={closeLabel}
-              size="small"
-              disabled={busy}
-              // Nor does that second press close it here.
-              onClick={({ detail }) => detail < 2 && onClose()}
-            >
+            <IconButton label={closeLabel} size="small" disabled={busy} onClick={onClose}>
               <X />
             </IconButton>
           )}
