@@ -9,7 +9,7 @@ const WILL_NOT_PLAY = {
     "The renderer could not load this clip's file. It may have been moved or deleted since it was exported.",
 };
 
-/** Why the stage has no video to play, and whether waiting helps. */
+/** Why the stage has no video to play, and whether one is sure to come. */
 export function useNothingToPlay(): { label: string; detail: string; waits: boolean } {
   const clip = useClip();
   const merging = useVelmoraStore(({ renderStages }) => renderStages[clip.id] === "merging");
@@ -17,6 +17,5 @@ export function useNothingToPlay(): { label: string; detail: string; waits: bool
   if (merging) return { ...renderProgressPresentation("merging", undefined), waits: true };
   if (recording) return { ...STILL_RECORDING, waits: true };
   const { src, title: label, detail } = describePreview(clip);
-  if (src) return { ...WILL_NOT_PLAY, waits: false };
-  return { label, detail, waits: clip.segments.length > 0 };
+  return { ...(src ? WILL_NOT_PLAY : { label, detail }), waits: false };
 }
