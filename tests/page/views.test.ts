@@ -488,10 +488,11 @@ test("the click that brings the window to the front chooses a source, and the li
   await source.hover();
   await page.evaluate(() => {
     window.stub.sources = window.stub.sources.filter(({ appName }) => appName !== "Notes");
-    window.dispatchEvent(new Event("focus"));
+    const comeToTheFront = () => window.dispatchEvent(new Event("focus"));
+    window.addEventListener("mousedown", comeToTheFront, { capture: true, once: true });
   });
   await page.mouse.down();
-  await page.waitForTimeout(100);
+  await page.waitForTimeout(400);
   await page.mouse.up();
   await page.getByRole("button", { name: "Notes" }).waitFor({ state: "detached" });
   await page.getByRole("button", { name: "Slack", pressed: true }).waitFor();

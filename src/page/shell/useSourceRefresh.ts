@@ -1,8 +1,7 @@
 import { useEffect } from "react";
 import { useVelmoraStore } from "../store/index.ts";
 
-/** Longer than a click takes. */
-const CLICK_MS = 400;
+const CLICK_CHECK_MS = 100;
 
 /** Keeps the recordable windows and the privacy permissions fresh on the screens that show them. */
 export function useSourceRefresh(): void {
@@ -23,7 +22,11 @@ export function useSourceRefresh(): void {
       if (boot && (sourcePickerOpen || view === "capture")) void refresh();
     };
     // The click that brings the window to the front also hits a source or "Start", which loading would take away.
-    const refreshAfterClick = () => setTimeout(refreshShown, CLICK_MS);
+    const refreshAfterClick = () =>
+      setTimeout(
+        () => (document.querySelector(":active") ? refreshAfterClick() : refreshShown()),
+        CLICK_CHECK_MS,
+      );
     window.addEventListener("focus", refreshAfterClick);
     return () => window.removeEventListener("focus", refreshAfterClick);
   }, []);
