@@ -91,14 +91,15 @@ export class HashedFile {
   /** Valid until the read after the next. */
   private async read(start: number): Promise<Buffer> {
     const chunk = this.buffers.reverse()[0]!.subarray(0, this.size - start);
-    for (let filled = 0; filled < chunk.length; ) {
+    let filled = 0;
+    do {
       const { bytesRead } = await this.handle
         .read(chunk, filled, chunk.length - filled, start + filled)
         .catch(failLocally("read"));
       if (bytesRead === 0)
         throw new UploadError("size_mismatch", "The clip file ended before the expected size.");
       filled += bytesRead;
-    }
+    } while (filled < chunk.length);
     return chunk;
   }
 }

@@ -93,6 +93,8 @@ test("storage that keeps losing what it took does not hold the upload for ever",
 test("nothing is sent of a file of another size, or after a pause", async () => {
   const wrong = upload([empty], SIZE + 1);
   await expect(wrong.run).rejects.toMatchObject({ kind: "size_mismatch" });
+  const longer = upload([holds(SIZE + 1)]);
+  await expect(longer.run).rejects.toThrow("The clip file ended before the expected size.");
   const paused = upload([empty]);
   paused.control.abort();
   await expect(paused.run).rejects.toMatchObject({ kind: "aborted", message: "The upload was paused." });

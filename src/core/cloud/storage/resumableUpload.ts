@@ -62,7 +62,7 @@ export class ResumableUpload {
 
   private async sendRest(file: HashedFile, signal: AbortSignal, report: (offset: number) => void) {
     const { size } = this.options;
-    let offset = Math.min(size, await this.queryOffset(signal));
+    let offset = await this.queryOffset(signal);
     let furthest = offset;
     let setbacks = 0;
     await file.hashUpTo(offset);
@@ -78,7 +78,7 @@ export class ResumableUpload {
         });
       offset = next;
       furthest = Math.max(furthest, next);
-      report(offset);
+      if (next >= start) report(next);
     }
   }
 
