@@ -184,6 +184,18 @@ test("an export leaves its choices for the next one, and for automatic ones, but
   expect(renders[1]!.settings).toMatchObject({ ...choices, includeCameraAudio: true });
 });
 
+test("the preview of an export says that a downloaded recording has been deleted", async () => {
+  const { store, exporter } = await setUp();
+  const rawPath = join(folder, "deleted.mp4");
+  const cloudSource = { accountId: "ada", remote: true, downloadState: "ready" } as const;
+  const clip = { ...trade([]), rawPath, cloudSource, recordedSize: { width: 1920, height: 1080 } };
+  await store.upsertClip(clip);
+  const { previewExportPlan } = exportRequests({ store } as Services, {} as PageEvents, exporter);
+  await expect(previewExportPlan(clip.id)).rejects.toThrow(
+    "This clip has no recorded video segments on disk",
+  );
+});
+
 test("quitting ends an export, and leaves it to the next start to tell of it", async () => {
   const { store, media, exporter, renders } = await setUp();
   const clip = trade(await footage(1));

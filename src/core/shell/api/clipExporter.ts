@@ -56,7 +56,9 @@ export class ClipExporter {
     if (this.running.has(id)) throw new Error("This clip is already rendering.");
     this.running.add(id);
     try {
-      await assertHasFootage(clip);
+      if (remoteClipNeedsDownload(clip))
+        throw new Error("Download the editable cloud recording before exporting.");
+      if (!clip.cloudSource) await assertHasFootage(clip);
       const inCloud = this.goesToCloud(clip, request);
       if (!(inCloud && (await this.cloud?.renders.hasPending(id))))
         return await this.render(clip, { ...request, layout }, inCloud);
@@ -234,10 +236,7 @@ function withoutCameraTakenOut(order: RenderOrder): RenderOrder {
     : order;
 }
 
-export async function assertHasFootage(clip: ClipRecord): Promise<void> {
-  if (remoteClipNeedsDownload(clip))
-    throw new Error("Download the editable cloud recording before exporting.");
-  if (clip.cloudSource || clip.segments.length > 0) return;
-  if (!(await isFilledFile(clip.rawPath)))
+export async function assertHasFootage({ segments, rawPath }: ClipRecord): Promise<void> {
+  if (segments.length === 0 && !(await isFilledFile(rawPath)))
     throw new Error("This clip has no recorded video segments on disk, so there is nothing to export.");
 }
