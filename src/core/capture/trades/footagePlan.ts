@@ -28,8 +28,10 @@ export function layOnFootage(sessionId: string, clip: ClipRecord, segments: Segm
     if (type === "exit") return secondsOn(timeline, Date.parse(clip.closedAt) / 1000);
     return place(offsetSeconds);
   };
+  const isRecorded = ({ type, offsetSeconds }: ClipMarker) =>
+    type === "exit" || momentOf(offsetSeconds) <= timeline.lastEndedAt;
   const hasExit = clip.markers.some(({ type }) => type === "exit");
-  const markers = hasExit ? clip.markers : [...clip.markers, exitMarker(sessionId, 0)];
+  const markers = (hasExit ? clip.markers : [...clip.markers, exitMarker(sessionId, 0)]).filter(isRecorded);
   return present({
     ...clip,
     segments,

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Delivery } from "./footage.ts";
 import { type LeftTrade, rebuiltClip, recoveredOnFootage } from "./recoveredClip.ts";
 
-test("a recovered trade takes its times from the helper, also an exit that the footage no longer shows", () => {
+test("a recovered trade takes its times from the helper; of what the footage lacks only the exit is marked, at its end", () => {
   const fragment = { path: "/1.m4s", initializationPath: "/init.mp4" };
   const delivery: Delivery = {
     sessionId: "session-1",
@@ -24,6 +24,7 @@ test("a recovered trade takes its times from the helper, also an exit that the f
       { id: "setup", type: "setup", offsetSeconds: 0, label: "Setup" },
       { id: "entry", type: "entry", offsetSeconds: 0, label: "Entry" },
       { id: "add", type: "add", offsetSeconds: 5, label: "Add" },
+      { id: "late", type: "partial", offsetSeconds: 20.5, label: "Partial" },
     ],
     updatedAt: "1970-01-01T00:02:10.000Z",
   };
