@@ -136,6 +136,8 @@ test("a broadcast is written, previewed, tried, sent and found in the history", 
   await press("Apply");
   await press("Add a section");
   await page.fill({ role: "textbox", name: "Section 2 body" }, "- First");
+  await page.press("Control+A");
+  for (const tool of ["Quote", "Quote", "Bullets", "Bullets"]) await press(tool, "button", 1);
   await press("Move down");
 
   await fill(/^Addresses/, "@trader, nobody@example.com");

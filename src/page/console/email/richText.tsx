@@ -23,6 +23,8 @@ const EXTENSIONS = [
     strike: false,
     underline: false,
     orderedList: false,
+    // An empty line after a list would be part of all that is selected, so that no button could take its format back.
+    trailingNode: false,
     heading: { levels: [2] },
     link: { openOnClick: false, autolink: false, defaultProtocol: "https" },
   }),
@@ -74,7 +76,10 @@ export function RichText({ label, value, onChange }: RichTextProps) {
             aria-pressed={pressed[index]}
             onMouseDown={(event) => event.preventDefault()}
             onClick={() =>
-              toggle ? toggle(editor.chain().focus()).run() : setLinkRowOpenings(linkRowOpenings + 1)
+              // No quote is taken back from "select all", which selects more than text.
+              toggle
+                ? toggle(editor.chain().focus().setTextSelection(editor.state.selection)).run()
+                : setLinkRowOpenings(linkRowOpenings + 1)
             }
           >
             {tool}
