@@ -146,25 +146,20 @@ function DiagnosticActions() {
         </Button>
       </div>
       {path && (
-        <Alert
-          tone="success"
-          title="Frame written to disk"
-          action={
-            <Button
-              size="small"
-              variant="ghost"
-              onClick={() =>
-                copyToClipboard(path).then(
-                  () => setCopiedPath(path),
-                  () => setCopiedPath(undefined),
-                )
-              }
-            >
-              {copiedPath === path ? "Path copied" : "Copy path"}
-            </Button>
-          }
-        >
-          <code className="vl-selectable">{path}</code>
+        <Alert tone="success" title="Frame written to disk">
+          <code className="vl-selectable">{path}</code>{" "}
+          <button
+            type="button"
+            className="diagnostics-link"
+            onClick={() =>
+              copyToClipboard(path).then(
+                () => setCopiedPath(path),
+                () => setCopiedPath(undefined),
+              )
+            }
+          >
+            {copiedPath === path ? "Path copied" : "Copy path"}
+          </button>
         </Alert>
       )}
       {problems.map(

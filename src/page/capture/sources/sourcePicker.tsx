@@ -122,7 +122,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
       </div>
       {sessionActive && (
         <section className="source-strip" aria-label="Live preview of the running session">
-          <h3 className="vl-muted">Live preview of the running session</h3>
+          <h3 className="vl-eyebrow">Live preview of the running session</h3>
           <LivePreview compact />
         </section>
       )}
