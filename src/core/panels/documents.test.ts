@@ -175,6 +175,12 @@ describe("the pill's page", () => {
       expect(await field("Entry price").inputValue()).toBe("0.0000005");
     });
 
+    test("a typed comma is the decimal point", async () => {
+      await open();
+      await field("Take-profit").pressSequentially("112,5");
+      expect(await field("Take-profit").inputValue()).toBe("112.5");
+    });
+
     test("updates never touch what is being typed; the end of the trade closes it", async () => {
       await open();
       await field("Take-profit").fill("12");

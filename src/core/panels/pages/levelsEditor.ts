@@ -47,11 +47,13 @@ export class LevelsEditor {
       this.host.send({ type: "set-levels", mode: "auto" });
     });
     this.apply.addEventListener("click", () => this.applyPrices());
-    for (const field of [this.entry, this.takeProfit, this.stopLoss])
+    for (const field of [this.entry, this.takeProfit, this.stopLoss]) {
+      field.addEventListener("beforeinput", takeDecimalComma);
       field.addEventListener("input", () => {
         this.say("");
         this.drawPreviews();
       });
+    }
   }
 
   /** Takes over what the core says; the fields are left to the trader. */
@@ -183,6 +185,15 @@ export class LevelsEditor {
       targetPrice: Number(target),
     });
   }
+}
+
+const HAS_DECIMAL_COMMA = new Intl.NumberFormat().format(0.5).includes(",");
+
+/** Where numbers have a point, the browser would leave out the comma of "112,5", and make 1125. */
+function takeDecimalComma(event: InputEvent): void {
+  if (event.data !== "," || HAS_DECIMAL_COMMA) return;
+  event.preventDefault();
+  document.execCommand("insertText", false, ".");
 }
 
 const isPrice = (text: string): boolean => text.trim() !== "" && Number.isFinite(Number(text));
