@@ -120,6 +120,43 @@ test("the editor offers to post as soon as somebody is signed in; the account's 
   expect(await dialog!.isVisible()).toBe(true);
 });
 
+test("Export stays in the smallest window beside a posted clip's largest figures", async () => {
+  page = await pages.open({
+    prepare: ({ boot }) => {
+      const [clip] = boot.clips;
+      Object.assign(clip!, { quantity: 100_000, pnl: -1_234_567.89, pnlUnit: "USD" });
+      const account = { status: "active", safe_profile: { id: "ann" } };
+      const cloud = { sync_enabled: true, sync_summary: {} };
+      const status = {
+        clip_id: clip!.id,
+        public_id: "post",
+        posted: true,
+        views: 1_234_567,
+        public_url: null,
+      };
+      Object.assign(boot, { account: { status: "ready", account, session: {}, cloud, last_error: null } });
+      Object.assign(window, {
+        velmoraAccount: {
+          command: async ({ type }: { type: string }) =>
+            type === "account.profile.clip-status" && { type: "profile-clip-status", status },
+          onAccountEvent: () => () => {},
+        },
+      });
+    },
+  });
+  await skipTour(page);
+  await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
+  await skipTour(page);
+  await button(/^Open the/)
+    .first()
+    .click();
+  await skipTour(page);
+  await page.setViewportSize({ width: 800, height: 600 });
+  await page.getByTitle("1,234,567 views on this post").waitFor();
+  const { x, width } = (await button("Export").boundingBox())!;
+  expect(x + width).toBeLessThan(800);
+});
+
 test("a stalled session says why, and the overview keeps its margin at the end", async () => {
   page = await pages.open({ inWorkspace: true });
   await page.evaluate(() => {

@@ -103,7 +103,7 @@ function SaveStatus() {
   return (
     <span role="status" className={classes("ce-status ce-save", tone)}>
       {mark}
-      {text}
+      <span className="vl-truncate">{text}</span>
     </span>
   );
 }
