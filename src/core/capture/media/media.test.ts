@@ -75,7 +75,11 @@ const withoutHelper = (descriptor: typeof MAC_BACKEND_DESCRIPTOR, message?: stri
 test.each([
   [
     "the macOS helper vouches for itself, whatever the shell says",
-    helper(true, { launchMode: "launch-services", bundleId: "com.velmora.capture" }),
+    helper(true, {
+      launchMode: "launch-services",
+      bundleId: "com.velmora.capture",
+      responsibleBundleId: "com.velmora",
+    }),
     {
       screen: "granted",
       accessibility: "not-determined",

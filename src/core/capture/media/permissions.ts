@@ -126,7 +126,7 @@ function describeGrantHolder(identity: HelperIdentity | undefined): string | und
   if (!identity) return undefined;
   const { launchMode, responsibleName, responsibleBundleId, bundleId } = identity;
   if (launchMode === "launch-services")
-    return `Screen Recording is evaluated against "${responsibleName ?? "Velmora Capture"}" (${responsibleBundleId ?? bundleId}). Grant it to that entry in System Settings.`;
+    return `Screen Recording is evaluated against "${responsibleName ?? "Velmora Capture"}" (${bundleId}). Grant it to that entry in System Settings.`;
   const holder = responsibleBundleId ? ` (${responsibleBundleId})` : "";
   return `The capture helper is running as a child of "${responsibleName ?? "another process"}"${holder}, so macOS is applying that process's Screen Recording grant rather than Velmora Capture's own.`;
 }

@@ -83,6 +83,16 @@ describe("the camera", () => {
     expect(await greyAt(outputPath, 0.5, 0.5, 0.5)).toBe(0);
   });
 
+  test("that is gone is told for its place in a layout, also while it is hidden", async () => {
+    const hidden = { webcam: { startSeconds: 0, endSeconds: 8, hidden: true } };
+    const clip = testClip(footage, [played(0, 1)], { webcamPath: at("gone.webm") }, hidden);
+    const { warnings } = await service().renderClipWithLayout(clip, testLayout("square", []), at("gone.mp4"));
+    expect(warnings).toEqual([
+      expect.stringContaining("could not be used"),
+      expect.stringContaining("has a webcam element but the clip has no camera recording"),
+    ]);
+  });
+
   test.each([
     ["stopped long before", -20],
     ["started after", 20],

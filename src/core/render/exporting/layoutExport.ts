@@ -1,9 +1,10 @@
 import { BLACK, parseCssColor } from "#model/colors.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { type ClipLayout, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
-import { layoutForClip } from "#model/layouts/layoutCamera.ts";
+import { composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
 import { cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions, drawCaptions } from "../drawing/captions.ts";
 import {
@@ -34,7 +35,9 @@ export async function exportWithLayout(
 ): Promise<RenderResult> {
   if (typeof layout !== "object" || layout === null) throw new TypeError("A ClipLayout is required");
   const canvas = layoutCanvas(layout.aspect);
-  const composed = layoutForClip(layout, request.clip);
+  const lane = request.clip.userEdit?.webcam;
+  // A hidden camera keeps its place, so that a warning can say why nothing is drawn there.
+  const composed = composeLayoutForCamera(layout, request.clip, lane && { ...lane, hidden: false });
   return exportClip(runtime, request, {
     baseCanvas: canvas,
     framing: "fit",
@@ -70,11 +73,6 @@ async function composeLayout(
       !background &&
         `Layout background "${layout.background}" is not a colour Velmora can read; the canvas is black.`,
       ...unusable.map(({ id }) => `Element ${id} has no usable rectangle and was skipped.`),
-      // Of a merged clip, "hidden" only says that the user took the camera out.
-      scene.camera &&
-        userEdit?.webcam?.hidden &&
-        !clip.merge &&
-        "The camera lane is hidden in this edit, so the webcam element draws nothing.",
       ...[portrait, sound, ...lacks, ...warnings],
     ].filter((each) => typeof each === "string"),
     sound: typeof sound === "object" ? sound : undefined,
@@ -135,10 +133,15 @@ function drawableElements({ elements = [] }: ClipLayout): [LayoutElement[], Layo
   ];
 }
 
-/** The camera for the layout's camera elements; a sentence when the edit has nothing to show. */
-function cameraOfLayout({ camera, edit }: ExportScene): CameraRecording | string {
+/** The camera for the layout's camera elements. In its place a sentence says why there is none, unless the user took it out. */
+function cameraOfLayout({ clip, camera, edit }: ExportScene): CameraRecording | string | undefined {
   if (!camera)
     return "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.";
+  // A merged clip whose camera was taken out has a hidden lane, any other has none.
+  if (effectiveEdit(clip).camera?.hidden)
+    return clip.userEdit?.webcam && !clip.merge
+      ? "The camera lane is hidden in this edit, so the webcam element draws nothing."
+      : undefined;
   return playsAnyOf(edit, camera.stretches)
     ? camera
     : "The camera lane falls in footage this edit removed, so the webcam element draws nothing.";

@@ -77,7 +77,8 @@ async function composeTemplate(
 function cameraOfLane({ clip, camera, edit }: ExportScene): CameraPicture | string | undefined {
   const { camera: lane } = effectiveEdit(clip);
   if (!camera || !lane || lane.hidden) return undefined;
-  return playsAnyOf(edit, camera.stretches)
-    ? cameraPicture(camera)
+  const picture = cameraPicture(camera);
+  return typeof picture === "string" || playsAnyOf(edit, camera.stretches)
+    ? picture
     : "The camera lane falls in footage this edit removed, so the export draws no camera.";
 }
