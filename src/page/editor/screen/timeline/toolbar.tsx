@@ -53,7 +53,9 @@ export function Toolbar() {
       </IconButton>
       <SpeedMenu selected={selected} />
       <span className="ce-hint">
-        {selected ? `SEGMENT ${selected.index + 1} OF ${segments.length} · ${kind}` : TOOL_HINTS[tool]}
+        <span>
+          {selected ? `SEGMENT ${selected.index + 1} OF ${segments.length} · ${kind}` : TOOL_HINTS[tool]}
+        </span>
       </span>
       <Button
         variant="ghost"
