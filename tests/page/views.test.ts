@@ -15,6 +15,15 @@ async function openView(name: string, options: OpenOptions = {}) {
   await skipTour(page);
 }
 
+async function openFirstClip() {
+  await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
+  await skipTour(page);
+  await button(/^Open the/)
+    .first()
+    .click();
+  await skipTour(page);
+}
+
 test("the library is searched, walked by keyboard and picked from for a merge", async () => {
   await openView("Clip library");
   const search = page.getByLabel("Search clips by ticker");
@@ -72,11 +81,8 @@ test("a recording whose parts cannot be joined says so", async () => {
 });
 
 test("the editor's way to an upload without an account is the sign-in, and then the account's settings", async () => {
-  await openView("Clip library");
-  await button(/^Open the/)
-    .first()
-    .click();
-  await skipTour(page);
+  page = await pages.open({ inWorkspace: true });
+  await openFirstClip();
   await button("Sign in to upload").click();
   await button("Continue without an account").click();
   await page.getByRole("tab", { name: "Account", selected: true }).waitFor();
@@ -98,12 +104,7 @@ test("the editor offers to post as soon as somebody is signed in; the account's 
     },
   });
   await skipTour(page);
-  await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
-  await skipTour(page);
-  await button(/^Open the/)
-    .first()
-    .click();
-  await skipTour(page);
+  await openFirstClip();
   await button("Post").waitFor();
 
   await button("Auto Edit").click();
@@ -145,12 +146,7 @@ test("Export stays in the smallest window beside a posted clip's largest figures
     },
   });
   await skipTour(page);
-  await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
-  await skipTour(page);
-  await button(/^Open the/)
-    .first()
-    .click();
-  await skipTour(page);
+  await openFirstClip();
   await page.setViewportSize({ width: 800, height: 600 });
   await page.getByTitle("1,234,567 views on this post").waitFor();
   const { x, width } = (await button("Export").boundingBox())!;
@@ -675,10 +671,15 @@ test("the double click that opens a dialog neither closes nor answers it", async
   await question.waitFor({ state: "detached" });
 });
 
-test("the double click that opens the export dialog neither closes it nor starts the export", async () => {
+test("the double click that opens the export dialog neither closes it, nor starts the export, nor changes a choice", async () => {
   await openDesigner();
   await button("Export this clip").click();
   const dialog = page.getByRole("dialog", { name: "Export clip" });
+  const upscaling = dialog.getByRole("switch", { name: "Allow upscaling" });
+  await upscaling.hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  expect(await upscaling.isChecked()).toBe(false);
   for (const name of ["Close", "Export clip"]) {
     await dialog.getByRole("button", { name }).hover();
     await page.mouse.down({ clickCount: 2 });

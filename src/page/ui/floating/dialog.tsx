@@ -124,8 +124,10 @@ export function Dialog({
         tabIndex={-1}
         onClickCapture={(event) => {
           // The second press of the double click that opened the dialog is meant for nothing in it.
-          if (event.detail > 1 && !isPressed.current) event.stopPropagation();
-          else isPressed.current = true;
+          if (event.detail < 2) isPressed.current = true;
+          if (isPressed.current) return;
+          event.preventDefault();
+          event.stopPropagation();
         }}
         onInput={({ nativeEvent }) => {
           isTypedIn.current ||= nativeEvent instanceof InputEvent;
