@@ -1,5 +1,10 @@
 import type { Rect } from "#model/geometry.ts";
-import { LAYOUT_CANVAS, type LayoutAspect, type LayoutElementKind } from "#model/layouts/layout.ts";
+import {
+  LAYOUT_CANVAS,
+  LAYOUT_ELEMENT_KINDS,
+  type LayoutAspect,
+  type LayoutElementKind,
+} from "#model/layouts/layout.ts";
 import { round4 } from "./layoutGeometry.ts";
 
 /** What each kind of layout element is called, and where and how large a new one starts. */
@@ -47,21 +52,26 @@ export interface PaletteEntry {
   description: string;
 }
 
-/** The kinds offered for adding. Stored layouts may hold `unrealizedPnl` too, which is no longer offered. */
-export const LAYOUT_PALETTE: readonly PaletteEntry[] = (
-  [
-    ["chart", "The recorded chart window"],
-    ["webcam", "The camera recorded with the trade"],
-    ["symbol", "Ticker read off the chart"],
-    ["side", "Long or short"],
-    ["quantity", "Signed position size"],
-    ["finalPnl", "Last P&L before the position closed"],
-    ["takeProfit", "Take-profit level seen on the chart"],
-    ["stopLoss", "Stop-loss level seen on the chart"],
-    ["elapsed", "Time since entry, counting up"],
-    ["text", "Free text you type"],
-  ] as const
-).map(([kind, description]) => ({ kind, label: LAYOUT_ELEMENT_LABELS[kind], description }));
+const DESCRIPTIONS: Record<LayoutElementKind, string | undefined> = {
+  chart: "The recorded chart window",
+  webcam: "The camera recorded with the trade",
+  symbol: "Ticker read off the chart",
+  side: "Long or short",
+  quantity: "Signed position size",
+  // Stored layouts may hold it, but it is no longer offered.
+  unrealizedPnl: undefined,
+  finalPnl: "Last P&L before the position closed",
+  takeProfit: "Take-profit level seen on the chart",
+  stopLoss: "Stop-loss level seen on the chart",
+  elapsed: "Time since entry, counting up",
+  text: "Free text you type",
+};
+
+/** The kinds offered for adding. */
+export const LAYOUT_PALETTE: readonly PaletteEntry[] = LAYOUT_ELEMENT_KINDS.flatMap((kind) => {
+  const description = DESCRIPTIONS[kind];
+  return description ? { kind, label: LAYOUT_ELEMENT_LABELS[kind], description } : [];
+});
 
 /** How a picture comes into a box of another shape. */
 export const FIT_OPTIONS = [
