@@ -34,6 +34,8 @@ export function ExportDialog() {
 
 const CURRENT_LAYOUT = "";
 
+type ExportMode = NonNullable<ExportSettings["exportMode"]>;
+
 function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }) {
   const boot = useVelmoraStore((state) => state.boot)!;
   const { closeExportDialog, confirmExport, setExportLayout } = useVelmoraStore.getState();
@@ -45,12 +47,10 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
 
   const { preview, footage, failure, loading } = useExportPreview(clip.id, target, settings);
   const summary = summarizeExport(clip, target, settings, preview);
-  const { directory } = summary;
   const cloudOnly = isRemoteClip(clip);
   const mode = cloudOnly
     ? "cloud"
     : (settings.exportMode ?? (boot.settings.cloudRenderingEnabled ? "cloud" : "local"));
-  const { requirements } = useCloudRenderStatus().snapshot ?? {};
   const posting = postingAvailability(section);
   const originalSize = summary.shape.aspect === "original";
   const invitation = originalSize
@@ -108,29 +108,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
             />
           </Group>
 
-          <Group
-            title="Export Mode"
-            hint={modeHint(cloudOnly, mode)}
-            warning={
-              mode === "local" &&
-              requirements?.status === "slow" && (
-                <p className="export-hint">
-                  <Badge tone="warning">SLOW</Badge> {requirements.reasons.join(". ")}. Cloud rendering can
-                  reduce processing time on this PC; upload and queue time vary.
-                </p>
-              )
-            }
-          >
-            <Segmented<"cloud" | "local">
-              label="Export mode"
-              value={mode}
-              options={[
-                { value: "cloud", label: "Cloud" },
-                ...(cloudOnly ? [] : [{ value: "local" as const, label: "On this PC" }]),
-              ]}
-              onChange={(exportMode) => choose({ exportMode })}
-            />
-          </Group>
+          <ModeChoice mode={mode} cloudOnly={cloudOnly} onChange={(exportMode) => choose({ exportMode })} />
 
           <ResolutionChoice
             clip={clip}
@@ -174,24 +152,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
             />
           </Group>
 
-          <Group
-            title="Destination folder"
-            hint="Every export from this clip lands beside its own footage, so there is one place to look for it - and deleting the clip takes its exports with it."
-          >
-            <p className="export-folder" title={directory ?? OWN_FOLDER}>
-              <Folder aria-hidden />
-              {directory ? (
-                <>
-                  Saved inside this clip's folder:{" "}
-                  <code className="vl-truncate vl-selectable">
-                    <bdi>{directory}</bdi>
-                  </code>
-                </>
-              ) : (
-                OWN_FOLDER
-              )}
-            </p>
-          </Group>
+          <Destination directory={summary.directory} />
         </div>
         <ExportSummaryPanel
           clip={clip}
@@ -208,7 +169,42 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   );
 }
 
-function modeHint(cloudOnly: boolean, mode: "cloud" | "local"): string {
+interface ModeChoiceProps {
+  mode: ExportMode;
+  cloudOnly: boolean;
+  onChange: (mode: ExportMode) => void;
+}
+
+function ModeChoice({ mode, cloudOnly, onChange }: ModeChoiceProps) {
+  const { requirements } = useCloudRenderStatus().snapshot ?? {};
+  return (
+    <Group
+      title="Export Mode"
+      hint={modeHint(cloudOnly, mode)}
+      warning={
+        mode === "local" &&
+        requirements?.status === "slow" && (
+          <p className="export-hint">
+            <Badge tone="warning">SLOW</Badge> {requirements.reasons.join(". ")}. Cloud rendering can reduce
+            processing time on this PC; upload and queue time vary.
+          </p>
+        )
+      }
+    >
+      <Segmented<ExportMode>
+        label="Export mode"
+        value={mode}
+        options={[
+          { value: "cloud", label: "Cloud" },
+          ...(cloudOnly ? [] : [{ value: "local" as const, label: "On this PC" }]),
+        ]}
+        onChange={onChange}
+      />
+    </Group>
+  );
+}
+
+function modeHint(cloudOnly: boolean, mode: ExportMode): string {
   if (cloudOnly) {
     return "This clip was recorded on another device. Exports run in the cloud and save to this computer.";
   }
@@ -265,3 +261,24 @@ function ResolutionChoice({
     </Group>
   );
 }
+
+const Destination = ({ directory }: { directory?: string }) => (
+  <Group
+    title="Destination folder"
+    hint="Every export from this clip lands beside its own footage, so there is one place to look for it - and deleting the clip takes its exports with it."
+  >
+    <p className="export-folder" title={directory ?? OWN_FOLDER}>
+      <Folder aria-hidden />
+      {directory ? (
+        <>
+          Saved inside this clip's folder:{" "}
+          <code className="vl-truncate vl-selectable">
+            <bdi>{directory}</bdi>
+          </code>
+        </>
+      ) : (
+        OWN_FOLDER
+      )}
+    </p>
+  </Group>
+);

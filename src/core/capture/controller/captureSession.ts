@@ -125,7 +125,7 @@ export class CaptureSession {
     this.become({ type: "arming", request });
     try {
       await this.arm(request, signal);
-      // Applied above. When a restart opens the session again, they must not undo what the user has changed since.
+      // The settings have been applied. A restart must not apply them again: the user may have changed some since.
       const reopened = { ...request, settings: undefined };
       // The status shows our own message until the helper reports again.
       this.report = { ...this.report, phase: undefined };

@@ -23,7 +23,7 @@ type Thumbnail = z.infer<typeof thumbnailSchema>;
 export class ThumbnailQueue {
   private readonly waiting = new Map<string, Thumbnail>();
   private readonly running = new Map<string, { stop: AbortController; ended: Promise<void> }>();
-  /** By checksum: what came was another file, and would be again. */
+  /** Checksums for which the service sent another file. It would do so again. */
   private readonly wrong = new Set<string>();
 
   constructor(private readonly owned: AccountClips) {}

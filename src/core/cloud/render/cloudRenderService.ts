@@ -21,7 +21,7 @@ import { cloudOnlyReason, endsRequest, runFailure } from "./verdicts.ts";
 const PREPARATION_DEADLINE_MS = 120_000;
 const CANCELLED = "Cloud export cancelled.";
 
-/** Stores a job's downloaded video on its clip. The request stays saved, and taken, until that has succeeded. */
+/** Stores a job's downloaded video on its clip. Until that has succeeded the request stays saved. */
 export type KeepVideo<T = void> = (entry: CloudRenderJobEntry, job: CloudRenderJob) => Promise<T>;
 
 export interface CloudRenderHooks extends PreparationHooks {
@@ -322,7 +322,7 @@ export class CloudRenderService {
     const saved = entries.map((entry) => this.saved.update(entry, { withdrawn: true }));
     for (const entry of entries) {
       this.active.get(entry)?.abort();
-      // The others' are released when their account is back.
+      // The jobs of other accounts are cancelled once their owners have signed in again.
       if (entry.accountId === this.accountId) void this.release(entry);
     }
     await Promise.all(saved);

@@ -209,7 +209,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const entry = journal.get(id) ?? journal.all().find(({ public_id }) => public_id === id);
     const clipId = entry?.clip_id ?? id;
     const asked = { unpost_owed: true, post_when_synced: false, post_attempts: 0, republish_owed: false };
-    // Whether it can be written down matters only if the service does not do it.
+    // The entry is for trying again later. If it cannot be written, the post may still be taken down right now.
     const written = entry && journal.update(clipId, asked).catch(() => {});
     await Promise.all([written, this.worker.posts.takeDown(clipId)]);
     return this.view(clipId);

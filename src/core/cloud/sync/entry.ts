@@ -52,7 +52,7 @@ export const entrySchema = z.object({
   public_url: laterText,
   cloud_created: z.boolean(),
   upload: uploadSchema.nullable(),
-  /** Under the clip's first keys the service would only repeat its old answers, which no longer hold. */
+  /** The requests need new idempotency keys: under the old ones the service repeats answers that no longer hold. */
   needs_fresh_keys: laterFlag,
   source_checksum: text,
   source_uploaded: z.boolean(),

@@ -197,7 +197,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
       }
       if (unreadable.length > 0) {
         this.logger.warn("cloud_sync_journal_unreadable", { clip_ids: unreadable });
-        // The first write moves the file aside, which holds them still.
+        // The first write moves this file aside, so that the unreadable entries are not lost.
         this.file = "unreadable";
         return;
       }

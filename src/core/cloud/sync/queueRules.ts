@@ -207,7 +207,7 @@ export const accountRefusal = ({ code }: AccountErrorRecord): BlockedReason | un
 
 export function failureOf(thrown: unknown, lastRequestId: string | null): AccountErrorRecord {
   const error = toDesktopApiError(thrown);
-  // The service had no part in it.
+  // It failed on this computer, before or after the service was asked.
   if (error.code === "internal" && error.status === 0)
     return accountError("upload_retryable", { verdict: "again" });
   const { code, detail, requestId, verdict } = error;

@@ -137,7 +137,7 @@ function setOutput(id: string, text: string | undefined): void {
 function drawRoll(id: "preRoll" | "postRoll", seconds: number | undefined): void {
   show(byId(id), seconds !== undefined);
   const slider = byId(id).querySelector("input")!;
-  // While a trader slides it, it is the trader's.
+  // It must not jump back while the trader moves it.
   if (seconds === undefined || slider.matches(":active")) return;
   slider.value = String(seconds);
   setOutput(id, `${seconds}s`);

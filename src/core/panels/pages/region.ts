@@ -36,7 +36,7 @@ globalThis.velmoraRegionUpdate = (update) => {
     height: rect.height,
   }))
     region.style.setProperty(side, `${value}px`);
-  // Two lines are pixels over points.
+  // It may only break before the brackets: pixels above, points below.
   byId("sizeLabel").textContent = sizeLabel.replaceAll(/ (?!\()/g, "\u00a0");
   byId("ratioLabel").textContent = ratioLabel;
   show(byId("readout"), rect.width > READOUT_MIN.width && rect.height > READOUT_MIN.height);

@@ -30,7 +30,7 @@ export function PasswordForm({ signIn, form, onChange }: PasswordFormProps) {
   const rejection = signIn.phase === "failed" && signIn.reason === "credentials" ? signIn.message : undefined;
   const passwordError = missing.password ?? rejection;
 
-  // Once, and not while it is locked: after "Start over" the form appears so.
+  // After "Start over" the form appears locked, and a locked field takes no focus. So this waits until it is free.
   const hasHadFocus = useRef(false);
   useEffect(() => {
     if (busy || hasHadFocus.current) return;

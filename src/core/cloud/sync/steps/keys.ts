@@ -1,7 +1,10 @@
 import { AccountApiClient, type CallOptions, toDesktopApiError } from "#core/account/index.ts";
 import type { JournalEntry } from "../entry.ts";
 
-/** Under its first key a request can be repeated after a restart. Once that no longer holds, each has a random one. */
+/**
+ * Sends a request under the idempotency key that it had before a restart, so that the service does the work only once.
+ * When the service refuses that key, or the clip needs fresh ones, it goes under a random key.
+ */
 export async function sendKeyed<T>(
   { needs_fresh_keys }: JournalEntry,
   firstKey: string,

@@ -44,7 +44,7 @@ export class Posts {
           ...VIDEO_OWED,
           state: "update_pending",
           queued_at: isoNow(clock),
-          // Counted, or two computers could replace each other's video for ever.
+          // It counts as a try: otherwise two computers could replace each other's video for ever.
           post_attempts: entry.post_attempts + 1,
         });
       else if (journal.of(clipId).post_when_synced) await this.publish(clipId);

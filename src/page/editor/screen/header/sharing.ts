@@ -19,6 +19,6 @@ export function askForAccess({ document }: Editor, action: string): void {
   if (action !== "sign-in") return;
   openSettingsTab("account");
   useVelmoraStore.getState().setView("settings");
-  // Opens the sign-in, which the settings lack; they come into view after it.
+  // The sign-in screen opens first. The settings show once somebody has signed in.
   useAccountStore.getState().exitLocalOnly();
 }

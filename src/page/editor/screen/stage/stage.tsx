@@ -27,7 +27,7 @@ import "./stage.css";
 export function Stage() {
   const scene = useStageScene();
   const playable = usePlayable();
-  // An export has them in its picture.
+  // An exported video has its captions and regions in the picture already.
   const drawsElements = usePlayback(({ showsExport }) => !showsExport);
   const picking = useScreen((state) => state.picking);
   return (
