@@ -88,7 +88,7 @@ export class HashedFile {
     return this.read(start);
   }
 
-  /** Valid until the read after the next. */
+  /** Valid until the read after the next. Fails at the end of the file. */
   private async read(start: number): Promise<Buffer> {
     const chunk = this.buffers.reverse()[0]!.subarray(0, this.size - start);
     let filled = 0;

@@ -137,7 +137,7 @@ function drawableElements({ elements = [] }: ClipLayout): [LayoutElement[], Layo
 function cameraOfLayout({ clip, camera, edit }: ExportScene): CameraRecording | string | undefined {
   if (!camera)
     return "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.";
-  // A merged clip whose camera was taken out has a hidden lane, any other has none.
+  // Whoever takes the camera out of a merged clip leaves a hidden lane. Any other clip then has none.
   if (effectiveEdit(clip).camera?.hidden)
     return clip.userEdit?.webcam && !clip.merge
       ? "The camera lane is hidden in this edit, so the webcam element draws nothing."

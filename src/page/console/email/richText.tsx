@@ -76,7 +76,7 @@ export function RichText({ label, value, onChange }: RichTextProps) {
             aria-pressed={pressed[index]}
             onMouseDown={(event) => event.preventDefault()}
             onClick={() =>
-              // No quote is taken back from "select all", which selects more than text.
+              // "Select all" selects the whole document, in which a quote is not taken back. Its text alone will do.
               toggle
                 ? toggle(editor.chain().focus().setTextSelection(editor.state.selection)).run()
                 : setLinkRowOpenings(linkRowOpenings + 1)
