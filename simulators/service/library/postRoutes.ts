@@ -1,3 +1,4 @@
+import { Refusal } from "../refusal.ts";
 import type { Servers } from "../server.ts";
 import { html, sendPage } from "../sitePage.ts";
 import { publicClipOf } from "./clipLibrary.ts";
@@ -7,8 +8,9 @@ import { clipOf, pageOf } from "./clipRoutes.ts";
 export function postRoutes({ api, site, state }: Servers): void {
   const { clips, origins } = state;
 
-  api.post("/v1/clips/:clipId/post", (request) => {
-    const clip = clipOf(state, request);
+  api.post<{ Params: { clipId: string } }>("/v1/clips/:clipId/post", (request) => {
+    const clip = clips.find(state.activeCaller(request), request.params.clipId);
+    if (!clip) throw new Refusal(409, "clip_not_exportable", "The clip is not in the library.");
     clips.post(clip);
     return publicClipOf(clip, origins.site);
   });

@@ -808,6 +808,12 @@ describe("a post", () => {
     rmdirSync(path);
   });
 
+  test("of a clip without a cloud copy asks to upload it first, and notes nothing", async () => {
+    const clip = rig.addClip();
+    await expect(rig.cloud.post(clip.id)).rejects.toMatchObject({ code: "clip_not_exportable" });
+    expect(rig.journal.get(clip.id)).toBeUndefined();
+  });
+
   test("that fails publishes nothing later", async () => {
     const clip = await upload(rig.addClip());
     service.faults.fail(POST, { status: 503 });
