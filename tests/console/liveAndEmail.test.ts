@@ -280,10 +280,12 @@ test("pasted content is received word for word, by mail and on the public page",
 
 test("recipients beyond 2,000 are named, and a send whose answer is lost says so within sight", async () => {
   const { page, press, service } = staff;
-  // Nothing of a message outlives the tab, least of all one that was sent.
-  await page.waitForText("A message needs a subject.");
-  expect(await page.text()).not.toContain("nobody@example.com");
-  await fill("Subject", "Auto Edit is here");
+  // The message outlived the look at the profile.
+  const typed = () =>
+    page.evaluate<string[]>("[...document.querySelectorAll('input, textarea')].map(({ value }) => value)");
+  expect(await typed()).toEqual(
+    expect.arrayContaining(["Auto Edit is here", expect.stringContaining("nobody@example.com")]),
+  );
   await fill("Notice", "Try it");
   await fill(/^Addresses/, Array.from({ length: 2_003 }, (_, index) => `@u${index}`).join(" "));
   await page.waitForText("3 more beyond the limit will not be written to, all of them after @u1999.");

@@ -5,6 +5,7 @@ import type { AccountSection } from "#contract/account/section.ts";
 import type { DeveloperLiveEvent } from "#contract/account/staff.ts";
 import { useAccountStore } from "../store/index.ts";
 import { useDeveloperStore } from "./developerStore.ts";
+import { useComposerStore } from "./email/composerStore.ts";
 import { eventsPerMinute, filterLiveEvents } from "./live/frames.ts";
 import { useLiveStore } from "./live/liveStore.ts";
 
@@ -103,6 +104,21 @@ test.each([
     message: "Developer tools are not enabled on this account.",
   });
   expect(asked).toEqual([]);
+});
+
+test.each([
+  ["is kept while the sign-in is renewed", "expired", "ada", "@trader"],
+  ["ends with the sign-in", "none", "ada", ""],
+  ["is not shown to whoever signs in next", "active", "bob", ""],
+])("a mail that is being written %s", (_, state, id, typed) => {
+  const become = (state: string, id: string) =>
+    useAccountStore.setState({
+      section: { session: { state }, account: { safe_profile: { id, developer: true } } } as AccountSection,
+    });
+  become("active", "ada");
+  useComposerStore.setState({ recipients: { typed: "@trader" } });
+  become(state, id);
+  expect(useComposerStore.getState().recipients.typed).toBe(typed);
 });
 
 describe("the live feed", () => {

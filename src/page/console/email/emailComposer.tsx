@@ -1,8 +1,9 @@
-import { useMemo, useState } from "react";
+import { useEffect, useEffectEvent, useMemo, useState } from "react";
 import type { BroadcastPreview, BroadcastRow, RecipientResolution } from "#contract/account/staffAnswers.ts";
 import { Alert, PillTabs, tabPanelProps } from "../../ui/index.ts";
+import { blankMessage, useComposerStore } from "./composerStore.ts";
 import { validateDocument } from "./documentIssues.ts";
-import { draftToDocument, emptyDraft } from "./draft.ts";
+import { draftToDocument } from "./draft.ts";
 import { DraftEditor } from "./draftEditor.tsx";
 import { EmailHistory } from "./emailHistory.tsx";
 import { EmailPreview } from "./emailPreview.tsx";
@@ -41,12 +42,16 @@ export function EmailComposer() {
 }
 
 function Compose() {
-  const [draft, setDraft] = useState(emptyDraft);
-  /** A new object with every change: a look-up's answer is dropped also when the change is taken back. */
-  const [recipients, setRecipients] = useState({ typed: "" });
+  const { draft, recipients } = useComposerStore();
   const lookUp = useRequest<RecipientResolution>();
   const preview = useRequest<BroadcastPreview>();
   const sending = useRequest<BroadcastRow>();
+
+  // One that went out as it stands is not offered for sending again.
+  const leave = useEffectEvent(() => {
+    if (sending.answer?.test_only === false) useComposerStore.setState(blankMessage());
+  });
+  useEffect(() => () => leave(), []);
 
   const document = useMemo(() => draftToDocument(draft), [draft]);
   const issues = useMemo(() => validateDocument(document), [document]);
@@ -65,7 +70,7 @@ function Compose() {
         document={document}
         onChange={(change) => {
           sending.forget();
-          setDraft((before) => ({ ...before, ...change }));
+          useComposerStore.setState(({ draft }) => ({ draft: { ...draft, ...change } }));
         }}
       />
       {issues.length > 0 && (
@@ -89,7 +94,7 @@ function Compose() {
         essential={draft.essential}
         busy={lookUp.busy}
         error={lookUp.error}
-        onRawChange={(typed) => setRecipients({ typed })}
+        onRawChange={(typed) => useComposerStore.setState({ recipients: { typed } })}
         onResolve={() => lookUp.send({ type: "developer.email.resolve", entries }, recipients)}
       />
       <EmailPreview
