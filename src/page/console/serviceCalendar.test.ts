@@ -1,5 +1,5 @@
 import { afterEach, expect, test } from "vitest";
-import { bucketLabel, dayToIso, isoToDay } from "./serviceCalendar.ts";
+import { bucketLabel, dayToIso, isoToDay, lonePointLabel } from "./serviceCalendar.ts";
 
 const { TZ } = process.env;
 afterEach(() => {
@@ -21,6 +21,8 @@ test.each(["America/Los_Angeles", "Asia/Tokyo"])(
       "Dec 1",
     ]);
     expect(bucketLabel(start, "hour")).toBe(zone === "Asia/Tokyo" ? "9 AM" : "4 PM");
+    expect(lonePointLabel(start, "hour")).toBe(zone === "Asia/Tokyo" ? "Dec 1, 9 AM" : "Nov 30, 4 PM");
+    expect(lonePointLabel(start, "month")).toBe("Dec 26");
   },
 );
 

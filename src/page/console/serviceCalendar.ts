@@ -7,6 +7,7 @@ const period = (options: Intl.DateTimeFormatOptions) =>
 
 const LABELS: Record<string, (start: number) => string> = {
   hour: localTime({ hour: "numeric" }),
+  datedHour: localTime({ month: "short", day: "numeric", hour: "numeric" }),
   month: period({ month: "short", year: "2-digit" }),
 };
 const day = period({ month: "short", day: "numeric" });
@@ -16,6 +17,10 @@ export function bucketLabel(iso: string, bucket = "day"): string {
   const start = Date.parse(iso);
   return Number.isNaN(start) ? iso : (LABELS[bucket] ?? day)(start);
 }
+
+/** The same for a point that stands alone: its hour needs the day. */
+export const lonePointLabel = (iso: string, bucket?: string): string =>
+  bucketLabel(iso, bucket === "hour" ? "datedHour" : bucket);
 
 /** The start of a day that is written as 2026-03-01. */
 export function dayToIso(written: string): string | undefined {

@@ -4,7 +4,8 @@ import type {
   InvoiceRow,
   Unchecked,
 } from "#contract/account/staffAnswers.ts";
-import { formatCents, formatRelative, joinPresent, listOf, NOT_RECORDED } from "../formats.ts";
+import { formatCents, joinPresent, listOf, NOT_RECORDED } from "../formats.ts";
+import { Ago } from "../widgets/ago.tsx";
 import { stateChip } from "../widgets/chip.tsx";
 
 export type Detail = Unchecked<DeveloperAccountDetail>;
@@ -23,7 +24,7 @@ export const fullName = (account: Account) =>
 export const handleOf = ({ username }: Pick<Account, "username">) => (username ? `@${username}` : null);
 
 export const lastLogin = ({ last_login_at }: Account) =>
-  last_login_at ? formatRelative(last_login_at) : "never";
+  last_login_at ? <Ago time={last_login_at} /> : "never";
 
 export const liveSessions = (detail: Detail) =>
   listOf(detail.sessions).filter((session) => !session.revoked_at);

@@ -17,7 +17,6 @@ import {
   formatCents,
   formatCount,
   formatDateTime,
-  formatRelative,
   humanLabel,
   isNumber,
   joinPresent,
@@ -26,6 +25,7 @@ import {
   yesOrNo,
 } from "../formats.ts";
 import { CREATED, DUE, LEDGER } from "../tabs/billingColumns.tsx";
+import { Ago } from "../widgets/ago.tsx";
 import { Chip, stateChip } from "../widgets/chip.tsx";
 import { DataTable } from "../widgets/dataTable.tsx";
 import { Facts } from "../widgets/facts.tsx";
@@ -84,7 +84,7 @@ export const SECTIONS = {
         { header: "Label", cell: (row) => row.label },
         { header: "Version", cell: (row) => row.app_version },
         { header: "Address", cell: (row) => row.ip_prefix },
-        { header: "Last used", cell: (row) => formatRelative(row.last_used_at) },
+        { header: "Last used", cell: (row) => <Ago time={row.last_used_at} /> },
         {
           header: "State",
           cell: (row) =>
@@ -164,7 +164,7 @@ export const SECTIONS = {
         { header: "Type", cell: (row) => humanLabel(row.type) },
         { header: "Status", cell: (row) => humanLabel(row.status) },
         { header: "Priority", cell: (row) => humanLabel(row.priority) },
-        { header: "Updated", cell: (row) => formatRelative(row.updated_at) },
+        { header: "Updated", cell: (row) => <Ago time={row.updated_at} /> },
       ]}
     />
   ),

@@ -3,14 +3,8 @@ import type { ServerErrorDetail, ServerErrorRow, Unchecked } from "#contract/acc
 import { copyToClipboard } from "../../store/index.ts";
 import { Button } from "../../ui/index.ts";
 import { showRecord } from "../developerStore.ts";
-import {
-  formatCount,
-  formatDateTime,
-  formatRelative,
-  isNumber,
-  joinPresent,
-  NOT_RECORDED,
-} from "../formats.ts";
+import { formatCount, formatDateTime, isNumber, joinPresent, NOT_RECORDED } from "../formats.ts";
+import { Ago } from "../widgets/ago.tsx";
 import { Chip } from "../widgets/chip.tsx";
 import { Facts, fixedWidth, recorded } from "../widgets/facts.tsx";
 
@@ -58,7 +52,11 @@ export function ErrorDetail({
       </header>
       <Facts
         items={{
-          Occurred: `${formatDateTime(occurred_at)} (${formatRelative(occurred_at)})`,
+          Occurred: (
+            <>
+              {formatDateTime(occurred_at)} (<Ago time={occurred_at} />)
+            </>
+          ),
           "Request id": fixedWidth(request_id),
           Path: fixedWidth(failure.path),
           Query: fixedWidth(failure.query),

@@ -1,7 +1,8 @@
 import { useEffect } from "react";
 import type { PlatformOverview, Unchecked } from "#contract/account/staffAnswers.ts";
 import { useDeveloperStore, usePanel } from "../developerStore.ts";
-import { formatBytes, formatCents, formatCount, formatRelative } from "../formats.ts";
+import { formatBytes, formatCents, formatCount } from "../formats.ts";
+import { Ago } from "../widgets/ago.tsx";
 import { countKpi, type Kpi, KpiGrid, toneAboveZero, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { Failure, Placeholder } from "../widgets/panelStates.tsx";
 import { SeriesChart } from "../widgets/seriesChart.tsx";
@@ -38,8 +39,8 @@ export function OverviewTab() {
       />
       <TabLinks label="Go to a tab" tabs={["accounts", "revenue", "errors", "live-activity"]} />
       <p className="console-note">
-        Server time {formatRelative(data.server_time)}, read{" "}
-        {loadedAt ? formatRelative(new Date(loadedAt).toISOString()) : "just now"}.
+        Server time <Ago time={data.server_time} />, read{" "}
+        {loadedAt ? <Ago time={new Date(loadedAt).toISOString()} /> : "just now"}.
       </p>
     </>
   );

@@ -1,3 +1,4 @@
+import type { ReactNode } from "react";
 import { formatCount, type Maybe } from "../formats.ts";
 import "./figures.css";
 
@@ -5,7 +6,7 @@ type KpiTone = "default" | "positive" | "negative" | "warning";
 
 export interface Kpi {
   label: string;
-  value: string;
+  value: ReactNode;
   hint?: string;
   tone?: KpiTone;
 }
@@ -25,9 +26,9 @@ export const troubleKpi = (label: string, value: Maybe<number>, tone: KpiTone, h
 export const toneAboveZero = (value: Maybe<number>, tone: KpiTone): KpiTone =>
   (value ?? 0) > 0 ? tone : "default";
 
-export function KpiGrid({ items }: { items: Kpi[] }) {
+export function KpiGrid({ items, busy }: { items: Kpi[]; busy?: boolean }) {
   return (
-    <dl className="kpis">
+    <dl className="kpis" aria-busy={busy}>
       {items.map(({ label, value, hint, tone = "default" }) => (
         <div key={label} className="console-box">
           <dt>{label}</dt>

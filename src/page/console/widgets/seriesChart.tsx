@@ -12,7 +12,7 @@ import {
 } from "recharts";
 import type { SeriesPoint, Unchecked } from "#contract/account/staffAnswers.ts";
 import { formatCount, isNumber, listOf, type Maybe } from "../formats.ts";
-import { bucketLabel } from "../serviceCalendar.ts";
+import { bucketLabel, lonePointLabel } from "../serviceCalendar.ts";
 import "./figures.css";
 
 const COLORS = {
@@ -109,7 +109,7 @@ export const SeriesChart = memo(({ title, series, format, points, bucket }: Seri
               content={({ active, payload }) =>
                 active && payload[0] ? (
                   <div className="chart-tooltip" role="status">
-                    <strong>{bucketLabel(payload[0].payload.at, bucket)}</strong>
+                    <strong>{lonePointLabel(payload[0].payload.at, bucket)}</strong>
                     {legend(payload[0].payload)}
                   </div>
                 ) : null
