@@ -4,7 +4,7 @@ import { REASON_LIMITS } from "../auditTrail.ts";
 import { useDeveloperStore } from "../developerStore.ts";
 import { formatDateTime, joinPresent } from "../formats.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
-import { Failure } from "../widgets/panelStates.tsx";
+import { bringIntoView, Failure } from "../widgets/panelStates.tsx";
 import { accountDetailPanel, type Detail, handleOf, invoiceName, paidAmount } from "./accountFacts.tsx";
 import {
   type AccountActionForm,
@@ -13,6 +13,7 @@ import {
   emptyActionForm,
   type OperatorAction,
   refundableInvoices,
+  refundInWords,
   visibleAccountActions,
 } from "./operatorActions.ts";
 
@@ -128,6 +129,7 @@ function ActionDialog({
             </Field>
             <LineField
               label="Amount in cents, or leave empty to refund it all"
+              hint={refundInWords(detail, form)}
               inputMode="numeric"
               {...bind("amountCents")}
             />
@@ -152,7 +154,9 @@ function ActionDialog({
             onChange={setTypedEmail}
           />
         )}
-        <Failure message={problem ?? refusal} />
+        <div key={problem ?? refusal} ref={bringIntoView}>
+          <Failure message={problem ?? refusal} />
+        </div>
       </div>
     </Dialog>
   );

@@ -4,6 +4,7 @@ import {
   buildActionRequest,
   emailConfirmed,
   emptyActionForm,
+  refundInWords,
   visibleAccountActions,
 } from "./operatorActions.ts";
 
@@ -56,6 +57,16 @@ test.each([
 ] as const)("%s with %j", (action, typed, outcome) => {
   const expected = typeof outcome === "string" ? outcome : { action, reason: "why", ...outcome };
   expect(buildActionRequest(action, { ...FORM, ...typed })).toStrictEqual(expected);
+});
+
+test.each([
+  ["", "Refunds all of $29.00."],
+  ["29", "Refunds $0.29 of $29.00."],
+  ["29.00", undefined],
+])("a refund of '%s' cents in words", (amountCents, words) => {
+  const invoice = { id: "paid", status: "paid", amount_paid_cents: 2900, currency: "usd" };
+  const detail = { billing: { invoices: [invoice] } };
+  expect(refundInWords(detail, { ...emptyActionForm(detail), amountCents })).toBe(words);
 });
 
 test("the typed address may differ in case and blanks only, and an unknown address confirms nothing", () => {

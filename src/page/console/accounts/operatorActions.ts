@@ -1,7 +1,7 @@
 import type { DeveloperAccountAction } from "#contract/account/staff.ts";
 import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
-import { listOf } from "../formats.ts";
-import { type Detail, liveSessions } from "./accountFacts.tsx";
+import { formatCents, listOf } from "../formats.ts";
+import { type Detail, liveSessions, paidAmount } from "./accountFacts.tsx";
 
 export interface OperatorAction {
   id: DeveloperAccountAction["action"];
@@ -98,6 +98,15 @@ export interface AccountActionForm extends AuditFields {
   invoiceId: string;
   amountCents: string;
   clipId: string;
+}
+
+/** What a refund comes to, before anybody confirms it. */
+export function refundInWords(detail: Detail, { invoiceId, amountCents }: AccountActionForm) {
+  const invoice = refundableInvoices(detail).find(({ id }) => id === invoiceId);
+  const amount = centsOf(amountCents);
+  if (!invoice || (amountCents.trim() && !amount)) return undefined;
+  if (!amount) return `Refunds all of ${paidAmount(invoice)}.`;
+  return `Refunds ${formatCents(amount, invoice.currency)} of ${paidAmount(invoice)}.`;
 }
 
 /** Nothing unless it is a whole number above zero. */
