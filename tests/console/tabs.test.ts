@@ -175,16 +175,51 @@ test.each([
   },
 );
 
-test("a revenue table is read when first chosen, on any visit, and again only after the filter was applied", async () => {
+test("a revenue table is read when first chosen on a visit, and again only after the filter was applied", async () => {
   await staff.press("Revenue", "tab");
   for (const table of ["Ledger", "Subscriptions", "Ledger", "Invoices"]) await staff.press(table, "tab");
+  expect(requests("revenue/ledger")).toHaveLength(1);
   await staff.press("Events", "tab");
   await staff.press("Revenue", "tab");
   await staff.press("Ledger", "tab");
-  expect(requests("revenue/ledger")).toHaveLength(1);
+  expect(requests("revenue/ledger")).toHaveLength(2);
   await staff.press("Reset");
   await staff.press("Ledger", "tab");
-  expect([requests("revenue/ledger").length, lastQuery("revenue/ledger")]).toEqual([2, ""]);
+  expect([requests("revenue/ledger").length, lastQuery("revenue/ledger")]).toEqual([3, ""]);
+});
+
+test("what is still to be applied, or being read anew, shows", async () => {
+  const { page, service } = staff;
+  await staff.press("Revenue", "tab");
+  await staff.press("24 hours");
+  await page.waitForText("Not applied yet");
+  const answer = service.faults.hold("GET /v1/developer/revenue/overview");
+  await page.click({ role: "button", name: "Apply" });
+  await answer.reached;
+  expect(await page.text()).not.toContain("Not applied yet");
+  expect(await page.evaluate("document.querySelector('.kpis').ariaBusy")).toBe("true");
+  answer.release();
+  await page.waitFor("the figures", "document.querySelector('.kpis').ariaBusy === 'false'");
+});
+
+test("by keyboard a record is read at once, and left for the row that it was opened from", async () => {
+  const { page } = staff;
+  await staff.press("Events", "tab");
+  await page.evaluate("document.querySelectorAll('tbody button')[3].focus()");
+  const focused = () => page.evaluate<string>("document.activeElement.textContent");
+  const row = await focused();
+  await page.press("Enter");
+  expect(await focused()).toContain('"id": "');
+  await page.press("Escape");
+  expect(await focused()).toBe(row);
+
+  await staff.press("Accounts", "tab");
+  await page.evaluate("document.querySelectorAll('tbody tr')[5].querySelector('button').focus()");
+  const email = await focused();
+  await page.press("Enter");
+  await page.waitForText("Registered");
+  await staff.press("Back to accounts");
+  expect(await focused()).toBe(email);
 });
 
 test("a failed read keeps the rows and can be tried again", async () => {
@@ -271,6 +306,7 @@ test("a refund is whole cents, and one whose answer is lost says that it may hav
     await fill(/^Amount in cents/, amount);
     await staff.page.click({ role: "button", name: "Refund an invoice", nth: -1 });
   };
+  await staff.page.resize(1093, 614);
   await staff.press("Refund an invoice");
   await fill(/^Reason/, "Goodwill");
   await fill(/to confirm$/, invoice.account_email!);
@@ -278,7 +314,14 @@ test("a refund is whole cents, and one whose answer is lost says that it may hav
   await staff.page.waitForText("A partial refund is a whole number of cents above zero.");
   staff.service.faults.fail("POST /v1/developer/accounts/:id/actions", { drop: true });
   await refund("100");
-  await staff.page.waitForText("this action may have been carried out");
+  await staff.page.waitFor("the doubt, within sight", () => {
+    const doubt = document.querySelector("dialog [role=alert]");
+    const body = document.querySelector(".vl-dialog-body")!.getBoundingClientRect();
+    return (
+      doubt?.textContent.includes("this action may have been carried out") &&
+      doubt.getBoundingClientRect().bottom <= body.bottom + 1
+    );
+  });
   await refund("250");
   await staff.page.waitFor("the refund", "!document.querySelector('dialog')");
 

@@ -1,5 +1,5 @@
-import { Component, type ReactNode } from "react";
-import { Button, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
+import { Component, type ReactNode, useLayoutEffect, useRef } from "react";
+import { Button, Page, PillTabs, tabPanelProps, useKeys } from "../ui/index.ts";
 import { AccountsTab } from "./accounts/accountsTab.tsx";
 import { useDeveloperStore } from "./developerStore.ts";
 import { EmailComposer } from "./email/emailComposer.tsx";
@@ -87,6 +87,15 @@ class TabBoundary extends Component<{ tab: DeveloperTab; children: ReactNode }, 
 function JsonDrawer() {
   const selection = useDeveloperStore((state) => state.selection);
   const select = useDeveloperStore((state) => state.select);
+  const record = useRef<HTMLPreElement>(null);
+  const opener = useRef<Element>(null);
+  useKeys("screen", ({ key }) => key === "Escape" && select(null));
+  // The keyboard follows the record, and returns to the row that it was opened from.
+  useLayoutEffect(() => {
+    if (!selection) return void (opener.current as HTMLElement | null)?.focus({ preventScroll: true });
+    opener.current = document.activeElement;
+    record.current?.focus();
+  }, [selection]);
   if (!selection) return null;
   return (
     <div className="console-drawer" role="dialog" aria-label={selection.title}>
@@ -97,7 +106,7 @@ function JsonDrawer() {
         </Button>
       </header>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: it scrolls, also by keyboard */}
-      <pre className="vl-selectable" tabIndex={0}>
+      <pre ref={record} className="vl-selectable" tabIndex={0}>
         {prettyJson(selection.record)}
       </pre>
     </div>

@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { DeveloperAccountDetail } from "#contract/account/staffAnswers.ts";
-import { Alert, PillTabs, tabPanelProps } from "../../ui/index.ts";
+import { Alert, PillTabs, Spinner, tabPanelProps } from "../../ui/index.ts";
 import { useDeveloperStore, usePanel } from "../developerStore.ts";
 import { formatBytes, formatCount, formatDateTime, humanLabel, joinPresent, listOf } from "../formats.ts";
 import { dunningChip, planChip } from "../tabs/vocabulary.tsx";
@@ -29,7 +29,7 @@ const read = (account_id: string) =>
     .load(accountDetailPanel(account_id), { type: "developer.accounts.get", account_id });
 
 export function AccountDetail({ accountId }: { accountId: string }) {
-  const { data: detail, error } = usePanel<DeveloperAccountDetail>(accountDetailPanel(accountId));
+  const { data: detail, loading, error } = usePanel<DeveloperAccountDetail>(accountDetailPanel(accountId));
   const [section, setSection] = useState<SectionId>("billing");
   useEffect(() => read(accountId), [accountId]);
   if (!detail && error) return <Failure message={error} onRetry={() => read(accountId)} />;
@@ -46,9 +46,14 @@ export function AccountDetail({ accountId }: { accountId: string }) {
           <h2>{recorded(account.email)}</h2>
           <p className="console-note">{joinPresent([handleOf(account), fullName(account), accountId])}</p>
         </div>
+        {loading && (
+          <span className="console-note" role="status">
+            <Spinner /> Reading the account.
+          </span>
+        )}
         {statusChip(account.status)}
-        {planChip(account.plan)}
-        {dunningChip(account.dunning_state)}
+        <span className="console-note">Plan {planChip(account.plan)}</span>
+        <span className="console-note">Dunning {dunningChip(account.dunning_state)}</span>
         {account.developer && <Chip tone="info">Developer</Chip>}
         {account.email_verified ? (
           <Chip tone="success">Verified</Chip>
@@ -60,6 +65,7 @@ export function AccountDetail({ accountId }: { accountId: string }) {
         <Alert tone="warning">These sections could not be read, so they show as empty: {warnings}.</Alert>
       )}
       <KpiGrid
+        busy={loading}
         items={[
           { label: "Registered", value: formatDateTime(account.created_at) },
           { label: "Last login", value: lastLogin(account) },
@@ -82,6 +88,7 @@ export function AccountDetail({ accountId }: { accountId: string }) {
       <div
         key={section}
         className="console-stack account-section"
+        aria-busy={loading}
         {...tabPanelProps("developer-account", section, section)}
       >
         {SECTIONS[section](detail)}

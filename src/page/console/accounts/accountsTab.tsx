@@ -95,11 +95,12 @@ const accountsReport = (open: (accountId: string) => void): Report<AccountsSumma
 export function AccountsTab() {
   const [openId, setOpenId] = useState<string | null>(null);
   const list = useRef<HTMLDivElement>(null);
-  const listScroll = useRef(0);
+  const left = useRef<{ scroll: number; row: Element | null }>(null);
   const report = useMemo(
     () =>
       accountsReport((id) => {
-        listScroll.current = list.current?.closest("main")?.scrollTop ?? 0;
+        const scroll = list.current?.closest("main")?.scrollTop ?? 0;
+        left.current = { scroll, row: document.activeElement };
         setOpenId(id);
       }),
     [],
@@ -107,7 +108,9 @@ export function AccountsTab() {
 
   // An account opens at its top, and the list comes back where it was left.
   useLayoutEffect(() => {
-    list.current?.closest("main")?.scrollTo({ top: openId === null ? listScroll.current : 0 });
+    const isBack = openId === null && left.current;
+    if (isBack && isBack.row instanceof HTMLElement) isBack.row.focus({ preventScroll: true });
+    list.current?.closest("main")?.scrollTo({ top: isBack ? isBack.scroll : 0 });
   }, [openId]);
 
   return (

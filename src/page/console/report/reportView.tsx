@@ -15,7 +15,7 @@ import { useReport } from "./useReport.ts";
  * was found stands above what it looks like from afar, so that it is in sight.
  */
 export function ReportView<Summary>({ report, children }: { report: Report<Summary>; children?: ReactNode }) {
-  const { form, bucket, sorting, table, overview, list, ...act } = useReport(report);
+  const { form, isApplied, bucket, sorting, table, overview, list, ...act } = useReport(report);
   const { tab, tables, pageSize, isReadAsOne } = report;
   const eitherLoads = overview.loading || list.loading;
   const hasStrip = tables.length > 1;
@@ -29,6 +29,7 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
       <FilterBar
         form={form}
         fields={report.fields}
+        isApplied={isApplied}
         busy={hasStrip && !isReadAsOne ? overview.loading : eitherLoads}
         onChange={act.change}
         onApply={act.apply}
@@ -39,7 +40,11 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
       ) : (
         <Failure message={overview.error} />
       )}
-      {figures ? <KpiGrid items={figures.kpis} /> : isReadAsOne && <Placeholder loading={overview.loading} />}
+      {figures ? (
+        <KpiGrid items={figures.kpis} busy={overview.loading} />
+      ) : (
+        isReadAsOne && <Placeholder loading={overview.loading} />
+      )}
       {hasStrip && (
         <div className="console-row">
           <PillTabs
@@ -77,14 +82,16 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
         </div>
       )}
       {children}
-      {figures?.charts.map((chart) => (
-        <SeriesChart key={chart.title} {...chart} points={data?.series} bucket={bucket} />
-      ))}
       {figures && (
-        <div className="console-breakdowns">
-          {figures.breakdowns.map(([title, key, format]) => (
-            <BreakdownList key={key} title={title} breakdown={data?.breakdowns?.[key]} format={format} />
+        <div className="console-stack" aria-busy={overview.loading}>
+          {figures.charts.map((chart) => (
+            <SeriesChart key={chart.title} {...chart} points={data?.series} bucket={bucket} />
           ))}
+          <div className="console-breakdowns">
+            {figures.breakdowns.map(([title, key, format]) => (
+              <BreakdownList key={key} title={title} breakdown={data?.breakdowns?.[key]} format={format} />
+            ))}
+          </div>
         </div>
       )}
     </>

@@ -13,7 +13,7 @@ import { listCommand, overviewCommand, panelOf, type Report, type ReportTable } 
 export function useReport<Summary>(report: Report<Summary>) {
   const { load, loadMore, clearPanel, setForm } = useDeveloperStore.getState();
   const form = useDeveloperStore((state) => state.forms[report.tab]) ?? DEFAULT_FORM;
-  const [question, setQuestion] = useState(() => questionOf(form));
+  const [asked, setAsked] = useState(() => ({ form, question: questionOf(form) }));
   const [table, setTable] = useState(report.tables[0]!);
   const overview = usePanel<Overview<Summary>>(panelOf(report));
   const list = usePanel<RowPage<object>>(panelOf(report, table));
@@ -22,25 +22,27 @@ export function useReport<Summary>(report: Report<Summary>) {
     void load(panelOf(report, which), listCommand(report, which, by));
 
   function read(by: DeveloperFilter) {
-    setQuestion(by);
     void load(panelOf(report), overviewCommand(report, by));
     readTable(table, by);
   }
 
   function apply(applied: FilterForm) {
-    // Tables that are read only when first shown would keep the rows of the former filter.
+    // Tables that are read only when first shown would keep the rows of the former filter, or of an earlier visit.
     for (const other of report.isReadAsOne ? [] : report.tables)
       if (other !== table) clearPanel(panelOf(report, other));
-    read(questionOf(applied));
+    const question = questionOf(applied);
+    setAsked({ form: applied, question });
+    read(question);
   }
 
-  const readFirst = useEffectEvent(() => read(question));
+  const readFirst = useEffectEvent(() => apply(form));
   useEffect(() => readFirst(), []);
 
   return {
     form,
+    isApplied: JSON.stringify(form) === JSON.stringify(asked.form),
     bucket: overview.filter?.bucket,
-    sorting: question,
+    sorting: asked.question,
     table,
     overview,
     list,
@@ -51,17 +53,17 @@ export function useReport<Summary>(report: Report<Summary>) {
       apply(DEFAULT_FORM);
     },
     sort(sorting: Sorting) {
-      const sorted = { ...question, ...sorting };
+      const question = { ...asked.question, ...sorting };
+      setAsked({ form: { ...asked.form, ...sorting }, question });
       setForm(report.tab, { ...form, ...sorting });
-      if (report.isReadAsOne) return read(sorted);
-      setQuestion(sorted);
-      readTable(table, sorted);
+      if (report.isReadAsOne) read(question);
+      else readTable(table, question);
     },
     choose(id: ReportTable["id"]) {
       const chosen = report.tables.find((one) => one.id === id)!;
       const held = useDeveloperStore.getState().panels[panelOf(report, chosen)]?.data;
       setTable(chosen);
-      if (report.isReadAsOne || !held) readTable(chosen, question);
+      if (report.isReadAsOne || !held) readTable(chosen, asked.question);
     },
     more: (cursor: string) =>
       void loadMore(panelOf(report, table), listCommand(report, table, list.filter ?? {}, cursor)),

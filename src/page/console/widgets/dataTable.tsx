@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from "react";
 import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { Unchecked } from "#contract/account/staffAnswers.ts";
-import { classes } from "../../ui/index.ts";
+import { classes, Spinner } from "../../ui/index.ts";
 import { listOf, type Maybe } from "../formats.ts";
 import { recorded } from "./facts.tsx";
 import "./dataTable.css";
@@ -35,7 +35,7 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
   const rows = listOf(props.rows);
   if (rows.length === 0 && !loading) return <p className="console-box console-empty">{empty}</p>;
   return (
-    <div className="console-box data-table">
+    <div className="console-box data-table" aria-busy={loading}>
       <table>
         <caption className="vl-visually-hidden">{caption}</caption>
         <thead>
@@ -52,6 +52,11 @@ export function DataTable<Row>(props: DataTableProps<Row>) {
           ))}
         </tbody>
       </table>
+      {rows.length === 0 && (
+        <div className="console-empty">
+          <Spinner />
+        </div>
+      )}
     </div>
   );
 }

@@ -8,6 +8,7 @@ import "./filterBar.css";
 interface FilterBarProps {
   form: FilterForm;
   fields: FilterField[];
+  isApplied: boolean;
   busy: boolean;
   onChange: (patch: Partial<FilterForm>) => void;
   onApply: () => void;
@@ -15,7 +16,7 @@ interface FilterBarProps {
 }
 
 /** Nothing is read until it is applied. */
-export function FilterBar({ form, fields, busy, onChange, onApply, onReset }: FilterBarProps) {
+export function FilterBar({ form, fields, isApplied, busy, onChange, onApply, onReset }: FilterBarProps) {
   return (
     <form
       className="console-box filter-bar"
@@ -60,6 +61,7 @@ export function FilterBar({ form, fields, busy, onChange, onApply, onReset }: Fi
         ))}
       </div>
       <div className="vl-actions">
+        {!isApplied && <span className="console-note">Not applied yet</span>}
         <Button type="submit" size="small" variant="primary" className="filter-button" disabled={busy}>
           {busy ? "Loading" : "Apply"}
         </Button>
