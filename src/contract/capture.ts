@@ -157,6 +157,7 @@ export interface CaptureStatus {
   message?: string;
   sourceId?: string;
   sourceName?: string;
+  /** Absent once the session is over. */
   startedAt?: string;
   outputDirectory?: string;
   bufferSeconds: number;

@@ -78,6 +78,8 @@ export interface StartCapturePayload {
   fps: number;
   /** What the session's clock says, in epoch milliseconds. */
   now: number;
+  /** A lost helper has recorded this session before. Its window may be minimised now, and is restored later. */
+  goesOn: boolean;
   ffmpegPath?: string;
 }
 

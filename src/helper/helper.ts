@@ -34,6 +34,7 @@ export class CaptureHelper {
   private lastRecorder: Recorder | undefined;
   private watcher: Watcher | undefined;
   private stopping: Promise<void> | undefined;
+  private stops = 0;
 
   constructor(
     private readonly connection: Connection,
@@ -88,6 +89,7 @@ export class CaptureHelper {
 
   /** Ends the recording as it stands; its manifests stay for whoever comes next. */
   async stopCapture(): Promise<void> {
+    this.stops += 1;
     this.stopWatcher();
     const { session } = this;
     this.session = undefined;
@@ -122,7 +124,9 @@ export class CaptureHelper {
   }
 
   private async startCapture(settings: StartCapturePayload): Promise<void> {
+    const { stops } = this;
     if (!(await this.desktop.mayRecord())) throw new Error("Screen recording is not permitted.");
+    if (this.stops !== stops) throw new Error("The capture was stopped before it had begun.");
     if (this.session) throw new Error("A capture is already running.");
     const source = this.desktop.open(settings.sourceId);
     const session = new Session(source, { ffmpegPath: ffmpegPath(), ...settings }, this.connection);

@@ -46,7 +46,7 @@ export class Session {
   }
 
   async start(): Promise<void> {
-    await this.feed.open();
+    if (!this.settings.goesOn) await this.feed.open();
     this.recorder.start();
     this.reports = setInterval(() => this.report(), REPORT_INTERVAL_MS);
   }

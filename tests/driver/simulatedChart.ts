@@ -86,16 +86,13 @@ export function simulatedCamera(home: string): Record<string, string> {
   return { VELMORA_CHROMIUM: chromium };
 }
 
-/** On an overloaded machine a camera can take longer to open than a session waits for it: then it starts again. */
+/** Until its camera records, too. */
 export async function startSession(
   page: DrivenWindow,
   settings: StartCaptureInput["settings"],
 ): Promise<void> {
-  const start = async () => {
-    const { webcam } = await ask(page, "startCapture", { source: CHART, settings });
-    if (webcam?.status === "recording" || webcam?.status === "disabled") return true;
-    await ask(page, "stopCapture");
-    throw new Error(webcam?.message);
-  };
-  await waitUntil("a session with its camera", start, 100_000);
+  const { cameraEnabled } = (await ask(page, "bootstrap")).settings;
+  await ask(page, "startCapture", { source: CHART, settings });
+  const hasCamera = async () => (await ask(page, "bootstrap")).capture.webcam?.status === "recording";
+  if (cameraEnabled) await waitUntil("the session's camera", hasCamera, 100_000);
 }

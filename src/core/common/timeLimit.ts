@@ -10,3 +10,15 @@ export function withTimeLimit<T>(
     promise.then(resolve, reject).finally(() => clearTimeout(timer));
   });
 }
+
+/** Passes on what the work settles to, or fails as soon as the signal triggers, which may be before it begins. */
+export function untilAborted<T>(work: () => Promise<T>, signal: AbortSignal): Promise<T> {
+  return new Promise((resolve, reject) => {
+    signal.throwIfAborted();
+    const fail = () => reject(signal.reason);
+    signal.addEventListener("abort", fail);
+    work()
+      .then(resolve, reject)
+      .finally(() => signal.removeEventListener("abort", fail));
+  });
+}

@@ -51,7 +51,10 @@ export class Recorder {
   private largestSegment = 0;
 
   constructor(
-    private readonly settings: Omit<Required<StartCapturePayload>, "sourceType" | "sourceId" | "now">,
+    private readonly settings: Omit<
+      Required<StartCapturePayload>,
+      "sourceType" | "sourceId" | "now" | "goesOn"
+    >,
     private readonly listener: RecorderListener,
     private readonly now: () => number,
   ) {

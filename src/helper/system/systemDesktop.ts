@@ -82,7 +82,7 @@ class WindowSource implements Source {
     if (!windows().some((window) => attempt(() => window.id()) === this.id))
       this.trouble = "The recorded window is closed or hidden.";
     else if (attempt(() => this.window.isMinimized()))
-      this.trouble = "The recorded window is minimised. Restore it to go on.";
+      this.trouble = "The recorded window is minimised. It can be recorded again once it is restored.";
     else this.trouble = undefined;
   }
 }

@@ -60,8 +60,8 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
 }
 
 function sourceLine({ phase, message, sourceName }: CaptureStatus, active: boolean): string {
-  if (active) return sourceName ?? "Native capture is running.";
   if (phase === "error") return message ?? "The native capture engine reported an error.";
+  if (active) return sourceName ?? "Native capture is running.";
   return "No source is recording. Choose a window or display to start the rolling buffer.";
 }
 

@@ -82,9 +82,11 @@ const PHASE_LABELS: Record<CapturePhase, string> = {
 };
 export const phaseLabel = (phase: CapturePhase): string => PHASE_LABELS[phase];
 
-/** Neither idle nor ended by an error. */
+/** An error has only interrupted a session that still says when it began. */
 export const isCaptureActive = (boot: DesktopBootstrap | undefined): boolean =>
-  boot !== undefined && boot.capture.phase !== "idle" && boot.capture.phase !== "error";
+  boot !== undefined &&
+  boot.capture.phase !== "idle" &&
+  (boot.capture.phase !== "error" || boot.capture.startedAt !== undefined);
 
 /** A trade is in the library from its exit on, and gets its footage only after the post-roll. */
 export const awaitsFootage = (clip: ClipRecord, boot: DesktopBootstrap | undefined): boolean =>

@@ -33,6 +33,8 @@ export interface RecordingStart extends ReadyReport {
 interface RecordingListener {
   /** The recording has ended by itself; what was written stays. */
   failed(message: string): void;
+  /** It goes on in another file. */
+  begunAnew(start: RecordingStart): void;
   soundLost(reason: string): void;
   /** The recording has missed some time, as in sleep: what follows would be shown too early. */
   fellBehind(): void;
@@ -50,10 +52,10 @@ function deferred<T>(): Deferred<T> {
   return { promise, ...settle };
 }
 
-/** One recording of the camera: the hidden page that encodes it and the file it grows in. */
+/** One recording of the camera: the hidden page that encodes it and the file that it grows in now. */
 export class CameraRecording {
   bytesWritten = 0;
-  /** Known once the first picture has come. */
+  /** Of the file; known once the first picture has come. */
   path?: string;
   private window: ShellWindow | undefined;
   private file: WriteStream | undefined;
@@ -102,6 +104,11 @@ export class CameraRecording {
     this.window?.send(`${this.channel}:microphone`, this.session.wanted().microphoneEnabled);
   }
 
+  /** Without missing a picture. */
+  beginNewFile(): void {
+    this.window?.send(`${this.channel}:new-file`, null);
+  }
+
   /** Resolves when the file holds what the camera saw up to this moment, or will grow no more. */
   async reaches(momentMs: number): Promise<void> {
     while (!this.ended && this.savedUntil < momentMs) await this.saved.promise;
@@ -137,6 +144,7 @@ export class CameraRecording {
         fellBehind: { send: `${channel}:behind` },
         chunk: { send: `${channel}:chunk` },
         stopped: { send: `${channel}:stopped` },
+        onNewFile: { subscribe: `${channel}:new-file` },
         onMicrophone: { subscribe: `${channel}:microphone` },
         onStop: { subscribe: `${channel}:stop` },
       },
@@ -167,6 +175,7 @@ export class CameraRecording {
     this.startedAt = startedAt;
     const path = join(outputDirectory, cameraFileName(startedAt));
     this.path = path;
+    this.file?.end();
     this.file = createWriteStream(path);
     this.file.on("open", (descriptor) => {
       this.descriptor = descriptor;
@@ -176,7 +185,9 @@ export class CameraRecording {
         ? this.fail(`Could not write camera recording: ${message}`)
         : this.fail(message, "writing the camera recording"),
     );
-    this.started.resolve({ ...report, path, startedAt });
+    const start = { ...report, path, startedAt };
+    if (this.ready) this.listener.begunAnew(start);
+    else this.started.resolve(start);
   }
 
   /** The page cannot tell sleep from a system's clock that was set forward; the session's time passes in sleep alone. */

@@ -35,6 +35,9 @@ export interface WebcamCapture {
   deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void>;
   /** What the user wants has changed: what was switched off is not recorded from now on. */
   follow(): void;
+  /** While no trade needs it, its recording should go on in another file, so that this one can be deleted. */
+  readonly isFileLong: boolean;
+  beginNewFile(): void;
   describeForClip(clipStartMs: number): CameraFacts | undefined;
   /** Resolves once the file holds what the camera saw up to this moment; one that gives nothing is not waited for. */
   savedUntil(momentMs: number): Promise<void>;

@@ -1,14 +1,16 @@
 import { mkdir, rm, statfs } from "node:fs/promises";
-import { describeError, SerialQueue, withTimeLimit } from "#core/common/index.ts";
+import { describeError, SerialQueue, untilAborted, withTimeLimit } from "#core/common/index.ts";
 import type { CameraDevice } from "#model/settings.ts";
 import { cameraRecordings } from "./cameraFiles.ts";
 import { CameraRecording, type RecordingStart } from "./cameraRecording.ts";
 import type { CameraShell } from "./hiddenPage.ts";
 import { listCameras } from "./listCameras.ts";
-import { askForMedia } from "./mediaPermission.ts";
+import { askForMedia, type MediaKind } from "./mediaPermission.ts";
 import type { CameraFacts, CameraStartInput, CameraState, WebcamCapture } from "./types.ts";
 
 const SAVING_TIMEOUT_MS = 5_000;
+/** An hour takes some 1.6 GB, and a file can be deleted only as a whole. */
+const LONG_FILE_MS = 600_000;
 /** Between two tries to record again: someone may just have touched the cable, or be away with the camera. */
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 30_000;
@@ -25,13 +27,15 @@ export interface WebcamState extends CameraState {
 const IDLE: WebcamState = { status: "disabled", audio: "disabled", bytesWritten: 0 };
 
 /**
- * Records the camera, and the microphone when wanted, for a whole capture session into one file that all of the
- * session's clips share. A problem with either device never reaches the session: it becomes a state.
+ * Records the camera, and the microphone when wanted, for a whole capture session. Its files are shared by the session's
+ * clips. A problem with either device never reaches the session: it becomes a state.
  */
 export class WebcamRecorder implements WebcamCapture {
   private readonly lane = new SerialQueue();
   private state: WebcamState = IDLE;
   private input?: CameraStartInput;
+  /** Aborted when the camera is no longer wanted, even while the system still asks the user for it. */
+  private opening = new AbortController();
   private recording: CameraRecording | null = null;
   /** Set once the microphone was wanted in this session, and then kept: a running recorder takes no further track. */
   private takesMicrophone = false;
@@ -42,47 +46,56 @@ export class WebcamRecorder implements WebcamCapture {
   constructor(private readonly shell: CameraShell) {}
 
   start(input: CameraStartInput): Promise<WebcamState> {
+    this.input = input;
     return this.lane.run(async () => {
-      await this.endRecording();
-      this.input = input;
-      this.state = IDLE;
       this.takesMicrophone = false;
-      await this.startRecording(input);
-      this.tryAgain(input);
+      await this.recordAnew(input);
       return this.getState();
     });
   }
 
   stop(): Promise<WebcamState> {
-    this.recording?.stopWaiting();
+    this.input = undefined;
+    this.stopOpening();
     return this.lane.run(async () => {
       await this.endRecording();
-      this.input = undefined;
       if (this.state.status === "recording") this.state = { ...this.state, status: "stopped" };
       return this.getState();
     });
   }
 
   follow(): void {
-    const { input, recording } = this;
-    recording?.tellMicrophone();
-    const isOff = () => input?.wanted().cameraEnabled === false;
-    if (!isOff()) return;
-    recording?.stopWaiting();
+    const { input } = this;
+    if (!input) return;
+    this.recording?.tellMicrophone();
+    if (!input.wanted().cameraEnabled) this.stopOpening();
     void this.lane.run(async () => {
-      if (this.input !== input || !isOff()) return;
-      await this.endRecording();
-      this.state = IDLE;
+      const { cameraEnabled, microphoneEnabled } = input.wanted();
+      const isOn = this.state.status !== "disabled";
+      // A recorder that runs takes no further track.
+      const lacksMicrophone = microphoneEnabled && !this.takesMicrophone && this.recording !== null;
+      if (cameraEnabled !== isOn || (isOn && lacksMicrophone)) await this.recordAnew(input);
     });
   }
 
-  dispose(): Promise<void> {
-    return this.lane.run(() => this.endRecording());
+  async dispose(): Promise<void> {
+    await this.stop();
   }
 
   async deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void> {
     for (const path of await cameraRecordings(folder))
       if (path !== this.recording?.path && isUnwanted(path)) await rm(path, { force: true }).catch(() => {});
+  }
+
+  get isFileLong(): boolean {
+    const { input, state } = this;
+    return (
+      state.status === "recording" && input !== undefined && input.now() - state.startedAtMs! > LONG_FILE_MS
+    );
+  }
+
+  beginNewFile(): void {
+    this.recording?.beginNewFile();
   }
 
   getState(): WebcamState {
@@ -117,16 +130,37 @@ export class WebcamRecorder implements WebcamCapture {
     });
   }
 
+  /** In a file of its own, as long as the session lasts and the camera is wanted. */
+  private async recordAnew(input: CameraStartInput): Promise<void> {
+    await this.endRecording();
+    if (this.input !== input) return;
+    await this.startRecording(input);
+    this.tryAgain(input);
+  }
+
+  private stopOpening(): void {
+    this.opening.abort();
+    this.recording?.stopWaiting();
+  }
+
   private async startRecording(input: CameraStartInput): Promise<void> {
     const { cameraEnabled, cameraDevice = null, microphoneEnabled } = input.wanted();
     const settle = (state: Partial<WebcamState>) => {
       this.state = { ...IDLE, ...state };
     };
     if (!cameraEnabled) return settle(IDLE);
-    const refusal = await askForMedia(this.shell, "camera");
-    if (refusal) return settle({ status: "denied", message: refusal });
+    this.opening = new AbortController();
+    const { signal } = this.opening;
+    const ask = (kind: MediaKind) => untilAborted(() => askForMedia(this.shell, kind), signal);
     this.takesMicrophone ||= microphoneEnabled;
-    const soundRefusal = this.takesMicrophone ? await askForMedia(this.shell, "microphone") : undefined;
+    let soundRefusal: string | undefined;
+    try {
+      const refusal = await ask("camera");
+      if (refusal) return settle({ status: "denied", message: refusal });
+      soundRefusal = this.takesMicrophone ? await ask("microphone") : undefined;
+    } catch {
+      return settle(IDLE);
+    }
     const wantsSound = this.takesMicrophone && !soundRefusal;
 
     const { outputDirectory } = input;
@@ -136,6 +170,8 @@ export class WebcamRecorder implements WebcamCapture {
       const message = `Velmora could not create the camera folder ${outputDirectory}: ${describeError(error)}`;
       return settle({ status: "failed", message });
     }
+
+    if (signal.aborted) return settle(IDLE);
 
     const recording = this.createRecording(input);
     this.recording = recording;
@@ -151,6 +187,7 @@ export class WebcamRecorder implements WebcamCapture {
       await this.endRecording();
       // The file has no picture in it.
       if (recording.path) await rm(recording.path, { force: true }).catch(() => {});
+      if (signal.aborted) return settle(IDLE);
       settle({
         status: failureStatus(reason, this.shell.info.platform),
         message: `Velmora could not start the camera: ${reason}`,
@@ -172,14 +209,12 @@ export class WebcamRecorder implements WebcamCapture {
           this.tryAgain(input);
         });
       },
+      begunAnew: (start) => whileRecording({ path: start.path, startedAtMs: start.startedAt }),
       soundLost: (reason) =>
         whileRecording({ audio: "failed", audioMessage: `Microphone recording stopped: ${reason}` }),
       fellBehind: () =>
         void this.lane.run(async () => {
-          if (this.recording !== recording) return;
-          await this.endRecording();
-          await this.startRecording(input);
-          this.tryAgain(input);
+          if (this.recording === recording) await this.recordAnew(input);
         }),
     });
     return recording;
@@ -191,7 +226,7 @@ export class WebcamRecorder implements WebcamCapture {
     // After a refusal the system would only ask the user again and again.
     if (status === "recording" || status === "disabled" || status === "denied") return;
     const turn = async () => {
-      if (this.retry !== retry) return;
+      if (this.retry !== retry || this.input !== input) return;
       const disk = await statfs(input.outputDirectory).catch(() => undefined);
       const hasRoom = disk !== undefined && disk.bavail * disk.bsize > ROOM_BYTES;
       if (hasRoom) await this.startRecording(input);

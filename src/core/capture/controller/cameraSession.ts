@@ -12,9 +12,10 @@ const NO_CAMERA = "Recording without your camera";
 
 /** Runs the camera beside a capture session, which never depends on it. */
 export class CameraSession {
-  /** A clip of this session has a part of its recording. */
-  isClaimed = false;
   private isOpen = false;
+  private ended: Promise<void> = Promise.resolve();
+  /** How the camera was when the user last heard of it in this session. */
+  private told?: CameraState;
 
   constructor(
     private readonly camera: WebcamCapture | undefined,
@@ -33,19 +34,18 @@ export class CameraSession {
     return present({ status, audio, message, audioMessage, deviceLabel, bytesWritten, width, height });
   }
 
+  /** Does nothing when it is open: a helper was restarted, and the camera goes on for the trade that goes on. */
   async start(): Promise<void> {
     const { camera, announcer } = this;
-    // The helper was restarted, the camera was not: its recording goes on for the trade that goes on.
-    if (!camera || (this.isOpen && camera.getState().status !== "disabled")) return;
+    if (!camera || this.isOpen) return;
     this.isOpen = true;
-    this.isClaimed = false;
     try {
       const state = await camera.start({
         wanted: () => this.settings.current,
         outputDirectory: this.folder,
         now: this.now,
       });
-      this.tell(state);
+      if (this.isOpen) this.tell(state);
     } catch (error) {
       announcer.warn(NO_CAMERA, announcer.recordError(error));
     }
@@ -56,14 +56,29 @@ export class CameraSession {
     this.camera?.follow();
   }
 
-  async claim(footage: MediaTimeline): Promise<CameraFacts | undefined> {
-    const facts = await this.find(footage);
-    this.isClaimed ||= facts !== undefined;
-    return facts;
+  /** The main window is away during a session: nobody would see there that camera or microphone have stopped. */
+  tellChanges(): void {
+    const { told, camera, announcer } = this;
+    const state = camera?.getState();
+    if (!told || !state || state.status === "disabled") return;
+    const [wasRecording, isRecording] = [told, state].map(({ status }) => status === "recording");
+    if (isRecording && !wasRecording && told.status !== "disabled")
+      announcer.notice("info", "Recording your camera again", "What was recorded meanwhile has no camera.");
+    // While it is away, each try to open it may fail for another reason.
+    if (isRecording !== wasRecording || (isRecording && state.audio !== told.audio)) this.tell(state);
+  }
+
+  /** The file has grown long. It can be deleted only as a whole. */
+  get isFileLong(): boolean {
+    return this.camera?.isFileLong === true;
+  }
+
+  beginNewFile(): void {
+    this.camera?.beginNewFile();
   }
 
   /** The recording of these moments, this session's or an interrupted run's, once its file holds them all. */
-  private async find({
+  async find({
     firstStartedAt,
     lastEndedAt,
     wallClockSeconds,
@@ -79,13 +94,15 @@ export class CameraSession {
   }
 
   /** What it has recorded stays until no trade is left that could want it. */
-  async stop(): Promise<void> {
+  stop(): Promise<void> {
+    if (!this.isOpen) return this.ended;
     this.isOpen = false;
-    try {
-      await this.camera?.stop();
-    } catch (error) {
-      this.announcer.warn("Camera stopped with a warning", error);
-    }
+    this.told = undefined;
+    this.ended = Promise.resolve(this.camera?.stop()).then(
+      () => {},
+      (error) => this.announcer.warn("Camera stopped with a warning", error),
+    );
+    return this.ended;
   }
 
   /** Deletes the recordings that no clip points at. */
@@ -99,6 +116,7 @@ export class CameraSession {
 
   private tell(state: CameraState): void {
     const { status, audio, message, audioMessage } = state;
+    this.told = state;
     if (status === "recording" && audio !== "recording" && audio !== "disabled")
       this.announcer.notice(
         "warning",

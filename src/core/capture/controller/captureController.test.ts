@@ -584,6 +584,8 @@ const camera = (start: () => Promise<unknown>): WebcamCapture => {
     },
     stop: async () => state,
     deleteRecordings: async () => {},
+    isFileLong: false,
+    beginNewFile: () => {},
     follow: () => {},
     describeForClip: () => undefined,
     savedUntil: async () => {},
@@ -630,7 +632,7 @@ describe("a session", () => {
     expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe("from -9");
   });
 
-  test("deletes its camera recording at its end, or at the next start when a clip has a part of it", async () => {
+  test("deletes its camera recording at its end, also when a clip has taken its part", async () => {
     const rig = createRig({}, new ScriptedCamera());
     const recordings = () => readdirSync(cameraFolder(rig.videosFolder));
     rig.controller.setSettings(await rig.store.updateSettings({ cameraEnabled: true }));
@@ -642,11 +644,8 @@ describe("a session", () => {
     await rig.at(30).position(1);
     await close(rig, 40);
     await rig.controller.stop();
-    const [claimed] = recordings();
-    expect(claimed).toBeDefined();
-    await rig.at(60).controller.start(SOURCE);
-    await eventually(() => expect(recordings()).not.toContain(claimed));
-    expect(recordings()).toHaveLength(1);
+    expect(recordings()).toEqual([]);
+    expect(existsSync(storedClips(rig)[0]!.webcamPath!)).toBe(true);
   });
 
   test("gives a trade no camera that had stopped before, nor one that has written nothing", async () => {
@@ -679,14 +678,15 @@ describe("a session", () => {
   });
 
   test("stopped while it starts never records", async () => {
-    let stopped: Promise<unknown> = Promise.resolve();
-    const rig = createRig(
-      {},
-      camera(async () => {
-        stopped = rig.controller.stop();
-      }),
-    );
-    await expect(rig.controller.start(SOURCE)).rejects.toThrow("Capture was stopped before it had started.");
+    const rig = createRig();
+    const started = rig.controller.start(SOURCE);
+    const stopped = new Promise((resolve) => {
+      rig.helper.answers.startCapture = () => {
+        resolve(rig.controller.stop());
+        return new Promise(() => {});
+      };
+    });
+    await expect(started).rejects.toThrow("Capture was stopped before it had started.");
     await expect(stopped).resolves.toMatchObject({ phase: "idle" });
     expect(rig.helper.requests.at(-1)?.command).toBe("stopCapture");
     expect(rig.controller.getOverlayState()).toEqual({ mode: "idle" });
@@ -726,16 +726,16 @@ describe("a session", () => {
     expect(rig.commands("stopCapture")).toHaveLength(1);
   });
 
-  test("that could not start says why, and the next start clears up first", async () => {
+  test("that could not start says why, and clears up before the next one", async () => {
     const rig = createRig();
     rig.helper.answers.startCapture = () => Promise.reject(new Error("The window is gone."));
     await expect(rig.controller.start(SOURCE)).rejects.toThrow("The window is gone.");
     expect(rig.controller.getStatus()).toMatchObject({ phase: "error", message: "The window is gone." });
     expect(rig.controller.isSessionOver).toBe(true);
     delete rig.helper.answers.startCapture;
-    rig.helper.requests.length = 0;
     await expect(rig.controller.start(SOURCE)).resolves.toMatchObject({ phase: "buffering" });
     expect(rig.helper.requests.map(({ command }) => command)).toEqual([
+      "startCapture",
       "stopChartWatcher",
       "stopCapture",
       "startCapture",
@@ -808,6 +808,83 @@ describe("a session", () => {
     expect(rig.controller.getStatus().phase).toBe("in-trade");
   });
 });
+
+/** What happens before the session is over, and how it then ends. */
+const ENDINGS: Record<string, (rig: CaptureRig) => Promise<unknown>> = {
+  "is stopped while the chart is flat": (rig) => rig.controller.stop(),
+  "is stopped in a trade": async (rig) => {
+    await rig.position(1);
+    await rig.controller.stop();
+  },
+  "is stopped while an exit is confirmed": async (rig) => {
+    await rig.position(1);
+    await rig.at(20).position(0, flat);
+    await rig.controller.stop();
+  },
+  "is stopped in the post-roll": async (rig) => {
+    rig.helper.answers.endTrade = () => ({});
+    await rig.position(1);
+    await close(rig, 20);
+    await rig.controller.stop();
+  },
+  "is stopped while the helper is lost": async (rig) => {
+    rig.helper.die();
+    await rig.controller.stop();
+  },
+  "is stopped while it is opened again": async (rig) => {
+    rig.helper.die();
+    rig.helper.answers.startCapture = () => new Promise(() => {});
+    rig.helper.comeBack();
+    await eventually(() => expect(rig.commands("startCapture")).toHaveLength(2));
+    await rig.controller.stop();
+  },
+  "cannot be opened again": async (rig) => {
+    await rig.position(1);
+    dieAfterRecording(rig, 0, 10);
+    rig.helper.answers.startCapture = () => Promise.reject(new Error("The window is gone."));
+    rig.helper.comeBack();
+    await eventually(() => expect(storedClips(rig)).toMatchObject([{ status: "raw" }]));
+    expect(rig.controller.getStatus()).toMatchObject({ phase: "error", message: "The window is gone." });
+  },
+  "waits a minute for its helper": async (rig) => {
+    await rig.position(1);
+    dieAfterRecording(rig, 0, 10);
+    await vi.advanceTimersByTimeAsync(59_000);
+    expect(rig.controller.getStatus()).toMatchObject({ startedAt: expect.any(String), webcam: RECORDS });
+    await vi.advanceTimersByTimeAsync(1_000);
+    await eventually(() => expect(storedClips(rig)).toMatchObject([{ status: "raw" }]));
+    expect(rig.controller.getStatus()).not.toHaveProperty("startedAt");
+  },
+};
+const RECORDS = { status: "recording" };
+
+test.each(Object.entries(ENDINGS))(
+  "nothing records once a session %s, whatever comes later",
+  async (_, end) => {
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"], shouldAdvanceTime: true });
+    try {
+      const rig = createRig({}, new ScriptedCamera());
+      rig.controller.setSettings(await rig.store.updateSettings({ cameraEnabled: true }));
+      await rig.at(0).controller.start(SOURCE);
+      expect(rig.controller.getStatus().webcam).toMatchObject(RECORDS);
+      await end(rig);
+      expect(rig.controller.isSessionOver).toBe(true);
+      expect(rig.controller.getStatus().webcam).not.toMatchObject(RECORDS);
+
+      const [clips, starts] = [storedClips(rig).length, rig.commands("startCapture").length];
+      rig.helper.die();
+      delete rig.helper.answers.startCapture;
+      rig.helper.comeBack();
+      await rig.at(60).position(2);
+      await rig.controller.footageSettled();
+      expect(rig.controller.isSessionOver).toBe(true);
+      expect(rig.controller.getStatus().webcam).not.toMatchObject(RECORDS);
+      expect([storedClips(rig).length, rig.commands("startCapture").length]).toEqual([clips, starts]);
+    } finally {
+      vi.useRealTimers();
+    }
+  },
+);
 
 describe("typed levels", () => {
   test("win over the chart, follow the size and hand back to the chart", async () => {
@@ -917,7 +994,7 @@ describe("an interrupted recording", () => {
     };
     const stopped = rig.controller.stop();
     await eventually(() => expect(rig.commands("stopCapture")).toHaveLength(1));
-    await expect(rig.controller.start(SOURCE)).rejects.toThrow("Capture is already post-roll.");
+    await expect(rig.controller.start(SOURCE)).rejects.toThrow("Velmora is still saving the last session.");
     expect(storedClips(rig)).toMatchObject([{ segments: [] }]);
     finishCopy();
     await stopped;

@@ -24,7 +24,7 @@ import { readHelperReport, readPreview } from "./helperReports.ts";
 import { NativeSession } from "./nativeSession.ts";
 import { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
 import { SessionSettings } from "./sessionSettings.ts";
-import type { SessionState } from "./sessionState.ts";
+import { isUnderWay, type SessionState } from "./sessionState.ts";
 import { TradeClips } from "./tradeClips.ts";
 import { TradeKeeper } from "./tradeKeeper.ts";
 
@@ -94,7 +94,8 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     this.session = new CaptureSession({ native, camera, trades, footage, settings, announcer, clock });
 
     backend.on("event", (event) => {
-      this.session.readings.run(() => this.take(event)).catch((error) => announcer.recordError(error));
+      const { isOn } = this.session;
+      this.session.readings.run(() => this.take(event, isOn)).catch((error) => announcer.recordError(error));
     });
     backend.on("restarted", () => this.session.helperRestarted());
     backend.on("status", ({ health, message = "The native capture helper stopped." }) => {
@@ -117,10 +118,9 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return [...this.announcer.recentErrors];
   }
 
-  /** One that could not be opened is over, too, though its status goes on saying why. */
+  /** One that has failed is over, too, though its status goes on saying why. */
   get isSessionOver(): boolean {
-    const { type } = this.session.state;
-    return type === "idle" || type === "failed";
+    return !isUnderWay(this.session.state);
   }
 
   isRecordingTrade(): boolean {
@@ -207,7 +207,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   }
 
   /** An event that cannot be handled stops none behind it. */
-  private async take({ event, result = {} }: NativeEvent): Promise<void> {
+  private async take({ event, result = {} }: NativeEvent, wasOn: boolean): Promise<void> {
     const { session, announcer } = this;
     if (event === "trade-completed") return this.footage.delivered(readManifest(result));
     if (event === "capture-error")
@@ -216,7 +216,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
         announcer.recordError(stringValue(result.message) ?? "Native capture failed."),
       );
     if (event === "capture-preview") return this.showPreview(result);
-    if (session.state.type === "idle") return;
+    if (!wasOn) return;
     try {
       await this.takeReading(event, result);
     } catch (error) {
@@ -248,6 +248,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       }
       case "capture-status":
         session.report = readHelperReport(session.report, result);
+        if (session.report.stalled) this.footage.noteTrouble(session.report.message);
     }
   }
 

@@ -1,17 +1,20 @@
 import type { ChartWatcherStatus } from "#contract/capture.ts";
 import type { SteadyClock } from "#contract/steadyClock.ts";
-import { describeError, SerialQueue } from "#core/common/index.ts";
+import { describeError, SerialQueue, untilAborted } from "#core/common/index.ts";
 import { isoTime } from "../trades/tradeClip.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CameraSession } from "./cameraSession.ts";
+import { describeLittleRoom } from "./diskRoom.ts";
 import type { FootageKeeper } from "./footageKeeper.ts";
 import type { HelperReport } from "./helperReports.ts";
 import type { NativeSession } from "./nativeSession.ts";
 import type { SessionSettings } from "./sessionSettings.ts";
-import type { SessionRequest, SessionState } from "./sessionState.ts";
+import { isUnderWay, type SessionRequest, type SessionState } from "./sessionState.ts";
 import type { TradeKeeper } from "./tradeKeeper.ts";
 
-const CLOSE_GUARD_TICK_MS = 1000;
+const TICK_MS = 1000;
+/** A lost helper has so long to come back. */
+const COMEBACK_MS = 60_000;
 const WATCHER_STOPPED: ChartWatcherStatus = { phase: "stopped", message: "Chart detector is stopped" };
 
 interface Collaborators {
@@ -37,21 +40,31 @@ export class CaptureSession {
   private stopping?: Promise<void>;
   /** Aborted by the next stop. */
   private wanted = new AbortController();
-  private closeGuardTimer?: NodeJS.Timeout;
+  private ticking?: NodeJS.Timeout;
+  private knowsOfLittleRoom = false;
+  private comeback?: NodeJS.Timeout;
 
   constructor(private readonly parts: Collaborators) {}
+
+  /** What happens counts, and is recorded, only while this holds. Whoever ends a session ends it at once. */
+  get isOn(): boolean {
+    return isUnderWay(this.state) && !this.stopping;
+  }
 
   /** `refusal` says why not, when a session is running. */
   async start(request: SessionRequest, refusal: () => Error): Promise<void> {
     const { signal } = this.wanted;
+    if (this.stopping)
+      throw new Error("Velmora is still saving the last session. Start the next one when that is done.");
     if (this.isRunning) throw refusal();
     await this.transitions.run(async () => {
       signal.throwIfAborted();
       if (this.isRunning) throw refusal();
       // What a broken session still holds, an open trade above all, is brought home first.
-      if (this.state.type !== "idle") await this.close();
+      if (isUnderWay(this.state)) await this.close();
       this.parts.clock.restart();
       this.parts.trades.begin();
+      this.knowsOfLittleRoom = false;
       await this.open(request, signal);
     });
   }
@@ -65,17 +78,16 @@ export class CaptureSession {
       .finally(() => {
         this.stopping = undefined;
       });
+    this.followState();
     return this.stopping;
   }
 
   helperLost(reason: string): void {
     this.parts.native.isRecording = false;
-    if (this.state.type === "idle") return;
-    this.become({
-      type: "lost",
-      request: this.state.request,
-      reason: this.parts.announcer.recordError(reason),
-    });
+    const { state } = this;
+    if (state.type === "idle" || state.type === "failed") return;
+    this.become({ ...state, type: "lost", reason: this.parts.announcer.recordError(reason) });
+    this.comeback ??= setTimeout(() => this.giveUp(), COMEBACK_MS).unref();
   }
 
   /** A trade that was open stays the same trade, under the same clip. */
@@ -84,9 +96,9 @@ export class CaptureSession {
     const reopen = async () => {
       // A start that was under way has gone on with the new helper.
       if (this.state.type !== "lost") return;
-      const { request } = this.state;
+      const { request, startedAt } = this.state;
       void this.tellRestart();
-      if (this.parts.native.isReady) await this.open(request, signal);
+      if (this.parts.native.isReady) await this.open(request, signal, startedAt);
     };
     // The session's state tells why it could not be opened.
     this.transitions.run(reopen).catch(() => {});
@@ -112,69 +124,95 @@ export class CaptureSession {
 
   private become(state: SessionState): void {
     this.state = state;
-    this.parts.announcer.stateChanged();
+    this.followState();
   }
 
-  private async open(request: SessionRequest, signal: AbortSignal): Promise<void> {
+  private followState(): void {
+    const { camera, announcer } = this.parts;
+    if (!this.isOn) void camera.stop();
+    else if (this.state.type === "recording") void camera.start();
+    announcer.stateChanged();
+  }
+
+  private giveUp(): void {
+    this.comeback = undefined;
+    if (this.state.type === "lost") this.fail(this.state.request, this.state.reason);
+  }
+
+  /** The session is over, though nobody has ended it. What it has recorded is brought home all the same. */
+  private fail(request: SessionRequest, reason: string): void {
+    const failed = { type: "failed", request, reason } as const;
+    this.report = {};
+    this.become(failed);
+    this.transitions.run(() => this.close(failed)).catch(() => {});
+  }
+
+  /** With `startedAt` the session goes on. */
+  private async open(request: SessionRequest, signal: AbortSignal, startedAt?: string): Promise<void> {
     signal.throwIfAborted();
     const { sourceId } = request;
     this.parts.settings.apply(request.settings);
     this.parts.settings.region = request.region;
     this.report = {};
     this.watcher = { phase: "starting", sourceId, message: "Starting the TradingView chart watcher…" };
-    this.become({ type: "arming", request });
+    this.become({ type: "arming", request, startedAt });
     try {
-      await this.arm(request, signal);
+      await this.arm(request, signal, startedAt !== undefined);
+      clearTimeout(this.comeback);
+      this.comeback = undefined;
       // The settings have been applied. A restart must not apply them again: the user may have changed some since.
       const reopened = { ...request, settings: undefined };
       // The status shows our own message until the helper reports again.
       this.report = { ...this.report, phase: undefined };
-      this.become({ type: "recording", request: reopened, startedAt: isoTime(this.parts.clock.now()) });
+      this.become({
+        type: "recording",
+        request: reopened,
+        startedAt: startedAt ?? isoTime(this.parts.clock.now()),
+      });
     } catch (error) {
       signal.throwIfAborted();
       const reason = this.parts.announcer.recordError(this.parts.native.explainFailedStart(error));
-      this.become({ type: this.state.type === "lost" ? "lost" : "failed", request, reason });
+      // One that has recorded waits for the next helper.
+      if (!startedAt || this.state.type !== "lost") this.fail(request, reason);
       throw new Error(reason, { cause: error });
     }
   }
 
-  private async arm(request: SessionRequest, signal: AbortSignal): Promise<void> {
-    const { native, settings } = this.parts;
+  private async arm(request: SessionRequest, signal: AbortSignal, goesOn: boolean): Promise<void> {
+    const { native, trades, footage, settings, announcer, clock } = this.parts;
     const { sourceId } = request;
-    const goOn = () => {
-      signal.throwIfAborted();
+    /** A stop does not wait for a helper that takes its time. */
+    const step = async <T>(work: () => Promise<T>): Promise<T> => {
+      const result = await untilAborted(work, signal);
       if (this.state.type === "lost") throw new Error(this.state.reason);
+      return result;
     };
     // As one step, so that a trade that is open cannot close before the helper keeps its footage again.
     await this.readings.run(async () => {
-      await native.startHelper();
-      goOn();
-      await native.startCapture(sourceId, this.parts.clock.now());
-      await this.parts.trades.resume();
+      await step(() => native.startHelper());
+      await step(() => native.startCapture(sourceId, clock.now(), goesOn));
+      await step(() => trades.resume());
     });
-    goOn();
-    void this.parts.footage.sweepCamera().catch((error) => this.parts.announcer.recordError(error));
-    // From here on trades are seen, while the camera still opens.
+    void footage.sweepCamera().catch((error) => announcer.recordError(error));
     this.watcher = settings.current.autoModeEnabled
-      ? await native.startWatcher(sourceId)
+      ? await step(() => native.startWatcher(sourceId))
       : {
           phase: "stopped",
           sourceId,
           message: "Auto mode is off. Enable it to detect trades from the chart.",
         };
-    goOn();
-    this.closeGuardTimer ??= setInterval(() => this.expireHeldClose(), CLOSE_GUARD_TICK_MS).unref();
-    await this.parts.camera.start();
-    goOn();
+    this.ticking ??= setInterval(() => this.tick(), TICK_MS).unref();
     const nativeWindowId = Number(sourceId.slice(sourceId.indexOf(":") + 1));
-    await settings
-      .save({ ...request.settings, selectedSource: { ...request.source, id: sourceId, nativeWindowId } })
-      .catch((error) => this.parts.announcer.warn("Capture started, but settings were not saved", error));
-    goOn();
+    const selectedSource = { ...request.source, id: sourceId, nativeWindowId };
+    await step(() =>
+      settings
+        .save({ ...request.settings, selectedSource })
+        .catch((error) => announcer.warn("Capture started, but settings were not saved", error)),
+    );
   }
 
-  /** Ends idle whatever fails on the way; then the first failure is thrown. */
-  private async close(): Promise<void> {
+  /** Ends whatever fails on the way; then the first failure is thrown. */
+  private async close(end: SessionState = { type: "idle" }): Promise<void> {
     const { native, trades, announcer } = this.parts;
     const failures: unknown[] = [];
     const attempt = (step: () => Promise<unknown>) =>
@@ -187,8 +225,10 @@ export class CaptureSession {
         );
       });
 
-    clearInterval(this.closeGuardTimer);
-    this.closeGuardTimer = undefined;
+    clearInterval(this.ticking);
+    clearTimeout(this.comeback);
+    this.ticking = undefined;
+    this.comeback = undefined;
     await native.stopWatcher("Chart detector stopped with a warning");
     await attempt(() => this.stopTrade());
     await attempt(() => native.stopCapture());
@@ -196,12 +236,11 @@ export class CaptureSession {
     await this.parts.camera.stop();
     // Every trade is in its clip before the session is over, also what a lost helper has left on disk.
     await this.recover("the session ended");
-    if (!this.parts.camera.isClaimed)
-      await this.parts.footage.sweepCamera().catch((error) => announcer.recordError(error));
+    await this.parts.footage.sweepCamera().catch((error) => announcer.recordError(error));
     this.parts.settings.region = undefined;
     this.watcher = WATCHER_STOPPED;
     this.report = {};
-    this.become({ type: "idle" });
+    this.become(end);
     if (failures.length > 0) throw new Error(describeError(failures[0]), { cause: failures[0] });
   }
 
@@ -222,6 +261,22 @@ export class CaptureSession {
     const recovered = await this.recover("the helper restarted");
     const message = describeRestart(open && { hasFootage: this.parts.footage.isOnClip(open) }, recovered);
     this.parts.announcer.notice("warning", "Capture helper restarted", message);
+  }
+
+  private tick(): void {
+    const { camera, footage, announcer } = this.parts;
+    this.expireHeldClose();
+    camera.tellChanges();
+    for (const work of [footage.shortenCamera(), this.tellLittleRoom()])
+      work.catch((error) => announcer.recordError(error));
+  }
+
+  private async tellLittleRoom(): Promise<void> {
+    if (this.knowsOfLittleRoom) return;
+    const littleRoom = await describeLittleRoom(this.parts.native.cacheFolder);
+    if (!littleRoom || this.knowsOfLittleRoom) return;
+    this.knowsOfLittleRoom = true;
+    this.parts.announcer.notice("warning", "Your disk is almost full", littleRoom);
   }
 
   /** A held close expires even when the chart watcher reports nothing more. */

@@ -50,6 +50,7 @@ export function describeStatus(facts: CaptureFacts): CaptureStatus {
   }
   if (state.type === "idle") return { ...always, phase: "idle" };
   const own = headline(facts);
+  const startedAt = "startedAt" in state ? state.startedAt : undefined;
   // The helper's words are fresher than ours when it speaks of the same thing.
   const agrees = report.phase === own.phase && report.activeTradeId === own.activeTradeId;
   return present({
@@ -62,7 +63,7 @@ export function describeStatus(facts: CaptureFacts): CaptureStatus {
     framesDropped: 0,
     measuredFps: 0,
     stalled: false,
-    ...(state.type === "recording" && { startedAt: state.startedAt, outputDirectory: facts.outputDirectory }),
+    ...(startedAt && { startedAt, outputDirectory: facts.outputDirectory }),
     ...report,
     phase: own.phase,
     activeTradeId: own.activeTradeId,

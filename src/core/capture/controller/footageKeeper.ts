@@ -44,12 +44,19 @@ export class FootageKeeper {
   private readonly trades = new Map<string, Trade>();
   private readonly lane = new SerialQueue();
   private outcomeTimer?: NodeJS.Timeout;
+  /** Why the newest trade's footage could not be written, when the helper last said so. */
+  private trouble?: string;
 
   constructor(private readonly parts: Collaborators) {}
 
   opened(trade: Trade): void {
     this.trades.set(trade.id, trade);
     this.outcome = undefined;
+    this.trouble = undefined;
+  }
+
+  noteTrouble(reason: string | undefined): void {
+    this.trouble = reason;
   }
 
   closed(trade: Trade): void {
@@ -103,6 +110,17 @@ export class FootageKeeper {
       if (this.isBusy || !this.parts.clips.isLibraryKnown || (await this.releaseSettled())) return;
       await this.parts.camera.deleteUnclaimed();
     });
+  }
+
+  /**
+   * While the chart is flat the camera goes on in a new file now and then, and what no clip needs goes. The last file
+   * stays: it may hold what the next trade's clip begins with.
+   */
+  async shortenCamera(): Promise<void> {
+    const { camera } = this.parts;
+    if (this.isBusy || !camera.isFileLong) return;
+    await this.sweepCamera();
+    if (camera.isFileLong) camera.beginNewFile();
   }
 
   /** Whether an earlier run, or a drive that was away, has left footage. */
@@ -197,7 +215,7 @@ export class FootageKeeper {
   }
 
   private async tellMissing(sessionId: string): Promise<void> {
-    const reason = NO_FOOTAGE[this.parts.settings.current.recordMode];
+    const reason = this.trouble ?? NO_FOOTAGE[this.parts.settings.current.recordMode];
     await this.parts.clips.fail(sessionId, reason);
     await this.parts.snapshots.clear(sessionId);
     this.parts.announcer.notice("error", "No footage retained for this trade", reason);

@@ -41,7 +41,7 @@ export class NativeSession {
       throw new Error(status.message ?? "The native capture engine is unavailable.");
   }
 
-  async startCapture(sourceId: string, now: number): Promise<void> {
+  async startCapture(sourceId: string, now: number, goesOn: boolean): Promise<void> {
     const { recordMode, bufferSeconds, segmentSeconds, captureFps: fps } = this.settings.current;
     await mkdir(this.cacheFolder, { recursive: true });
     const payload: StartCapturePayload = {
@@ -54,6 +54,7 @@ export class NativeSession {
       segmentSeconds,
       fps,
       now,
+      goesOn,
     };
     await this.backend.request("startCapture", payload, START_CAPTURE_TIMEOUT_MS);
     this.isRecording = this.isReady;

@@ -95,7 +95,7 @@ export class TradeClips {
     // On a full disk this fails. The footage is taken all the same, and the record is then written again.
     if (!stored) await this.save(record, "clip-created", trade).catch(() => {});
     const footage = mergeSegmentRefs(record.segments, segments);
-    const camera = hasGrown ? await this.camera.claim(buildMediaTimeline(footage)) : undefined;
+    const camera = hasGrown ? await this.camera.find(buildMediaTimeline(footage)) : undefined;
     if (!(await isWithinReach(segments)))
       throw new Error(
         "Its footage cannot be reached. Velmora looks for it again when its window comes to the front.",

@@ -64,7 +64,7 @@ async function createRecorder(stream) {
       stream.addTrack(microphone);
       try {
         const options = { ...video, mimeType: type, audioBitsPerSecond: AUDIO_BITS_PER_SECOND };
-        return { recorder: new MediaRecorder(stream, options), audioError };
+        return { recorder: new MediaRecorder(stream, options), options, audioError };
       } catch (error) {
         stream.removeTrack(microphone);
         audioError = `The recorder refused the microphone: ${messageOf(error)}`;
@@ -72,33 +72,60 @@ async function createRecorder(stream) {
     } else if (microphone) audioError = "This build cannot encode Opus audio into WebM.";
     microphone?.stop();
   }
-  return { recorder: new MediaRecorder(stream, { ...video, mimeType: typeWithoutSound() }), audioError };
+  const options = { ...video, mimeType: typeWithoutSound() };
+  return { recorder: new MediaRecorder(stream, options), options, audioError };
 }
 
-/** Sends the recording piece by piece; the next piece leaves only after the one before it. */
-function sendChunks(recorder, stream) {
-  let sending = Promise.resolve();
-  recorder.ondataavailable = ({ data }) => {
-    if (data.size === 0) return;
-    sending = sending
-      .then(() => data.arrayBuffer())
-      .then((bytes) => velmoraWebcam.chunk(new Uint8Array(bytes)))
-      .catch(() => {});
-  };
-  recorder.onstop = () => {
-    closeTracks(stream);
-    void sending.then(() => velmoraWebcam.stopped());
+/** Records into one file after another, and misses nothing between them. */
+function createFileRecorder(stream, options) {
+  let recorder;
+  let begunAt;
+  let sent = Promise.resolve();
+  return {
+    /** What was recorded, by the recording's own clock. */
+    recordedMs: () => performance.now() - begunAt,
+    begin(next, report) {
+      const last = recorder;
+      recorder = next;
+      recorder.start(settings.chunkIntervalMs);
+      begunAt = performance.now();
+      const startedAt = Date.now();
+      // A piece leaves only after the one before it, and a file's first one after the last file's last.
+      let sending = sent.then(() => velmoraWebcam.ready({ ...report, startedAt }));
+      next.ondataavailable = ({ data }) => {
+        if (data.size === 0) return;
+        sending = sending
+          .then(() => data.arrayBuffer())
+          .then((bytes) => velmoraWebcam.chunk(new Uint8Array(bytes)))
+          .catch(() => {});
+      };
+      next.onerror = ({ error }) => velmoraWebcam.failed(error?.message || "The camera recorder failed.");
+      sent = new Promise((resolve) => {
+        next.onstop = () => {
+          resolve(sending);
+          if (next !== recorder) return;
+          closeTracks(stream);
+          void sending.then(() => velmoraWebcam.stopped());
+        };
+      });
+      last?.stop();
+    },
+    beginAnew(report) {
+      this.begin(new MediaRecorder(stream, options), report);
+    },
+    stop() {
+      if (recorder.state !== "inactive") recorder.stop();
+    },
   };
 }
 
 /** The recording's own clock knows nothing of a system clock that is set forward, nor of some computers' sleep. */
-function watchClock() {
-  const startedAt = performance.now();
+function watchClock(recordedMs) {
   const lag = () => Date.now() - performance.now();
   let least = lag();
   setInterval(() => {
     least = Math.min(least, lag());
-    if (lag() - least > CLOCK_TOLERANCE_MS) velmoraWebcam.fellBehind(performance.now() - startedAt);
+    if (lag() - least > CLOCK_TOLERANCE_MS) velmoraWebcam.fellBehind(recordedMs());
   }, 1000);
 }
 
@@ -110,12 +137,11 @@ async function record() {
     const [camera] = stream.getVideoTracks();
     // Its failures say enough without their names.
     describeFailure = messageOf;
-    const { recorder, audioError } = await createRecorder(stream);
+    const { recorder, options, audioError } = await createRecorder(stream);
     describeFailure = describe;
     const [microphone] = stream.getAudioTracks();
 
-    sendChunks(recorder, stream);
-    recorder.onerror = ({ error }) => velmoraWebcam.failed(error?.message || "The camera recorder failed.");
+    const files = createFileRecorder(stream, options);
     camera.onended = () => velmoraWebcam.failed("The camera disconnected or access was revoked.");
     if (microphone) {
       microphone.onended = () =>
@@ -128,24 +154,24 @@ async function record() {
     }
     velmoraWebcam.onStop(() => {
       try {
-        if (recorder.state !== "inactive") recorder.stop();
+        files.stop();
       } catch {
         velmoraWebcam.stopped();
       }
     });
 
-    recorder.start(settings.chunkIntervalMs);
-    watchClock();
     const { width, height } = camera.getSettings();
-    velmoraWebcam.ready({
-      startedAt: Date.now(),
+    const report = {
       width,
       height,
       label: camera.label,
       audio: stream.getAudioTracks().length > 0,
       audioLabel: microphone?.label ?? "",
       audioError,
-    });
+    };
+    velmoraWebcam.onNewFile(() => files.beginAnew(report));
+    files.begin(recorder, report);
+    watchClock(files.recordedMs);
   } catch (error) {
     if (stream) closeTracks(stream);
     velmoraWebcam.failed(describeFailure(error));

@@ -46,6 +46,15 @@ export class ScriptedCamera implements WebcamCapture {
       if (isUnwanted(path) && !isGrowing(path)) rmSync(path);
   }
 
+  get isFileLong(): boolean {
+    return this.state.status === "recording" && this.session!.now() - this.startedAt > 600_000;
+  }
+
+  beginNewFile(): void {
+    this.lose();
+    this.record();
+  }
+
   follow(): void {}
   getState = () => this.state;
 
