@@ -25,7 +25,9 @@ function formatUuid(bytes: Uint8Array): string {
 }
 
 /** Earlier builds named a clip "clip-" and its session's id. */
-export function legacySessionIdOf(clipId: string): string | undefined {
-  if (!clipId.startsWith(LEGACY_PREFIX) || clipId.length === LEGACY_PREFIX.length) return undefined;
-  return clipId.slice("clip-".length);
-}
+export const isLegacyId = (clipId: string): boolean =>
+  clipId.startsWith(LEGACY_PREFIX) && clipId.length > LEGACY_PREFIX.length;
+
+/** The id that the clip has today. */
+export const currentClipId = (clipId: string): string =>
+  isLegacyId(clipId) ? clipIdForSession(clipId.slice("clip-".length)) : clipId;

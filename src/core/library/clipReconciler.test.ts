@@ -1,5 +1,14 @@
-import { existsSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
+import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
@@ -9,7 +18,7 @@ import {
   ClipReconciler,
   ClipStore,
   ClipVault,
-  rebuildLostLibrary,
+  followFoundFolders,
 } from "./index.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
 
@@ -33,10 +42,10 @@ async function addClip(id: string, fields: Partial<ClipRecord> = {}): Promise<vo
   await store.upsertClip(rawClip({ id, ...fields }));
 }
 
-async function addClipIn(directory: string, id: string): Promise<void> {
+async function addClipIn(directory: string, id: string, fields?: Partial<ClipRecord>): Promise<void> {
   mkdirSync(directory, { recursive: true });
   const vault = { directory, adoptedAt: "2026", fileCount: 0, sourceBytes: 0, cameraCopied: false };
-  await addClip(id, { vault });
+  await addClip(id, { vault, ...fields });
   await new ClipVault(clipsRoot).writeSidecar(store.getClip(id)!);
 }
 
@@ -145,13 +154,60 @@ describe("what is dropped", () => {
   });
 });
 
-test("a deleted clip never comes back, also when its folder could not be removed or was put back", async () => {
-  await addClipIn(join(clipsRoot, "a"), "a");
-  await store.removeClip("a");
-  await reconciler.run();
-  await rebuildLostLibrary(store, clipsRoot);
-  expect(ids()).toEqual([]);
-  expect(existsSync(join(clipsRoot, "a"))).toBe(true);
+describe("what comes back", () => {
+  const start = async (root: string) => {
+    await followFoundFolders(store, root, { isStart: true });
+    return new ClipReconciler(store, root).run();
+  };
+
+  test.each([
+    ["the user's own folder has another name", "me", "you"],
+    ["the Videos folder lies on another drive", "me/Videos", "me/disk/My Videos"],
+    ["only Clips was moved to the new Videos folder", "me/Videos/Velmora/Clips", "me/disk/Velmora/Clips"],
+  ])("every clip with all that moved with it, when %s", async (_, from, to) => {
+    const [before, now] = [join(drive, from), join(drive, to)];
+    const clipsFolder = join(drive, "me", "Videos", "Velmora", "Clips");
+    const paths = {
+      rawPath: join(clipsFolder, "a", "preview.mp4"),
+      thumbnailPath: join(drive, "me", "Pictures", "a.jpg"),
+      exportPath: join(drive, "me", "Videos", "Velmora", "Exports", "a.mp4"),
+    };
+    await addClipIn(join(clipsFolder, "a"), "a", paths);
+    for (const path of Object.values(paths)) {
+      mkdirSync(dirname(path), { recursive: true });
+      writeFileSync(path, "");
+    }
+    mkdirSync(dirname(now), { recursive: true });
+    renameSync(before, now);
+    const newRoot = now + clipsFolder.slice(before.length);
+    expect(await start(newRoot)).toEqual({ removedIds: [] });
+    const { vault, rawPath, thumbnailPath, exportPath } = store.getClip("a")!;
+    expect(vault!.directory).toBe(join(newRoot, "a"));
+    expect([rawPath, thumbnailPath, exportPath].map((path) => existsSync(path!))).toEqual([true, true, true]);
+  });
+
+  test("a clip whose folder was renamed, with its edit, under the folder's own name", async () => {
+    await addClipIn(join(clipsRoot, "a"), "a");
+    await addClipIn(join(clipsRoot, "b"), "b");
+    renameSync(join(clipsRoot, "a"), join(clipsRoot, "my best trade"));
+    expect(await reconciler.run()).toEqual({ removedIds: [] });
+    expect(readdirSync(clipsRoot).sort()).toEqual(["a", "b"]);
+  });
+
+  test("a deleted clip at the next start after its folder was put back, whatever its name is now", async () => {
+    await addClipIn(join(clipsRoot, "a"), "a", { symbol: "ES" });
+    await store.removeClip("a");
+    await reconciler.run();
+    expect(ids()).toEqual([]);
+    renameSync(join(clipsRoot, "a"), join(clipsRoot, "a (restored)"));
+    await start(clipsRoot);
+    await addClip("a", { ...store.getClip("a"), pnl: 5 });
+    expect(store.getClip("a")).toMatchObject({
+      symbol: "ES",
+      pnl: 5,
+      vault: { directory: join(clipsRoot, "a") },
+    });
+  });
 });
 
 describe("a lost library", () => {
@@ -159,7 +215,7 @@ describe("a lost library", () => {
   async function reopen(root: string): Promise<void> {
     store = new ClipStore(statePath(), { logger: silentLogger });
     await store.load();
-    await rebuildLostLibrary(store, root);
+    await followFoundFolders(store, root, { isStart: true });
   }
 
   test.each([

@@ -3,6 +3,7 @@ import { readdir } from "node:fs/promises";
 import type { ReconcileReport } from "#contract/desktopApi.ts";
 import { type Clock, isNodeError, isoNow, systemClock } from "../common/index.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders } from "./diskPresence.ts";
+import { followFoundFolders } from "./foundFolders.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
 export interface Reconciliation {
@@ -17,8 +18,8 @@ export interface ClipReconcilerOptions {
 const FOCUS_INTERVAL_MS = 1500;
 
 /**
- * Keeps the library in step with the Clips folder, where the user can delete a clip's folder at any time. It drops
- * records whose media is gone, for good; it imports nothing and deletes nothing on disk.
+ * Keeps the library in step with the Clips folder, where the user can rename or delete a clip's folder at any time. It
+ * drops records whose media is gone; it imports nothing and deletes nothing on disk.
  */
 export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   private readonly listFolder: (directory: string) => Promise<string[]>;
@@ -72,7 +73,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
 
   private async reconcile(): Promise<Reconciliation> {
     this.lastStart = this.clock.now();
-    const names = await this.listRoot();
+    const names = await this.listFolders();
     const onceHere = await foldersOnceHere(this.clipsRoot);
     /** Deleted for certain; a path that cannot be reached is not. */
     const confirmGone = (path: string) => isDeletedFromDisk(path, this.clipsRoot, onceHere);
@@ -103,6 +104,15 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     };
     if (removedIds.length > 0) this.emit("removed", removedIds);
     return { removedIds };
+  }
+
+  /** What the root holds, once renamed folders have their names back. */
+  private async listFolders(): Promise<string[]> {
+    const names = await this.listRoot();
+    const here = new Set(names);
+    if ([...this.store.vaultFolderNames(this.clipsRoot)].every((name) => here.has(name))) return names;
+    await followFoundFolders(this.store, this.clipsRoot);
+    return this.listRoot();
   }
 
   private async listRoot(): Promise<string[]> {

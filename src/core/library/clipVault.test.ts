@@ -3,18 +3,19 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmSync,
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { rm } from "node:fs/promises";
+import { rename, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
 import { uniqueName } from "./clipFiles.ts";
 import { folderNameFor } from "./clipFolder.ts";
-import { ClipStore, ClipVault, rebuildLostLibrary } from "./index.ts";
+import { ClipStore, ClipVault, followFoundFolders } from "./index.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
 
 vi.mock("node:fs/promises", { spy: true });
@@ -169,6 +170,13 @@ describe("adoption", () => {
     expect(existsSync(vault.directoryFor("a"))).toBe(false);
   });
 
+  test("a clip whose drive is away waits for it, and gets no other folder", async () => {
+    const directory = join(folder, "drive", "a");
+    const clip = { ...recorded("1.m4s"), vault: { ...vaultOf("a"), directory } };
+    expect(await vault.adopt(clip)).toEqual({ clip, adopted: false });
+    expect(existsSync(vault.directoryFor("a"))).toBe(false);
+  });
+
   test("a failed second copy leaves the camera snapshot that is there", async () => {
     const directory = vault.directoryFor("a");
     const camera = write("camera.webm");
@@ -190,7 +198,7 @@ describe("deleting", () => {
     expect(await vault.remove("a")).toMatchObject({ removed: false, error: "A player has it open" });
     expect(inSource()).toEqual(["1.m4s", "init.mp4"]);
     const lost = new ClipStore(join(folder, "state.json"));
-    await rebuildLostLibrary(lost, vault.root());
+    await followFoundFolders(lost, vault.root(), { isStart: true });
     expect(lost.getClips()).toEqual([]);
   });
 
@@ -198,7 +206,7 @@ describe("deleting", () => {
     await vault.adopt(recorded("1.m4s"));
     truncateSync(join(vault.directoryFor("a"), "clip.json"), 0);
     const directory = vault.directoryFor("a");
-    expect(await vault.remove("a")).toEqual({ removed: true, isLost: true, directory, bytes: 13 });
+    expect(await vault.remove("a")).toEqual({ removed: true, leftTo: "nowhere", directory, bytes: 13 });
     expect(await vault.remove("a")).toEqual({ removed: false, directory, bytes: 0 });
     expect(existsSync(join(cache, "1.m4s"))).toBe(true);
   });
@@ -207,8 +215,23 @@ describe("deleting", () => {
     const moveToTrash = vi.fn(async () => Promise.reject(new Error("This drive has no trash.")));
     const onDrive = new ClipVault(vault.root(), { moveToTrash });
     await onDrive.adopt(recorded("1.m4s"));
-    expect(await onDrive.remove("a")).toMatchObject({ removed: true, isLost: true });
-    expect(moveToTrash).toHaveBeenCalledOnce();
+    expect(await onDrive.remove("a")).toMatchObject({ removed: true, leftTo: "nowhere" });
     expect(readdirSync(vault.root())).toEqual([]);
+  });
+
+  test("deletes nothing for good while a program has it open, and only waits for it", async () => {
+    const trash = join(folder, "trash");
+    const moveToTrash = vi.fn(async (path: string) => renameSync(path, trash));
+    const onDrive = new ClipVault(vault.root(), { moveToTrash });
+    await onDrive.adopt(recorded("1.m4s"));
+    moveToTrash.mockRejectedValue(new Error("It is in use."));
+    vi.mocked(rename).mockRejectedValueOnce(new Error("It is in use."));
+    expect(await onDrive.remove("a")).toMatchObject({ removed: false, error: "It is in use." });
+    expect(inSource()).toEqual(["1.m4s", "init.mp4"]);
+
+    moveToTrash.mockReset().mockRejectedValueOnce(new Error("It is in use."));
+    moveToTrash.mockImplementation(async (path) => renameSync(path, trash));
+    expect(await onDrive.remove("a")).toMatchObject({ removed: true, leftTo: "trash" });
+    expect(readdirSync(trash)).toContain("source");
   });
 });

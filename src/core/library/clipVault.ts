@@ -123,6 +123,8 @@ export class ClipVault {
     return this.inOrder(clip.id, async () => {
       const unchanged = { clip, adopted: false };
       if (this.hasEverything(clip) || clip.segments.length === 0 || this.isDeleted(clip.id)) return unchanged;
+      // Its drive is away: a new folder would take the place of the one that comes back with it.
+      if (clip.vault && !(await exists(clip.vault.directory))) return unchanged;
 
       const directory = this.directoryFor(clip.id);
       const footage = await this.bringFootage(clip, directory);

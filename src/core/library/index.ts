@@ -3,7 +3,7 @@ export { defaultClipsRoot } from "./clipFolder.ts";
 export { clipIdForSession } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, revealTargetFor } from "./clipVault.ts";
-export { rebuildLostLibrary } from "./lostLibrary.ts";
+export { followFoundFolders } from "./foundFolders.ts";
 export { backfillRecoveredThumbnails } from "./recoveredThumbnails.ts";
 export { ClipStore, defaultStatePath } from "./store/clipStore.ts";
 export { defaultLayoutPath, LayoutStore } from "./store/layoutStore.ts";

@@ -1,14 +1,21 @@
-import { sep } from "node:path";
+import { basename, dirname, sep } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
+import { exists } from "../common/index.ts";
 
 /** The path after its folder moved. */
 function movedPath<P extends string | undefined>(path: P, from: string, to: string): P | string {
   return path === from || path?.startsWith(from + sep) ? to + path.slice(from.length) : path;
 }
 
-/** The record with every path that lay in the moved folder. */
-export function movedClip(clip: ClipRecord, from: string, to: string): ClipRecord {
+/**
+ * The record after its clip's folder moved. Whatever around the folder is gone from the old place has moved with it: the
+ * picture, too, when the user's own folder has another name now.
+ */
+export async function movedClip(clip: ClipRecord, directory: string): Promise<ClipRecord> {
+  let [from, to] = [clip.vault?.directory ?? directory, directory];
   if (from === to) return clip;
+  while (basename(from) === basename(to) && !(await exists(dirname(from))))
+    [from, to] = [dirname(from), dirname(to)];
   const moved: ClipRecord = {
     ...clip,
     segments: clip.segments.map((segment) => ({
@@ -19,7 +26,7 @@ export function movedClip(clip: ClipRecord, from: string, to: string): ClipRecor
   };
   for (const key of ["rawPath", "webcamPath", "exportPath", "thumbnailPath", "manifestPath"] as const)
     if (clip[key] !== undefined) moved[key] = movedPath(clip[key], from, to);
-  if (clip.vault) moved.vault = { ...clip.vault, directory: movedPath(clip.vault.directory, from, to) };
+  if (clip.vault) moved.vault = { ...clip.vault, directory };
   if (clip.lastExport)
     moved.lastExport = { ...clip.lastExport, outputPath: movedPath(clip.lastExport.outputPath, from, to) };
   return moved;

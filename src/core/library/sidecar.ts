@@ -2,13 +2,14 @@ import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { parseJson, readFileOrNull, writeFileAtomic } from "../common/index.ts";
+import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
 import { normaliseClips } from "./store/storedClips.ts";
 
 const CLIP_SIDECAR_VERSION = 1;
 const READABLE_BY_ALL = 0o644;
 
-/** The folder's own description of its clip ("clip.json"). Only a library that has lost the record reads it back. */
+/** The folder's own description of its clip ("clip.json"). It is read back when a clip and its folder have lost each other. */
 interface ClipSidecar {
   schemaVersion: typeof CLIP_SIDECAR_VERSION;
   writtenAt: string;
@@ -31,5 +32,5 @@ export async function readSidecar(folder: string): Promise<ClipRecord | undefine
   const bytes = await readFileOrNull(sidecarPath(folder));
   const sidecar = bytes && parseJson(bytes);
   const clip = isRecord(sidecar) ? normaliseClips([sidecar.clip]).clips[0] : undefined;
-  return clip?.vault && movedClip(clip, clip.vault.directory, folder);
+  return clip?.vault && { ...(await movedClip(clip, folder)), id: currentClipId(clip.id) };
 }

@@ -8,8 +8,8 @@ import {
   ClipStore,
   defaultLayoutPath,
   defaultStatePath,
+  followFoundFolders,
   LayoutStore,
-  rebuildLostLibrary,
 } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
@@ -53,7 +53,7 @@ export async function reconcile(
   reconciler: ClipReconciler,
 ): Promise<void> {
   try {
-    await rebuildLostLibrary(store, clipsRoot);
+    await followFoundFolders(store, clipsRoot, { isStart: true });
     const { removedIds } = await reconciler.run();
     if (removedIds.length > 0)
       console.warn(`[clips] Dropped ${removedIds.length} clip(s) whose media is no longer on disk.`);

@@ -15,7 +15,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ChartObservation } from "#contract/capture.ts";
 import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
-import { ClipVault, defaultClipsRoot, defaultStatePath, rebuildLostLibrary } from "#core/library/index.ts";
+import { ClipVault, defaultClipsRoot, defaultStatePath, followFoundFolders } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
@@ -1271,7 +1271,7 @@ describe("an interrupted recording", () => {
     writeFileSync(defaultStatePath(rig.folder), "damaged");
     await rig.relaunch();
     keepTrades();
-    await rebuildLostLibrary(rig.store, dirname(folder));
+    await followFoundFolders(rig.store, dirname(folder), { isStart: true });
     await rig.controller.recoverOrphanedCaptures();
     expect(storedClips(rig)).toEqual(before);
     expect(contents()).toEqual(untouched);

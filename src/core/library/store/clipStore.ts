@@ -176,7 +176,14 @@ export class ClipStore {
     await this.flush();
   }
 
-  /** Removes the record for good: its id can never be stored again. */
+  /** Stores the record of a clip whose folder is there, also when it was deleted. */
+  restoreClip(clip: ClipRecord): Promise<void> {
+    const deletedClipIds = this.state.deletedClipIds.filter((id) => id !== clip.id);
+    this.state = { ...this.state, deletedClipIds };
+    return this.upsertClip(clip);
+  }
+
+  /** Removes the record. Its id is stored again only when its folder is put back. */
   async removeClip(id: string): Promise<boolean> {
     if (!this.state.clips.some((clip) => clip.id === id)) return false;
     this.dropClips([id]);

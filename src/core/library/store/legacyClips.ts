@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { describeError, isNodeError } from "../../common/index.ts";
 import { folderNameFor } from "../clipFolder.ts";
-import { clipIdForSession, legacySessionIdOf } from "../clipIds.ts";
+import { currentClipId, isLegacyId } from "../clipIds.ts";
 import { movedClip } from "../movedClip.ts";
 
 export interface ClipIdMigration {
@@ -27,7 +27,6 @@ export async function migrateLegacyClipIds(
   deletedClipIds: readonly string[],
 ): Promise<MigratedClips> {
   const taken = new Set(clips.map(({ id }) => id));
-  const newIds = new Map<string, string>();
   const result: MigratedClips = {
     migrated: 0,
     superseded: 0,
@@ -39,13 +38,11 @@ export async function migrateLegacyClipIds(
   };
 
   for (const clip of clips) {
-    const sessionId = legacySessionIdOf(clip.id);
-    if (!sessionId) {
+    if (!isLegacyId(clip.id)) {
       result.clips.push(clip);
       continue;
     }
-    const id = clipIdForSession(sessionId);
-    newIds.set(clip.id, id);
+    const id = currentClipId(clip.id);
     if (taken.has(id)) {
       result.superseded += 1;
       continue;
@@ -56,13 +53,9 @@ export async function migrateLegacyClipIds(
     result.clips.push(await moveClip(clip, id, result));
   }
 
-  const tombstones = deletedClipIds.map((id) => {
-    const sessionId = legacySessionIdOf(id);
-    return newIds.get(id) ?? (sessionId ? clipIdForSession(sessionId) : id);
-  });
-  result.deletedClipIds = [...new Set(tombstones)];
+  result.deletedClipIds = [...new Set(deletedClipIds.map(currentClipId))];
   result.changed =
-    newIds.size > 0 ||
+    result.migrated + result.superseded > 0 ||
     result.deletedClipIds.length !== deletedClipIds.length ||
     result.deletedClipIds.some((id, index) => id !== deletedClipIds[index]);
   return result;
@@ -83,7 +76,7 @@ async function moveClip(clip: ClipRecord, id: string, report: ClipIdMigration): 
     }
   }
   report.directoriesRenamed += 1;
-  return { ...movedClip(clip, from, to), id };
+  return { ...(await movedClip(clip, to)), id };
 }
 
 const siblingDirectory = (directory: string, id: string): string =>
