@@ -10,6 +10,7 @@ import {
   flushToDisk,
   isInside,
   type Logger,
+  moveFile,
   SerialQueue,
 } from "../common/index.ts";
 import {
@@ -34,8 +35,8 @@ export interface Adoption {
 
 export interface RemovedFolder {
   removed: boolean;
-  /** The folder held files and was deleted for good, as there is no trash for it. */
-  isLost?: boolean;
+  /** Where the folder's files are now: "nowhere" when there was no trash for them. Absent when it held none. */
+  leftTo?: "trash" | "nowhere";
   directory: string;
   bytes: number;
   error?: string;
@@ -178,18 +179,33 @@ export class ClipVault {
       const bytes = await directoryBytes(directory);
       if (!(await exists(directory))) return { ...kept, bytes: 0 };
       try {
-        const inTrash = await this.moveToTrash(directory).then(
-          () => true,
-          () => false,
-        );
+        const inTrash = await this.isTrashed(directory);
         if (!inTrash) await rm(directory, { recursive: true, maxRetries: 3 });
-        return { removed: true, isLost: !inTrash && bytes > 0, directory, bytes };
+        const leftTo = inTrash ? "trash" : "nowhere";
+        return { removed: true, ...(bytes > 0 && { leftTo }), directory, bytes };
       } catch (error) {
         // With its sidecar, the deleted clip would come back if the library ever had to be rebuilt from the folders.
         await rm(sidecarPath(directory), { force: true }).catch(() => {});
         return { ...kept, bytes, error: describeError(error) };
       }
     });
+  }
+
+  /**
+   * False where there is no trash for it. A trash also refuses what a program has open: such a folder cannot be renamed
+   * either, which is tried for some seconds.
+   */
+  private async isTrashed(directory: string): Promise<boolean> {
+    const tryTrash = () =>
+      this.moveToTrash(directory).then(
+        () => true,
+        () => false,
+      );
+    if (await tryTrash()) return true;
+    const aside = `${directory}.deleted`;
+    await moveFile(directory, aside);
+    await moveFile(aside, directory);
+    return tryTrash();
   }
 
   /**

@@ -78,7 +78,11 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
       writeFileSync(join(vault.directoryFor(id), name), "video");
     await deleteClip(id);
   }
-  expect(told).toEqual(["Deleted here, but still posted"]);
+  expect(told).toEqual([
+    ...Array(4).fill("Moved to the trash"),
+    "Deleted here, but still posted",
+    "Moved to the trash",
+  ]);
   expect(readdirSync(join(folder, "edited"))).toEqual(["preview.mp4"]);
   expect(account.cloud.view("half sent").state).toBe("local_only");
 });

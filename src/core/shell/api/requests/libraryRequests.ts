@@ -44,9 +44,9 @@ export function libraryRequests(
       // The work that was stopped may not have removed its unfinished files yet.
       for (const folder of [vault.directoryFor(id), vault.exportsDirectoryFor(clip)])
         await removeUnfinished(folder, { ofThisRun: true });
-      const { directory, error, isLost } =
+      const { directory, error, leftTo } =
         clip.cloudSource && remote
-          ? { ...(await remote.removeCache(clip)), isLost: false }
+          ? { ...(await remote.removeCache(clip)), leftTo: undefined }
           : await vault.remove(id);
       if (error)
         events.notify({
@@ -54,7 +54,13 @@ export function libraryRequests(
           title: "The clip was removed, but its folder was not",
           message: `Velmora could not delete ${directory}: ${error}`,
         });
-      if (isLost)
+      if (leftTo === "trash")
+        events.notify({
+          level: "info",
+          title: "Moved to the trash",
+          message: `${tickerOf(clip)} returns at the next start if you put its folder back. Emptying the trash frees the space.`,
+        });
+      if (leftTo === "nowhere")
         events.notify({
           level: "info",
           title: "Deleted for good",
