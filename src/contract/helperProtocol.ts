@@ -17,6 +17,7 @@ export type HelperCommand =
   | "markTrade"
   | "endTrade"
   | "releaseTrade"
+  | "keepClipFiles"
   | "stopCapture"
   | "chartWatcherDiagnostics"
   | "diagnosticFrame"
@@ -95,8 +96,10 @@ export interface EndTradePayload {
   /** Epoch milliseconds. */
   occurredAt: number;
   postRollSeconds: number;
-  clipFiles: string[];
 }
+
+/** Sent when a clip has come to play from the folder, too; the new list replaces the last one. */
+export type KeepClipFilesPayload = Pick<StartCapturePayload, "clipFiles">;
 
 export interface ReleaseTradePayload {
   sessionId: string;

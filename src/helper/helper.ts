@@ -2,6 +2,7 @@ import type {
   EndTradePayload,
   HelperCommand,
   JsonObject,
+  KeepClipFilesPayload,
   MarkTradePayload,
   ReleaseTradePayload,
   StartCapturePayload,
@@ -73,6 +74,9 @@ export class CaptureHelper {
         return {};
       case "releaseTrade":
         this.release(payload as unknown as ReleaseTradePayload);
+        return {};
+      case "keepClipFiles":
+        this.lastRecorder?.keepClipFiles((payload as unknown as KeepClipFilesPayload).clipFiles);
         return {};
       case "chartWatcherDiagnostics":
         return { ...this.detector.description, status: this.watcher?.status() ?? { phase: "stopped" } };

@@ -1,8 +1,25 @@
 import { execFile } from "node:child_process";
-import { constants, copyFile, lstat, readdir, realpath, rm, stat } from "node:fs/promises";
-import { extname, join } from "node:path";
+import { constants, copyFile, link, lstat, readdir, realpath, rm, stat, statfs } from "node:fs/promises";
+import { dirname, extname, join } from "node:path";
 import { promisify } from "node:util";
 import { flushToDisk, isInside } from "../common/index.ts";
+
+const ROOM_FOR_NEXT_TRADE = 2 * 1024 ** 3;
+
+/**
+ * Copies finished footage. On a disk where that would leave too little for the next trade, both folders share the file
+ * until the capture cache lets go of it.
+ */
+export async function takeFootage(source: string, destination: string): Promise<void> {
+  const [{ size }, disk] = await Promise.all([stat(source), statfs(dirname(destination))]);
+  const isShared =
+    disk.bavail * disk.bsize - size < ROOM_FOR_NEXT_TRADE &&
+    (await link(source, destination).then(
+      () => true,
+      () => false,
+    ));
+  if (!isShared) await copyWhole(source, destination);
+}
 
 /** Copies a whole file and makes sure that it is on the disk; leaves nothing when that fails. The source may be growing. */
 export async function copyWhole(source: string, destination: string): Promise<void> {

@@ -5,10 +5,12 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  type StatsFs,
+  statSync,
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { rename, rm } from "node:fs/promises";
+import { rename, rm, statfs } from "node:fs/promises";
 import { join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
@@ -168,6 +170,16 @@ describe("adoption", () => {
     const { clip: adopted } = await busy.adopt(clip);
     await busy.writeSidecar({ ...adopted, vault: vaultOf(adopted.id) });
     expect(existsSync(vault.directoryFor("a"))).toBe(false);
+  });
+
+  test("a nearly full disk keeps its room: the clip shares the footage until the cache lets go of it", async () => {
+    vi.mocked(statfs).mockImplementation(async () => ({ bavail: 2 ** 20, bsize: 2 ** 10 }) as StatsFs);
+    onTestFinished(() => void vi.mocked(statfs).mockReset());
+    const { clip } = await vault.adopt(recorded("1.m4s"));
+    expect(statSync(clip.segments[0]!.path).nlink).toBe(2);
+    expect(vault.isAdopted(clip)).toBe(true);
+    rmSync(cache, { recursive: true });
+    expect(contents(clip)).toEqual(["1.m4s"]);
   });
 
   test("a clip whose drive is away waits for it, and gets no other folder", async () => {

@@ -19,7 +19,7 @@ import {
   describeCopyFailure,
   describeUnreadableSource,
 } from "./adoptionReport.ts";
-import { copyWhole, directoryBytes, resolvesInside, uniqueName } from "./clipFiles.ts";
+import { copyWhole, directoryBytes, resolvesInside, takeFootage, uniqueName } from "./clipFiles.ts";
 import { folderNameFor } from "./clipFolder.ts";
 import { noteFolders } from "./diskPresence.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
@@ -271,7 +271,7 @@ export class ClipVault {
       }
       const destination = join(source, uniqueName(basename(path), taken));
       try {
-        await copyWhole(path, destination);
+        await takeFootage(path, destination);
       } catch (error) {
         warnings.push(await describeCopyFailure(path, error));
         return path;

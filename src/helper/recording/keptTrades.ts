@@ -64,7 +64,7 @@ export class KeptTrades {
     this.pin(trade, ring);
   }
 
-  end({ sessionId, occurredAt, postRollSeconds }: Omit<EndTradePayload, "clipFiles">): void {
+  end({ sessionId, occurredAt, postRollSeconds }: EndTradePayload): void {
     const trade = this.running.get(sessionId);
     if (!trade) throw new Error(`No trade ${sessionId} is being kept.`);
     trade.exitOccurredAt = occurredAt / 1000;

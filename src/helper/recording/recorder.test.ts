@@ -87,8 +87,8 @@ function film(from: number, until: number, size = SIZE) {
 
 const mark = (sessionId: string, second: number, preRollSeconds = 0) =>
   recorder.mark({ sessionId, occurredAt: zero + second * 1000, preRollSeconds });
-const end = (sessionId: string, second: number, clipFiles: string[] = []) =>
-  recorder.end({ sessionId, occurredAt: zero + second * 1000, postRollSeconds: 1, clipFiles });
+const end = (sessionId: string, second: number) =>
+  recorder.end({ sessionId, occurredAt: zero + second * 1000, postRollSeconds: 1 });
 const until = (check: () => void) => vi.waitFor(check, 60_000);
 async function completion(index = 0): Promise<CaptureManifest> {
   await until(() => expect(completed[index]).toBeDefined());
@@ -339,7 +339,8 @@ test("what a clip of this session still plays from outlives its manifest", async
   const played = join(folder, "capture-played");
   writeFileSync(played, "");
   mark("one", 0);
-  end("one", 1, [played]);
+  recorder.keepClipFiles([played]);
+  end("one", 1);
   film(0, 3);
   await completion();
   expect(existsSync(played)).toBe(true);

@@ -161,10 +161,13 @@ export class Recorder {
     this.listener.wantsFrames(this.wantsFrames);
   }
 
-  end({ clipFiles, ...trade }: EndTradePayload): void {
-    this.clipFiles = clipFiles;
+  end(trade: EndTradePayload): void {
     this.trades.end(trade);
     this.makeRoom(this.freeBytes());
+  }
+
+  keepClipFiles(paths: string[]): void {
+    this.clipFiles = paths;
   }
 
   release(sessionId: string): void {

@@ -548,9 +548,7 @@ describe("footage", () => {
     await saved(rig);
     const { segments } = storedClips(rig)[0]!;
     const footage = [segments[0]!.initializationPath, ...segments.map(({ path }) => path)];
-    await rig.at(40).position(1);
-    await close(rig, 60);
-    expect(new Set(rig.commands("endTrade").at(-1)!.clipFiles as string[])).toEqual(new Set(footage));
+    expect(new Set(rig.commands("keepClipFiles").at(-1)!.clipFiles as string[])).toEqual(new Set(footage));
     await rig.controller.stop();
     await rig.controller.start(SOURCE);
     expect(rig.commands("startCapture").at(-1)!.clipFiles).toEqual(expect.arrayContaining(footage));

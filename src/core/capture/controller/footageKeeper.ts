@@ -185,6 +185,7 @@ export class FootageKeeper {
     const isNews = trade !== undefined || this.parts.clips.wants(delivery);
     try {
       const clip = await this.parts.clips.land(delivery, trade);
+      if (!this.parts.clips.isSettled(sessionId)) await this.parts.native.keepClipFiles();
       if (isPart) return;
       const isMissing = clip?.segments.length === 0;
       if (trade) trade.stage = isMissing ? "missing" : "landed";

@@ -1,7 +1,7 @@
 import { mkdir } from "node:fs/promises";
 import { sep } from "node:path";
 import type { ChartWatcherStatus, HelperIdentity } from "#contract/capture.ts";
-import type { ReleaseTradePayload } from "#contract/helperProtocol.ts";
+import type { KeepClipFilesPayload, ReleaseTradePayload } from "#contract/helperProtocol.ts";
 import { describeError } from "#core/common/index.ts";
 import type { TradeSession } from "#model/trade.ts";
 import type { CaptureBackend, StartCapturePayload } from "../backend/types.ts";
@@ -16,7 +16,7 @@ const STOP_CAPTURE_TIMEOUT_MS = 30_000;
 const START_WATCHER_TIMEOUT_MS = 15_000;
 const STOP_WATCHER_TIMEOUT_MS = 10_000;
 const PIN_TIMEOUT_MS = 20_000;
-const RELEASE_TIMEOUT_MS = 10_000;
+const CACHE_TIMEOUT_MS = 10_000;
 
 /** The session's commands to the helper. */
 export class NativeSession {
@@ -67,12 +67,7 @@ export class NativeSession {
 
   endTrade({ id: sessionId, closedAt: occurredAt }: TradeSession): Promise<void> {
     const { postRollSeconds } = this.settings.framing;
-    return this.tellRecorder("endTrade", {
-      sessionId,
-      occurredAt,
-      postRollSeconds,
-      clipFiles: this.clipFiles(),
-    });
+    return this.tellRecorder("endTrade", { sessionId, occurredAt, postRollSeconds });
   }
 
   async stopCapture(): Promise<void> {
@@ -110,7 +105,17 @@ export class NativeSession {
   /** Lets the helper delete what it keeps of this trade. One that cannot now is told again. */
   async releaseTrade(sessionId: string): Promise<void> {
     const payload: ReleaseTradePayload = { sessionId };
-    if (this.isReady) await this.backend.request("releaseTrade", payload, RELEASE_TIMEOUT_MS).catch(() => {});
+    await this.tellCache("releaseTrade", payload);
+  }
+
+  /** Has the helper spare the files that clips play from, as those of a clip that has just failed to be copied. */
+  async keepClipFiles(): Promise<void> {
+    const payload: KeepClipFilesPayload = { clipFiles: this.clipFiles() };
+    await this.tellCache("keepClipFiles", payload);
+  }
+
+  private async tellCache(command: "releaseTrade" | "keepClipFiles", payload: object): Promise<void> {
+    if (this.isReady) await this.backend.request(command, payload, CACHE_TIMEOUT_MS).catch(() => {});
   }
 
   private clipFiles(): string[] {

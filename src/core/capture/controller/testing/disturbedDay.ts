@@ -233,8 +233,7 @@ export class DisturbedDay {
         });
         this.fragmentStart ??= this.now;
       },
-      endTrade: ({ sessionId, occurredAt, postRollSeconds, clipFiles }: JsonObject) => {
-        this.clipFiles = clipFiles as string[];
+      endTrade: ({ sessionId, occurredAt, postRollSeconds }: JsonObject) => {
         const pin = pinOf(sessionId);
         if (!pin) throw new Error(`No trade ${sessionId} is being kept.`);
         pin.until = Number(occurredAt) / 1000 + Number(postRollSeconds);
@@ -243,6 +242,10 @@ export class DisturbedDay {
         this.finishPins();
         if (this.surroundings) this.ring = [];
         this.tidy();
+        return {};
+      },
+      keepClipFiles: ({ clipFiles }: JsonObject) => {
+        this.clipFiles = clipFiles as string[];
         return {};
       },
       releaseTrade: ({ sessionId }: JsonObject) => {
