@@ -346,6 +346,8 @@ export const clipSchema = z.object({
     })
     .optional(),
   status: z.enum(["raw", "ready", "rendering", "failed"]),
+  /** Its automatic export is still to begin. */
+  awaitsExport: z.literal(true).optional(),
   /** Token of the export that started last; results that carry another token are ignored. */
   renderRevision: z.string().max(80).optional(),
   failureReason: z.string().optional(),

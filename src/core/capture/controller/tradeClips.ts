@@ -108,6 +108,8 @@ export class TradeClips {
     // The copy can take minutes, in which the user may have renamed, edited or deleted the clip.
     const current = library.getClip(id);
     if (!current) return undefined;
+    const status = hasGrown ? "raw" : current.status;
+    const isFinished = status === "raw" && trade?.stage !== "open";
     const clip: ClipRecord = present({
       ...landedClip(current, delivery, { trade, left, framing }, adopted.segments),
       webcamPath: adopted.webcamPath,
@@ -117,7 +119,8 @@ export class TradeClips {
       thumbnailPath: still ?? current.thumbnailPath,
       // A recording joined from the footage before this one is too short now.
       rawPath: hasGrown ? undefined : current.rawPath,
-      status: hasGrown ? "raw" : current.status,
+      status,
+      awaitsExport: (isFinished && library.getSettings().autoExportEnabled) || undefined,
       failureReason: undefined,
     });
     await this.save(clip, "clip-updated", trade);

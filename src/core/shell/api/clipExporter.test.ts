@@ -117,7 +117,8 @@ async function setUp(cloud?: CloudExports) {
   } as unknown as PageEvents;
   const media = new ClipMedia(services, events);
   const exporter = new ClipExporter(services, media, events, cloud);
-  const capture = async (clip: ClipRecord) => {
+  const capture = async (recorded: ClipRecord) => {
+    const clip: ClipRecord = { ...recorded, awaitsExport: true };
     await store.upsertClip(clip);
     exporter.followCapture({ type: "clip-updated", payload: clip });
   };
@@ -136,19 +137,35 @@ async function setUp(cloud?: CloudExports) {
 }
 const started = (renders: unknown[], count: number) => expect.poll(() => renders).toHaveLength(count);
 
-test("every trade of this run is exported as soon as it is recorded, and nothing that an earlier run left", async () => {
-  const { store, renders, capture } = await setUp();
+test("every trade is exported as soon as it is recorded, and at the next start when Velmora was quit before", async () => {
+  const { store, exporter, renders, capture } = await setUp();
   const segments = await footage(1);
-  await capture({ ...trade(segments), id: "recovered", closedAt: "2026-01-04T14:03:22.123Z" });
+  await store.upsertClip({ ...trade(segments), id: "left raw" });
   for (const id of ["first", "second"]) await capture({ ...trade(segments), id });
+  await store.upsertClip({ ...trade(segments), id: "at the quit", awaitsExport: true });
   await started(renders, 2);
-  await store.updateSettings({ autoExportEnabled: false });
-  await capture({ ...trade(segments), id: "switched off" });
   for (const { finish } of renders) await finish();
-  const statuses = () => store.getClips().map(({ id, status }) => `${id}: ${status}`);
+  const statuses = () =>
+    store
+      .getClips()
+      .map(({ id, status }) => `${id}: ${status}`)
+      .sort();
+  await expect.poll(statuses).toEqual(["at the quit: raw", "first: ready", "left raw: raw", "second: ready"]);
+  exporter.exportLeftBehind();
+  await started(renders, 3);
+  await renders[2]!.finish();
   await expect
-    .poll(() => statuses().sort())
-    .toEqual(["first: ready", "recovered: raw", "second: ready", "switched off: raw"]);
+    .poll(statuses)
+    .toEqual(["at the quit: ready", "first: ready", "left raw: raw", "second: ready"]);
+});
+
+test("what waited is not exported once automatic exports are off, nor later", async () => {
+  const { store, exporter, renders } = await setUp();
+  await store.upsertClip({ ...trade(await footage(1)), awaitsExport: true });
+  await store.updateSettings({ autoExportEnabled: false });
+  exporter.exportLeftBehind();
+  await expect.poll(() => store.getClips()[0]).toMatchObject({ awaitsExport: undefined });
+  expect(renders).toEqual([]);
 });
 
 test("footage that lands during an automatic export is exported too", async () => {
@@ -210,24 +227,23 @@ test("quitting ends an export, and leaves it to the next start to tell of it", a
   expect(store.getClip(clip.id)).toMatchObject({ status: "rendering" });
 });
 
-test("the finished file is shown when that was chosen", async () => {
-  const { store, renders, capture, revealed } = await setUp();
+test("the finished file is shown and its size told only to whoever asked for the export", async () => {
+  const { store, exporter, renders, capture, notices, revealed } = await setUp();
   await store.updateSettings({ exportSettings: { revealWhenDone: true } });
-  await capture(trade(await footage(1)));
-  await started(renders, 1);
-  await renders[0]!.finish();
-  await expect.poll(() => revealed).toEqual([renders[0]!.outputPath]);
-});
-
-test("what a video lacks is told after that it is saved", async () => {
-  const { renders, capture, notices } = await setUp();
-  await capture(trade(await footage(1)));
-  await started(renders, 1);
+  const clip = trade(await footage(1));
   const resolution = { upscaled: true, note: "Only 640x480 was recorded." };
-  await renders[0]!.finish({ resolution, lostFootage: [{ start: 1, end: 2 }], warnings: ["No camera."] });
-  await expect
-    .poll(() => notices().slice(-3))
-    .toEqual(["Clip saved", "This export was scaled up", "Some footage is missing"]);
+  const flaws = { resolution, lostFootage: [{ start: 1, end: 2 }], warnings: ["No camera."] };
+  await capture(clip);
+  await started(renders, 1);
+  await renders[0]!.finish(flaws);
+  await expect.poll(() => notices().slice(-2)).toEqual(["Clip saved", "Some footage is missing"]);
+  expect(revealed).toEqual([]);
+  const exporting = exporter.export(clip.id, {});
+  await started(renders, 2);
+  await renders[1]!.finish(flaws);
+  await exporting;
+  expect(notices().slice(-3)).toEqual(["Clip saved", "This export was scaled up", "Some footage is missing"]);
+  expect(revealed).toEqual([renders[1]!.outputPath]);
 });
 
 test.each(["finish", "fail"] as const)(

@@ -36,15 +36,20 @@ export class ClipExporter {
     private readonly cloud?: CloudExports,
   ) {}
 
-  /** Exports every trade of this run as soon as capture has finished it, without a click. */
+  /** Exports every trade as soon as capture has finished it, without a click. */
   readonly followCapture = (event: DesktopEvent): void => {
-    if (event.type !== "clip-updated" || !this.services.store.getSettings().autoExportEnabled) return;
-    const { id, status, segments, closedAt } = event.payload;
-    const isOfThisRun = Date.parse(closedAt) >= performance.timeOrigin;
-    if (status !== "raw" || segments.length === 0 || !isOfThisRun) return;
-    if (this.running.has(id)) this.grown.add(id);
+    if (event.type !== "clip-updated" || !event.payload.awaitsExport) return;
+    if (this.running.has(event.payload.id)) this.grown.add(event.payload.id);
     else void this.exportByItself(event.payload);
   };
+
+  /** Whoever quits right after a trade ends before its export could begin. */
+  exportLeftBehind(): void {
+    const { store } = this.services;
+    for (const clip of store.getClips(({ awaitsExport }) => awaitsExport === true))
+      if (store.getSettings().autoExportEnabled) void this.exportByItself(clip);
+      else this.leaveRaw(clip.id);
+  }
 
   readonly isExporting = (id: string): boolean => this.running.has(id);
 
@@ -104,12 +109,18 @@ export class ClipExporter {
       await this.export(clip.id, { trigger: "automatic", template: clip.template, layout });
     } catch (error) {
       if (this.media.work.signalOf(clip.id).aborted || !store.getClip(clip.id)) return;
+      this.leaveRaw(clip.id);
       this.events.notify({
         level: "error",
         title: "Automatic export failed",
         message: `${tickerOf(clip)}: ${describeError(error)}`,
       });
     }
+  }
+
+  private leaveRaw(id: string): void {
+    const change = ({ awaitsExport }: ClipRecord) => awaitsExport && { awaitsExport: undefined };
+    void this.services.clips.apply(id, change).catch(() => {});
   }
 
   private async render(clip: ClipRecord, request: ExportRequest, inCloud: boolean): Promise<ClipRecord> {
@@ -155,6 +166,7 @@ export class ClipExporter {
       template,
       layoutId: layout && (trigger === "automatic" ? layout.id : layoutId),
       status: "rendering",
+      awaitsExport: undefined,
       failureReason: undefined,
     }));
 
@@ -179,8 +191,9 @@ export class ClipExporter {
       .catch(() => console.warn("[activity] Export event could not be saved locally."));
     if (!fromCloud) void uploadExport(account, this.events, asExported(completed, rendering), exportedBy);
 
-    for (const notice of exportedNotices(completed, result, fromCloud)) this.events.notify(notice);
-    if (settings.revealWhenDone) shell.revealInFolder(result.outputPath);
+    for (const notice of exportedNotices(completed, result, fromCloud, trigger)) this.events.notify(notice);
+    // By itself a file manager would cover the chart, and take the keyboard from whoever trades there.
+    if (settings.revealWhenDone && trigger === "manual") shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
   }
 

@@ -1,5 +1,6 @@
 import { cpus, totalmem } from "node:os";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
+import type { ExportTrigger } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import { tickerOf } from "#model/trades.ts";
@@ -26,6 +27,7 @@ export function exportedNotices(
   completed: ClipRecord,
   { resolution, lostFootage, outputPath }: ExportResult,
   fromCloud: { synced: boolean } | undefined,
+  trigger: ExportTrigger,
 ): DesktopNotice[] {
   const place = fromCloud
     ? `locally${fromCloud.synced ? " and in your cloud library" : ""}`
@@ -39,7 +41,8 @@ export function exportedNotices(
     },
   ];
   const { note: message, upscaled, width, height } = resolution;
-  if (message)
+  // Nobody chose the size of an automatic export.
+  if (message && trigger === "manual")
     notices.push(
       upscaled
         ? { level: "warning", title: "This export was scaled up", message }

@@ -91,6 +91,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     if (session === "arming" || session === "idle") void media.adoptLeftBehind();
   };
   controller.on("session", aroundSession);
+  exporter.exportLeftBehind();
   clips.on("changed", tellChanged);
   remote?.on("event", forward);
   account?.cloudQueues.on("project-saved", projects.changed);
