@@ -13,7 +13,7 @@ import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
 import {
-  backfillRecoveredThumbnails,
+  backfillThumbnails,
   ClipChanges,
   ClipReconciler,
   ClipStore,
@@ -274,30 +274,26 @@ describe("passes", () => {
   });
 });
 
-test("recovered recordings get the still they lack, laid on the record as it is by then", async () => {
-  const detection = {
-    source: "tradingview-position-label" as const,
-    evidence: ["Recovered from the native capture manifest after startup or capture shutdown."],
-  };
+test("recordings get the still they lack, laid on the record as it is by then", async () => {
   const segments = [{ path: "1", initializationPath: "0", startedAt: 0, endedAt: 1, durationSeconds: 1 }];
   const still = join(drive, "still.jpg");
   writeFileSync(still, "jpg");
-  await addClip("recovered", { detection, segments });
-  await addClip("unreadable", { detection, segments });
-  await addClip("has one", { detection, segments, thumbnailPath: still });
-  await addClip("captured", { segments });
+  await addClip("bare", { segments });
+  await addClip("unreadable", { segments, thumbnailPath: `${still} is gone` });
+  await addClip("has one", { segments, thumbnailPath: still });
+  await addClip("without footage");
   const createClipThumbnail = async ({ id }: ClipRecord) => {
-    if (id !== "recovered") return undefined;
-    await addClip(id, { detection, segments, symbol: "named meanwhile" });
+    if (id !== "bare") return undefined;
+    await addClip(id, { segments, symbol: "named meanwhile" });
     return still;
   };
   const clips = new ClipChanges(store, new ClipVault(clipsRoot));
   const told: ClipRecord[] = [];
   clips.on("changed", (clip) => told.push(clip));
-  expect(await backfillRecoveredThumbnails(store, clips, { createClipThumbnail })).toEqual({
+  expect(await backfillThumbnails(store, clips, { createClipThumbnail })).toEqual({
     generated: 1,
     failed: 1,
   });
-  expect(told).toEqual([store.getClip("recovered")]);
-  expect(store.getClip("recovered")).toMatchObject({ symbol: "named meanwhile", thumbnailPath: still });
+  expect(told).toEqual([store.getClip("bare")]);
+  expect(store.getClip("bare")).toMatchObject({ symbol: "named meanwhile", thumbnailPath: still });
 });

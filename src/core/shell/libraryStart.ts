@@ -2,7 +2,7 @@ import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type { CaptureController } from "#core/capture/index.ts";
 import { describeError } from "#core/common/index.ts";
 import {
-  backfillRecoveredThumbnails,
+  backfillThumbnails,
   type ClipChanges,
   type ClipReconciler,
   ClipStore,
@@ -82,11 +82,11 @@ export async function recoverRecordings(
   } catch (error) {
     console.warn("[capture] Could not scan interrupted recordings:", describeError(error));
   }
-  const { generated, failed } = await backfillRecoveredThumbnails(store, clips, renderer);
+  const { generated, failed } = await backfillThumbnails(store, clips, renderer);
   if (generated > 0)
-    console.warn(`[capture] Generated ${generated} thumbnail(s) for recovered recording(s).`);
+    console.warn(`[clips] Generated ${generated} thumbnail(s) for recordings that had none.`);
   if (failed > 0)
     console.warn(
-      `[capture] Could not generate ${failed} recovered recording thumbnail(s); the footage is intact and thumbnail generation will retry next launch.`,
+      `[clips] Could not generate ${failed} thumbnail(s); Velmora tries again at the next launch.`,
     );
 }

@@ -20,7 +20,7 @@ import {
 } from "#core/library/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import { contentProtectionSupport, currentPlatformFacts } from "#core/panels/index.ts";
-import { RenderService, removeOldWorkingFolders } from "#core/render/index.ts";
+import { RenderService, removeOldWorkingFolders, stillInTime } from "#core/render/index.ts";
 import type { Shell, Unsubscribe } from "#desktop/shell.ts";
 import { activityHooks, startAccountLayer } from "./accountStart.ts";
 import { registerIpc } from "./api/registerIpc.ts";
@@ -187,7 +187,7 @@ async function buildServices(
   const controller = new CaptureController(backend, store, camera, {
     videosFolder: shell.folder("videos"),
     vault,
-    createThumbnail: (clip) => renderer.createClipThumbnail(clip),
+    createThumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     ...(account && activityHooks(account)),
   });
   running.controller = controller;

@@ -541,6 +541,14 @@ describe("footage", () => {
     expect(storedClips(rig)).toMatchObject([{ symbol: "MNQ", vault: { fileCount: 5 } }]);
   });
 
+  test("gives its clip a still at once", async () => {
+    const rig = await startedRig({ createThumbnail: async () => "still.jpg" });
+    await rig.at(0).position(1);
+    await close(rig, 20);
+    await saved(rig);
+    expect(storedClips(rig)).toMatchObject([{ status: "raw", thumbnailPath: "still.jpg" }]);
+  });
+
   test("that could not be copied is kept by the helper, also in the next session", async () => {
     const rig = await startedRig({ vault: undefined });
     await rig.at(0).position(1);

@@ -26,7 +26,7 @@ export interface CaptureControllerOptions {
   videosFolder: string;
   /** Copies finished clips into folders of their own; without it they stay in the capture cache. */
   vault?: Pick<ClipVault, "adopt" | "isAdopted" | "writeSidecar">;
-  /** Makes the library still of a recovered clip. */
+  /** Makes the clip's library still. */
   createThumbnail?: (clip: ClipRecord) => Promise<string | undefined>;
   recordTradeActivity?: (
     type: "trade_started" | "trade_exited",

@@ -101,9 +101,10 @@ export class TradeClips {
         "Its footage cannot be reached. Velmora looks for it again when its window comes to the front.",
       );
     const adopted = await this.moveIntoOwnFolder({ ...record, segments: footage, ...camera });
-    const needsStill = (delivery.isOrphan || !stored) && !adopted.thumbnailPath;
     // The start-up backfill tries again.
-    const still = needsStill ? await options.createThumbnail?.(adopted).catch(() => undefined) : undefined;
+    const still = adopted.thumbnailPath
+      ? undefined
+      : await options.createThumbnail?.(adopted).catch(() => undefined);
 
     // The copy can take minutes, in which the user may have renamed, edited or deleted the clip.
     const current = library.getClip(id);
