@@ -471,10 +471,15 @@ describe("by the keyboard alone", () => {
 test("Auto Edit is offered for reverting until the next edit", async () => {
   await openInEditor(page, played);
   await keys("Shift+ArrowRight", "s");
+  await keys("Space");
+  await page.waitFor("the clip to play", `document.querySelector("[aria-label=Pause]") !== null`);
   await click("Auto Edit");
+  await page.waitFor("the clip to stand still", `document.querySelector("[aria-label=Play]") !== null`);
+  await keys("Control+z");
+  await click("Cancel");
+  await page.waitForText("3 segments");
   await keys("Control+z");
   await page.waitForText("2 segments");
-  await click("Cancel");
   const runAutoEdit = async () => {
     await click("Auto Edit");
     await click(/^Custom/);

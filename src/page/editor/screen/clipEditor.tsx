@@ -1,6 +1,6 @@
 import { memo, useEffect, useLayoutEffect, useState } from "react";
 import { useAccountStore, useVelmoraStore } from "../../store/index.ts";
-import { useKeys } from "../../ui/index.ts";
+import { useAnyDialogOpen, useKeys } from "../../ui/index.ts";
 import { selectedSegmentView } from "../model/view.ts";
 import { EditorContext, useDocument, useEdit, useEditor, useScreen } from "./context.ts";
 import { AutoEditDialog } from "./dialogs/autoEditDialog.tsx";
@@ -59,7 +59,12 @@ function Dialogs() {
 
 /** What the screen does without drawing anything. */
 function Errands({ clipId }: { clipId: string }) {
-  const { document } = useEditor();
+  const { document, playback } = useEditor();
+
+  const behindDialog = useAnyDialogOpen();
+  useEffect(() => {
+    if (behindDialog) playback.pause();
+  }, [behindDialog, playback]);
 
   // Asked once for each state of the footage: a clip opened right after its trade has none yet.
   const unjoinedParts = useDocument(({ clip }) => (clip.rawPath ? 0 : clip.segments.length));

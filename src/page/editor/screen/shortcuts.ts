@@ -13,22 +13,25 @@ const KEYS_PASSED_ON = ["escape", "c", "v"];
 
 const TEXTS = "input:not([type=range], [type=checkbox]), textarea";
 
-/** Saves, undoes and redoes from wherever the keyboard is, also from inside a dialog. In a text, undo takes back the typing. */
+/** Saves from wherever the keyboard is, also from inside a dialog. */
 export function onCommandKey({ document, screen }: Editor, event: KeyboardEvent): void {
-  const at = event.target as Element;
-  if (!(event.metaKey || event.ctrlKey) || screen.getState().autoEditRun || at.closest("[role=menu]")) return;
-  const key = event.key.toLowerCase();
-  if (key === "s") void document.save();
-  else if (key === "z" && !at.matches(TEXTS)) {
-    document.notify(undefined);
-    if (event.shiftKey) document.redo();
-    else document.undo();
-  } else return;
+  if (!isCommand(event, "s") || screen.getState().autoEditRun) return;
   event.preventDefault();
+  void document.save();
 }
 
 export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
-  if (editor.screen.getState().autoEditRun || isTyping(event)) return;
+  const { document, screen } = editor;
+  if (screen.getState().autoEditRun) return;
+  // In a text, undo takes back the typing.
+  if (isCommand(event, "z") && !(event.target as Element).matches(TEXTS)) {
+    event.preventDefault();
+    document.notify(undefined);
+    if (event.shiftKey) document.redo();
+    else document.undo();
+    return;
+  }
+  if (isTyping(event)) return;
   const key = event.key.toLowerCase();
   const act = singleKeys(editor, event.shiftKey)[key];
   if (!act) return;
@@ -36,6 +39,9 @@ export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
   // Only the arrows repeat while they are held down. Delete would remove the caption, and then the footage.
   if (!event.repeat || key.startsWith("arrow")) act();
 }
+
+const isCommand = ({ metaKey, ctrlKey, key }: KeyboardEvent, letter: string) =>
+  (metaKey || ctrlKey) && key.toLowerCase() === letter;
 
 function singleKeys({ document, playback, screen }: Editor, shift: boolean): Record<string, () => void> {
   const { state } = document;
