@@ -1,12 +1,16 @@
+import { CAPTION_MARGIN } from "#model/captions/look.ts";
 import { clamp } from "#model/clamp.ts";
 import { EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import type { Rect } from "#model/geometry.ts";
 import {
   type EditorElement,
   type EditorState,
+  type EditorTrack,
   type EditResult,
   type ElementRange,
+  elementRows,
   findElement,
+  newRow,
   nextElementId,
   type RegionElement,
   type TextElement,
@@ -23,9 +27,6 @@ import { changedTo, unchanged } from "./reconcile.ts";
 
 /** The operations on captions and pinned regions, and on the range of every kind of element. */
 
-/** What names no row is put on the first one. */
-const FIRST_ROW = "";
-
 export const ELEMENT_GONE = "That element is no longer in the clip.";
 const ELEMENT_ALL_CUT =
   "Every moment that range covers has been cut, so it would never appear. Put it over footage you kept.";
@@ -35,6 +36,40 @@ export type TextElementInput = Pick<TextElement, "content" | "startSeconds" | "e
 /** Puts an element in place of the one of its id. */
 export const withElement = (state: EditorState, element: EditorElement): EditResult =>
   changedTo({ ...state, elements: state.elements.map((old) => (old.id === element.id ? element : old)) });
+
+const overlap = (a: ElementRange, b: ElementRange) =>
+  a.startSeconds < b.endSeconds && b.startSeconds < a.endSeconds;
+
+/** A new element goes on the first row that is free for its time, or on a new one. */
+function withNewElement(state: EditorState, element: EditorElement): EditorState {
+  const rows = elementRows(state);
+  const isTaken = (row: EditorTrack) =>
+    state.elements.some((other) => other.trackId === row.id && overlap(other, element));
+  const row = rows.find((row) => !isTaken(row)) ?? newRow(rows.length);
+  return {
+    ...state,
+    tracks: rows.includes(row) ? state.tracks : [...state.tracks, row],
+    elements: [...state.elements, { ...element, trackId: row.id }],
+  };
+}
+
+/** Of the frame's height. */
+const heightOf = ({ content, style }: Pick<TextElement, "content" | "style">): number =>
+  (content.trim().split("\n").length * 1.2 + 2 * CAPTION_MARGIN) * style.fontSize;
+
+/** At the bottom, above the captions that show at the same time, as long as there is room. */
+function freePosition(state: EditorState, input: TextElementInput): TextElement["position"] {
+  const bottom = sanitizePosition();
+  const others = state.elements.filter(
+    (other): other is TextElement => other.kind === "text" && overlap(other, input),
+  );
+  let { y } = bottom;
+  for (const other of others.toSorted((a, b) => b.position.y - a.position.y)) {
+    const apart = (heightOf(input) + heightOf(other)) / 2;
+    if (Math.abs(other.position.y - y) < apart) y = other.position.y - apart;
+  }
+  return y < heightOf(input) / 2 ? bottom : { ...bottom, y };
+}
 
 const rangeProblem = (state: EditorState, range: ElementRange): string | undefined =>
   validateElementRange(range, state.sourceDurationSeconds) ??
@@ -59,11 +94,11 @@ export function addTextElement(state: EditorState, input: TextElementInput): Edi
   const caption: TextElement = {
     kind: "text",
     id: nextElementId(),
-    trackId: FIRST_ROW,
+    trackId: "",
     ...textFields(input),
-    position: sanitizePosition(),
+    position: freePosition(state, input),
   };
-  return changedTo({ ...state, elements: [...state.elements, caption] });
+  return changedTo(withNewElement(state, caption));
 }
 
 /** A caption whose range is all cut can still be reworded. */
@@ -96,17 +131,13 @@ export function addRegionElement(state: EditorState, picked: Rect): EditResult {
   const region: RegionElement = {
     kind: "region",
     id: nextElementId(),
-    trackId: FIRST_ROW,
+    trackId: "",
     ...range,
     source,
     frame: source,
     style: DEFAULT_REGION_STYLE,
   };
-  return changedTo({
-    ...state,
-    elements: [...state.elements, region],
-    selection: { kind: "element", id: region.id },
-  });
+  return changedTo({ ...withNewElement(state, region), selection: { kind: "element", id: region.id } });
 }
 
 export function setRegionFrame(state: EditorState, id: string, wanted: Rect): EditResult {

@@ -9,7 +9,13 @@ import { canUndo, createHistory } from "../../logic/history.ts";
 import { plannedClip } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
 import { addWebcamElement, placeWebcam } from "./camera.ts";
-import { type EditOperation, type EditorState, type EditResult, selectedSegmentIndex } from "./document.ts";
+import {
+  type EditOperation,
+  type EditorState,
+  type EditResult,
+  elementRows,
+  selectedSegmentIndex,
+} from "./document.ts";
 import {
   addRegionElement,
   addTextElement,
@@ -22,7 +28,7 @@ import { documentsEqual } from "./equality.ts";
 import { type EditorHistory, editorHistory } from "./history.ts";
 import { DEFAULT_TEXT_STYLE } from "./limits.ts";
 import { playheadCue, selectSegment, setPlayheadOutput } from "./playhead.ts";
-import { addTrack, moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
+import { moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
 import { createEditorState, toUserEdit } from "./savedEdit.ts";
 import { deleteSegment, mergeWithNext, setAspect, setSegmentSpeed, splitSegmentAt } from "./segments.ts";
 import { chooseShape } from "./shape.ts";
@@ -45,14 +51,20 @@ const captioned = after((state) => addTextElement(state, caption(5, 8)));
 const text = (state: EditorState) => state.elements.find((element) => element.kind === "text")!;
 const { id } = text(captioned);
 
-test("a new caption stands at the foot of the picture, on the first row", () => {
-  const again = after(
-    (state) => addTrack(addTextElement(state, caption(0, 5)).state),
-    (state) => addTextElement(state, caption(4, 8)),
+test("new captions land neither on each other nor on a taken row", () => {
+  const four = after(
+    (state) => addTextElement(state, caption(0, 5)),
+    (state) => addTextElement(state, caption(4, 8, "Two\nlines")),
+    (state) => addTextElement(state, caption(4.5, 5)),
+    (state) => addTextElement(state, caption(8, 10)),
   );
-  const texts = again.elements.filter((element) => element.kind === "text");
-  const place = { position: { x: 0.5, y: 0.88 }, trackId: again.tracks[2]!.id };
-  expect(texts).toMatchObject([place, place]);
+  const texts = four.elements.filter((element) => element.kind === "text");
+  const rows = elementRows(four).map(({ id }) => id);
+  expect(texts.map(({ trackId }) => rows.indexOf(trackId))).toEqual([0, 1, 2, 0]);
+  const [first, second, third, fourth] = texts.map(({ position }) => position.y);
+  expect(first! - second!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
+  expect(second! - third!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
+  expect(fourth).toBe(first);
 });
 
 test.each<[string, EditOperation]>([

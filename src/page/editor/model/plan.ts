@@ -4,6 +4,7 @@ import {
   EDIT_EPSILON,
   MAX_CUSTOM_SPEED,
   MIN_CUSTOM_SPEED,
+  mapOutputToSource,
   mapSourceRangeToOutputSpans,
   type OutputWindow,
   planOutputSeconds,
@@ -52,16 +53,19 @@ export function rangeOutputWindows(segments: Plan, range: ElementRange): OutputW
   return windows;
 }
 
-/** Three seconds of the recording from a kept second on, or the three before it. */
-export function newElementRange(segments: Plan, at: number): ElementRange | undefined {
-  const planEnd = Math.max(...segments.map(({ end }) => end));
-  const ranges = [
-    { startSeconds: at, endSeconds: roundSeconds(Math.min(at + NEW_ELEMENT_SECONDS, planEnd)) },
-    { startSeconds: roundSeconds(Math.max(0, at - NEW_ELEMENT_SECONDS)), endSeconds: at },
-  ].filter((range) => rangeOutputWindows(segments, range).length > 0);
-  const isWhole = ({ startSeconds, endSeconds }: ElementRange) =>
-    endSeconds - startSeconds >= NEW_ELEMENT_SECONDS - EDIT_EPSILON;
-  return ranges.find(isWhole) ?? ranges[0];
+/** Three seconds of the finished video from this output second on, or its last three. */
+export function newElementRange(segments: Plan, from: number): ElementRange | undefined {
+  const length = outputDurationSeconds(segments);
+  const startsAt = Math.max(0, Math.min(from, length - NEW_ELEMENT_SECONDS));
+  const start = mapOutputToSource(segments, startsAt);
+  const end = mapOutputToSource(segments, Math.min(startsAt + NEW_ELEMENT_SECONDS, length));
+  if (!start || !end) return undefined;
+  // What ends with a segment must not reach over the cut behind it.
+  const endsBefore = end.sourceSeconds === segments[end.segmentIndex]!.start;
+  return {
+    startSeconds: start.sourceSeconds,
+    endSeconds: endsBefore ? segments[end.segmentIndex - 1]!.end : end.sourceSeconds,
+  };
 }
 
 /** Why the plan cannot be saved, if so. */

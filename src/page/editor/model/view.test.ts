@@ -42,10 +42,13 @@ test("a range over a cut is one window, inside a cut none, and in a replay two",
 });
 
 test.each([
-  ["at a cut", PLAN, 9, [9, 12]],
-  ["near the end", [segment(0, 10)], 9.5, [6.5, 9.5]],
-  ["of a short one", [segment(0, 1)], 0.5, [0.5, 1]],
-])("a new caption shows for three seconds of the recording: %s", (_, segments, at, range) => {
+  ["at normal speed", PLAN, 2, [2, 5]],
+  ["over a cut", PLAN, 9, [9, 24]],
+  ["up to a cut", PLAN, 7, [7, 10]],
+  ["of sped-up footage", [segment(0, 100, 20)], 1, [20, 80]],
+  ["at the end", [segment(0, 10)], 9.5, [7, 10]],
+  ["of a shorter video", [segment(0, 1)], 0.5, [0, 1]],
+])("a new caption shows for three seconds of the video: %s", (_, segments, at, range) => {
   expect(Object.values(newElementRange(segments, at)!)).toEqual(range);
 });
 

@@ -8,7 +8,6 @@ import type { TextElementInput } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
 import { newElementRange } from "../model/plan.ts";
-import { playheadCue } from "../model/playhead.ts";
 import { applyAutoEditPlan } from "../model/segments.ts";
 import { Playback } from "../preview/playback.ts";
 import { SegmentProxies } from "../preview/segmentProxies.ts";
@@ -100,7 +99,7 @@ export class Editor {
 
   writeNewCaption(): void {
     const { state } = this.document;
-    const range = newElementRange(state.segments, playheadCue(state)?.sourceSeconds ?? 0);
+    const range = newElementRange(state.segments, state.playheadOutputSeconds);
     if (range) this.showDialog({ kind: "text", draft: { content: "", style: DEFAULT_TEXT_STYLE, ...range } });
     else this.document.notify("There is not enough kept footage here for a caption.");
   }
