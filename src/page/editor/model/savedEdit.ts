@@ -58,8 +58,8 @@ export const playable = (segments: EditSegment[], { lostFootage }: ClipRecord): 
   orElse(withoutLost(segments, lostFootage), segments);
 
 /** What the clip looked like before anybody edited it. */
-export const automaticState = (clip: ClipRecord, layouts?: Layouts): EditorState =>
-  createEditorState({ ...clip, userEdit: undefined }, layouts);
+export const automaticState = (clip: ClipRecord): EditorState =>
+  createEditorState({ ...clip, userEdit: undefined });
 
 /** Edits saved before there were elements hold only the flat form that the export reads. */
 function savedElements({ elements, overlays, webcam }: ClipUserEdit): EditorElement[] {

@@ -75,8 +75,11 @@ export function mergeWithNext(state: EditorState, index: number): EditResult {
   return withSegments(state, segments.toSpliced(index, 2, merged));
 }
 
-/** Replaces the cut by Auto Edit's; the elements keep their ranges. A plan without a usable segment changes nothing. */
-export function applyAutoEditPlan(state: EditorState, plan: EditPlan): EditResult {
+/** Replaces the cut alone; the elements keep their ranges. A plan without a usable segment changes nothing. */
+export function applyPlan(
+  state: EditorState,
+  plan: Pick<EditPlan, "sourceDurationSeconds" | "segments">,
+): EditResult {
   const duration = plan.sourceDurationSeconds > 0 ? plan.sourceDurationSeconds : state.sourceDurationSeconds;
   const segments = normalizeUserSegments(plan.segments, duration);
   if (segments.length === 0) return changedTo(state);

@@ -217,9 +217,9 @@ test.each([1, 2, 3, 4, 5])(
   },
 );
 
-test("going back to the automatic plan takes back all edits in one step", async () => {
+test("going back to the automatic plan takes back the cut alone, in one step", async () => {
   const { document, split } = await open();
-  const { state: automatic } = document;
+  const { segments } = document.state;
   split(5);
   document.run((edited) => setAspect(edited, "9:16"));
   document.run((edited) =>
@@ -227,7 +227,7 @@ test("going back to the automatic plan takes back all edits in one step", async 
   );
   const { state: edited } = document;
   document.backToAutomatic();
-  expect(documentsEqual(document.state, automatic)).toBe(true);
+  expect(documentsEqual(document.state, { ...edited, segments })).toBe(true);
   document.undo();
   expect(documentsEqual(document.state, edited)).toBe(true);
 });

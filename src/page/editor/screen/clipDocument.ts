@@ -12,8 +12,8 @@ import { documentsEqual } from "../model/equality.ts";
 import { followRecord } from "../model/followRecord.ts";
 import { type EditorHistory, editorHistory } from "../model/history.ts";
 import { setPlayheadOutput } from "../model/playhead.ts";
-import { changedTo } from "../model/reconcile.ts";
 import { automaticState, createEditorState, toUserEdit } from "../model/savedEdit.ts";
+import { applyPlan } from "../model/segments.ts";
 
 const AUTOSAVE_MS = 700;
 /** How often a save is tried again once the editor has been left. */
@@ -138,9 +138,9 @@ export class ClipDocument {
     this.dispatch({ type: "redo" });
   }
 
-  /** One step that takes back all edits. */
+  /** Takes back the user's cut; captions, regions, the camera, shape and layout stay. */
   backToAutomatic(): void {
-    this.run(() => changedTo(automaticState(this.clip, savedLayouts())));
+    this.run((state) => applyPlan(state, automaticState(this.clip)));
   }
 
   notify(notice: string | undefined): void {

@@ -8,7 +8,7 @@ import type { TextElementInput } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
 import { newElementRange } from "../model/plan.ts";
-import { applyAutoEditPlan } from "../model/segments.ts";
+import { applyPlan } from "../model/segments.ts";
 import { Playback } from "../preview/playback.ts";
 import { SegmentProxies } from "../preview/segmentProxies.ts";
 import { ClipDocument } from "./clipDocument.ts";
@@ -125,7 +125,7 @@ export class Editor {
       const { plan, summary, notes, dataSource } = await desktop().autoEdit(document.clip.id, options);
       if (!this.isOpen) return;
       const before = document.state;
-      document.run((state) => applyAutoEditPlan(state, plan));
+      document.run((state) => applyPlan(state, plan));
       const budget = notes.find(({ kind }) => kind === "over-budget")?.text;
       const autoEditOffer = { summary, budget, before, applied: document.state };
       screen.setState({ autoEditOffer, autoEditDataSource: dataSource });

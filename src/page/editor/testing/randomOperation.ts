@@ -13,11 +13,10 @@ import {
   updateTextElement,
 } from "../model/elements.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
-import { changedTo } from "../model/reconcile.ts";
 import { addTrack, moveElementToTrack, moveTrack, removeTrack } from "../model/rows.ts";
 import { automaticState } from "../model/savedEdit.ts";
 import {
-  applyAutoEditPlan,
+  applyPlan,
   deleteSegment,
   mergeWithNext,
   setAspect,
@@ -65,12 +64,11 @@ export function randomOperation(
     (state) => setAspect(state, pick(EXPORT_ASPECTS)),
     (state) => setLayout(state, pick([...layoutIds, undefined])),
     (state) =>
-      applyAutoEditPlan(state, {
+      applyPlan(state, {
         sourceDurationSeconds: pick([length, length * 0.8]),
-        estimatedDurationSeconds: 1,
         segments: plan.filter(({ start }) => start >= 0),
       }),
-    () => changedTo(automaticState(clip)),
+    (state) => applyPlan(state, automaticState(clip)),
     addTrack,
     (state) => removeTrack(state, row),
     (state) => moveTrack(state, row, Math.floor(between(-1, 3))),
