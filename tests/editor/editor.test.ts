@@ -307,17 +307,17 @@ test.each<Step>([
     [0.4, 0.4, 0.2, 0.2],
   ],
   [
-    "its corner",
+    "its corner, which keeps its proportions",
     () =>
       pressAt(page, ".ce-region").then(() => dragIn(".ce-handle--se", [0.5, 0.5], ".ce-stage", [0.9, 0.8])),
     regionOf,
-    [0.4, 0.4, 0.5, 0.4],
+    [0.4, 0.4, 0.5, 0.5],
   ],
   [
     "its body, held at the edge",
-    () => dragIn(".ce-region", [0.5, 0.5], ".ce-stage", [0.99, 0.6]),
+    () => dragIn(".ce-region", [0.5, 0.5], ".ce-stage", [0.99, 0.65]),
     regionOf,
-    [0.5, 0.4, 0.5, 0.4],
+    [0.5, 0.4, 0.5, 0.5],
   ],
   [
     "Backspace takes the selected element, and nothing more while it is held",

@@ -24,6 +24,22 @@ export const rectBetween = (a: Point, b: Point): Rect => ({
   height: Math.abs(a.y - b.y),
 });
 
+/** From a fixed corner to the pointer; with a `ratio` as large as the pointer's farther side, within the stage. */
+function boxTo(anchor: Point, pointer: Point, ratio?: number): Rect {
+  if (!ratio) return rectBetween(anchor, pointer);
+  const [right, down] = [pointer.x >= anchor.x, pointer.y >= anchor.y];
+  const room = Math.min(right ? 1 - anchor.x : anchor.x, (down ? 1 - anchor.y : anchor.y) * ratio);
+  const reach = Math.max(Math.abs(pointer.x - anchor.x), Math.abs(pointer.y - anchor.y) * ratio);
+  const width = Math.min(reach, room);
+  const height = width / ratio;
+  return {
+    x: right ? anchor.x : anchor.x - width,
+    y: down ? anchor.y : anchor.y - height,
+    width,
+    height,
+  };
+}
+
 const CORNERS = ["nw", "ne", "sw", "se"] as const;
 
 export interface StageBoxProps {
@@ -32,6 +48,8 @@ export interface StageBoxProps {
   cornerRadius: number;
   selected: boolean;
   className: string;
+  /** Its corners change its size alone. */
+  keepsProportions?: boolean;
   onSelect(): void;
   /** Each move of a drag, and its end. */
   onFrame(frame: Rect): void;
@@ -42,6 +60,7 @@ export interface StageBoxProps {
 /** A box on the stage that the pointer moves, and resizes by its corners while it is selected. */
 export function StageBox(props: StageBoxProps) {
   const { label, frame, cornerRadius, selected, className, onSelect, onFrame, onCommit, children } = props;
+  const ratio = props.keepsProportions ? frame.width / frame.height : undefined;
 
   const drag = (press: PointerEvent, frameAt: (pointer: Point) => Rect) => {
     const stage = stageOf(press);
@@ -66,7 +85,7 @@ export function StageBox(props: StageBoxProps) {
       x: frame.x + (corner.includes("w") ? frame.width : 0),
       y: frame.y + (corner.includes("n") ? frame.height : 0),
     };
-    drag(press, (pointer) => rectBetween(anchor, pointer));
+    drag(press, (pointer) => boxTo(anchor, pointer, ratio));
   };
 
   return (

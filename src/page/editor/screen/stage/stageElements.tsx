@@ -82,6 +82,7 @@ const RegionBox = memo(function RegionBox({ region, scene, camera }: RegionBoxPr
       className="ce-region"
       frame={region.frame}
       cornerRadius={cornerRadius}
+      keepsProportions
       onFrame={(frame) => document.live((state) => setRegionFrame(state, region.id, frame))}
     >
       <RegionCanvas playback={playback} region={region} scene={scene} camera={camera} />
