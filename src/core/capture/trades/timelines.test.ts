@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { PnlUnit } from "#model/clip.ts";
 import { TradeTimelines } from "./timelines.ts";
 
-test("P&L keeps what changed at least half a second apart, on the clip's own seconds", () => {
+test("P&L keeps what changed at least half a second apart and what came last, on the clip's own seconds", () => {
   const timelines = new TradeTimelines(10_000);
   const scans: [number, number | undefined, PnlUnit | undefined][] = [
     [9000, 1, undefined],
@@ -12,12 +12,14 @@ test("P&L keeps what changed at least half a second apart, on the clip's own sec
     [11_000, 3, "USD"],
     [11_500, undefined, "USD"],
     [12_123.4, 4, "USD"],
+    [12_300, -5, "USD"],
   ];
   for (const [atMs, pnl, unit] of scans) timelines.recordPnl(pnl, unit, atMs);
   expect(timelines.describe(15).pnlTimeline).toEqual([
     { atSeconds: 15, pnl: 1, unit: "USD" },
     { atSeconds: 15.5, pnl: 3, unit: "USD" },
     { atSeconds: 17.123, pnl: 4, unit: "USD" },
+    { atSeconds: 17.3, pnl: -5, unit: "USD" },
   ]);
 });
 

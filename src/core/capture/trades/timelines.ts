@@ -9,6 +9,8 @@ const LEVEL_SAMPLE_LIMIT = 500;
 /** What one trade was worth and how it was protected, in seconds since its entry. Nothing is interpolated. */
 export class TradeTimelines {
   private pnl: PnlSample[] = [];
+  /** Came too soon after the one before. It counts where none follows: a trade ends with what it made. */
+  private latestPnl?: PnlSample;
   private readonly levels: LevelSample[] = [];
   private minIntervalMs = PNL_SAMPLE_MIN_INTERVAL_MS;
   /** The unit last seen; a reading without one is in the same. */
@@ -22,8 +24,12 @@ export class TradeTimelines {
     this.unit = unit;
     const sample = { atSeconds: this.secondsSinceEntry(atMs), pnl, unit };
     const last = this.pnl.at(-1);
+    this.latestPnl = undefined;
     if (last?.pnl === pnl && last.unit === unit) return;
-    if (last && Math.round((sample.atSeconds - last.atSeconds) * 1000) < this.minIntervalMs) return;
+    if (last && Math.round((sample.atSeconds - last.atSeconds) * 1000) < this.minIntervalMs) {
+      this.latestPnl = sample;
+      return;
+    }
     this.pnl.push(sample);
     if (this.pnl.length <= PNL_SAMPLE_LIMIT) return;
     this.pnl = this.pnl.filter((_, index) => index % 2 === 0);
@@ -42,7 +48,8 @@ export class TradeTimelines {
   /** As a clip stores them whose entry lies at `entrySeconds`; an absent one means "not recorded". */
   describe(entrySeconds: number): { pnlTimeline?: PnlSample[]; levelTimeline?: LevelSample[] } {
     const place = (seconds: number) => entrySeconds + seconds;
-    return { pnlTimeline: moveSamples(this.pnl, place), levelTimeline: moveSamples(this.levels, place) };
+    const pnl = this.latestPnl ? [...this.pnl, this.latestPnl] : this.pnl;
+    return { pnlTimeline: moveSamples(pnl, place), levelTimeline: moveSamples(this.levels, place) };
   }
 
   private secondsSinceEntry(atMs: number): number {
