@@ -159,7 +159,7 @@ describe("a trade", () => {
     await close(rig, 40);
     await saved(rig, 2);
     expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([0, -20]);
-    expect(markersOf(storedClips(rig)[1])).toEqual(["entry 15", "exit 40"]);
+    expect(markersOf(storedClips(rig)[1])).toEqual(["entry 15", "exit 35"]);
   });
 
   test("that is followed at once by one on the other side goes on with what it had made at its exit", async () => {

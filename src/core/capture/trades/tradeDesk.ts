@@ -53,14 +53,14 @@ export class TradeDesk {
   }
 
   onPosition(reading: ChartPosition): Ruling | undefined {
-    const since = this.guard.heldSince;
+    const { goneSince } = this;
     const verdict = this.guard.observe(reading.position, reading.occurredAt);
-    this.dismissed = verdict.type === "misread" && since !== undefined ? reading : undefined;
+    this.dismissed = verdict.type === "misread" && goneSince !== undefined ? reading : undefined;
     if (verdict.type === "misread") return undefined;
     this.firstLook = null;
     if (verdict.type === "hold") return undefined;
-    if (since !== undefined) this.wasGone = true;
-    return this.believe(verdict.release, reading);
+    if (goneSince !== undefined) this.wasGone = true;
+    return this.believe(verdict.release, reading, goneSince);
   }
 
   onScan(status: ChartWatcherStatus, now: number): Ruling | undefined {
@@ -122,7 +122,11 @@ export class TradeDesk {
     return ruling && { ...ruling, reading: undefined };
   }
 
-  private believe({ position, timestamp }: GuardRelease, reading?: ChartPosition): Ruling | undefined {
+  private believe(
+    { position, timestamp }: GuardRelease,
+    reading?: ChartPosition,
+    goneSince?: number,
+  ): Ruling | undefined {
     const symbol = reading?.symbol ?? this.engine.getActiveSession()?.symbol;
     if (!symbol) return undefined;
     const { wasGone: afterAbsence, leftOpen } = this;
@@ -133,7 +137,7 @@ export class TradeDesk {
       entryPriceTolerance: reading?.entryPriceTolerance,
     };
     const result = this.engine.ingestPosition(
-      position === 0 ? { symbol, position, timestamp } : { ...seen, afterAbsence, timestamp },
+      position === 0 ? { symbol, position, timestamp } : { ...seen, afterAbsence, goneSince, timestamp },
     );
     this.wasGone = false;
     this.firstLook = null;

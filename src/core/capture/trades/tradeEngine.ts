@@ -6,6 +6,8 @@ import { isSameTrade, type Sighting } from "./sameTrade.ts";
 export interface PositionUpdate extends Sighting {
   /** The position was really gone from the chart since the last reading that showed one. */
   afterAbsence?: boolean;
+  /** When it went, in epoch milliseconds, where that was seen: another trade that follows ended the open one then. */
+  goneSince?: number;
   /** Epoch milliseconds; the engine's clock when absent. */
   timestamp?: number;
 }
@@ -54,7 +56,8 @@ export class TradeEngine {
     } else if (isSameTrade(this.seen!, reading, update.afterAbsence === true ? "gone" : "in sight")) {
       this.follow(session, reading, result);
     } else {
-      this.close(session, reading, "replaced", result);
+      const { goneSince = reading.timestamp } = update;
+      this.close(session, { ...reading, timestamp: goneSince }, "replaced", result);
       result.symbol = reading.symbol;
       this.open(reading, result);
     }

@@ -42,8 +42,6 @@ function playDay(seed: number) {
     }
     at += between(2, 8);
     change(0);
-    // The next one replaces it while its exit is being confirmed.
-    if (index % 3) trades.at(-1)!.closedAt = openedAt;
     trades.push({ openedAt, closedAt: at, markers });
   }
   return { steps, trades, seconds: at + 20 };

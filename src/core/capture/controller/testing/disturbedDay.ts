@@ -55,7 +55,7 @@ export class DisturbedDay {
   readonly trades: TrueTrade[] = [];
   private second = 0;
   private position = { position: 0, symbol: "", price: 0 };
-  /** Its exit is being confirmed: the next trade replaces it. */
+  /** Its exit is being confirmed. */
   private exiting?: TrueTrade;
   private reported = 0;
   private isRecording = false;
@@ -91,7 +91,6 @@ export class DisturbedDay {
   private async playTrade(index: number): Promise<void> {
     const symbol = `T${index}`;
     const trade: TrueTrade = { symbol, entry: this.now + 1 };
-    if (this.exiting) this.exiting.exit = trade.entry;
     this.exiting = undefined;
     this.trades.push(trade);
     this.position = { position: 1, symbol, price: 100 * (index + 1) };
