@@ -224,16 +224,25 @@ test.each([
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
-test("a trade begins and ends with whole segments, however late its exit is told", async () => {
-  start("rolling", { segmentSeconds: 2 });
+test("a trade whose exit is told late has no more after it than its post-roll", async () => {
+  start("on-trade", { segmentSeconds: 10 });
+  mark("one", 0);
+  recorder.flatSince = zero + 3500;
   film(0, 9);
   await until(() => expect(recorder.retainedSeconds).toBeGreaterThan(7));
-  mark("one", 5, 2);
-  end("one", 5.5);
-  film(9, 11);
-  const { segments } = await completion();
-  expect(segments[0]!.startedAt - zero / 1000).toBeCloseTo(2);
-  expect(segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(8);
+  end("one", 3.5);
+  film(9, 10.5);
+  expect((await completion()).segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(5);
+});
+
+test("a trade begins with its pre-roll, however long the segments of a trade are", async () => {
+  start("rolling", { segmentSeconds: 10 });
+  recorder.flatSince = zero;
+  film(0, 9.5);
+  await until(() => expect(recorder.retainedSeconds).toBeGreaterThan(7));
+  mark("one", 9.5, 3);
+  await recorder.stop();
+  expect((await completion()).segments[0]!.startedAt - zero / 1000).toBeCloseTo(6);
 });
 
 test("a recording reaches to its last frame, however far behind its encoder is", async () => {

@@ -32,6 +32,11 @@ export interface RecorderListener {
 export class Recorder {
   framesDropped = 0;
   restarts = 0;
+  /**
+   * Since when the chart has shown no position, in epoch milliseconds. Until it shows one, segments are short: entries and
+   * exits are told late, and a trade's footage begins and ends with a whole segment.
+   */
+  flatSince: number | undefined;
   private readonly cache: Cache;
   private readonly troubles: DiskTroubles;
   private readonly trades: KeptTrades;
@@ -190,7 +195,9 @@ export class Recorder {
       stem: this.cache.newStem(),
       after: this.flushed,
       isFull: ({ durationSeconds, endedAt }) =>
-        durationSeconds >= this.settings.segmentSeconds - ROUNDING_SECONDS || this.trades.anyEndsBy(endedAt),
+        endedAt * 1000 > (this.flatSince ?? Infinity) ||
+        durationSeconds >= this.settings.segmentSeconds - ROUNDING_SECONDS ||
+        this.trades.anyEndsBy(endedAt),
       beforeGrowth: (segment) => this.trades.secure(segment),
       onSegment: (segment) => this.keep(segment),
       onFailure: (reason) => {

@@ -59,7 +59,7 @@ export class ChartWatcher implements Watcher {
 
   constructor(
     private readonly session: Pick<Session, "feed" | "source"> & {
-      recorder: Pick<Recorder, "mayOpenWith">;
+      recorder: Pick<Recorder, "flatSince" | "mayOpenWith">;
     },
     private readonly sourceId: string,
     private readonly interval: number,
@@ -144,6 +144,7 @@ export class ChartWatcher implements Watcher {
       this.before = look;
       this.recent.keepFrom(takenAt);
     }
+    recorder.flatSince = this.confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
     if (this.confirmation.isNews(takenAt)) recorder.mayOpenWith(frame);
     this.count({ ...observation, observedAt: takenAt }, duration);
     if (reading) this.connection.event("position", reading);

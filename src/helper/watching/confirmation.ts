@@ -59,6 +59,11 @@ export class Confirmation {
     return this.pending !== undefined && this.pending.size !== 0;
   }
 
+  /** The chart shows no position, believed or not. */
+  get isFlat(): boolean {
+    return (this.pending ?? this.held ?? { size: 0 }).size === 0;
+  }
+
   /** Whether the scan of this moment was the first to show what is not believed yet. */
   isNews(at: number): boolean {
     return this.pending?.since === at;

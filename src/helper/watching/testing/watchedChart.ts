@@ -66,7 +66,7 @@ export async function watchChart(
       void told.push({ at: secondsNow(), event: { event, result: { ...result } } }),
   };
   const feed = new Feed(source, { frame() {}, stall() {} }, now);
-  const session = { feed, source, recorder: { mayOpenWith() {} } };
+  const session = { feed, source, recorder: { flatSince: undefined, mayOpenWith() {} } };
   feed.run(fps);
   const watcher = new ChartWatcher(session, "window:7", SCAN_INTERVAL_MS, connection, reader);
   await pass();
