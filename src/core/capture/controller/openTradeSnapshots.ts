@@ -4,13 +4,15 @@ import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 
 const SAMPLED_WRITE_SPACING_MS = 5000;
+/** Each write is one of the whole library: with this pause after it, a large one takes 2 % of the time at most. */
+const PAUSE_PER_WRITE = 50;
 
 /**
  * Keeps on disk what the open trade is, so that a crash or a power cut does not turn it into an anonymous recording.
  * Nobody waits for it, and a failed write costs durability only.
  */
 export class OpenTradeSnapshots {
-  private lastWriteMs = 0;
+  private nextSampledMs = 0;
   /** The trade that the last run did not finish. Its footage may land only after the next trade is kept in its place. */
   left?: LeftTrade;
 
@@ -29,9 +31,16 @@ export class OpenTradeSnapshots {
     cadence: "immediate" | "sampled",
   ): void {
     const now = Date.parse(snapshot.updatedAt);
-    if (cadence === "sampled" && now - this.lastWriteMs < SAMPLED_WRITE_SPACING_MS) return;
-    this.lastWriteMs = now;
-    this.library.setOpenTrade(snapshot, position).catch((error) => this.announcer.recordError(error));
+    if (cadence === "sampled" && now < this.nextSampledMs) return;
+    this.nextSampledMs = now + SAMPLED_WRITE_SPACING_MS;
+    const began = performance.now();
+    this.library
+      .setOpenTrade(snapshot, position)
+      .catch((error) => this.announcer.recordError(error))
+      .finally(() => {
+        const took = performance.now() - began;
+        this.nextSampledMs = Math.max(this.nextSampledMs, now + took + took * PAUSE_PER_WRITE);
+      });
   }
 
   /** What an earlier session has left on the chart, for the one that begins. */
