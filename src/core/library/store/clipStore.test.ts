@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
@@ -90,6 +90,14 @@ describe("reading", () => {
       `\uFEFF${JSON.stringify({ schemaVersion: 4, clips: [rawClip({ id: "a" })] })}`,
     );
     expect(report).toEqual({ status: "loaded", clipCount: 1 });
+  });
+
+  test("what a killed write left is cleared away, and nothing else", async () => {
+    put({});
+    const others = [`${path}.corrupt-2026.json`, `${path}.1.bak`, join(dirname(path), "notes.1.2.tmp")];
+    for (const file of [`${path}.4711.12.tmp`, ...others]) writeFileSync(file, "half");
+    await load({ schemaVersion: 4, clips: [] });
+    expect(namesBeside().sort()).toEqual(others.map((file) => basename(file)).sort());
   });
 
   test("an unreadable record is preserved as it was stored and costs no other", async () => {
@@ -423,8 +431,8 @@ describe("a library that cannot be read for a while", () => {
 
   test("is waited for at the start", async () => {
     occupy();
-    const loading = new ClipStore(path, { retryDelayMilliseconds: 200 }).load();
-    await pause(100);
+    const loading = new ClipStore(path, { retryDelayMilliseconds: 20 }).load();
+    await pause(300);
     rmSync(path, { recursive: true });
     put(stored);
     expect(await loading).toMatchObject({ status: "loaded", clipCount: 1 });

@@ -68,12 +68,13 @@ test.each([
   expect(readFileSync(report.quarantinePath!, "utf8")).toBe(content);
 });
 
-test("an unusable layout is preserved and costs no other", async () => {
+test("an unusable layout is preserved once and costs no other", async () => {
   const nameless = { id: "x", aspect: "wide" };
   const { store, report } = await load({ schemaVersion: 2, layouts: [nameless, mine] });
   expect(report).toMatchObject({ status: "loaded", layoutCount: 1, rejectedLayoutCount: 1 });
   expect(JSON.parse(readFileSync(report.rejectedLayoutPath!, "utf8"))).toEqual([nameless]);
   expect(ids(store)).toEqual(["mine"]);
+  expect((await load()).report).toEqual({ status: "loaded", layoutCount: 1 });
 });
 
 test("unusable layouts that cannot be preserved stay in the file", async () => {

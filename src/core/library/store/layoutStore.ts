@@ -64,10 +64,8 @@ export class LayoutStore {
     if (repaired > 0) report.repairedLayoutCount = repaired;
     // They must be safe before the write below replaces the file that holds them.
     if (rejected.length > 0) Object.assign(report, await this.keepRejected(rejected));
-    if (added.length > 0) {
-      report.addedBuiltInIds = added.map(({ id }) => id);
-      await this.flush().catch(() => {});
-    }
+    if (added.length > 0) report.addedBuiltInIds = added.map(({ id }) => id);
+    if (added.length > 0 || report.rejectedLayoutPath) await this.flush().catch(() => {});
     return report;
   }
 

@@ -1,4 +1,5 @@
-import { copyFile } from "node:fs/promises";
+import { copyFile, readdir, rm } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import {
   describeError,
@@ -35,6 +36,11 @@ export interface FailedReading {
 }
 export type StoreReading = { type: "missing" } | { type: "read"; value: unknown } | FailedReading;
 
+/** With the pauses between them, five seconds: a virus scanner or a backup may hold the file at the start. */
+const READ_ATTEMPTS = 42;
+/** What follows the file's own name in that of a write in progress: the process and the attempt. */
+const TEMPORARY_ENDING = /^\.\d+\.\d+\.tmp$/;
+
 /**
  * The JSON file of a store that lives in memory and writes itself whole. Writes are atomic and never overlap,
  * and none replaces a file that could neither be read nor moved aside.
@@ -64,7 +70,7 @@ export class StoreFile {
   async read(): Promise<StoreReading> {
     let bytes: Buffer | null;
     try {
-      bytes = await this.withRetries(() => readFileOrNull(this.path));
+      bytes = await this.withRetries(READ_ATTEMPTS, () => readFileOrNull(this.path));
     } catch (error) {
       this.originalAtRisk = this.isUnread = true;
       const message = `Velmora could not read ${this.path}: ${describeError(error)}`;
@@ -72,6 +78,7 @@ export class StoreFile {
       return { type: "failed", error: message };
     }
     if (!bytes) return { type: "missing" };
+    await this.removeKilledWrites();
     try {
       // The decoder drops the byte-order mark that some editors put in front.
       return { type: "read", value: JSON.parse(new TextDecoder().decode(bytes)) };
@@ -125,7 +132,7 @@ export class StoreFile {
       try {
         await this.secureOriginal();
         const content = serialise();
-        await this.withRetries(() => {
+        await this.withRetries(this.attempts, () => {
           this.temporaryFiles += 1;
           const temporary = `${this.path}.${process.pid}.${this.temporaryFiles}.tmp`;
           return writeFileAtomic(this.path, content, undefined, temporary);
@@ -182,12 +189,22 @@ export class StoreFile {
     return aside;
   }
 
-  private async withRetries<T>(action: () => Promise<T>): Promise<T> {
+  /** A process that is killed while it writes leaves a file as large as this one. */
+  private async removeKilledWrites(): Promise<void> {
+    const [folder, name] = [dirname(this.path), basename(this.path)];
+    const names = await readdir(folder).catch(() => []);
+    const killed = names.filter(
+      (other) => other.startsWith(name) && TEMPORARY_ENDING.test(other.slice(name.length)),
+    );
+    await Promise.allSettled(killed.map((other) => rm(join(folder, other))));
+  }
+
+  private async withRetries<T>(attempts: number, action: () => Promise<T>): Promise<T> {
     for (let attempt = 1; ; attempt += 1) {
       try {
         return await action();
       } catch (error) {
-        if (attempt >= this.attempts) throw error;
+        if (attempt >= attempts) throw error;
         if (this.retryDelay > 0) await pause(this.retryDelay);
       }
     }
