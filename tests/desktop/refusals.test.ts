@@ -3,7 +3,6 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
-import { ask } from "../driver/bridge.ts";
 import { enterWorkspace } from "../driver/editor.ts";
 import { type DrivenApplication, startApplication } from "../driver/index.ts";
 import { simulatedChart } from "../driver/simulatedChart.ts";
@@ -39,7 +38,7 @@ test("closing the main window ends the application, though its panels wait hidde
   expect(await application.ended).toBe(0);
 });
 
-test("a capture helper that does not answer holds the window up for a while only, and can be started again", async () => {
+test("a capture helper that is slow to start holds up no window, and is told of once it is there", async () => {
   const home = mkdtempSync(join(tmpdir(), "velmora-test-"));
   onTestFinished(() => removeFolder(home));
   const { VELMORA_CAPTURE_HELPER: helper, ...environment } = simulatedChart(home, "darwin", {});
@@ -56,10 +55,12 @@ test("a capture helper that does not answer holds the window up for a while only
   });
   running.push(application);
   const window = await enterWorkspace(application);
-  expect((await ask(window, "bootstrap")).nativeEngine.health).toBe("error");
-  writeFileSync(go, "");
-  expect((await ask(window, "restartNativeHelper")).health).toBe("ready");
+  await window.waitForText("macOS engine starting");
+  const screen = window.evaluate(`new Promise((resolve) => velmora.onEvent(({ type, payload }) =>
+    type === "permissions" && resolve(payload.screen)))`);
   await window.click({ role: "button", name: "Start session" });
+  writeFileSync(go, "");
+  expect(await screen).toBe("granted");
   await window.waitForText("Futures — TradingView");
 });
 

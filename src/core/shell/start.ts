@@ -153,7 +153,8 @@ async function buildServices(
   running.store = store;
   const backend = createCaptureBackend(shell);
   running.backend = backend;
-  await backend.start();
+  // Nobody waits for it: the system examines a new program before its first start.
+  backend.start().catch((error) => console.warn("[capture]", describeError(error)));
   const permissions = new PermissionService(backend, shell);
 
   const programs = findMediaPrograms(shell);

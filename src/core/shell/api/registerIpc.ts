@@ -31,7 +31,7 @@ import type { Services } from "./services.ts";
  */
 export function registerIpc(services: Services, rules: FrameRules): Unsubscribe {
   const { shell, mainWindow, store, clips, account, remote, vault } = services;
-  const { controller, backend, reconciler } = services;
+  const { controller, backend, permissions, reconciler } = services;
   const events = new PageEvents(shell, mainWindow, store, account);
   const media = new ClipMedia(services, events);
   const projects = new ProjectStates(services, events);
@@ -70,7 +70,13 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     events.send(event);
   };
   const tellChanged = (payload: ClipRecord) => events.send({ type: "clip-updated", payload });
-  const tellStatus = () => events.send({ type: "native-status", payload: backend.getStatus() });
+  const tellStatus = async () => {
+    const status = backend.getStatus();
+    events.send({ type: "native-status", payload: status });
+    // On macOS only the helper knows what it may record.
+    if (status.health === "ready")
+      events.send({ type: "permissions", payload: await permissions.snapshot() });
+  };
   const tellRemoved = (ids: string[]) => {
     for (const id of ids) media.work.stop(id);
     events.send({ type: "clips-removed", payload: { ids } });

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
-import type { CaptureOverlayState, CaptureSource } from "#contract/capture.ts";
+import type { CaptureOverlayState, CaptureSource, CaptureSourceList } from "#contract/capture.ts";
 import type { DesktopEvent, RegionPickResult } from "#contract/desktopApi.ts";
 import type { OverlayIntent } from "#contract/panels.ts";
 import type { CaptureBackend, CaptureController } from "#core/capture/index.ts";
@@ -50,7 +50,9 @@ export class CapturePanels {
     controller.on("overlay", this.followTrade);
   }
 
-  listSources() {
+  async listSources(): Promise<CaptureSourceList> {
+    const { backend } = this.services;
+    if (backend.getStatus().health === "starting") await backend.start();
     return this.sources.listSources();
   }
 
