@@ -95,6 +95,9 @@ export interface Shell {
   /** Moves a file or folder to the system's trash; rejects where there is none for it. */
   moveToTrash(path: string): Promise<void>;
 
+  /** macOS: to the application that had it before. The windows that show go on showing. */
+  giveKeyboardBack?(): void;
+
   createWindow(options: WindowOptions): ShellWindow;
   windows(): ShellWindow[];
 

@@ -54,6 +54,8 @@ export interface ElectronShellOptions {
 }
 
 const onLinux = process.platform === "linux";
+/** By then macOS has passed the keyboard on; the panels are gone for no longer. */
+const STEP_BACK_MS = 200;
 const USUAL_NAMES: Partial<Record<ShellFolder, string>> = { videos: "Videos", pictures: "Pictures" };
 
 /** Runs the application in Electron. To be made, and told its media scheme, before the program's first wait. */
@@ -174,6 +176,13 @@ export class ElectronShell implements Shell {
   }
   revealInFolder = (path: string) => shell.showItemInFolder(path);
   moveToTrash = (path: string) => shell.trashItem(path);
+
+  giveKeyboardBack(): void {
+    if (process.platform !== "darwin" || !app.isActive()) return;
+    // Only an application that is hidden whole stops being the active one.
+    app.hide();
+    setTimeout(() => app.show(), STEP_BACK_MS);
+  }
 
   createWindow(options: WindowOptions): ShellWindow {
     this.session(options.partition).open();

@@ -16,7 +16,8 @@ export function createTray({ icon, iconSize, templateIcon = false, tooltip, clic
 
   const tray = new NativeTray(image);
   tray.setToolTip(tooltip);
-  tray.on("click", () => click());
+  // macOS tells a click also when it opens the menu.
+  if (process.platform !== "darwin") tray.on("click", () => click());
   return {
     setMenu: (items) => tray.setContextMenu(Menu.buildFromTemplate(items.map(menuEntry))),
     destroy: () => tray.destroy(),

@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { CaptureStatus } from "#contract/capture.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { DeskStub } from "#core/panels/testing/deskStub.ts";
@@ -22,10 +22,12 @@ test.each([
   ["darwin", "idle", false],
 ])("on %s a session that is %s shows the window: %s", (platform, phase, isShown) => {
   const { desk, mainWindow, follow } = openOn(platform);
+  const giveKeyboardBack = vi.fn(() => expect(desk.window.visible).toBe(false));
+  Object.assign(desk.shell, { giveKeyboardBack });
   follow("idle");
   follow("buffering");
   mainWindow.leaveScreen();
-  expect(desk.window.visible).toBe(false);
+  expect(giveKeyboardBack).toHaveBeenCalledOnce();
   follow(phase);
   expect(desk.window.visible).toBe(isShown);
 });

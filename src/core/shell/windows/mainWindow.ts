@@ -105,6 +105,8 @@ export class MainWindow {
   /** Leaves the screen to the chart that is recorded now. */
   leaveScreen(): void {
     this.standBack(this.shell.info.platform === "win32" ? "minimize" : "hide");
+    // On macOS an application keeps the keyboard without a window, and the trading platform's keys would do nothing.
+    this.shell.giveKeyboardBack?.();
   }
 
   /**
