@@ -113,13 +113,7 @@ export async function start(shell: Shell): Promise<void> {
     // The user has quit meanwhile: open nothing.
     if (!services || shutdown.started) return;
     openApplication(mainWindow, pageServer, services, running);
-    running.updates = startTrayAndUpdates(
-      shell,
-      mainWindow,
-      services.controller,
-      logger,
-      () => shutdown.started,
-    );
+    running.updates = startTrayAndUpdates(shell, mainWindow, services, logger, () => shutdown.started);
   } catch (error) {
     // The quit has closed what the start was still using.
     if (shutdown.started) return;

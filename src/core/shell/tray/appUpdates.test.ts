@@ -10,7 +10,7 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"], sessionOver = async () => {}) {
+function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"], workOver = async () => {}) {
   const calls: string[] = [];
   const events = new Listeners<UpdaterEvents>();
   let endCheck = () => {};
@@ -27,7 +27,7 @@ function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"], sessionOver 
     updater,
     changed: () => {},
     requestQuit: () => calls.push("quit"),
-    sessionOver,
+    workOver,
     log: () => {},
     promptAtLaunch,
     launchInstallFailed: () => calls.push("tell that it failed"),

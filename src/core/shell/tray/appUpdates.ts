@@ -13,8 +13,8 @@ export interface AppUpdatesOptions {
   updater: Updater | undefined;
   changed: (status: UpdateStatus) => void;
   requestQuit: () => void;
-  /** Resolves when no capture session runs. */
-  sessionOver: () => Promise<void>;
+  /** Resolves when a restart would interrupt nothing. */
+  workOver: () => Promise<void>;
   log: (error: unknown) => void;
   /** Whether to install as soon as the download is ready. */
   promptAtLaunch: (version: string) => Promise<boolean>;
@@ -54,7 +54,7 @@ export class AppUpdates {
 
   /** Only the first check of a run asks the user, while the download goes on. */
   private async launchCheck(): Promise<void> {
-    const { updater, promptAtLaunch, launchInstallFailed, sessionOver, log } = this.options;
+    const { updater, promptAtLaunch, launchInstallFailed, workOver, log } = this.options;
     let agreed: Promise<boolean> | undefined;
     const stopAsking = updater!.on("available", (version) => {
       agreed ??= promptAtLaunch(version).catch((error) => {
@@ -67,7 +67,7 @@ export class AppUpdates {
     if (!(await agreed) || this.stopped) return;
     if (phase !== "ready") return launchInstallFailed();
     // The download may have taken until the middle of a trade.
-    await sessionOver();
+    await workOver();
     this.requestRestart();
   }
 

@@ -12,6 +12,7 @@ const clips: Record<string, object> = {
   exported: { exportPath: "/clips/a/export.mp4", rawPath: "/clips/a/preview.mp4" },
   recorded: { rawPath: "/clips/b/preview.mp4" },
   fresh: {},
+  moved: { exportPath: "/clips/c/moved-away.mp4" },
 };
 
 let desk: DeskStub;
@@ -30,7 +31,10 @@ beforeEach(() => {
       return answer;
     };
   Object.assign(desk.shell, {
-    openPath: note("open"),
+    async openPath(path: string) {
+      if (path.includes("moved-away")) throw new Error("There is no such file.");
+      note("open")(path);
+    },
   });
   controller = Object.assign(new EventEmitter(), {
     getStatus: () => ({ phase: "in-trade", chartWatcher: { phase: "watching" } }),
@@ -68,6 +72,7 @@ test.each<[OverlayIntent, unknown[][]]>([
   [{ type: "open-clip", clipId: "recorded" }, [["open", "/clips/b/preview.mp4"]]],
   [{ type: "open-clip", clipId: "fresh" }, [["main window"]]],
   [{ type: "open-clip", clipId: "gone" }, [["main window"]]],
+  [{ type: "open-clip", clipId: "moved" }, [["main window"]]],
   [{ type: "set-levels", mode: "auto" }, [["clear levels"]]],
 ])("%j", async (intent, expected) => {
   await intend(intent);

@@ -181,7 +181,11 @@ export class CapturePanels {
     const clip = clipId ? store.getClip(clipId) : undefined;
     const path = clip?.exportPath ?? clip?.rawPath;
     if (!path) return showMainWindow();
-    await shell.openPath(path);
+    await shell.openPath(path).catch((error) => {
+      // The file may have been moved away; the library tells what is left of the clip.
+      showMainWindow();
+      throw error;
+    });
   }
 }
 
