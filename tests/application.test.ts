@@ -232,7 +232,7 @@ describe.concurrent("beside a chart", () => {
     expect((await stat(clip.exportPath!)).size).toBe(clip.lastExport!.fileBytes);
   });
 
-  test("a recorded clip is edited, previewed, exported through a layout and deleted for good", async (context) => {
+  test("a recorded clip is edited, previewed, exported through a layout, deleted and put back", async (context) => {
     const steps: ScenarioStep[] = [{ at: 1, do: "trade", quantity: 2 }];
     const { application, page, openAgain } = await openBesideChart(steps, context);
     await ask(page, "updateSettings", { autoExportEnabled: false });
@@ -303,7 +303,7 @@ describe.concurrent("beside a chart", () => {
     expect(state).toMatchObject({ clips: [], deletedClipIds: [id] });
     expect(state).not.toHaveProperty("openTrade");
     const again = await openAgain();
-    expect((await ask(again.page, "bootstrap")).clips).toEqual([]);
+    expect((await ask(again.page, "bootstrap")).clips).toEqual([exported]);
   });
 
   test("quitting during a trade loses nothing", async (context) => {
