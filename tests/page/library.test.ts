@@ -156,26 +156,37 @@ test("a dash in a layout's preview tells why there is no figure", async () => {
   expect(await dash.textContent()).toBe("P&L —");
 });
 
-test("a page that was left begins anew: the journal's month and day, and the library's search", async () => {
+test("back from a clip a view is as it was left, and begins anew when another was chosen", async () => {
   page = await pages.open({ inWorkspace: true });
   const month = page.getByLabel("Go to month and year");
   const now = await month.inputValue();
   await month.fill("2026-12");
-  await page
-    .locator(".journal-cell", { has: page.locator("small") })
-    .first()
-    .click();
+  const day = page.locator(".journal-cell", { has: page.locator("small") }).first();
+  await day.click();
   await page.locator(".journal-day .journal-trade").first().click();
   await button("Clip library").click();
-  expect(await month.inputValue()).toBe(now);
-  expect(await page.locator(".journal-cell[aria-pressed=true]").count()).toBe(0);
+  expect(await month.inputValue()).toBe("2026-12");
+  expect(await day.getAttribute("aria-pressed")).toBe("true");
 
-  await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
+  await show("Clip library");
   await skipTour(page);
-  await page.getByLabel("Search clips by ticker").fill("nq");
-  await page.locator(".clip-thumbnail").first().click();
-  await button("Clip library").click();
-  expect(await page.getByLabel("Search clips by ticker").inputValue()).toBe("");
+  const search = page.getByLabel("Search clips by ticker");
+  await search.fill("q");
+  await scrollTo(300);
+  await search.focus();
+  for (let tabs = 0; tabs < 3; tabs++) await page.keyboard.press("Tab");
+  const left = await state();
+  expect(left).toEqual([expect.any(Number), expect.stringMatching(/^Open the .*Q.* clip$/)]);
+  expect(left[0]).toBeGreaterThan(0);
+  await page.keyboard.press("Enter");
+  await button("Clip library").press("Enter");
+  await search.waitFor();
+  expect(await state()).toEqual(left);
+
+  await show("Overview");
+  expect(await month.inputValue()).toBe(now);
+  await show("Clip library");
+  expect(await search.inputValue()).toBe("");
 });
 
 test("a new text is selected: the next key moves or removes it", async () => {
@@ -184,6 +195,9 @@ test("a new text is selected: the next key moves or removes it", async () => {
   await skipTour(page);
   await button("Edit").first().click();
   await skipTour(page);
+  const show = (view: string) => page.getByRole("navigation").getByRole("button", { name: view }).click();
+  const state = () =>
+    page.evaluate(() => [document.querySelector(".app-view")!.scrollTop, document.activeElement!.ariaLabel]);
   const elements = page.locator(".designer-canvas .layout-element");
   const count = await elements.count();
   await button(/^Text/).first().click();

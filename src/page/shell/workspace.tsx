@@ -7,7 +7,7 @@ import { DeveloperView } from "../console/index.ts";
 import { TutorialProvider } from "../guides/tours/index.ts";
 import { HomeView } from "../overview/homeView.tsx";
 import { type AppView, isCaptureActive, useAccountStore, useVelmoraStore } from "../store/index.ts";
-import { classes, onDemand } from "../ui/index.ts";
+import { classes, KeptPlace, onDemand } from "../ui/index.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { ToastStack } from "./toasts.tsx";
 import { Topbar } from "./topbar.tsx";
@@ -68,16 +68,10 @@ export function Workspace() {
         {!clipOpen && !designing && <Sidebar />}
         <div className="app-main">
           <Topbar />
-          {clipOpen ? (
-            <OpenClip />
-          ) : (
-            <>
-              <AccountBanners onAction={followBanner} />
-              <main key={view} className="app-view">
-                {VIEWS[view]}
-              </main>
-            </>
-          )}
+          {clipOpen ? <OpenClip /> : <AccountBanners onAction={followBanner} />}
+          <KeptPlace key={view} covered={clipOpen}>
+            <main className="app-view">{VIEWS[view]}</main>
+          </KeptPlace>
         </div>
       </div>
       {pickingLayout && <LayoutPicker />}

@@ -13,6 +13,7 @@ export * from "./deliberatePress.ts";
 export * from "./floating/dialog.tsx";
 export * from "./floating/popover.tsx";
 export * from "./floating/tooltip.tsx";
+export * from "./keptPlace.tsx";
 export * from "./keyboard.ts";
 export * from "./layout.tsx";
 export * from "./onDemand.tsx";

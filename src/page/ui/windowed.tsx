@@ -53,6 +53,7 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
     const first = list.current?.firstElementChild;
     const view = scroller();
     if (!first || !view) return;
+  const shownFor = useRef(search);
     const style = getComputedStyle(first.parentElement!);
     const rowGap = Number.parseFloat(style.rowGap) || 0;
     const above = frame.current!.getBoundingClientRect().top - view.getBoundingClientRect().top;
@@ -79,7 +80,8 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
     if (pitch) rows.measure();
   }, [pitch, rows]);
   useLayoutEffect(() => {
-    if (search !== undefined) scroller()?.scrollTo(0, 0);
+    if (shownFor.current !== search) scroller()?.scrollTo(0, 0);
+    shownFor.current = search;
   }, [search, scroller]);
 
   const drawn = rows.getVirtualItems();
