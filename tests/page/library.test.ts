@@ -32,11 +32,13 @@ const scrollTo = (top: number) =>
     await new Promise((done) => requestAnimationFrame(() => requestAnimationFrame(done)));
   }, top);
 
-const closeTrade = (id: string) =>
-  page.evaluate((newId) => {
-    const payload = { ...window.stub.boot.clips[0]!, id: newId, symbol: newId };
-    window.stub.push({ type: "clip-created", payload });
-  }, id);
+const closeTrade = (id: string, symbol = id) =>
+  page.evaluate(
+    (names) => {
+      window.stub.push({ type: "clip-created", payload: { ...window.stub.boot.clips[0]!, ...names } });
+    },
+    { id, symbol },
+  );
 
 test("a press on a bin deletes the clip it was meant for, or none", async () => {
   await openLibrary();
@@ -57,6 +59,28 @@ test("a press on a bin deletes the clip it was meant for, or none", async () => 
   await page.mouse.up();
   await page.getByText("2000 of 2000 clips").waitFor();
   expect(await button("Open the T0NQ clip").count()).toBe(1);
+});
+
+test("what is in view stays there while clips arrive, and they stand at the beginning", async () => {
+  await openLibrary();
+  const inView = () =>
+    page.evaluate(() => {
+      const picture = document.elementFromPoint(700, 400)!.closest(".clip-card, .clip-row")!;
+      return [picture.querySelector(".clip-name")!.textContent, picture.getBoundingClientRect().top];
+    });
+  const newest = button("Open the NEW4 clip");
+  for (const view of ["Grid view", "Rows view"]) {
+    await button(view).click();
+    await scrollTo(60_000);
+    const before = await inView();
+    for (const id of ["NEW1", "NEW2", "NEW3", "NEW4"]) {
+      await closeTrade(`${id}${view}`, id);
+      await scrollTo(await page.locator(".app-view").evaluate((element) => element.scrollTop));
+      expect(await inView()).toEqual(before);
+    }
+    await scrollTo(0);
+    await newest.first().waitFor();
+  }
 });
 
 test("a search is shown from its first match on", async () => {

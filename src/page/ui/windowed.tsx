@@ -5,6 +5,7 @@ import {
   useCallback,
   useEffect,
   useLayoutEffect,
+  useMemo,
   useRef,
   useState,
 } from "react";
@@ -26,6 +27,22 @@ export interface WindowedProps<Item> {
   children: (item: Item) => ReactNode;
 }
 
+/** How many items have arrived before those that were there when the beginning of the list was last in view. */
+function useArrivals<Item>({ items, itemKey, search }: WindowedProps<Item>) {
+  const [settled, setSettled] = useState({ items, search });
+  // biome-ignore lint/correctness/useExhaustiveDependencies: an item always has the same key
+  const arrived = useMemo(() => {
+    if (items === settled.items) return 0;
+    const known = new Set(settled.items.map(itemKey));
+    return items.findIndex((item) => known.has(itemKey(item)));
+  }, [items, settled]);
+  const settle = (scrolled: boolean) => {
+    const stays = scrolled && search === settled.search && arrived >= 0;
+    if (items !== settled.items && !stays) setSettled({ items, search });
+  };
+  return [Math.max(0, arrived), settle] as const;
+}
+
 /** How the list is laid out, in pixels: `pitch` is from one row to the next, `top` where it begins in what scrolls. */
 const UNMEASURED = { columns: 1, pitch: 0, gap: 0, top: 0 };
 const FIRST_GUESS = 12;
@@ -33,12 +50,17 @@ const FIRST_GUESS = 12;
 const SPARE_PX = 320;
 
 export function Windowed<Item>(props: WindowedProps<Item>) {
-  const { items, itemKey, className, label, tour, search, children } = props;
+  const { itemKey, className, label, tour, search, children } = props;
   const frame = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLUListElement>(null);
   const [grid, setGrid] = useState(UNMEASURED);
   const { columns, pitch, gap } = grid;
   const count = Math.ceil(items.length / columns);
+  // Above a list that is scrolled, whole rows come in and the rest waits: nothing moves on under the hand.
+  const [arrived, settle] = useArrivals(props);
+  const rowsArrived = Math.floor(arrived / columns);
+  const followed = useRef(0);
+  const items = props.items.slice(arrived % columns);
   const scroller = useCallback(() => frame.current && scrollerOf(frame.current), []);
   const rows = useVirtualizer({
     count,
@@ -49,6 +71,11 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
     useFlushSync: false,
   });
 
+  settle((rows.scrollOffset ?? 0) > grid.top);
+  useLayoutEffect(() => {
+    if (rowsArrived > followed.current) scroller()!.scrollTop += (rowsArrived - followed.current) * pitch;
+    followed.current = rowsArrived;
+  }, [rowsArrived, pitch, scroller]);
   const measure = useCallback(() => {
     const first = list.current?.firstElementChild;
     const view = scroller();

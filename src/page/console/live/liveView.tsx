@@ -1,5 +1,5 @@
 import { Pause, Play, RotateCw } from "lucide-react";
-import { memo, useEffect, useLayoutEffect, useRef, useState } from "react";
+import { memo, useEffect, useState } from "react";
 import type { DeveloperLiveEvent, DeveloperLiveStatus } from "#contract/account/staff.ts";
 import { Alert, type BadgeTone, Button, Field, Select, useNow, Windowed } from "../../ui/index.ts";
 import { showRecord } from "../developerStore.ts";
@@ -132,17 +132,6 @@ function Rate({ events }: { events: DeveloperLiveEvent[] }) {
 const FrameList = memo(({ events }: { events: DeveloperLiveEvent[] }) => {
   const filter = useLiveStore((live) => live.filter);
   const shown = filterLiveEvents(events, filter).slice(0, LIVE_VISIBLE_ROWS);
-  const feed = useRef<HTMLDivElement>(null);
-  const newest = useRef<DeveloperLiveEvent>(undefined);
-
-  // Whoever has scrolled down goes on reading, and presses the row that was aimed at, while frames arrive above.
-  useLayoutEffect(() => {
-    const added = newest.current ? shown.indexOf(newest.current) : 0;
-    if (added > 0 && feed.current?.scrollTop)
-      feed.current.scrollTop += added * feed.current.querySelector("li")!.offsetHeight;
-    newest.current = shown[0];
-  });
-
   if (shown.length === 0) {
     return (
       <p className="console-box console-empty console-grow">
@@ -151,7 +140,7 @@ const FrameList = memo(({ events }: { events: DeveloperLiveEvent[] }) => {
     );
   }
   return (
-    <div ref={feed} className="console-box feed">
+    <div className="console-box feed">
       <Windowed items={shown} itemKey={serialOf} className="feed-frames" label="Live events">
         {(event) => <FrameRow event={event} />}
       </Windowed>
