@@ -129,10 +129,10 @@ function useOrderDrag() {
     setDragged(clipId);
     startDrag(event, {
       holder: order,
-      onMove({ event }) {
+      onMove({ event: { clientX: x, clientY: y } }) {
         const { mergeSelection, moveMergeSelection } = useVelmoraStore.getState();
         const boxes = [...order.children].map((child) => child.getBoundingClientRect());
-        const [from, to] = [mergeSelection.indexOf(clipId), dropIndexFor(event.clientX, boxes)];
+        const [from, to] = [mergeSelection.indexOf(clipId), dropIndexFor({ x, y }, boxes)];
         if (from !== to) moveMergeSelection(from, to);
       },
       onEnd: () => setDragged(undefined),

@@ -50,12 +50,16 @@ test.each([
 });
 
 test.each([
-  ["an empty list", 50, 0, 0],
-  ["left of all", -20, 3, 0],
-  ["just before the second one's middle", 159, 3, 1],
-  ["past the second one's middle", 161, 3, 2],
-  ["right of all", 999, 3, 2],
-])("an item is dropped in %s", (_, x, count, index) => {
-  const items = Array.from({ length: count }, (_, at) => ({ left: at * 110, width: 100 }));
-  expect(dropIndexFor(x, items)).toBe(index);
+  ["in its own place on the second line", 90, 70, 3],
+  ["into its neighbour's place", 120, 20, 1],
+  ["past the end of the short second line", 315, 70, 4],
+  ["far above the first line", 999, -200, 2],
+])("an item is dropped %s", (_, x, y, index) => {
+  const items = [0, 1, 2, 3, 4].map((at) => ({
+    x: (at % 3) * 110,
+    y: at < 3 ? 0 : 50,
+    width: 100,
+    height: 40,
+  }));
+  expect(dropIndexFor({ x, y }, items)).toBe(index);
 });

@@ -6,6 +6,7 @@ import {
   type MergeEligibility,
   mergeEligibility,
 } from "#model/editing/mergeRules.ts";
+import type { Rect } from "#model/geometry.ts";
 import { tickerOf } from "#model/trades.ts";
 import { clipName } from "../logic/clipFacts.ts";
 
@@ -50,8 +51,12 @@ function disabledReason(items: readonly TrayItem[]): string | undefined {
   return;
 }
 
-/** Where a dragged item lands: before the first one whose middle lies right of the pointer. */
-export function dropIndexFor(pointerX: number, items: readonly { left: number; width: number }[]): number {
-  const index = items.findIndex(({ left, width }) => left + width / 2 > pointerX);
-  return index < 0 ? Math.max(0, items.length - 1) : index;
+/** Where a dragged item lands: on the pointer's line, in the place of the item nearest to the pointer. */
+export function dropIndexFor(pointer: Pick<Rect, "x" | "y">, items: readonly Rect[]): number {
+  const besideLine = ({ y, height }: Rect) => Math.abs(pointer.y - y - height / 2);
+  const besideItem = ({ x, width }: Rect) => Math.abs(pointer.x - x - width / 2);
+  const [nearest] = items.toSorted(
+    (one, other) => besideLine(one) - besideLine(other) || besideItem(one) - besideItem(other),
+  );
+  return nearest ? items.indexOf(nearest) : 0;
 }
