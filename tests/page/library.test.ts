@@ -158,7 +158,9 @@ test("a failed export is tried again in the layout that it was made in", async (
     prepare: ({ boot }) =>
       Object.assign(boot.clips[0]!, { status: "failed", userEdit: undefined, layoutId: boot.layouts[1]!.id }),
   });
-  await page.locator(".clip-card").first().hover();
+  const failed = page.locator(".clip-card").first();
+  await failed.getByText("Export failed").waitFor();
+  await failed.hover();
   await button("Retry export").first().click();
   await page
     .getByRole("dialog", { name: "Export clip" })

@@ -1,6 +1,6 @@
 import { TriangleAlert } from "lucide-react";
 import { memo, useState } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, hasMedia } from "#model/clip.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
 import { captureTime, clipName, mergeLabel } from "../logic/clipFacts.ts";
 import { formatDuration, formatPnl, TONE_CLASSES, tone } from "../logic/formats.ts";
@@ -151,6 +151,12 @@ function describeGap({ merge, segments, durationSeconds }: ClipRecord): string {
   return `${effect} ${segments.length} segment(s) are on disk for a ${durationSeconds.toFixed(1)}s trade.`;
 }
 
+/** What has footage was recorded: something else failed later. */
+function failureTitle(clip: ClipRecord): string {
+  if (hasMedia(clip)) return "Export failed";
+  return clip.merge ? "Merge failed" : "Capture reported a failure";
+}
+
 /** What went wrong with the footage and with its export. */
 const ClipNotices = ({ clip, stage }: RenderingProps) => (
   <>
@@ -167,7 +173,7 @@ const ClipNotices = ({ clip, stage }: RenderingProps) => (
       <div className="clip-notice clip-notice--failed" role="alert">
         <strong>
           <TriangleAlert aria-hidden />
-          Capture reported a failure
+          {failureTitle(clip)}
         </strong>
         <p>{clip.failureReason ?? "The desktop process did not report a reason."}</p>
       </div>
