@@ -184,6 +184,9 @@ test("a dash in a layout's preview tells why there is no figure", async () => {
 
 test("back from a clip a view is as it was left, and begins anew when another was chosen", async () => {
   page = await pages.open({ inWorkspace: true });
+  const show = (view: string) => page.getByRole("navigation").getByRole("button", { name: view }).click();
+  const state = () =>
+    page.evaluate(() => [document.querySelector(".app-view")!.scrollTop, document.activeElement!.ariaLabel]);
   const month = page.getByLabel("Go to month and year");
   const now = await month.inputValue();
   await month.fill("2026-12");
@@ -221,9 +224,6 @@ test("a new text is selected: the next key moves or removes it", async () => {
   await skipTour(page);
   await button("Edit").first().click();
   await skipTour(page);
-  const show = (view: string) => page.getByRole("navigation").getByRole("button", { name: view }).click();
-  const state = () =>
-    page.evaluate(() => [document.querySelector(".app-view")!.scrollTop, document.activeElement!.ariaLabel]);
   const elements = page.locator(".designer-canvas .layout-element");
   const count = await elements.count();
   await button(/^Text/).first().click();

@@ -53,14 +53,15 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
   const { itemKey, className, label, tour, search, children } = props;
   const frame = useRef<HTMLDivElement>(null);
   const list = useRef<HTMLUListElement>(null);
+  const shownFor = useRef(search);
   const [grid, setGrid] = useState(UNMEASURED);
   const { columns, pitch, gap } = grid;
-  const count = Math.ceil(items.length / columns);
   // Above a list that is scrolled, whole rows come in and the rest waits: nothing moves on under the hand.
   const [arrived, settle] = useArrivals(props);
   const rowsArrived = Math.floor(arrived / columns);
   const followed = useRef(0);
   const items = props.items.slice(arrived % columns);
+  const count = Math.ceil(items.length / columns);
   const scroller = useCallback(() => frame.current && scrollerOf(frame.current), []);
   const rows = useVirtualizer({
     count,
@@ -70,17 +71,16 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
     getScrollElement: scroller,
     useFlushSync: false,
   });
-
   settle((rows.scrollOffset ?? 0) > grid.top);
   useLayoutEffect(() => {
     if (rowsArrived > followed.current) scroller()!.scrollTop += (rowsArrived - followed.current) * pitch;
     followed.current = rowsArrived;
   }, [rowsArrived, pitch, scroller]);
+
   const measure = useCallback(() => {
     const first = list.current?.firstElementChild;
     const view = scroller();
     if (!first || !view) return;
-  const shownFor = useRef(search);
     const style = getComputedStyle(first.parentElement!);
     const rowGap = Number.parseFloat(style.rowGap) || 0;
     const above = frame.current!.getBoundingClientRect().top - view.getBoundingClientRect().top;
