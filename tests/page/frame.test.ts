@@ -198,7 +198,7 @@ test("⌘⇧R opens the source picker and ends a running session, from anywhere"
   await page.waitForFunction(() => window.stub.boot.capture.phase === "idle");
 });
 
-test("a toast goes after six seconds, one with a button after twelve, whatever else happens", async () => {
+test("a toast goes after six seconds, one with a button after twelve, and none while it is pointed at", async () => {
   await open({ inWorkspace: true });
   await page.clock.install({ time: "2026-01-05T10:00:00Z" });
   await page.clock.pauseAt("2026-01-05T11:00:00Z");
@@ -214,6 +214,8 @@ test("a toast goes after six seconds, one with a button after twelve, whatever e
   await page.clock.runFor(2_100);
   await expect.poll(() => toasts.count()).toBe(1);
   await page.clock.runFor(5_500);
+  await toasts.hover();
+  await page.clock.runFor(20_000);
   expect(await toasts.count()).toBe(1);
   await page.clock.runFor(500);
   await expect.poll(() => toasts.count()).toBe(0);

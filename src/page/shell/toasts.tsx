@@ -1,5 +1,5 @@
 import { Check, TriangleAlert, X } from "lucide-react";
-import { useEffect } from "react";
+import { useEffect, useState } from "react";
 import { type ToastRecord, useVelmoraStore } from "../store/index.ts";
 import { Button, classes, IconButton, useAnyDialogOpen } from "../ui/index.ts";
 import "./toasts.css";
@@ -14,47 +14,65 @@ const ICONS: Record<ToastRecord["level"], typeof Check> = {
   info: TriangleAlert,
 };
 
-export function ToastStack() {
+/** `cornerTaken`: the window's corner belongs to what somebody works with. */
+export function ToastStack({ cornerTaken }: { cornerTaken: boolean }) {
   const toasts = useVelmoraStore((state) => state.toasts);
-  const dialogOpen = useAnyDialogOpen();
+  const small = useAnyDialogOpen() || cornerTaken;
   return (
-    <div className={classes("toasts", dialogOpen && "toasts--dialog")} role="status" aria-live="polite">
+    <div className={classes("toasts", small && "toasts--small")} role="status" aria-live="polite">
       {toasts.map((toast) => (
-        <Toast key={toast.id} toast={toast} />
+        <Toast key={toast.id} toast={toast} buttons={small ? "tiny" : "small"} />
       ))}
     </div>
   );
 }
 
-function Toast({ toast: { id, level, title, message, action } }: { toast: ToastRecord }) {
+interface ToastProps {
+  toast: ToastRecord;
+  buttons: "tiny" | "small";
+}
+
+function Toast({ toast: { id, level, title, message, action }, buttons }: ToastProps) {
   const { dismissToast, setView } = useVelmoraStore.getState();
   const lifetime = action ? TOAST_WITH_ACTION_MS : TOAST_MS;
+  /** Pointed at or focused: somebody reads it, or is about to press. */
+  const [held, setHeld] = useState(false);
+  const hold = () => setHeld(true);
+  const release = () => setHeld(false);
   useEffect(() => {
+    if (held) return;
     const timer = setTimeout(() => dismissToast(id), lifetime);
     return () => clearTimeout(timer);
-  }, [id, lifetime, dismissToast]);
+  }, [id, lifetime, held, dismissToast]);
 
   const Icon = ICONS[level];
   return (
-    <div className={`toast toast--${level}`} role={level === "error" ? "alert" : undefined}>
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only notices that it is being read
+    <div
+      className={`toast toast--${level}`}
+      role={level === "error" ? "alert" : undefined}
+      onPointerMove={hold}
+      onPointerLeave={release}
+      onFocus={hold}
+      onBlur={release}
+    >
       <Icon className="toast-icon" aria-hidden />
       <div className="toast-text">
-        <strong>{title}</strong>
-        <p className="vl-selectable">{message}</p>
-        {action && (
-          <Button
-            size="small"
-            className="toast-action"
-            onClick={() => {
-              setView(action.view);
-              dismissToast(id);
-            }}
-          >
-            {action.label}
-          </Button>
-        )}
+        <strong>{title}</strong> <p className="vl-selectable">{message}</p>
       </div>
-      <IconButton label="Dismiss notification" size="small" onClick={() => dismissToast(id)}>
+      {action && (
+        <Button
+          size={buttons}
+          className="toast-action"
+          onClick={() => {
+            setView(action.view);
+            dismissToast(id);
+          }}
+        >
+          {action.label}
+        </Button>
+      )}
+      <IconButton label="Dismiss notification" size={buttons} onClick={() => dismissToast(id)}>
         <X />
       </IconButton>
     </div>

@@ -45,6 +45,7 @@ export function Workspace() {
   const view = useVelmoraStore((state) => state.view);
   const clipOpen = useVelmoraStore((state) => state.editorClip !== undefined);
   const designing = useVelmoraStore((state) => state.view === "templates" && state.layoutDraft !== undefined);
+  const merging = useVelmoraStore((state) => state.view === "library" && state.mergeSelection.length > 0);
   const captureActive = useVelmoraStore((state) => isCaptureActive(state.boot));
   const choosingRegion = useVelmoraStore((state) => state.regionPickerOpen);
   const pickingLayout = useVelmoraStore((state) => state.layoutPickerClipId !== undefined);
@@ -80,7 +81,7 @@ export function Workspace() {
       {choosingSource && <SourcePicker />}
       <CloudConsentHost />
       <UploadChoiceHost />
-      <ToastStack />
+      <ToastStack cornerTaken={clipOpen || designing || merging} />
     </TutorialProvider>
   );
 }
