@@ -182,10 +182,10 @@ describe("a failure", () => {
   });
 });
 
-test("⌘⇧R opens the source picker and ends a running session, from anywhere", async () => {
+test("⌘⇧R or Ctrl+Shift+R opens the source picker and ends a running session, from anywhere", async () => {
   await open({ inWorkspace: true });
-  await page.keyboard.press("Control+Shift+R");
-  expect(await page.locator("[data-tour-surface='source-picker']").count()).toBe(0);
+  await button("Choose window & start").hover();
+  await page.getByRole("tooltip", { name: "Start / stop Ctrl+Shift+R" }).waitFor();
   await page.locator(".clip-card").first().hover();
   await button("Export with layout").first().click();
   await page.getByRole("dialog", { name: "Export with layout" }).waitFor();
@@ -194,7 +194,7 @@ test("⌘⇧R opens the source picker and ends a running session, from anywhere"
   await page.evaluate(() =>
     window.stub.startCapture({ source: { id: "window:1", name: "Chart", kind: "window" } }),
   );
-  await page.keyboard.press("Meta+Shift+R");
+  await page.keyboard.press("Control+Shift+R");
   await page.waitForFunction(() => window.stub.boot.capture.phase === "idle");
 });
 

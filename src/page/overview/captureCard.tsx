@@ -11,9 +11,9 @@ import {
   phaseLabel,
   useVelmoraStore,
 } from "../store/index.ts";
-import { Button, Card, useNow } from "../ui/index.ts";
+import { Button, Card, keyWords, useNow } from "../ui/index.ts";
 
-const SHORTCUT = "Start / stop ⌘⇧R";
+const SHORTCUT = keyWords("Start / stop ⌘⇧R");
 
 /** Whether a session runs, on what, for how long, and what it needs from the user. */
 export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {

@@ -34,6 +34,14 @@ function handOut(event: KeyboardEvent): void {
 export const isTyping = ({ target }: KeyboardEvent): boolean =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea, select"));
 
+const KEY_NAMES: Record<string, string> = { "⌘": "Ctrl", "⌥": "Alt", "⇧": "Shift", "⌫": "Backspace" };
+
+/** A text that names keys by their Mac signs, in the words of this computer's keyboard: "⌘⇧R" or "Ctrl+Shift+R". */
+export function keyWords(text: string): string {
+  if (document.documentElement.dataset.platform === "darwin") return text;
+  return text.replace(/[⌘⌥⇧⌫](?=([⌘⌥⇧⌫A-Z])?)/g, (sign, next) => `${KEY_NAMES[sign]}${next ? "+" : ""}`);
+}
+
 export const ARROWS: Record<string, [x: number, y: number]> = {
   ArrowLeft: [-1, 0],
   ArrowRight: [1, 0],
