@@ -34,6 +34,13 @@ test("a clip that appears before the user's eyes is not announced, unless an edi
   fold({ type: "clip-created", payload: devClip(10) });
   expect(state().unseenClipIds).toEqual([devClip(10).id]);
   expect(toastTitles()).toHaveLength(1);
+  state().closeEditor();
+  expect(state().unseenClipIds).toEqual([]);
+
+  state().openEditor(devClip(0));
+  fold({ type: "clip-created", payload: devClip(11) });
+  fold({ type: "clips-removed", payload: { ids: [devClip(0).id] } });
+  expect(state().unseenClipIds).toEqual([]);
 });
 
 test("a clip of another device is counted as new without a word", () => {

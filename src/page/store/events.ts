@@ -3,7 +3,7 @@ import { type ClipRecord, cameToBe } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import { tickerOf } from "#model/trades.ts";
 import type { AppFields } from "./state.ts";
-import { isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
+import { editorClosed, isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
 import { pushToast } from "./toasts.ts";
 
 /** The change that one pushed event makes; empty when nothing changes. */
@@ -109,7 +109,7 @@ export function withoutClips(state: AppFields, ids: string[]): Partial<AppFields
     mergeSelection: state.mergeSelection.filter(stays),
     renderProgress: staying(state.renderProgress),
     renderStages: staying(state.renderStages),
-    ...(names(state.editorClip?.id) && { editorClip: undefined }),
+    ...(names(state.editorClip?.id) && editorClosed(state)),
     ...(names(state.previewClipId) && { previewClipId: undefined }),
     ...(names(state.layoutPickerClipId) && { layoutPickerClipId: undefined }),
     ...(names(state.exportDialog?.clipId) && { exportDialog: undefined }),

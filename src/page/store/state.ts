@@ -52,7 +52,7 @@ export interface AppFields {
   renderStages: Record<string, RenderStage>;
   /** Clips created while the user was not looking at the library, newest first. */
   unseenClipIds: string[];
-  /** Clips gone during this page's life, newest first: late news about them is dropped. */
+  /** Clips that went, or are going, during this page's life, newest first: late news about them is dropped. */
   deletedClipIds: string[];
 
   /** The usable sources of `sourceListing`, in the core's order. */

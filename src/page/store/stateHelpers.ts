@@ -29,6 +29,12 @@ export function withClip(state: AppFields, clip: ClipRecord): Pick<AppFields, "b
   };
 }
 
+/** The change that ends the editor. The library may lie below it, whose new clips are seen then. */
+export const editorClosed = ({ view }: AppFields): Partial<AppFields> => ({
+  editorClip: undefined,
+  ...(view === "library" && { unseenClipIds: [] }),
+});
+
 /** What the editor shows of the clip, while it is open there. */
 export const stageOf = ({ editorClip, editorStage }: AppFields, { id }: ClipRecord) =>
   editorClip?.id === id ? editorStage?.() : undefined;

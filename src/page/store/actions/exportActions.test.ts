@@ -61,6 +61,21 @@ test("a wish to post is not dropped in silence while a cloud export reconnects",
   expect(toastTitles()).toEqual(["Not posted yet"]);
 });
 
+test("an export that ends since its clip is being deleted is no failure", async () => {
+  const clip = devClip(0);
+  const [exported, removed] = [deferred<typeof clip>(), deferred<boolean>()];
+  const answers = { renderClip: () => exported.promise, deleteClip: () => removed.promise };
+  await startStore(answers, { clips: [clip] });
+  state().renderClip(clip);
+  const end = state().confirmExport(DEFAULT_EXPORT_SETTINGS);
+  const deletion = state().deleteClip(clip);
+  exported.reject(new Error("The requested clip no longer exists."));
+  await end;
+  removed.resolve(true);
+  await deletion;
+  expect([state().boot?.clips, toastTitles()]).toEqual([[], []]);
+});
+
 test("a new layout takes the first free name", async () => {
   const second = { ...layout, id: "2", name: "Mobile layout 2" };
   await startStore({}, { changes: { layouts: [layout, second] } });

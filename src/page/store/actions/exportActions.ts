@@ -96,6 +96,7 @@ export const exportActions: ActionGroup<
             "The cloud export is still in progress and will reconnect automatically. Post the finished video from the editor once it is ready.",
           );
       } catch (error) {
+        if (get().deletedClipIds.includes(clip.id)) return;
         set(toast("error", "Export failed", errorMessage(error, EXPORT_FAILED)));
       }
     },
