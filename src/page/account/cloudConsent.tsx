@@ -1,6 +1,7 @@
 import { Check, X } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
+import { countClips } from "../logic/clipFacts.ts";
 import { formatMegabytes } from "../logic/formats.ts";
 import { type ConsentChoice, isRemoteClip, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog } from "../ui/index.ts";
@@ -102,7 +103,7 @@ function CloudConsentDialog() {
         {option(
           "uploadExisting",
           "Upload my existing clips",
-          `${clips.length} clips, about ${formatMegabytes(estimateBytes(clips))}.`,
+          `${countClips(clips.length)}, about ${formatMegabytes(estimateBytes(clips))}.`,
         )}
       </fieldset>
     </Dialog>

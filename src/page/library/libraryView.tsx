@@ -3,7 +3,7 @@ import { useMemo, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { ClipCard, ClipRow } from "../clips/clipCard.tsx";
 import { EmptyClips } from "../clips/emptyClips.tsx";
-import { findClips } from "../logic/clipFacts.ts";
+import { countClips, findClips } from "../logic/clipFacts.ts";
 import { useSettings, useVelmoraStore } from "../store/index.ts";
 import { Button, EmptyState, Page, SearchField, Segmented, Windowed } from "../ui/index.ts";
 import { MergeTray } from "./mergeTray.tsx";
@@ -31,7 +31,7 @@ function Clips({ clips }: { clips: readonly ClipRecord[] }) {
   const viewMode = settings?.libraryViewMode ?? "grid";
   const rows = viewMode === "rows";
   const found = useMemo(() => findClips(clips, search), [clips, search]);
-  const total = `${clips.length} ${clips.length === 1 ? "clip" : "clips"}`;
+  const total = countClips(clips.length);
   const Clip = rows ? ClipRow : ClipCard;
 
   return (

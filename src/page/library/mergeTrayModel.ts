@@ -8,7 +8,7 @@ import {
 } from "#model/editing/mergeRules.ts";
 import type { Rect } from "#model/geometry.ts";
 import { tickerOf } from "#model/trades.ts";
-import { clipName } from "../logic/clipFacts.ts";
+import { clipName, countClips } from "../logic/clipFacts.ts";
 
 /** The clips picked for a merge, and whether they can be merged. */
 
@@ -36,7 +36,7 @@ export interface TraySummary {
 export function traySummary(items: readonly TrayItem[]): TraySummary {
   const lengths = items.map(({ clip }) => clip.durationSeconds).filter(Number.isFinite);
   return {
-    count: `${items.length} ${items.length === 1 ? "clip" : "clips"}`,
+    count: countClips(items.length),
     totalLabel: formatMergeDuration(lengths.reduce((sum, seconds) => sum + seconds, 0)),
     disabledReason: disabledReason(items),
   };

@@ -17,6 +17,8 @@ export function captureTime(clip: ClipRecord): string {
   return Number.isNaN(closedAt) ? "capture time not recorded" : dateAndTime(closedAt);
 }
 
+export const countClips = (count: number): string => `${count} ${count === 1 ? "clip" : "clips"}`;
+
 export function findClips(clips: readonly ClipRecord[], search: string): readonly ClipRecord[] {
   const query = search.trim().toLowerCase();
   return query ? clips.filter((clip) => clip.symbol.toLowerCase().includes(query)) : clips;
@@ -32,6 +34,5 @@ export function formatKeptDuration(totalSeconds: number): string {
 export function clipsSummaryLine(clips: readonly ClipRecord[]): string {
   const count = (status: ClipRecord["status"]) => clips.filter((clip) => clip.status === status).length;
   const kept = formatKeptDuration(clips.reduce((sum, clip) => sum + clip.durationSeconds, 0));
-  const noun = clips.length === 1 ? "clip" : "clips";
-  return `${clips.length} ${noun} · ${count("ready")} ready · ${count("raw")} awaiting export · ${kept} kept`;
+  return `${countClips(clips.length)} · ${count("ready")} ready · ${count("raw")} awaiting export · ${kept} kept`;
 }
