@@ -19,7 +19,12 @@ import {
 import { Badge, Button, Dialog, Segmented, Select } from "../ui/index.ts";
 import { FRAME_RATE_OPTIONS, QUALITY_OPTIONS, RESOLUTION_OPTIONS } from "./exportChoices.ts";
 import { Group, Radios } from "./exportGroup.tsx";
-import { describeResolution, formatPixelSize, summarizeExport } from "./exportSummary.ts";
+import {
+  describeResolution,
+  formatPixelSize,
+  LONGEST_SIZE_WARNING,
+  summarizeExport,
+} from "./exportSummary.ts";
 import { ExportSummaryPanel, OWN_FOLDER } from "./exportSummaryPanel.tsx";
 import { ExportSwitches } from "./exportSwitches.tsx";
 import { useExportPreview } from "./useExportPreview.ts";
@@ -250,6 +255,7 @@ function ResolutionChoice({
       ) : (
         <Radios
           value={settings.resolution}
+          longestWarning={LONGEST_SIZE_WARNING}
           options={RESOLUTION_OPTIONS.map((option) => {
             const size = describeResolution(clip, target, { ...settings, resolution: option.value }, footage);
             // What is being measured needs no warning, and the choices no jump.

@@ -25,10 +25,17 @@ export const Group = ({ title, hint, warning, wide, children }: GroupProps) => (
 interface RadiosProps<Id extends string | number> {
   value: Id;
   options: readonly { value: Id; label: string; figure: string; detail: string; warning?: string }[];
+  /** A warning that may come while somebody chooses: its room is there from the start. */
+  longestWarning?: string;
   onChange: (id: Id) => void;
 }
 
-export function Radios<Id extends string | number>({ value, options, onChange }: RadiosProps<Id>) {
+export function Radios<Id extends string | number>({
+  value,
+  options,
+  longestWarning,
+  onChange,
+}: RadiosProps<Id>) {
   const name = useId();
   return (
     <div className="export-radios">
@@ -39,10 +46,10 @@ export function Radios<Id extends string | number>({ value, options, onChange }:
           <span className="vl-num vl-muted">{figure}</span>
           {id === value && <Check aria-hidden />}
           <small>{detail}</small>
-          {warning && (
-            <small className="export-warning">
-              <TriangleAlert aria-hidden />
-              {warning}
+          {longestWarning && (
+            <small className="export-warning" data-longest={longestWarning}>
+              {warning && <TriangleAlert aria-hidden />}
+              <span>{warning}</span>
             </small>
           )}
         </label>

@@ -117,6 +117,12 @@ const plannedResolution = (
   footage: Size | undefined,
 ) => footage && exportResolutionOf(clip, { template: clip.template, ...target }, settings, footage);
 
+const tooSmall = (recorded: string, exported: string) =>
+  `The footage is ${recorded}, so this exports at ${exported} instead — the largest size the recording really fills.`;
+
+/** As long as what `describeResolution` warns of, whatever the footage turns out to be. */
+export const LONGEST_SIZE_WARNING = tooSmall("0000 × 0000", "0000 × 0000");
+
 /** What the choice of a resolution says of its size. */
 export function describeResolution(
   clip: ClipRecord,
@@ -139,10 +145,7 @@ export function describeResolution(
         : undefined,
     };
   if (planned.upscaled) return { figure, warning: planned.note };
-  return {
-    figure,
-    warning: `The footage is ${recorded}, so this exports at ${figure} instead — the largest size the recording really fills.`,
-  };
+  return { figure, warning: tooSmall(recorded, figure) };
 }
 
 export const formatPixelSize = (size: Size | undefined): string =>
