@@ -85,6 +85,7 @@ async function demonstrate() {
   console.log(`
 Now it is yours:
 - Press "Start session" and choose the chart's window: it goes on trading, and each trade becomes a clip.
+  A menu that lies open over the chart meanwhile leaves a black box in the clip.
 - ${describeAccounts(service)}
 - Close Velmora's window or press Ctrl+C to end the demonstration.`);
   if (display) keepTrading(trading).catch(() => {});
