@@ -217,7 +217,8 @@ test("a toast goes after six seconds, one with a button after twelve, and none w
   await toasts.hover();
   await page.clock.runFor(20_000);
   expect(await toasts.count()).toBe(1);
-  await page.clock.runFor(500);
+  await page.mouse.move(0, 0);
+  await page.clock.runFor(12_100);
   await expect.poll(() => toasts.count()).toBe(0);
 });
 
