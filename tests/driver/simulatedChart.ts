@@ -39,8 +39,13 @@ type Untimed<Step> = Step extends unknown ? Omit<Step, "at"> : never;
 
 /** Makes it happen on the chart now, at the price of this second or of the recording's first one. */
 export function playStep(home: string, step: Untimed<ScenarioStep>, at = 0): void {
+  changeScenario(home, ({ steps }) => ({ steps: [...steps, { ...step, at }] }));
+}
+
+/** Only steps reach the helper that runs; all else holds from the next one on. */
+export function changeScenario(home: string, change: (scenario: Scenario) => Partial<Scenario>): void {
   const scenario: Scenario = JSON.parse(readFileSync(scenarioPath(home), "utf8"));
-  writeScenario(home, { ...scenario, steps: [...scenario.steps, { ...step, at }] });
+  writeScenario(home, { ...scenario, ...change(scenario) });
 }
 
 /** How long the chart has been recorded. */
