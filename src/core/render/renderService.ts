@@ -17,7 +17,7 @@ import type { MediaProbe } from "./programs/mediaProbe.ts";
 import { defaultSpawn, type ProcessEnd, type ProcessSpawner } from "./programs/mediaProcess.ts";
 import { MediaTools, type ProgressListener } from "./programs/mediaTools.ts";
 import type { RenderRuntime } from "./programs/runtime.ts";
-import { cutCamera } from "./recording/cameraCut.ts";
+import { type CameraPart, cutCamera, joinCameras } from "./recording/cameraCut.ts";
 import { type ClipPreview, materializeClipPreview } from "./recording/clipPreview.ts";
 import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
 import { type MadeProxy, SegmentProxies } from "./recording/segmentProxy.ts";
@@ -130,6 +130,16 @@ export class RenderService {
   /** A part of a camera recording, from the key frame before it; answers where that lies. */
   cutCamera(recording: string, destination: string, from: number, until: number): Promise<number> {
     return cutCamera(this.runtime.tools, recording, destination, from, until);
+  }
+
+  /** What several recordings of one camera show between two moments, as one; answers when it begins. */
+  joinCameras(
+    parts: readonly CameraPart[],
+    destination: string,
+    fromMs: number,
+    untilMs: number,
+  ): Promise<number> {
+    return joinCameras(this.runtime.tools, parts, destination, fromMs, untilMs);
   }
 
   probe(mediaPath: string, label?: string, extensions?: readonly string[]): Promise<MediaProbe> {

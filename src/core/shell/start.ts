@@ -182,6 +182,7 @@ async function buildServices(
   const controller = new CaptureController(backend, store, camera, {
     videosFolder: shell.folder("videos"),
     vault,
+    joinCameras: (...part) => renderer.joinCameras(...part),
     createThumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     ...(account && activityHooks(account)),
   });

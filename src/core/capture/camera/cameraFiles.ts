@@ -1,36 +1,65 @@
-import { open, readdir, stat } from "node:fs/promises";
-import { join } from "node:path";
-import type { CameraFacts } from "./types.ts";
+import { mkdir, open, readdir, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { CameraFacts, JoinCameras } from "./types.ts";
 
 /** A recording is named after the moment of its first picture, so that it can be used without the run that made it. */
 
 const NAME = /^webcam-(\d+)\.webm$/;
+const JOINED_FOLDER = "joined";
 /** The description of the streams stands at the very beginning. */
 const HEADER_BYTES = 4096;
 
 export const cameraFileName = (startedAtMs: number): string => `webcam-${Math.round(startedAtMs)}.webm`;
 
 export async function cameraRecordings(folder: string): Promise<string[]> {
-  const names = await readdir(folder).catch(() => []);
+  const names = await readdir(folder, { recursive: true }).catch(() => []);
   return names
-    .filter((name) => name.startsWith("webcam-") && name.endsWith(".webm"))
+    .filter((name) => basename(name).startsWith("webcam-") && name.endsWith(".webm"))
     .map((name) => join(folder, name));
 }
 
 /**
- * What shows most of these moments, in epoch milliseconds: a full disk, sleep, a crash or a loose cable begins another
- * recording.
+ * What shows these moments, in epoch milliseconds. A long session, a full disk, sleep, a crash or a loose cable begins
+ * another recording: those of one trade are joined, and where that fails it gets the one that shows most.
  */
 export async function findCameraRecording(
   folder: string,
   fromMs: number,
   untilMs: number,
+  joinCameras?: JoinCameras,
 ): Promise<CameraFacts | undefined> {
+  const parts = await findParts(folder, fromMs, untilMs);
+  if (parts.length === 0) return undefined;
+  const describe = (path: string, startedAtMs: number, hasSound: boolean): CameraFacts => ({
+    webcamPath: path,
+    webcamOffsetSeconds: Math.round(startedAtMs - fromMs) / 1000,
+    webcamHasAudio: hasSound,
+  });
+  try {
+    if (joinCameras && parts.length > 1) {
+      const path = join(folder, JOINED_FOLDER, cameraFileName(fromMs));
+      await mkdir(dirname(path), { recursive: true });
+      const startedAtMs = await joinCameras(parts, path, fromMs, untilMs);
+      return describe(
+        path,
+        startedAtMs,
+        parts.some(({ hasSound }) => hasSound),
+      );
+    }
+  } catch {}
+  const { path, startedAtMs, hasSound } = parts.reduce((most, part) =>
+    part.shownMs > most.shownMs ? part : most,
+  );
+  return describe(path, startedAtMs, hasSound);
+}
+
+/** The earliest first. */
+async function findParts(folder: string, fromMs: number, untilMs: number) {
   const starts = (await readdir(folder).catch(() => []))
     .map((name) => Number(NAME.exec(name)?.[1]))
     .filter((startedAtMs) => startedAtMs < untilMs)
     .sort((a, b) => a - b);
-  let most: { path: string; startedAtMs: number; shownMs: number } | undefined;
+  const parts = [];
   for (const [index, startedAtMs] of starts.entries()) {
     const path = join(folder, cameraFileName(startedAtMs));
     const file = await stat(path).catch(() => undefined);
@@ -39,15 +68,9 @@ export async function findCameraRecording(
     // There is one camera: it had ended when the next began.
     const endedAtMs = Math.min(file.mtimeMs, starts[index + 1] ?? untilMs);
     const shownMs = endedAtMs - Math.max(startedAtMs, fromMs);
-    if (shownMs >= 0 && shownMs > (most?.shownMs ?? -1)) most = { path, startedAtMs, shownMs };
+    if (shownMs >= 0) parts.push({ path, startedAtMs, shownMs, hasSound: await hasSound(path) });
   }
-  return (
-    most && {
-      webcamPath: most.path,
-      webcamOffsetSeconds: Math.round(most.startedAtMs - fromMs) / 1000,
-      webcamHasAudio: await hasSound(most.path),
-    }
-  );
+  return parts;
 }
 
 async function hasSound(path: string): Promise<boolean> {

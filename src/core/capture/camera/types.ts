@@ -27,6 +27,17 @@ export interface CameraFacts {
   webcamHasAudio: boolean;
 }
 
+/**
+ * Writes what several recordings show between two moments into one, and answers when it begins. All times are epoch
+ * milliseconds.
+ */
+export type JoinCameras = (
+  parts: readonly { path: string; startedAtMs: number; hasSound: boolean }[],
+  destination: string,
+  fromMs: number,
+  untilMs: number,
+) => Promise<number>;
+
 /** Records the user's camera beside the chart; every problem comes back as a state. */
 export interface WebcamCapture {
   start(input: CameraStartInput): Promise<CameraState>;

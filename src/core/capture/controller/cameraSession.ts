@@ -2,7 +2,7 @@ import { sep } from "node:path";
 import type { WebcamStatus } from "#contract/capture.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { findCameraRecording } from "../camera/cameraFiles.ts";
-import type { CameraFacts, CameraState, WebcamCapture } from "../camera/types.ts";
+import type { CameraFacts, CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
@@ -24,6 +24,7 @@ export class CameraSession {
     private readonly settings: Pick<SessionSettings, "current">,
     private readonly announcer: Announcer,
     private readonly now: () => number,
+    private readonly joinCameras?: JoinCameras,
   ) {}
 
   /** The camera's part of the capture status, as it is at this moment. */
@@ -90,7 +91,7 @@ export class CameraSession {
       await this.camera?.savedUntil(untilMs);
       if (facts.webcamOffsetSeconds <= 0) return facts;
     }
-    return findCameraRecording(this.folder, fromMs, untilMs).catch(() => undefined);
+    return findCameraRecording(this.folder, fromMs, untilMs, this.joinCameras).catch(() => undefined);
   }
 
   /** What it has recorded stays until no trade is left that could want it. */

@@ -19,7 +19,7 @@ import { ClipVault, defaultClipsRoot, defaultStatePath, followFoundFolders } fro
 import type { ClipRecord } from "#model/clip.ts";
 import { tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
-import type { CameraState, WebcamCapture } from "../camera/types.ts";
+import type { CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
 import { ESTIMATE_EVIDENCE } from "../trades/tradeResult.ts";
 import { CaptureController } from "./captureController.ts";
 import { cameraFolder, manifestFolder } from "./captureFolders.ts";
@@ -610,10 +610,20 @@ describe("a session", () => {
     expect(rig.controller.getOverlayState().mode).toBe("in-trade");
   });
 
-  test("gives a trade the longer part of a camera that a full disk has interrupted", async () => {
+  test.each<[string, JoinCameras | undefined, string]>([
+    [
+      "all parts",
+      async (parts, path, fromMs) => {
+        writeFileSync(path, parts.map((part) => readFileSync(part.path, "utf8")).join(", "));
+        return fromMs;
+      },
+      "from -9, from 15",
+    ],
+    ["the longer part, where they cannot be joined,", undefined, "from -9"],
+  ])("gives a trade %s of a camera that was interrupted", async (_, joinCameras, shown) => {
     const state: CameraState = { status: "recording", audio: "disabled", bytesWritten: 1 };
     const rig = createRig(
-      {},
+      { joinCameras },
       {
         ...camera(async () => {}),
         start: async () => state,
@@ -635,7 +645,7 @@ describe("a session", () => {
     await rig.at(0).position(1);
     await close(rig, 20);
     await saved(rig);
-    expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe("from -9");
+    expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe(shown);
   });
 
   test("deletes its camera recording at its end, also when a clip has taken its part", async () => {

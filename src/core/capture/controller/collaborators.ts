@@ -2,6 +2,7 @@ import type { SteadyClock } from "#contract/steadyClock.ts";
 import type { ClipStore, ClipVault } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { LevelChange, TradeSession } from "#model/trade.ts";
+import type { JoinCameras } from "../camera/types.ts";
 
 /** What capture needs of the library. */
 export type CaptureLibrary = Pick<
@@ -26,6 +27,7 @@ export interface CaptureControllerOptions {
   videosFolder: string;
   /** Copies finished clips into folders of their own; without it they stay in the capture cache. */
   vault?: Pick<ClipVault, "adopt" | "isAdopted" | "writeSidecar">;
+  joinCameras?: JoinCameras;
   /** Makes the clip's library still. */
   createThumbnail?: (clip: ClipRecord) => Promise<string | undefined>;
   recordTradeActivity?: (

@@ -1,7 +1,12 @@
-import { rm } from "node:fs/promises";
+import { rename, rm, writeFile } from "node:fs/promises";
+import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
 import { assertSucceeded } from "../programs/mediaProcess.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
 import { copyStretch } from "./liveRecording.ts";
+
+/** In a live recording sound or picture comes first, as it happened. */
+const PICTURE_FIRST = ["-map", "0:v", "-map", "0:a?"];
+const OPUS = ["-c:a", "libopus", "-b:a", "128k"];
 
 /**
  * Copies what a live WebM recording holds between two of its seconds into a file of its own, which has the index that
@@ -46,9 +51,69 @@ async function cutStretch(
     "-copypriorss",
     "0",
   ];
-  const output = ["-map", "0", "-c", "copy", "-f", "webm", destination];
-  await writeAtOnce(tools, [...part, ...output]);
+  await writeAtOnce(tools, [...part, ...PICTURE_FIRST, "-c", "copy", "-f", "webm", destination]);
   return begin;
+}
+
+export interface CameraPart {
+  path: string;
+  /** Epoch milliseconds. */
+  startedAtMs: number;
+  hasSound: boolean;
+}
+
+/**
+ * Copies what several recordings of one camera hold between two moments into one file; answers when it begins. All times
+ * are epoch milliseconds. Between the recordings the last picture stands, in silence.
+ */
+export async function joinCameras(
+  tools: MediaTools,
+  parts: readonly CameraPart[],
+  destination: string,
+  fromMs: number,
+  untilMs: number,
+): Promise<number> {
+  const list = `${destination}.ffconcat`;
+  const pieces = parts.map((_, index) => `${destination}.${index}.webm`);
+  const starts: number[] = [];
+  const needsSound = parts.some(({ hasSound }) => hasSound);
+  try {
+    for (const [index, { path, startedAtMs, hasSound }] of parts.entries()) {
+      const endMs = Math.min(untilMs, parts[index + 1]?.startedAtMs ?? untilMs);
+      const [from, until] = [fromMs, endMs].map((moment) => Math.max(0, moment - startedAtMs) / 1000);
+      starts.push(startedAtMs + 1000 * (await cutCamera(tools, path, pieces[index]!, from!, until!)));
+      if (needsSound && !hasSound) await addSilence(tools, pieces[index]!);
+    }
+    const lines = pieces.flatMap((piece, index) => {
+      const seconds = ((starts[index + 1] ?? 0) - starts[index]!) / 1000;
+      return [concatFileLine(piece), ...(seconds > 0 ? [`outpoint ${seconds}`, `duration ${seconds}`] : [])];
+    });
+    await writeFile(list, concatList(lines));
+    // A player would close the gap in a sound that is merely copied.
+    const sound = ["-af", "aresample=async=1", ...OPUS];
+    const joined = [...CONCAT_INPUT_ARGUMENTS, "-i", list, ...PICTURE_FIRST, "-c:v", "copy", ...sound];
+    await writeAtOnce(tools, [...joined, "-f", "webm", destination]);
+    return starts[0]!;
+  } finally {
+    for (const path of [list, ...pieces]) await rm(path, { force: true });
+  }
+}
+
+async function addSilence(tools: MediaTools, piece: string): Promise<void> {
+  const silent = `${piece}.silent`;
+  const silence = [
+    "-f",
+    "lavfi",
+    "-i",
+    "anullsrc=r=48000:cl=mono",
+    "-map",
+    "0:v",
+    "-map",
+    "1:a",
+    "-shortest",
+  ];
+  await writeAtOnce(tools, ["-i", piece, ...silence, "-c:v", "copy", ...OPUS, "-f", "webm", silent]);
+  await rename(silent, piece);
 }
 
 /** Copying is quick and needs little memory, so it does not wait for running exports. */

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
 import {
   ffmpeg,
+  ffmpegOutput,
   GREY_CLOCK,
   greyAt,
   played,
@@ -84,6 +85,20 @@ test("a clip's part of a live camera recording can be searched, and is told to b
   expect(begin).toBeCloseTo(4, 1);
   expect(await sourceSecondAt(part, 1.5)).toBeCloseTo(begin + 1.5, 0);
   expect((await service.probe(part, "The part", [".partial"])).durationSeconds).toBeCloseTo(7 - begin, 1);
+
+  const [next, joined] = [at("next.webm"), at("joined.webm")];
+  await ffmpeg("-i", session, "-map", "0:v", "-c", "copy", "-f", "webm", "-live", "1", next);
+  const parts = [session, next].map((path, index) => ({
+    path,
+    startedAtMs: 1_000_000 + index * 12_000,
+    hasSound: path === session,
+  }));
+  const joinedAt = await service.joinCameras(parts, joined, 1_004_500, 1_018_000);
+  expect(joinedAt).toBeCloseTo(1_004_000, -2);
+  expect(await sourceSecondAt(joined, 2)).toBeCloseTo(4 + 2, 0);
+  expect(await sourceSecondAt(joined, 8 + 3)).toBeCloseTo(3, 0);
+  const samples = await ffmpegOutput("-i", joined, "-ac", "1", "-ar", "1000", "-f", "u8");
+  expect(samples.length / 1000, "players close a gap in the sound").toBeCloseTo(8 + 6, 0);
 
   const ffmpegPath = at("full.sh");
   await writeFile(ffmpegPath, "#!/bin/sh\necho No space left on device >&2\n", { mode: 0o755 });

@@ -22,6 +22,7 @@ test.each(["rolling", "on-trade"] as const)(
     const change = (settings: object) => changeSettings(rig, settings);
     await change({ recordMode, cameraEnabled: true, microphoneEnabled });
     await rig.at(0).controller.start(SOURCE);
+    await expect.poll(() => camera.getState().status).toBe("recording");
 
     for (let second = 1; second <= SECONDS; second++) {
       rig.at(second);

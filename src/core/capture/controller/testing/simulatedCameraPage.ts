@@ -28,11 +28,15 @@ class SimulatedCameraPage {
 
   send(channel: string, payload: unknown): void {
     if (channel === this.channels.onMicrophone) this.hears = payload === true;
+    if (channel === this.channels.onNewFile) void this.loadDocument();
     if (channel === this.channels.onStop) this.tell("stopped");
   }
 
-  record(second: number): void {
-    this.tell("chunk", Buffer.from(`${second} ${this.hears ? "voice" : "silence"}\n`));
+  record(second: number, bytes = 0): void {
+    this.tell(
+      "chunk",
+      Buffer.from(`${second} ${this.hears ? "voice" : "silence"}`.padEnd(bytes - 1).concat("\n")),
+    );
   }
 
   sleep(): void {
