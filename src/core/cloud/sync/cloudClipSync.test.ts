@@ -254,9 +254,21 @@ describe("an upload", () => {
     service.faults.heal();
     await rig.cloud.retry(clips[2]!.id);
     await rig.cloud.idle();
-    expect(clips.map((clip) => view(clip).state)).toEqual(["error", "error", "synced"]);
+    expect(view(clips[2]!).state).toBe("synced");
     await rig.later(300_000);
     expect(clips.map((clip) => view(clip).state)).toEqual(["synced", "synced", "synced"]);
+  });
+
+  test("waits for the service with all others, which do not ask it one by one", async () => {
+    const clips = Array.from({ length: 100 }, () => rig.addClip());
+    service.faults.restFor(3600);
+    await Promise.all(clips.map(({ id }) => rig.cloud.enqueue(id)));
+    await rig.cloud.idle();
+    let changes = 0;
+    rig.journal.on("change", () => changes++);
+    for (let minute = 0; minute < 10; minute++) await rig.later(60_000);
+    expect(changes).toBeLessThan(20);
+    expect(new Set(clips.map((clip) => view(clip).state))).toEqual(new Set(["queued", "error"]));
   });
 
   test("that failed goes on by itself when its wait is over", async () => {
@@ -840,6 +852,39 @@ describe("a post", () => {
     expect([inCloud(clip)?.post, view(clip)]).toMatchObject([undefined, { state: "synced", posted: false }]);
   });
 
+  test.each(["another clip", "the same clip"])(
+    "whose take-down failed once is taken down while %s is uploaded for hours",
+    async (which) => {
+      const clip = await upload(rig.addClip(), { postWhenSynced: true });
+      const exported = { exportPath: rig.file(3 * CHUNK, ".mp4") };
+      const other =
+        which === "the same clip" ? rig.change(clip.id, exported) : rig.addClip(3 * CHUNK, exported);
+      const release = await halfway(other, { source: "export" });
+      service.faults.fail(TAKE_DOWN, { status: 500 });
+      await expect(rig.cloud.unpost(clip.id)).rejects.toMatchObject({ code: "internal" });
+      rig.now += 60_000;
+      void rig.cloud.reconcile();
+      await expect.poll(() => inCloud(clip)?.post).toBeUndefined();
+      release();
+      await rig.later();
+      expect([view(clip).posted, view(other).state]).toEqual([false, "synced"]);
+    },
+  );
+
+  test("that waits ends when sync is switched off elsewhere, but not when the sign-in runs out", async () => {
+    const clip = await upload(rig.addClip());
+    const gates = ["not_signed_in", "sync_off"] as const;
+    service.faults.restFor(36_000);
+    for (const gate of gates) {
+      await rig.cloud.enqueue(clip.id, { postWhenSynced: true });
+      rig.consent.blocked = gate;
+      await rig.cloud.refreshGate();
+      rig.consent.blocked = null;
+      await rig.cloud.refreshGate();
+      expect(rig.journal.of(clip.id).post_when_synced).toBe(gate === "not_signed_in");
+    }
+  });
+
   test("that takes long is waited for, and does not outlast the take-down behind it", async () => {
     const clip = await upload(rig.addClip());
     const { reached, release } = service.faults.hold(POST);
@@ -1030,6 +1075,16 @@ describe("the cloud's own library", () => {
     await rig.cloud.refreshGate();
     await rig.cloud.idle();
     expect(inCloud(kept)).toBeUndefined();
+  });
+
+  test("keeps the first cloud render of a clip whose edit was saved while it was downloaded", async () => {
+    const clip = await upload(rig.addClip(1000, { exportPath: rig.file(500, ".mp4") }), { source: "export" });
+    // The job alone has put it there.
+    await rig.journal.remove(clip.id);
+    await rig.cloud.saveProjectEdits(editTo(clip, 10).id, { expectedRevision: 1 });
+    await rig.cloud.adoptRendered(clip, 1);
+    await rig.later();
+    expect([inCloud(clip)?.objects.export === undefined, view(clip).state]).toEqual([false, "synced"]);
   });
 
   test("keeps no cloud render of a clip that was taken back meanwhile", async () => {

@@ -70,7 +70,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       throw new Error("The saved project does not match this clip.");
     const { state, error, source } = await this.entryOf(clipId);
     // The run would go on with the file it has, and the post would show that one instead of the chosen one.
-    if (wish.postWhenSynced && wish.source && wish.source !== source) await this.worker.stop(clipId, "pause");
+    if (wish.postWhenSynced && wish.source && wish.source !== source) await this.worker.restart(clipId);
     if (state === "synced" || error?.code === "not_found") await this.compareWithCloud();
 
     // While signed out nobody knows the consent; the upload looks at it when it begins.
@@ -93,12 +93,15 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
     const { accountId, journal, gate, clips } = this.use;
     if ((await this.entryOf(exported.id)).deletion_attempts !== null) return;
-    // The trader took the clip out of the cloud while it was rendered there. Another computer's copy stays.
-    if (!exported.cloudSource && !this.takesUnasked(exported.id, true)) {
-      await journal.update(exported.id, { cloud_created: true });
-      return void (await this.requestDeletion(exported.id));
+    const reason = gate.blockedReason();
+    // The trader took the clip out of the cloud, or ended the sync, while it was rendered there. Another computer's copy
+    // stays.
+    if (!exported.cloudSource) {
+      if (!this.takesUnasked(exported.id, true)) return this.deleteRendered(exported.id);
+      if (reason && reason !== "not_signed_in" && !this.hadCopy(exported.id))
+        return this.deleteRendered(exported.id);
     }
-    await this.worker.stop(exported.id, "pause");
+    await this.worker.restart(exported.id);
     const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
     const { cloudProject } = exported;
     const latest = clips.getClip(exported.id);
@@ -114,12 +117,16 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await this.enqueue(exported.id, { source: "export" });
   }
 
+  /** The clip was deleted here while its cloud render ended. A copy that was there before stays. */
+  async forgetRendered(clipId: string): Promise<void> {
+    await this.journal.load();
+    if (!this.hadCopy(clipId)) await this.deleteRendered(clipId);
+  }
+
   /** The upload session stays, so the transfer can go on where it stopped. */
   async pause(clipId: string): Promise<CloudClipView> {
-    await this.worker.stop(clipId, "pause");
     const entry = await this.entryOf(clipId);
-    if (isInLine(entry) || isRunning(entry))
-      await this.journal.update(clipId, { state: "paused", error: null });
+    if (isInLine(entry) || isRunning(entry)) await this.worker.stop(clipId, { state: "paused", error: null });
     return this.view(clipId);
   }
 
@@ -138,18 +145,17 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Gives up the clip's upload. Nothing is deleted: what has arrived of it expires at the service. */
   async removeFromQueue(clipId: string): Promise<CloudClipView> {
-    await this.worker.stop(clipId, "remove");
     const { state } = await this.entryOf(clipId);
     const leaving = state !== "synced" && this.isWanted(clipId);
-    if (this.journal.get(clipId))
-      await this.journal.update(clipId, { ...(leaving && OUT_OF_QUEUE), post_when_synced: false });
+    await this.worker.stop(clipId, { ...(leaving && OUT_OF_QUEUE), ...this.worker.posts.callOff(clipId) });
     return this.view(clipId);
   }
 
   /** Answers once the deletion has been tried. The local clip stays. */
   async deleteCloudCopy(clipId: string): Promise<CloudClipView> {
-    if (!(await this.entryOf(clipId)).cloud_created) return this.view(clipId);
-    await this.worker.stop(clipId, "remove");
+    const entry = await this.entryOf(clipId);
+    // The first request of an upload may have made the copy already.
+    if (!entry.cloud_created && !this.worker.isWorkingOn(clipId)) return this.view(clipId);
     return this.requestDeletion(clipId);
   }
 
@@ -210,8 +216,14 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const clipId = entry?.clip_id ?? id;
     const asked = { unpost_owed: true, post_when_synced: false, post_attempts: 0, republish_owed: false };
     // The entry is for trying again later. If it cannot be written, the post may still be taken down right now.
-    const written = entry && journal.update(clipId, asked).catch(() => {});
-    await Promise.all([written, this.worker.posts.takeDown(clipId)]);
+    const written = journal.update(clipId, asked).catch(() => {});
+    const takenDown = this.worker.posts.takeDown(clipId).catch((error) => {
+      // What is tried again goes before the clip's upload, which may take hours.
+      void this.worker.restart(clipId);
+      throw error;
+    });
+    await Promise.all([written, takenDown]);
+    if (!entry) await journal.remove(clipId).catch(() => {});
     return this.view(clipId);
   }
 
@@ -259,6 +271,16 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return state !== "local_only" && deletion_attempts === null;
   }
 
+  private hadCopy(clipId: string): boolean {
+    const { synced_at, source_uploaded } = this.journal.of(clipId);
+    return synced_at !== null || source_uploaded;
+  }
+
+  private async deleteRendered(clipId: string): Promise<void> {
+    await this.journal.update(clipId, { cloud_created: true });
+    await this.requestDeletion(clipId);
+  }
+
   private async entryOf(clipId: string) {
     await this.journal.load();
     return this.journal.of(clipId);
@@ -274,22 +296,22 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       const patch = change(entry);
       if (patch) this.worker.hurry(entry.clip_id);
       if (patch?.state === "synced") this.noteChange(entry.clip_id);
-      return patch && journal.update(entry.clip_id, patch);
+      const calledOff = patch?.post_when_synced === false && this.worker.posts.callOff(entry.clip_id);
+      return patch && journal.update(entry.clip_id, { ...patch, ...calledOff });
     });
     await Promise.all(changes);
   }
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
-    const { journal, clock } = this.use;
-    const written = journal.update(clipId, {
+    const stopped = this.worker.stop(clipId, {
       state: "deletion_pending",
       deletion_attempts: 0,
       post_when_synced: false,
       blocked_reason: null,
       error: null,
-      queued_at: isoNow(clock),
+      queued_at: isoNow(this.use.clock),
     });
-    await Promise.all([written, this.worker.now(clipId)]);
+    await Promise.all([stopped, this.worker.now(clipId)]);
     return this.view(clipId);
   }
 }

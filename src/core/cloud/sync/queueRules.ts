@@ -98,8 +98,11 @@ export const isInLine = ({ state }: JournalEntry): boolean =>
 /** What the gate's answer makes of an entry. A deletion needs no consent, and is never blocked. */
 export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryPatch | null {
   if (reason) {
-    const waits = isInLine(entry) && entry.deletion_attempts === null;
-    return waits ? { state: "blocked", blocked_reason: reason, error: null } : null;
+    const waits = (isInLine(entry) || isRunning(entry)) && entry.deletion_attempts === null;
+    // Sync may have been switched off at another place. Only a sign-in that has run out ends no wish to post.
+    const post_when_synced = reason === "not_signed_in" && entry.post_when_synced;
+    if (waits) return { state: "blocked", blocked_reason: reason, error: null, post_when_synced };
+    return entry.post_when_synced && !post_when_synced ? { post_when_synced } : null;
   }
   if (entry.state !== "blocked") return null;
   const released = { blocked_reason: null, error: null } as const;
@@ -111,9 +114,9 @@ export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryP
 export function withdrawn(entry: JournalEntry): EntryPatch | null {
   const gone = { post_when_synced: false, queued_at: null } as const;
   if (entry.deletion_attempts !== null) return null;
-  if (isInLine(entry) || entry.state === "blocked")
+  if (isInLine(entry) || isRunning(entry) || entry.state === "blocked")
     return { ...gone, state: "blocked", blocked_reason: "consent_required", error: null };
-  return isRunning(entry) || entry.post_when_synced ? gone : null;
+  return entry.post_when_synced ? gone : null;
 }
 
 /** What the service says of the clip's public page. */
@@ -158,7 +161,6 @@ export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsen
     state: "uploading",
     error: null,
     blocked_reason: null,
-    attempts: entry.attempts + 1,
     media_tracks_included: entry.media_tracks_included && mediaTracksConsented,
   };
 }
@@ -173,23 +175,6 @@ export function isExportLeftOut(
   const revision = exportRevision(clip);
   const isChosen = entry.source === "export" && sent.source !== "export";
   return revision !== entry.uploaded_export_revision && (isChosen || revision !== sent.exportRevision);
-}
-
-/** Why a run is being stopped. "restart" puts the clip back in line. */
-export type Intent = "pause" | "remove" | "block" | "restart";
-
-export function stopped(
-  entry: JournalEntry,
-  intent: Intent = "restart",
-  blocked_reason: BlockedReason | null = null,
-): EntryPatch {
-  // A pause or a quit is no failure: six of them must not end the upload, and with it the wish to post.
-  const attempts = Math.max(0, entry.attempts - 1);
-  if (intent === "pause") return { attempts, state: "paused", error: null };
-  if (intent === "remove") return { attempts, ...OUT_OF_QUEUE };
-  // The gate may have opened again while the run was ending.
-  if (intent === "block" && blocked_reason) return { attempts, state: "blocked", blocked_reason };
-  return { attempts, state: "queued" };
 }
 
 const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> = {

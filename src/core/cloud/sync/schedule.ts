@@ -2,7 +2,7 @@ import { isRunning, type JournalEntry, MAX_AUTO_RETRIES } from "./entry.ts";
 import { type BlockedReason, isRetried } from "./queueRules.ts";
 import { FOLLOW_UPS, isDue, STEPS } from "./steps/table.ts";
 
-export type Job = "delete" | "upload" | "follow-up";
+export type Job = "delete" | "take-down" | "upload" | "follow-up";
 
 interface Facts {
   blockedReason: BlockedReason | null;
@@ -17,11 +17,12 @@ export interface Turn {
 }
 
 /**
- * The next turn of all that the journal still owes, whether now or later: what was asked for goes before what is
- * repeated, each in the order of the queue. `from` tells when a clip may have its turn.
+ * The next turn of such jobs among all that the journal still owes, whether now or later: what was asked for goes before
+ * what is repeated, each in the order of the queue. `from` tells since when, or from when on, a clip may have its turn.
  */
 export function nextTurn(
   entries: readonly JournalEntry[],
+  jobs: readonly Job[],
   facts: Facts,
   from: (clipId: string) => number,
 ): Turn | null {
@@ -30,8 +31,9 @@ export function nextTurn(
     const { clip_id: clipId } = entry;
     const asked = askedJob(entry, facts);
     const job = asked ?? repeatedJob(entry, facts);
+    if (!job || !jobs.includes(job)) continue;
     // A deletion needs no consent, but its account.
-    if (!job || (job === "delete" && facts.blockedReason === "not_signed_in")) continue;
+    if (job === "delete" && facts.blockedReason === "not_signed_in") continue;
     const at = from(clipId);
     const rank = `${asked ? 0 : 1}${entry.queued_at ?? ""}`;
     if (!next || at < next.at || (at === next.at && rank < next.rank)) next = { clipId, job, at, rank };
@@ -41,7 +43,7 @@ export function nextTurn(
 
 function askedJob(entry: JournalEntry, { blockedReason }: Facts): Job | null {
   if (STEPS.delete.isOwed(entry)) return "delete";
-  if (isDue("take-down", entry, blockedReason)) return "follow-up";
+  if (STEPS["take-down"].isOwed(entry) && blockedReason !== "not_signed_in") return "take-down";
   // Clips that are being worked on are not among the entries, so one that says "uploading" was cut off.
   return STEPS.upload.isOwed(entry) || isRunning(entry) ? "upload" : null;
 }

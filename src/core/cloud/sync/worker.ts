@@ -1,11 +1,12 @@
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { describeError, exponentialBackoff, isoNow } from "#core/common/index.ts";
+import { clamp } from "#model/clamp.ts";
 import { isStop, throwIfAborted, UploadError } from "../storage/uploadError.ts";
 import { ChangedClips } from "./changedClips.ts";
 import type { Collaborators } from "./collaborators.ts";
-import type { JournalEntry } from "./entry.ts";
+import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
 import { type Parcel, packed } from "./parcel.ts";
-import { enqueued, failureOf, type Intent, isExportLeftOut, started, stopped } from "./queueRules.ts";
+import { enqueued, failureOf, isExportLeftOut, started } from "./queueRules.ts";
 import { type Job, nextTurn } from "./schedule.ts";
 import { Posts } from "./steps/posts.ts";
 import { FOLLOW_UPS, isDue, STEPS, type StepName } from "./steps/table.ts";
@@ -26,24 +27,35 @@ interface Rest {
 /** A clip is being worked on. */
 interface Run {
   abort: AbortController;
-  intent?: Intent;
   /** What follows, should it have failed. */
   rest?: Rest;
   away: number;
   ended: Promise<void>;
 }
 
+/** Works through one kind of jobs, one clip at a time. */
+interface Lane {
+  jobs: readonly Job[];
+  draining?: Promise<void> | undefined;
+  timer?: NodeJS.Timeout;
+}
+
 /**
- * Works through the journal, one clip at a time. It alone knows what is in flight and what waits out a failure; a
- * restart forgets both.
+ * Works through the journal. It alone knows what is in flight and what waits out a failure; a restart forgets both.
  */
 export class Worker {
   readonly posts: Posts;
   readonly changes: ChangedClips;
   /** The clips that cannot have their turn now. */
   private readonly held = new Map<string, Run | Rest>();
-  private draining: Promise<void> | undefined;
-  private timer: NodeJS.Timeout | undefined;
+  /** What leaves the cloud never waits for what goes there, nor a post for the uploads of other clips. */
+  private readonly lanes: Lane[] = [
+    { jobs: ["delete", "take-down"] },
+    { jobs: ["upload"] },
+    { jobs: ["follow-up"] },
+  ];
+  /** The service was away for the last upload, so the others need not try either. */
+  private outage: Rest = { until: 0, away: 0 };
   private isDisposed = false;
 
   constructor(private readonly use: Collaborators) {
@@ -55,63 +67,73 @@ export class Worker {
   /** Does all that is due, and sets the time of the next look. */
   look(): void {
     if (this.isDisposed) return;
-    this.draining ??= this.drain().finally(() => {
-      this.draining = undefined;
-      const next = this.next();
-      if (!next || this.isDisposed) return;
-      const waitMs = Math.min(next.at - this.use.clock.now(), LONGEST_SLEEP_MS);
-      clearTimeout(this.timer);
-      this.timer = setTimeout(() => this.look(), waitMs).unref();
-    });
+    for (const lane of this.lanes)
+      lane.draining ??= this.drain(lane).finally(() => {
+        lane.draining = undefined;
+        const next = this.next(lane.jobs);
+        if (!next || this.isDisposed) return;
+        const waitMs = clamp(next.at - this.use.clock.now(), 0, LONGEST_SLEEP_MS);
+        clearTimeout(lane.timer);
+        lane.timer = setTimeout(() => this.look(), waitMs).unref();
+      });
   }
 
   /** What the trader asks for never waits out an earlier failure. */
   hurry(clipId: string): void {
     if (!this.runOf(clipId)) this.held.delete(clipId);
+    this.outage = { ...this.outage, until: 0 };
     this.look();
   }
 
-  /** Does what the clip owes beside the queue, for a post or a deletion does not wait for the uploads of other clips. */
+  /** Does what the clip owes beside the queue, for a post or a deletion does not wait for those of other clips. */
   async now(clipId: string): Promise<void> {
     this.hurry(clipId);
-    while (this.runOf(clipId)) await this.runOf(clipId)?.ended;
-    const next = this.next(clipId);
-    if (next && next.job !== "upload") await this.begin(clipId, next.job);
+    await this.runOf(clipId)?.ended;
+    // Its lane may have been quicker.
+    const taken = this.runOf(clipId);
+    const next = taken ? null : this.next(["delete", "take-down", "follow-up"], clipId);
+    await (next ? this.begin(clipId, next.job) : taken?.ended);
   }
 
   async idle(): Promise<void> {
-    await this.draining;
+    while (this.lanes.some(({ draining }) => draining))
+      await Promise.all(this.lanes.map(({ draining }) => draining));
   }
 
   isWorkingOn(clipId: string): boolean {
     return this.runOf(clipId) !== undefined;
   }
 
-  /** Ends the work on the clip, if any. */
-  async stop(clipId: string, intent: Intent): Promise<void> {
+  /**
+   * Ends the work on the clip, if any. What comes instead is written down before anything waits; a run that is stopped
+   * says nothing more of it.
+   */
+  async stop(clipId: string, instead: EntryPatch = {}): Promise<void> {
     const run = this.runOf(clipId);
-    if (!run) return;
-    // What the trader wants goes before what the consent or the end of the application asks.
-    if (intent === "pause" || intent === "remove") run.intent = intent;
-    run.intent ??= intent;
-    run.abort.abort();
-    await run.ended;
+    run?.abort.abort();
+    const written = this.use.journal.get(clipId) && this.use.journal.update(clipId, instead);
+    await Promise.all([written, run?.ended]);
+  }
+
+  /** Ends the clip's upload, if it is under way, and puts it back in line. */
+  async restart(clipId: string): Promise<void> {
+    if (isRunning(this.use.journal.of(clipId))) await this.stop(clipId, { state: "queued" });
   }
 
   /** Stops what the consent no longer covers. */
   obeyGate(): void {
     const { gate, journal } = this.use;
     for (const clipId of this.held.keys()) {
-      if (gate.blockedReason()) void this.stop(clipId, "block");
+      if (gate.blockedReason()) this.runOf(clipId)?.abort.abort();
       else if (journal.of(clipId).media_tracks_included && !gate.mediaTracksConsented())
-        void this.stop(clipId, "restart");
+        void this.restart(clipId);
     }
   }
 
   dispose(): void {
     this.isDisposed = true;
-    clearTimeout(this.timer);
-    for (const clipId of this.held.keys()) void this.stop(clipId, "restart");
+    for (const { timer } of this.lanes) clearTimeout(timer);
+    for (const clipId of this.held.keys()) this.runOf(clipId)?.abort.abort();
   }
 
   private runOf(clipId: string): Run | undefined {
@@ -119,35 +141,40 @@ export class Worker {
     return held && "ended" in held ? held : undefined;
   }
 
-  private async drain(): Promise<void> {
+  private async drain({ jobs }: Lane): Promise<void> {
     for (;;) {
-      await this.changes.compare();
-      const next = this.next();
+      // Whoever asks for something at once begins it, and hears what came of it.
+      await (jobs.includes("upload") ? this.changes.compare() : undefined);
+      const next = this.next(jobs);
       if (!next || next.at > this.use.clock.now() || this.isDisposed) return;
       await this.begin(next.clipId, next.job);
     }
   }
 
-  /** The next turn, also if it is only later: of the clip, or of all. */
-  private next(clipId?: string) {
+  /** The next turn of such a job, also if it is only later: of the clip, or of all. */
+  private next(jobs: readonly Job[], clipId?: string) {
     const { journal, gate, clips, clock } = this.use;
     const now = clock.now();
     const entries = clipId === undefined ? journal.all() : [journal.of(clipId)];
     const isFree = (id: string) => !this.runOf(id) && !(clips.isIncomplete && !clips.getClip(id));
     const facts = { blockedReason: gate.blockedReason(), owesProject: this.changes.owesProject };
-    return nextTurn(
+    const end = (rest: Rest | undefined) => {
+      const until = rest?.until ?? 0;
+      // A clock that was set back is no reason to wait for hours.
+      return until > now + LONGEST_REST_MS ? 0 : until;
+    };
+    // Whoever has waited longest goes first, so that a clip that always breaks the connection holds up no other.
+    const next = nextTurn(
       entries.filter(({ clip_id }) => isFree(clip_id)),
+      jobs,
       facts,
-      (id) => {
-        const { until } = (this.held.get(id) as Rest | undefined) ?? { until: now };
-        // A clock that was set back is no reason to wait for hours.
-        return until > now + LONGEST_REST_MS ? now : Math.max(until, now);
-      },
+      (id) => end(this.held.get(id) as Rest | undefined),
     );
+    return next && { ...next, at: next.job === "upload" ? Math.max(next.at, end(this.outage)) : next.at };
   }
 
   private begin(clipId: string, job: Job): Promise<void> {
-    const { away } = this.held.get(clipId) ?? { away: 0 };
+    const { away } = (job === "upload" ? this.outage : this.held.get(clipId)) ?? { away: 0 };
     const run: Run = { abort: new AbortController(), away, ended: Promise.resolve() };
     this.held.set(clipId, run);
     run.ended = this.work(job, clipId, run)
@@ -165,7 +192,7 @@ export class Worker {
 
   private async work(job: Job, clipId: string, run: Run): Promise<void> {
     const { journal, gate, clips } = this.use;
-    if (job === "delete") return void (await this.attempt("delete", clipId, run));
+    if (job === "delete" || job === "take-down") return void (await this.attempt(job, clipId, run));
     const clip = clips.getClip(clipId);
     if (job === "upload") {
       const blocked_reason = gate.blockedReason();
@@ -190,18 +217,18 @@ export class Worker {
 
   /** The one place that decides what follows a failure. */
   private async attempt(name: StepName, clipId: string, run: Run, parcel?: Parcel): Promise<boolean> {
-    const { api, journal, gate, logger } = this.use;
+    const { api, journal, logger } = this.use;
     const { signal } = run.abort;
     const step = STEPS[name];
     try {
       throwIfAborted(signal);
       await step.run({ ...this.use, posts: this.posts, parcel }, clipId, signal);
+      if (name === "upload") this.outage = { until: 0, away: 0 };
       return true;
     } catch (thrown) {
       if (signal.aborted || isStop(thrown)) {
-        if (name === "upload")
-          await journal.update(clipId, stopped(journal.of(clipId), run.intent, gate.blockedReason()));
         if (name !== "upload" || !signal.aborted) run.rest = this.restAfter(1);
+        if (isRunning(journal.of(clipId))) await journal.update(clipId, { state: "queued" });
         return false;
       }
       const entry = journal.of(clipId);
@@ -209,14 +236,14 @@ export class Worker {
       const patch = step.failed(entry, error);
       const away = error.verdict === "away" ? run.away + 1 : 0;
       run.rest = this.restAfter(step.tries({ ...entry, ...patch } as JournalEntry), away);
+      if (name === "upload" && away) this.outage = run.rest;
       logger.warn(step.failureEvent, {
         clip_id: clipId,
         code: error.code,
         kind: thrown instanceof UploadError ? thrown.kind : undefined,
         status: toDesktopApiError(thrown).status || undefined,
         terminal: !isPassing(error),
-        // An upload's tries are counted when it begins.
-        attempt: step.tries(entry) + Number(name !== "upload"),
+        attempt: step.tries(entry) + 1,
         request_id: error.request_id,
         [name === "poster" ? "error" : "reason"]: describeError(thrown),
       });

@@ -17,6 +17,8 @@ type PostTools = Pick<Collaborators, "api" | "journal" | "siteOrigin" | "clock" 
  */
 export class Posts {
   private readonly lanes = new Map<string, SerialQueue>();
+  /** The service has been asked to post these, and has not answered. */
+  private readonly publishing = new Set<string>();
 
   constructor(private readonly use: PostTools) {}
 
@@ -63,6 +65,12 @@ export class Posts {
     });
   }
 
+  /** What was to be posted no longer is, also if the service has heard of it already. */
+  callOff(clipId: string): EntryPatch {
+    const isOnItsWay = this.publishing.has(clipId) && !this.use.journal.of(clipId).posted;
+    return { post_when_synced: false, ...(isOnItsWay && { unpost_owed: true }) };
+  }
+
   deleteCopy(clipId: string): Promise<void> {
     return this.inTurn(clipId, () => deleteCloudClip(this.use, clipId));
   }
@@ -99,7 +107,10 @@ export class Posts {
 
   private async publish(clip_id: string): Promise<PublicClip> {
     const { api, journal, siteOrigin, logger } = this.use;
-    const posted = await api.call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS }));
+    this.publishing.add(clip_id);
+    const posted = await api
+      .call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS }))
+      .finally(() => this.publishing.delete(clip_id));
     const { state } = journal.of(clip_id);
     await this.note(clip_id, {
       ...(posted?.id && { public_id: posted.id, public_url: publicClipPageUrl(siteOrigin, posted.id) }),

@@ -56,7 +56,9 @@ export async function sendProject(
     saved = await putProject(use, clipId, body, { prepared, signal, explicit });
   }
   await prepared.published(saved);
-  await journal.update(clipId, { project_fingerprint: project.revision, project_revision: saved.revision });
+  // A clip that never was in the queue gets no entry, which would read as if it had been taken out of the cloud.
+  if (journal.get(clipId))
+    await journal.update(clipId, { project_fingerprint: project.revision, project_revision: saved.revision });
   return saved;
 }
 
@@ -84,7 +86,7 @@ export async function saveProjectEdits(
     throw new Error("This clip does not have an editable cloud project yet.");
   });
   // An older edit that still waits for its upload must not overwrite this one.
-  await journal.update(clipId, { project_snapshot: null });
+  if (journal.get(clipId)) await journal.update(clipId, { project_snapshot: null });
   return saved;
 }
 

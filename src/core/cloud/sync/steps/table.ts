@@ -40,7 +40,7 @@ const withParcel =
 
 const isSynced = ({ state }: JournalEntry) => state === "synced";
 
-/** All that the queue does for a clip. The follow-ups come in this order, and never change the clip's state. */
+/** All that the queue does for a clip. */
 export const STEPS = {
   delete: {
     isOwed: ({ state }) => state === "deletion_pending",
@@ -59,19 +59,21 @@ export const STEPS = {
     tries: ({ attempts }) => attempts,
     run: (use, _, signal) => upload(use, use.parcel!, signal),
     failureEvent: "upload_failed",
-    failed({ attempts }, error) {
+    failed({ attempts: before }, error) {
+      const attempts = error.verdict === "away" ? before : before + 1;
       const blocked_reason = accountRefusal(error);
-      if (blocked_reason) return { state: "blocked", blocked_reason };
+      if (blocked_reason) return { state: "blocked", blocked_reason, attempts };
       const lasting = settled(error, attempts);
       return {
         state: "error",
         error: lasting,
-        attempts: error.verdict === "away" ? attempts - 1 : attempts,
+        attempts,
         // What is not uploaded by itself is not posted by itself either.
         post_when_synced: isPassing(lasting) ? undefined : false,
       };
     },
   },
+  /** Needs no consent, and nobody gives it up. */
   "take-down": {
     isOwed: (entry) => entry.unpost_owed && entry.deletion_attempts === null,
     tries: ({ post_attempts }) => post_attempts,
@@ -118,17 +120,12 @@ export const STEPS = {
 } as const satisfies Record<string, Step>;
 export type StepName = keyof typeof STEPS;
 
-export const FOLLOW_UPS = (Object.keys(STEPS) as StepName[]).filter(
-  (name) => name !== "delete" && name !== "upload",
-);
+/** They come in this order, and never change the clip's state. */
+export const FOLLOW_UPS = ["poster", "repost", "metadata", "post"] as const satisfies StepName[];
 
-/** Whether a follow-up is owed, allowed and still tried. Taking a post down needs no consent, and nobody gives it up. */
-export function isDue(
+/** Whether a follow-up is owed, allowed and still tried. */
+export const isDue = (
   name: (typeof FOLLOW_UPS)[number],
   entry: JournalEntry,
   blockedReason: BlockedReason | null,
-): boolean {
-  if (!STEPS[name].isOwed(entry)) return false;
-  if (name === "take-down") return blockedReason !== "not_signed_in";
-  return !blockedReason && STEPS[name].tries(entry) < MAX_AUTO_RETRIES;
-}
+): boolean => STEPS[name].isOwed(entry) && !blockedReason && STEPS[name].tries(entry) < MAX_AUTO_RETRIES;

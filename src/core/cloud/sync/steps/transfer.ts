@@ -7,7 +7,7 @@ import { checksumOfFile } from "../../storage/checksums.ts";
 import { ResumableUpload, type UploadProgress } from "../../storage/resumableUpload.ts";
 import { refusal, throwIfAborted, UploadError } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { type StoredUpload, UPLOAD_SPOILT } from "../entry.ts";
+import { isRunning, type StoredUpload, UPLOAD_SPOILT } from "../entry.ts";
 import { sendKeyed } from "./keys.ts";
 
 /** A session that ends sooner is not worth resuming. */
@@ -48,15 +48,17 @@ export async function transfer(
     const sent = await upload.run(signal, isVideo ? report : undefined);
     if (sent.checksumSha256 !== stored.checksum_sha256)
       throw refusal("The clip changed during upload. Retry with the finished export.");
-    await journal.update(clipId, { state: "verifying" });
     throwIfAborted(signal);
+    if (isRunning(journal.of(clipId))) await journal.update(clipId, { state: "verifying" });
     const answer = await api
       .call((client) =>
         client.finalizeClipUpload(clipId, upload_id, stored, { timeoutMs: CHECK_DEADLINE_MS }),
       )
       .catch(chargeTimeout);
     const cloud_updated_at = answer?.updated_at ?? null;
-    await journal.update(clipId, { upload: null, cloud_updated_at, state: "uploading" });
+    // Who stopped the upload meanwhile has written down what the clip is now.
+    const state = isRunning(journal.of(clipId)) ? "uploading" : undefined;
+    await journal.update(clipId, { upload: null, cloud_updated_at, state });
     return stored.checksum_sha256;
   } catch (error) {
     if (spoilsSession(error)) await journal.update(clipId, UPLOAD_SPOILT);

@@ -32,6 +32,7 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
       await journal.update(clipId, { thumbnail_uploaded: true });
     }
     if (!comesFromCloud) await saveProject();
+    throwIfAborted(signal);
   } finally {
     await parcel.discard();
   }
@@ -47,11 +48,12 @@ export async function sendLatePoster(use: Collaborators, parcel: Parcel, signal:
   try {
     const uploaded = await sendPoster(use, parcel, signal);
     logger.info("cloud_clip_thumbnail_backfilled", { clip_id, uploaded });
-    const republish_owed = uploaded && journal.of(clip_id).posted;
-    await journal.update(clip_id, { thumbnail_uploaded: true, republish_owed });
+    const { state, posted } = journal.of(clip_id);
+    // Another video may have been chosen meanwhile, which comes with its own.
+    if (state === "synced")
+      await journal.update(clip_id, { thumbnail_uploaded: true, republish_owed: uploaded && posted });
   } finally {
     await parcel.discard();
-    await journal.update(clip_id, { state: "synced" });
   }
 }
 
@@ -65,6 +67,8 @@ async function sendVideo(
     throw refusal("The upload source contains camera or microphone tracks without consent.");
   const isExport = kind === "export";
   const source_checksum = await transfer(use, parcel.clipId, isExport ? "export" : "source", file, signal);
+  // Another file may have been chosen since the upload was stopped.
+  if (use.journal.of(parcel.clipId).source !== parcel.source) throwIfAborted(signal);
   await use.journal.update(parcel.clipId, {
     source_uploaded: true,
     source_checksum,
