@@ -40,8 +40,8 @@ export function signInCommands({ graph }: CommandContext) {
 
     async "account.logout"() {
       // Without the account nobody could take them down.
-      await withTimeLimit(graph.cloud.takeDownPosts(), TAKE_DOWN_PATIENCE_MS, "").catch(() => {});
-      await session.logout();
+      const takenDown = withTimeLimit(graph.cloud.takeDownPosts(), TAKE_DOWN_PATIENCE_MS, "");
+      await state.signOut(takenDown.catch(() => {}));
       return { type: "state", account: await state.hydrate() };
     },
   } satisfies Partial<Commands>;

@@ -161,13 +161,15 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     return this.openVerification(this.flow.prompt, "sign_in_reopen_failed");
   }
 
-  async logout(): Promise<void> {
+  /** `lastRequests` are those that still need the sign-in. */
+  async logout(lastRequests?: Promise<unknown>): Promise<void> {
     this.cancelSignIn();
     const { signInCount } = this;
     const { api, credentials, logger } = this.parts;
     this.leaving = signInCount;
     // Whoever quits before the service has answered must not start signed in.
     void credentials.clear();
+    await lastRequests;
     if (this.#record)
       await api
         .call((client) => client.logout())

@@ -20,7 +20,7 @@ const cacheSchema = z.object({
   cloud: z.object({ server_sync_enabled: z.boolean(), retention_ends_at: z.string().nullable() }),
   /** Given on this computer; no answer of the service ever sets it. */
   consent: cloudConsentSchema.nullable(),
-  /** Of the accounts that were signed in before this one, by their ids. */
+  /** Of accounts that are not signed in any more, by their ids. */
   earlier_consents: z.record(z.string(), cloudConsentSchema.nullable()).default({}),
   fetched_at: z.string().nullable(),
 });
@@ -57,17 +57,29 @@ export class AccountCache {
 
   consentOf(accountId: string): CloudConsent | null {
     const { account_id, consent, earlier_consents } = this.facts;
-    return accountId === account_id ? consent : (earlier_consents[accountId] ?? null);
+    return (accountId === account_id && consent) || (earlier_consents[accountId] ?? null);
   }
 
   /** The facts hold at once. Never fails. */
   replace(facts: Omit<AccountFacts, "earlier_consents">): Promise<void> {
-    const { account_id, consent, earlier_consents } = this.facts;
+    const { account_id } = this.facts;
+    const { [facts.account_id ?? ""]: _, ...earlier_consents } = this.facts.earlier_consents;
+    if (account_id !== null && account_id !== facts.account_id)
+      earlier_consents[account_id] = this.consentOf(account_id);
+    return this.hold({ ...facts, earlier_consents });
+  }
+
+  /** The account has signed out. Whoever comes back finds their consent again. */
+  putConsentAside(): Promise<void> {
+    const { account_id, earlier_consents } = this.facts;
+    const aside = account_id === null ? {} : { [account_id]: this.consentOf(account_id) };
+    return this.hold({ ...this.facts, consent: null, earlier_consents: { ...earlier_consents, ...aside } });
+  }
+
+  private hold(facts: AccountFacts): Promise<void> {
+    const { account_id, consent } = this.facts;
     const isAnother = account_id !== null && account_id !== facts.account_id;
-    this.facts = {
-      ...facts,
-      earlier_consents: isAnother ? { ...earlier_consents, [account_id]: consent } : earlier_consents,
-    };
+    this.facts = facts;
     return this.lane.run(async () => {
       try {
         await writeFileAtomic(this.path, `${JSON.stringify(this.facts, null, 2)}\n`);

@@ -17,9 +17,9 @@ async function consented() {
 }
 
 test("one person's consent never opens the gate for the next, not for a moment", async () => {
-  const { rig, session, state, signIn, events } = await consented();
+  const { rig, state, send, signIn, events } = await consented();
   rig.staff.cloud_sync_enabled = true;
-  await session.logout();
+  await send({ type: "account.logout" });
   expect([state.blockedReason(), state.mediaTracksConsented()]).toEqual(["not_signed_in", false]);
   events.length = 0;
   await signIn(rig.staff);
@@ -37,10 +37,10 @@ test("one person's consent never opens the gate for the next, not for a moment",
 });
 
 test("whoever signs in again has their consent back, until the service switches sync off", async () => {
-  const { rig, session, state, signIn } = await consented();
-  await session.logout();
+  const { rig, state, send, signIn } = await consented();
+  await send({ type: "account.logout" });
   await signIn(rig.staff);
-  await session.logout();
+  await send({ type: "account.logout" });
   await signIn();
   expect(state.blockedReason()).toBeNull();
   rig.trader.cloud_sync_enabled = false;
@@ -173,8 +173,8 @@ test("a damaged cache is moved aside, and the consent is asked for again", async
   expect(readdirSync(rig.file("")).filter((name) => name.includes(".corrupt-"))).toHaveLength(1);
 });
 
-test("a sign-out tells the uploads that their gate is shut", async () => {
-  const { session, state } = await consented();
+test("a sign-out tells the uploads that their gate is shut, before the service has answered", async () => {
+  const { rig, send, state } = await consented();
   const gates: unknown[] = [];
   const refreshGate = async () => gates.push(state.blockedReason());
   state.attachCloud({
@@ -183,8 +183,13 @@ test("a sign-out tells the uploads that their gate is shut", async () => {
     summary: () => NO_CLOUD_CLIPS,
     on() {},
   });
-  await session.logout();
-  expect(gates).toEqual(["not_signed_in"]);
+  const { reached, release } = rig.faults.hold("POST /v1/auth/logout");
+  const leaving = send({ type: "account.logout" });
+  await reached;
+  expect(gates).toEqual(["consent_required"]);
+  release();
+  await leaving;
+  expect(gates).toEqual(["consent_required", "not_signed_in"]);
 });
 
 test("a whole library that changes at once is told in one section", async () => {

@@ -92,19 +92,28 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
 
   /** Why no upload may start; null when one may. */
   blockedReason(): (typeof CLOUD_BLOCKED_REASONS)[number] | null {
+    return this.session.currentStatus === "active" ? this.refusalOfClips() : "not_signed_in";
+  }
+
+  /** Why nothing that is recorded now may come to the cloud, not even after the next sign-in; null when it may. */
+  refusalOfClips(): "consent_required" | "sync_off" | null {
     const { consent, cloud } = this.facts;
-    if (this.session.currentStatus !== "active") return "not_signed_in";
     if (!consent || consent.copy_version < COPY_VERSION) return "consent_required";
     return cloud.server_sync_enabled ? null : "sync_off";
   }
 
-  mediaTracksConsented(): boolean {
-    return this.session.accountId !== null && this.facts.consent?.media_tracks_enabled === true;
+  /** Whose clips are recorded now: also while their sign-in has run out. */
+  get ownerOfClips(): string | null {
+    return this.session.accountId ?? this.facts.account_id;
   }
 
-  /** Whether new clips are uploaded without a question. */
+  mediaTracksConsented(): boolean {
+    return this.facts.consent?.media_tracks_enabled === true;
+  }
+
+  /** Whether new clips are uploaded without a question, be it after the next sign-in. */
   autoUploadEnabled(): boolean {
-    return this.blockedReason() === null && this.facts.consent?.auto_upload === true;
+    return this.refusalOfClips() === null && this.facts.consent?.auto_upload === true;
   }
 
   /**
@@ -154,6 +163,13 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     await this.cache.replace({ ...this.facts, consent: { ...consent, media_tracks_enabled, auto_upload } });
     await this.refreshGate();
     return this.rebuild();
+  }
+
+  /** The uploads stop at once, and what was to be posted no longer is, however long the service takes for the rest. */
+  async signOut(lastRequests: Promise<unknown>): Promise<void> {
+    const saved = this.cache.putConsentAside();
+    void this.refreshGate();
+    await Promise.all([saved, this.session.logout(lastRequests)]);
   }
 
   /** Nothing more leaves this computer, also when the service cannot be told. */

@@ -7,7 +7,7 @@ import type { Services } from "./services.ts";
 
 test.each([
   ["while sync is on", ["recorded", "exported"]],
-  ["after the sign-in has run out", []],
+  ["after the sign-in has run out", ["recorded", "exported"]],
   ["after the trader has signed out", []],
   ["after the trader took it back", []],
   ["while an export begins", ["exported"]],
@@ -41,6 +41,6 @@ test.each([
   } as unknown as Services;
   const queued = vi.spyOn(account.cloud, "enqueue");
   await uploadRecording(services, { type: "clip-updated", payload: recorded }, () => when.endsWith("begins"));
-  await uploadExport(account, {} as PageEvents, exported, account.session.accountId);
+  await uploadExport(account, {} as PageEvents, exported, account.state.ownerOfClips);
   expect(queued.mock.calls.map(([id]) => id)).toEqual(uploaded);
 });

@@ -30,7 +30,7 @@ export async function uploadExport(
   exported: ClipRecord,
   owner: string | null,
 ): Promise<void> {
-  if (!account || account.session.accountId !== owner || account.state.blockedReason()) return;
+  if (!account || account.state.ownerOfClips !== owner || account.state.refusalOfClips()) return;
   const { state, cloud } = account;
   await cloud.journal.load();
   if (!cloud.takesUnasked(exported.id, state.autoUploadEnabled())) return;
