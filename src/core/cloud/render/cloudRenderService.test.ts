@@ -59,6 +59,7 @@ async function setUp({ reallyRender = false } = {}) {
     recovered: vi.fn(async () => {}),
     stopped: vi.fn(async () => {}),
     fallback: vi.fn(async () => {}),
+    leftInCloud: vi.fn(async () => {}),
   } satisfies CloudRenderHooks;
   const start = () => {
     const service = new CloudRenderService({ account, appVersion: "1", hooks, sleep: () => setTimeout(50) });
@@ -263,24 +264,33 @@ test.each([true, false])("a request can be cancelled (the service knows its job:
   expect(computer.saved()).toEqual([]);
 });
 
-test.each([
-  ["confirmed", 200, 0],
-  ["refused", 500, 1],
-])("a cancelled export waits until its cancellation is %s", async (_, status, stillSaved) => {
-  const { state, faults, hooks, render, renders, saved, clip } = await setUp();
+test("an export that is cancelled says so at once, and the service is told until it answers", async () => {
+  const { state, faults, hooks, titles, render, renders, job, saved, clip } = await setUp();
   const progress = vi.spyOn(hooks, "progress");
   state.renders.hold();
   const { reached } = faults.hold(READ);
   const rendering = render().catch((error) => error.message);
   await reached;
-  faults.fail(CANCEL, { wait: 300, ...(status !== 200 && { status }) });
-  const cancelling = renders.cancel(clip.id).catch(() => {});
-  expect(await rendering).toContain("Cloud transfer paused.");
-  expect(progress).toHaveBeenLastCalledWith(expect.anything(), 0, "reconnecting");
-  expect(saved()).toHaveLength(1);
+  const silent = faults.hold(CANCEL, "before", { status: 503 });
+  const cancelling = renders.cancel(clip.id);
+  expect(await rendering).toBe("Cloud export cancelled.");
+  await vi.waitFor(() => expect(titles.at(-1)).toBe("Cloud export cancelled"));
+  expect(saved()).toMatchObject([{ withdrawn: true }]);
+  expect(hooks.stopped).toHaveBeenCalledOnce();
+  expect(progress).not.toHaveBeenCalledWith(expect.anything(), 0, "reconnecting");
+  silent.release();
   await cancelling;
-  expect(saved()).toHaveLength(stillSaved);
-  expect(hooks.stopped).toHaveBeenCalledTimes(1 - stillSaved);
+  await renders.resume();
+  await vi.waitFor(() => expect([job().status, saved()]).toEqual(["cancelled", []]), { timeout: 10_000 });
+});
+
+test("an export that had ended before it was cancelled is said to be in the cloud", async () => {
+  const computer = await setUp();
+  computer.hooks.maySync = () => true;
+  await computer.interruptAt(DOWNLOAD);
+  await computer.renders.cancel(computer.clip.id);
+  expect(computer.hooks.leftInCloud).toHaveBeenCalledOnce();
+  expect(computer.saved()).toEqual([]);
 });
 
 test("a file of the user's at the destination stays, and is complained of once", async () => {

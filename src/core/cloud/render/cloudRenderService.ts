@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { dirname, join } from "node:path";
 import type { CloudRenderStage, DesktopNotice } from "#contract/desktopApi.ts";
-import type { CloudRenderJob, RenderList } from "#contract/service/renders.ts";
-import { type DesktopApiError, isGone } from "#core/account/index.ts";
+import { type CloudRenderJob, isJobDone, type RenderList } from "#contract/service/renders.ts";
+import { isGone, toDesktopApiError } from "#core/account/index.ts";
 import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
@@ -35,6 +35,8 @@ export interface CloudRenderHooks extends PreparationHooks {
   recovered: KeepVideo;
   stopped(entry: CloudRenderJobEntry, message: string): Promise<void>;
   fallback(entry: CloudRenderJobEntry, reason: string): Promise<void>;
+  /** A job that had ended before it was cancelled has put its video into the cloud library. */
+  leftInCloud(entry: CloudRenderJobEntry): Promise<void>;
 }
 
 interface Options {
@@ -119,25 +121,25 @@ export class CloudRenderService {
     }
   }
 
-  /** `id` is a job's, or that of a clip whose request may have no job yet. */
+  /**
+   * `id` is a job's, or that of a clip whose request may have no job yet. The export ends at once, whenever the service
+   * hears of it. A job of another computer is cancelled at the service only.
+   */
   async cancel(id: string): Promise<void> {
-    const entry = await this.find(({ clip }) => clip.id === id);
-    if (entry ? entry.jobId : !this.preparing.has(id)) return this.cancelJob(entry?.jobId ?? id);
-    await this.withdraw(id, entry ? [entry] : []);
-    if (entry) await this.options.hooks.stopped(entry, CANCELLED);
-  }
-
-  /** A job of another computer is cancelled at the service only. */
-  private async cancelJob(jobId: string): Promise<void> {
-    const entry = await this.find((saved) => saved.jobId === jobId);
-    if (entry) this.active.get(entry)?.abort();
-    await this.api.cancel(jobId).catch((error) => (isGone(error) ? undefined : Promise.reject(error)));
-    if (!entry || !this.saved.has(entry)) return;
-    const removed = this.saved.remove(entry);
-    // A pass may have taken it up again meanwhile.
-    this.active.get(entry)?.abort();
-    await removed;
-    await this.options.hooks.stopped(entry, CANCELLED);
+    const { hooks } = this.options;
+    const entry = await this.find(({ clip, jobId }) => clip.id === id || jobId === id);
+    if (!entry && !this.preparing.has(id))
+      return void (await this.api
+        .cancel(id)
+        .catch((error) => (isGone(error) ? undefined : Promise.reject(error))));
+    const { told } = await this.withdraw(entry?.clip.id ?? id, entry ? [entry] : []);
+    if (entry) await hooks.stopped(entry, CANCELLED);
+    hooks.notice({
+      level: "info",
+      title: "Cloud export cancelled",
+      message: "The recording stays on this computer.",
+    });
+    await told;
   }
 
   /** Ends everything that runs for a deleted clip: no upload and no download goes on, for any account. */
@@ -204,6 +206,7 @@ export class CloudRenderService {
         throw error;
       });
       this.assertOwner({ accountId });
+      preparation.signal.throwIfAborted();
       const requestId = randomUUID();
       // A job that syncs would overwrite what another computer has saved since.
       const syncToCloud = !isBehindCloud && hooks.maySync(clip);
@@ -317,26 +320,32 @@ export class CloudRenderService {
     }
   }
 
-  private async withdraw(clipId: string, entries: CloudRenderJobEntry[]): Promise<void> {
+  /** Resolves when that is on disk; the answer within when the service has been told, or could not be. */
+  private async withdraw(
+    clipId: string,
+    entries: CloudRenderJobEntry[],
+  ): Promise<{ told: Promise<unknown> }> {
     this.preparing.get(clipId)?.abort(new CloudRenderFailure("withdrawn", CANCELLED));
     const saved = entries.map((entry) => this.saved.update(entry, { withdrawn: true }));
-    for (const entry of entries) {
-      this.active.get(entry)?.abort();
-      // The jobs of other accounts are cancelled once their owners have signed in again.
-      if (entry.accountId === this.accountId) void this.release(entry);
-    }
+    for (const entry of entries) this.active.get(entry)?.abort();
+    // The jobs of other accounts are cancelled once their owners have signed in again.
+    const own = entries.filter(({ accountId }) => accountId === this.accountId);
+    const told = Promise.all(own.map((entry) => this.release(entry)));
     await Promise.all(saved);
+    return { told };
   }
 
-  /** A job that the service is not told of may still put its video into the cloud library. */
+  /** A job that the service is not told of goes on, and may put its video into the cloud library. */
   private async release(entry: CloudRenderJobEntry): Promise<void> {
-    const tellLater =
-      entry.jobId &&
-      (await this.api.cancel(entry.jobId).then(
-        () => false,
-        ({ isPassing }: DesktopApiError) => isPassing,
-      ));
-    if (tellLater) return;
+    const { jobId, syncToCloud } = entry;
+    try {
+      if (jobId) await this.api.cancel(jobId);
+      if (jobId && syncToCloud && isJobDone(await this.api.read(jobId)))
+        await this.options.hooks.leftInCloud(entry);
+    } catch (error) {
+      // The next pass tells it.
+      if (toDesktopApiError(error).isPassing) return;
+    }
     await this.saved.remove(entry).catch(() => {});
   }
 

@@ -139,12 +139,14 @@ export class ClipExporter {
         this.events.notify({ level: "info", title: "Reconnecting to cloud", message: describeError(error) });
         return this.services.clips.current(clip.id);
       }
-      console.error(`[render] ${clip.id} was not exported:`, error);
+      const isCancelled = outcomeOf(error) === "withdrawn";
+      if (!isCancelled) console.error(`[render] ${clip.id} was not exported:`, error);
       const failed = { status: "failed", failureReason: describeError(error) } as const;
       await this.services.clips
         .apply(clip.id, (latest) => (latest.renderRevision === renderRevision ? failed : undefined))
         // A clip that is gone is the better reason, and thrown here. On a full disk the failure itself is told.
         .catch(() => this.services.clips.current(clip.id));
+      if (isCancelled) return this.services.clips.current(clip.id);
       throw error;
     }
   }
@@ -157,6 +159,7 @@ export class ClipExporter {
   ): Promise<ClipRecord> {
     const { store, clips, account, shell } = this.services;
     const exportedBy = account?.session.accountId ?? null;
+    const owner = account?.state.ownerOfClips ?? null;
     const readAt = new Date().toISOString();
     await this.media.adopt(clip);
     // Quitting before this leaves no export that the next start would call interrupted.
@@ -189,7 +192,7 @@ export class ClipExporter {
     await account?.activity
       .recordExport(completed, trigger, exportedBy)
       .catch(() => console.warn("[activity] Export event could not be saved locally."));
-    if (!fromCloud) void uploadExport(account, this.events, asExported(completed, rendering), exportedBy);
+    if (!fromCloud) void uploadExport(account, this.events, asExported(completed, rendering), owner);
 
     for (const notice of exportedNotices(completed, result, fromCloud, trigger)) this.events.notify(notice);
     // By itself a file manager would cover the chart, and take the keyboard from whoever trades there.

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import type { CloudRenderJob } from "#contract/service/renders.ts";
+import { SITE_HOST } from "#core/account/index.ts";
 import {
   type CloudRenderHooks,
   type CloudRenderJobEntry,
@@ -98,6 +99,16 @@ export class CloudExports {
         events.notify({ level: "warning", title: "Rendering on this PC", message });
         const layout = sanitiseLayout(recipe.layout, new Date().toISOString())?.layout;
         await parts.exportHere(clip.id, { layout, settings: { ...settings, exportMode: "local" } });
+      },
+      leftInCloud: async ({ clip }) => {
+        // Nobody would know of that copy, if it is the first of a clip that was deleted here.
+        if (!store.getClip(clip.id)) return account.cloud.forgetRendered(clip.id);
+        events.notify({
+          level: "info",
+          title: "The cloud export had already finished",
+          message: `${tickerOf(clip)} is in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.`,
+          clipId: clip.id,
+        });
       },
     };
   }
