@@ -14,7 +14,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
-import { clipFolder, ffmpeg, writeLibrary } from "../driver/clips.ts";
+import { clipFolder, ffmpeg, streamsOf, writeLibrary } from "../driver/clips.ts";
 import { endTrade, filmTrade, giveConsent, tradingDesk, untilState } from "../driver/cloud.ts";
 import { openInEditor, pictureAt, storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
@@ -87,7 +87,7 @@ const untilExported = (computer: OnlineComputer, clip: ClipRecord) =>
 
 // Alone: a camera that has not opened in 20 s is given up.
 testOn(
-  "a recorded trade is exported in the cloud by itself; its camera is not kept there without consent",
+  "a recorded trade is exported in the cloud by itself; without consent to its camera the screen alone is kept there",
   async ({ computers: [computer] }) => {
     const { service } = computer;
     await signIn(computer, tradingDesk(computer));
@@ -98,9 +98,10 @@ testOn(
     const { exportPath, webcamPath } = await untilExported(computer, clip);
     expect([exportPath, webcamPath]).toEqual([expect.stringContaining("-cloud-"), expect.any(String)]);
     expect(service.state.renders.all).toMatchObject([{ acknowledged: ["final"] }]);
-    const { error } = await untilState(computer, clip.id, "error");
-    expect(error?.message).toContain("This export includes your camera track");
-    expect(service.state.clips.find(service.trader, clip.id)?.objects).toEqual({});
+    await untilState(computer, clip.id, "synced");
+    const objects = service.state.clips.find(service.trader, clip.id)?.objects ?? {};
+    expect(Object.keys(objects)).toEqual(["source", "thumbnail", "editable_source"]);
+    for (const { path } of Object.values(objects)) expect(streamsOf(path)).toEqual(["video"]);
   },
 );
 

@@ -11,4 +11,5 @@ export { safeStorageSecretBox } from "./storage/secretBox.ts";
 export { sessionAddressCheck } from "./storage/sessionAddress.ts";
 export { AccountQueues } from "./sync/accountQueues.ts";
 export { JournalWriteError } from "./sync/journal.ts";
+export { fileAfterExport } from "./sync/queueRules.ts";
 export { type ExplicitSave, ProjectConflict } from "./sync/steps/projectRules.ts";

@@ -56,7 +56,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
   const mode = cloudOnly
     ? "cloud"
     : (settings.exportMode ?? (boot.settings.cloudRenderingEnabled ? "cloud" : "local"));
-  const posting = postingAvailability(section);
+  const posting = postingAvailability(section, clip);
   const originalSize = summary.shape.aspect === "original";
   const invitation = originalSize
     ? "Choose the export mode, quality and frame rate. The original dimensions stay the same."

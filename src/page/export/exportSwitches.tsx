@@ -17,7 +17,10 @@ interface ExportSwitchesProps {
 /** What an export does beside the picture. */
 export function ExportSwitches({ clip, hasSound, settings, isOriginalSize, onChange }: ExportSwitchesProps) {
   const platform = useVelmoraStore((state) => state.boot!.platform);
-  const posting = postingAvailability(useAccountStore((state) => state.section));
+  const posting = postingAvailability(
+    useAccountStore((state) => state.section),
+    clip,
+  );
   return (
     <Group title="Also" wide>
       <div className="export-switches">

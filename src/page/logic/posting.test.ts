@@ -43,10 +43,15 @@ test("a post is found by its page's address, unless the service or a take-down s
 });
 
 test.each([
-  [on, "ada", true],
-  [on, null, false],
-  [{ ...on, sync_enabled: false }, "ada", false],
-])("posting needs cloud sync and an address", (cloud, username, available) => {
-  const section = { cloud, account: { safe_profile: { username } } } as AccountSection;
-  expect(postingAvailability(section).available).toBe(available);
-});
+  [on, "ada", undefined, true],
+  [on, null, undefined, false],
+  [{ ...on, sync_enabled: false }, "ada", undefined, false],
+  [on, "ada", "camera.webm", false],
+  [{ ...on, consent: { media_tracks_enabled: true } }, "ada", "camera.webm", true],
+])(
+  "posting needs cloud sync, an address and a consent to the camera",
+  (cloud, username, webcamPath, available) => {
+    const section = { cloud, account: { safe_profile: { username } } } as AccountSection;
+    expect(postingAvailability(section, { webcamPath }).available).toBe(available);
+  },
+);

@@ -1,5 +1,6 @@
 import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
 import type { AccountSection, CloudClipView, CloudSyncState, CloudView } from "#contract/account/section.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { blockedLabel, HARD_BLOCKS, wholePercent } from "./cloudChip.ts";
 
 /** What the buttons that upload and post a clip say and do. */
@@ -20,7 +21,10 @@ export type PostButtonModel = ButtonModel<"post">;
 export type PostPhase = "idle" | "exporting" | "posting";
 
 /** Whether an export can be published on the account's public page, and what is missing. */
-export function postingAvailability(section: AccountSection | null): PostAvailability {
+export function postingAvailability(
+  section: AccountSection | null,
+  { webcamPath }: Pick<ClipRecord, "webcamPath">,
+): PostAvailability {
   if (section?.cloud.sync_enabled !== true) {
     return {
       available: false,
@@ -31,6 +35,13 @@ export function postingAvailability(section: AccountSection | null): PostAvailab
     return {
       available: false,
       reason: "Choose a username on the Velmora website before publishing; your page needs an address.",
+    };
+  }
+  if (webcamPath && !section.cloud.consent?.media_tracks_enabled) {
+    return {
+      available: false,
+      reason:
+        "This clip has a camera recording, and cloud sync consent covers the chart only. Turn on media tracks under Settings → Account → Cloud sync to post it.",
     };
   }
   return { available: true };

@@ -29,6 +29,10 @@ export interface UploadWish {
   projectSnapshot?: ClipRecord | undefined;
 }
 
+/** What goes unasked after an export: the screen recording, where the export may show a camera that is to stay here. */
+export const fileAfterExport = ({ webcamPath, cloudSource }: ClipRecord, mediaTracks: boolean) =>
+  webcamPath && !mediaTracks && !cloudSource ? "raw" : "export";
+
 /** What a wish to upload makes of a clip's entry. */
 export function enqueued(
   entry: JournalEntry,

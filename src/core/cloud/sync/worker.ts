@@ -6,7 +6,7 @@ import { ChangedClips } from "./changedClips.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
 import { type Parcel, packed } from "./parcel.ts";
-import { enqueued, failureOf, isExportLeftOut, started } from "./queueRules.ts";
+import { enqueued, failureOf, fileAfterExport, isExportLeftOut, started } from "./queueRules.ts";
 import { type Job, nextTurn } from "./schedule.ts";
 import { Posts } from "./steps/posts.ts";
 import { FOLLOW_UPS, isDue, STEPS, type StepName } from "./steps/table.ts";
@@ -261,8 +261,9 @@ export class Worker {
     const clip = clips.getClip(parcel.clipId);
     const entry = journal.of(parcel.clipId);
     if (!clip || !isExportLeftOut(entry, clip, parcel)) return;
-    const wish = { source: "export", includeMediaTracks: entry.media_tracks_included } as const;
+    const includeMediaTracks = entry.media_tracks_included;
+    const source = entry.source === "export" ? "export" : fileAfterExport(clip, includeMediaTracks);
     const facts = { clip, blockedReason: gate.blockedReason(), now: isoNow(clock) };
-    await journal.update(clip.id, enqueued(entry, wish, facts));
+    await journal.update(clip.id, enqueued(entry, { source, includeMediaTracks }, facts));
   }
 }

@@ -1,4 +1,5 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { fileAfterExport } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -35,8 +36,8 @@ export async function uploadExport(
   await cloud.journal.load();
   if (!cloud.takesUnasked(exported.id, state.autoUploadEnabled())) return;
   const includeMediaTracks = state.mediaTracksConsented();
-  const wish = { source: "export", includeMediaTracks, projectSnapshot: exported } as const;
-  await cloud.enqueue(exported.id, wish).catch((error) =>
+  const source = fileAfterExport(exported, includeMediaTracks);
+  await cloud.enqueue(exported.id, { source, includeMediaTracks, projectSnapshot: exported }).catch((error) =>
     events.notify({
       level: "warning",
       title: "Video saved locally",

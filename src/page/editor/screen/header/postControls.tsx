@@ -35,7 +35,7 @@ export function PostControls() {
     if (foundPosted) menuButton.current?.click();
   }, [foundPosted]);
 
-  const post = postButtonModel(useUploadButton(), postingAvailability(section), phase, ratio);
+  const post = postButtonModel(useUploadButton(), postingAvailability(section, clip), phase, ratio);
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
   const { posted, publicId, views } = editorPostState({
     clipId,
