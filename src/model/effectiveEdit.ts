@@ -1,11 +1,14 @@
 import type { ClipRecord, ClipUserEdit, ExportAspect } from "./clip.ts";
-import type { EditPlan } from "./editing/editSegments.ts";
+import type { EditPlan, EditSegment } from "./editing/editSegments.ts";
+import { withoutLost } from "./editing/lostFootage.ts";
+import { planOutputSeconds } from "./editing/outputTime.ts";
 
 /** What the stage, exports, merges and uploads show of a clip, whether it was edited or not. */
 export interface EffectiveEdit {
   /** The shape that the user chose. Without one it is that of the strategy. */
   aspect?: ExportAspect;
   layoutId?: string;
+  /** What plays: footage that is known to be lost is cut out. */
   plan?: EditPlan;
   /** The camera's lane; `hidden` when the user removed the camera. Without a lane only a layout's own camera box shows it. */
   camera?: CameraLane;
@@ -17,15 +20,27 @@ export const TAKEN_OUT: CameraLane = { startSeconds: 0, endSeconds: 0, hidden: t
 
 export function effectiveEdit(clip: ClipRecord): EffectiveEdit {
   const { userEdit, autoEdit, layoutId } = clip;
-  if (!userEdit) return { layoutId, plan: autoEdit };
+  if (!userEdit) return { layoutId, plan: playablePlan(autoEdit, clip) };
   const { aspect, selectedLayoutId, segments, webcam } = userEdit;
   return {
     aspect,
     layoutId: selectedLayoutId,
-    plan: segments.length > 0 ? userEdit : autoEdit,
+    plan: playablePlan(segments.length > 0 ? userEdit : autoEdit, clip),
     // Only a merge begins without a lane.
     camera: webcam ?? (clip.merge ? undefined : TAKEN_OUT),
   };
+}
+
+function playablePlan(plan: EditPlan | undefined, clip: ClipRecord): EditPlan | undefined {
+  if (!plan || !clip.lostFootage) return plan;
+  const segments = playable(plan.segments, clip);
+  return { ...plan, segments, estimatedDurationSeconds: planOutputSeconds(segments) };
+}
+
+/** A cut without what the clip has lost of it; the whole cut when that is all. */
+export function playable(segments: EditSegment[], { lostFootage }: ClipRecord): EditSegment[] {
+  const kept = withoutLost(segments, lostFootage);
+  return kept.length > 0 ? kept : segments;
 }
 
 /** Whether the user has edited it: a merge comes with an edit of its own. */

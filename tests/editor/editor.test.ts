@@ -12,10 +12,12 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
+import { recordFragments } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { DEFAULT_TEXT_STYLE } from "#page/editor/model/limits.ts";
 import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
+import { ask } from "../driver/bridge.ts";
 import { clipFolder, editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import {
   boxOf,
@@ -46,6 +48,7 @@ const keyed = editableClip(home, "YM", 40, PLAN);
 const crowded = editableClip(home, "SI", 40, PLAN, {
   markers: [{ id: "out", type: "exit", offsetSeconds: 39.9, label: "Exit" }],
 });
+const damaged = editableClip(home, "ZN", 40, [segment(0, 40)], { rawPath: undefined });
 const VIDEO_LANE = ".ce-lane[data-kind=video]";
 
 let application: DrivenApplication;
@@ -79,7 +82,10 @@ beforeAll(async () => {
   }));
   const tracks = [{ id: "row", kind: "element" as const, name: "Row 1" }];
   crowded.userEdit = toUserEdit({ ...createEditorState(crowded), tracks, elements });
-  writeLibrary(home, [crowded, played, edited, fast, broken, keyed]);
+  const video = `-i ${edited.rawPath} -c copy`.split(" ");
+  damaged.segments = await recordFragments(join(clipFolder(home, damaged.id), "segments"), video, 2);
+  for (const { path } of damaged.segments.slice(4, 9)) rmSync(path);
+  writeLibrary(home, [crowded, played, edited, fast, broken, keyed, damaged]);
   await start();
 });
 afterAll(async () => {
@@ -502,6 +508,20 @@ test("Auto Edit is offered for reverting until the next edit", async () => {
   expect(await page.has("Revert")).toBe(false);
   await click("Go back to the automatic plan");
   expect((await savedEdit(page, played)).segments).toEqual(PLAN);
+});
+
+test("a clip that has lost a quarter of its footage is exported as the stage shows it, also after Auto Edit", async () => {
+  await openInEditor(page, damaged);
+  await page.waitForText("2 segments");
+  const secondsExported = async () =>
+    (await ask(page, "renderClip", damaged.id, "square", { quality: "fast" })).verified!.durationSeconds;
+  expect(await secondsExported()).toBeCloseTo(30, 0);
+  await click("Auto Edit");
+  await click("Auto Edit", "button", 1);
+  await page.waitForText("Auto Edit · 0:40 → ");
+  const { segments, estimatedDurationSeconds } = await savedEdit(page, damaged);
+  expect(segments.filter(({ start, end }) => end > 8 && start < 18)).toEqual([]);
+  expect(await secondsExported()).toBeCloseTo(estimatedDurationSeconds, 0);
 });
 
 test("a 24x segment plays from its proxy, also after saves have deleted that twice", async () => {

@@ -28,7 +28,7 @@ export function prepareExport(clip: ClipRecord, outputPath: string): PreparedExp
   validateEditSegments(
     plan.segments,
     plan.sourceDurationSeconds,
-    plan === clip.userEdit ? "user" : "automatic",
+    clip.userEdit?.segments.length ? "user" : "automatic",
   );
 
   const resolvedOutputPath = resolve(outputPath);

@@ -1,12 +1,12 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { effectiveEdit, playable } from "#model/effectiveEdit.ts";
 import { canRedo, canUndo, createHistory } from "../../logic/history.ts";
 import { cameraElement, type EditorState } from "./document.ts";
 import { documentsEqual, sameData } from "./equality.ts";
 import { type EditorHistory, keepView } from "./history.ts";
 import { normalizeUserSegments } from "./plan.ts";
 import { reconcileState } from "./reconcile.ts";
-import { automaticState, orElse, playable } from "./savedEdit.ts";
+import { automaticState } from "./savedEdit.ts";
 
 /**
  * The open document once a newer record of its clip has arrived, which says `stored`. Without changes of its own it
@@ -44,10 +44,11 @@ function withFootage(history: EditorHistory, before: ClipRecord, after: ClipReco
   const carried = (state: EditorState): EditorState => {
     const { sourceDurationSeconds } = measured ? next : state;
     const cut = normalizeUserSegments(playable(state.segments, after), sourceDurationSeconds);
+    const isOwnCut = cut.length > 0 && !sameData(state.segments, old.segments);
     return reconcileState({
       ...state,
       sourceDurationSeconds,
-      segments: sameData(state.segments, old.segments) ? next.segments : orElse(cut, next.segments),
+      segments: isOwnCut ? cut : next.segments,
       elements: camera ? [...state.elements, camera] : state.elements,
       hasWebcamRecording,
       webcamOffsetSeconds,

@@ -2,8 +2,6 @@ import { captionPoint } from "#model/captions/look.ts";
 import type { ClipRecord, ClipUserEdit, TextOverlay } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
-import type { EditSegment } from "#model/editing/editSegments.ts";
-import { withoutLost } from "#model/editing/lostFootage.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraLane } from "./camera.ts";
@@ -29,16 +27,15 @@ type Layouts = readonly Pick<ClipLayout, "id">[];
 export function createEditorState(clip: ClipRecord, layouts: Layouts = []): EditorState {
   const { userEdit: saved, autoEdit } = clip;
   const { aspect, plan, layoutId, camera } = effectiveEdit(clip);
-  const segments = playable(plan?.segments ?? [], clip);
+  const segments = plan?.segments ?? [];
   const lengths = [saved?.sourceDurationSeconds, autoEdit?.sourceDurationSeconds, clip.durationSeconds];
   const duration = lengths.find((seconds = 0) => seconds > 0) ?? 0;
   const webcamOffsetSeconds = clip.webcamOffsetSeconds ?? 0;
   return reconcileState({
     sourceDurationSeconds: duration,
-    segments:
-      saved && plan === saved
-        ? normalizeUserSegments(segments, duration)
-        : normalizeSegments(segments, duration),
+    segments: saved?.segments.length
+      ? normalizeUserSegments(segments, duration)
+      : normalizeSegments(segments, duration),
     tracks: saved?.tracks ?? [FIRST_ROW],
     elements: saved
       ? savedElements(saved)
@@ -52,10 +49,6 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
     selection: NO_SELECTION,
   });
 }
-
-/** An export leaves lost footage out, so the editor shows it cut. */
-export const playable = (segments: EditSegment[], { lostFootage }: ClipRecord): EditSegment[] =>
-  orElse(withoutLost(segments, lostFootage), segments);
 
 /** What the clip looked like before anybody edited it. */
 export const automaticState = (clip: ClipRecord): EditorState =>
@@ -106,5 +99,3 @@ export function toUserEdit(
     updatedAt,
   };
 }
-
-export const orElse = <Item>(list: Item[], fallback: Item[]) => (list.length > 0 ? list : fallback);

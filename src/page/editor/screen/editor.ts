@@ -1,6 +1,7 @@
 import { createStore } from "zustand";
 import type { AutoEditOptions } from "#contract/desktopApi.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import { playable } from "#model/effectiveEdit.ts";
 import { desktop } from "../../store/desktop.ts";
 import { errorMessage, useVelmoraStore } from "../../store/index.ts";
 import type { EditorState, TextElement } from "../model/document.ts";
@@ -125,7 +126,8 @@ export class Editor {
       const { plan, summary, notes, dataSource } = await desktop().autoEdit(document.clip.id, options);
       if (!this.isOpen) return;
       const before = document.state;
-      document.run((state) => applyPlan(state, plan));
+      const segments = playable(plan.segments, document.clip);
+      document.run((state) => applyPlan(state, { ...plan, segments }));
       const budget = notes.find(({ kind }) => kind === "over-budget")?.text;
       const autoEditOffer = { summary, budget, before, applied: document.state };
       screen.setState({ autoEditOffer, autoEditDataSource: dataSource });
