@@ -18,7 +18,8 @@ export const defaultSpawn: ProcessSpawner = (command, args, { stdout, timeoutMs 
     windowsHide: true,
     ...(timeoutMs ? { timeout: timeoutMs } : {}),
   });
-  if (process.platform === "win32" && child.pid !== undefined) {
+  // The recording of the next trade must not lose pictures to it. On Linux nothing is recorded.
+  if (process.platform !== "linux" && child.pid !== undefined) {
     try {
       setPriority(child.pid, constants.priority.PRIORITY_BELOW_NORMAL);
     } catch {
@@ -33,6 +34,10 @@ const STDOUT_LIMIT = 256 * 1024 * 1024;
 const STDERR_TAIL = 65_536;
 export const MESSAGE_TAIL = 2_000;
 
+/** Counted in checks, not by the clock: a computer that slept must not look like a program that hangs. */
+const SILENCE_CHECK_MS = 10_000;
+const SILENT_CHECKS_ALLOWED = 30;
+
 export interface ProcessRun {
   spawn: ProcessSpawner;
   command: string;
@@ -41,6 +46,8 @@ export interface ProcessRun {
   args: readonly string[];
   stage: RenderStage;
   keepStdout?: boolean;
+  /** It tells its progress all the time. One that falls silent for five minutes hangs, and is ended. */
+  reports?: boolean;
   timeoutMs?: number;
   /** Ends the program. */
   signal?: AbortSignal;
@@ -81,21 +88,33 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
 
     const end = () => child.kill("SIGKILL");
     stop?.addEventListener("abort", end);
+    let silentChecks = 0;
+    const watch = setInterval(() => {
+      if (run.reports) silentChecks += 1;
+      if (silentChecks > SILENT_CHECKS_ALLOWED) end();
+    }, SILENCE_CHECK_MS);
+    const cleanUp = () => {
+      stop?.removeEventListener("abort", end);
+      clearInterval(watch);
+    };
     child.stdout?.setEncoding("utf8").on("data", (text: string) => {
       if (stdout.length < STDOUT_LIMIT) stdout += text;
     });
     child.stderr?.setEncoding("utf8").on("data", (text: string) => {
+      silentChecks = 0;
       stderr = (stderr + text).slice(-STDERR_TAIL);
       hiddenFailure ??= HIDDEN_FAILURE.exec(stderr)?.[0];
       run.onStderr?.(stderr);
     });
     child.once("error", (error) => {
-      stop?.removeEventListener("abort", end);
+      cleanUp();
       failToStart(error);
     });
     child.once("close", (code, signal) => {
-      stop?.removeEventListener("abort", end);
+      cleanUp();
       if (stop?.aborted) reject(stop.reason);
+      else if (silentChecks > SILENT_CHECKS_ALLOWED)
+        reject(new RenderFailure(run.stage, `${run.name} stopped responding.`, stderr));
       else resolve({ code, signal, stdout, stderr, hiddenFailure });
     });
   });
@@ -107,13 +126,16 @@ export function assertSucceeded(
 ) {
   if (code === 0 && !hiddenFailure) return;
   const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
-  const detail = ((code === 0 && hiddenFailure) || stderr).trim().slice(-MESSAGE_TAIL);
+  const complaints = stderr.split(/[\r\n]+/).filter((line) => !PROGRESS_LINE.test(line));
+  const detail = ((code === 0 && hiddenFailure) || complaints.join("\n")).trim().slice(-MESSAGE_TAIL);
   throw new RenderFailure(
     run.stage,
     `${run.name} failed with ${outcome}${detail ? `: ${detail}` : ""}`,
     stderr,
   );
 }
+
+const PROGRESS_LINE = /^(frame|size)=/;
 
 /** ffmpeg reports success even when it could not write the end of a file, or read the footage after a cut. */
 const HIDDEN_FAILURE = /.*(Impossible to open|No space left on device|Error writing trailer of).*/;

@@ -56,7 +56,7 @@ class Machine {
   windowsEncoder: HardwareEncoder | undefined;
   readonly rejectedWindowsEncoders = new Set<HardwareEncoder>();
   readonly memory = new EncoderMemory();
-  /** On Windows one job takes the whole computer. */
+  /** On Windows encoding a video takes the whole computer. */
   readonly windowsQueue = new SerialQueue();
 }
 
@@ -91,9 +91,9 @@ export class MediaTools {
     onProgress?: ProgressListener,
   ): Promise<JobReport> {
     const progress = { totalSeconds, onProgress };
-    return this.options.platform === "win32"
-      ? this.machine.windowsQueue.run(() => this.runOnWindows(args, stage, progress))
-      : this.runOnce(args, stage, progress);
+    if (this.options.platform !== "win32") return this.runOnce(args, stage, progress);
+    const run = () => this.runOnWindows(args, stage, progress);
+    return args.includes("libx264") ? this.machine.windowsQueue.run(run) : run();
   }
 
   private async runOnWindows(
@@ -174,7 +174,7 @@ export class MediaTools {
       onProgress({ seconds: done, totalSeconds, ratio: done / totalSeconds });
     };
     const understood = [...REPORT_ARGUMENTS, ...(await this.inWordsOfItsVersion(args))];
-    const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, signal: this.stop };
+    const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, reports: true, signal: this.stop };
     let metBrokenPictures = false;
     const end = await runProcess({
       ...run,

@@ -26,11 +26,12 @@ test.each([
   expect(applyWindowsExportPolicy(words(args), encoder, 8)).toEqual(words(expected));
 });
 
-test("jobs take turns, and one that no hardware encoder can do is done in software", async () => {
+test("encoders take turns and let others through, and what no hardware can encode is done in software", async () => {
   vi.spyOn(console, "warn").mockImplementation(() => {});
   vi.spyOn(console, "info").mockImplementation(() => {});
   const folder = await testFolder();
   const log = join(folder.path, "log");
+  const opened = join(folder.path, "opened");
   const ffmpegPath = join(folder.path, "ffmpeg.sh");
   // Lists two encoders: the first fails its trial, the second fails in the job itself.
   const script = `#!/bin/sh
@@ -38,10 +39,13 @@ case "$*" in
   *-encoders*) echo " V....D h264_amf x"; echo " V....D h264_nvenc x"; exit 0;;
   *color=*nvenc*) echo "trial nvenc" >> ${log}; exit 1;;
   *color=*amf*) echo "trial amf" >> ${log}; exit 0;;
+  *copy*) touch ${opened}; exit 0;;
 esac
 for last; do :; done
 encoder=software; case "$*" in *h264_amf*) encoder=amf;; esac
-echo "start $last $encoder" >> ${log}; sleep 0.05; echo "end $last" >> ${log}
+echo "start $last $encoder" >> ${log}
+for try in $(seq 200); do [ -e ${opened} ] && break; sleep 0.05; done
+[ -e ${opened} ] && echo "end $last" >> ${log}
 [ $encoder = software ]
 `;
   await writeFile(ffmpegPath, script);
@@ -50,7 +54,8 @@ echo "start $last $encoder" >> ${log}; sleep 0.05; echo "end $last" >> ${log}
   const tools = new MediaTools({ ...options, spawn: defaultSpawn });
   await Promise.all([
     tools.runFfmpeg(words("-i in -c:v libx264 first"), "render"),
-    tools.runFfmpeg(words("-i in -c copy second"), "render"),
+    tools.runFfmpeg(words("-i in -c:v libx264 second"), "render"),
+    tools.runFfmpeg(words("-i in -c copy clip"), "render"),
   ]);
   expect((await readFile(log, "utf8")).trim().split("\n")).toEqual([
     "trial nvenc",
@@ -59,6 +64,8 @@ echo "start $last $encoder" >> ${log}; sleep 0.05; echo "end $last" >> ${log}
     "end first",
     "start first software",
     "end first",
+    "start second amf",
+    "end second",
     "start second software",
     "end second",
   ]);
