@@ -58,6 +58,7 @@ let store: ClipStore;
 let vault: ClipVault;
 let events: DesktopEvent[];
 let service: ClipMergeService;
+let deletion: AbortController;
 let paths: Record<"seven" | "eight" | "wide" | "camera", string>;
 
 beforeAll(() => {
@@ -96,10 +97,12 @@ const serviceWith = (merging: ClipMergeMedia) =>
     media: merging,
     ensurePreview: async (each) => each,
     thumbnail: async () => undefined,
+    signalOf: () => deletion.signal,
     sendEvent: (event) => events.push(event),
   });
 
 beforeEach(async () => {
+  deletion = new AbortController();
   writeFileSync(join(folder, "broken.mp4"), "no video");
   rmSync(join(folder, "library.json"), { force: true });
   store = new ClipStore(join(folder, "library.json"), { logger: silentLogger });
@@ -280,16 +283,34 @@ test("a source that cannot be read fails the card, says why and leaves no media"
   expect(service.running).toBe(false);
 });
 
-test("a card that is deleted while its merge runs leaves nothing behind", async () => {
+test("an original that is deleted before it was read is named", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
-  const { clipId } = await service.merge(["es", "nq"]);
-  await store.removeClip(clipId);
-  await vault.remove(clipId);
+  const { clipId } = await service.merge(["es", "gc"]);
+  await store.removeClip("gc");
   await service.settled();
+  expect(store.getClip(clipId)!.failureReason).toBe("GC was deleted before it had been merged.");
+});
+
+test("a card that is deleted while its clips are encoded ends its merge, and leaves nothing behind", async () => {
+  const slow = join(folder, "slow.sh");
+  const started = join(folder, "started");
+  writeFileSync(
+    slow,
+    `#!/bin/sh\ncase "$*" in *libx264*) touch ${started}; exec sleep 60;; esac\nexec ffmpeg "$@"\n`,
+    { mode: 0o755 },
+  );
+  const merging = serviceWith(new ClipMergeMedia(renderWith(slow)));
+  const { clipId } = await merging.merge(["es", "cl"]);
+  await vi.waitFor(() => expect(existsSync(started)).toBe(true), { timeout: 30_000 });
+  await store.removeClip(clipId);
+  deletion.abort(new Error("That clip is no longer in the library."));
+  await vault.remove(clipId);
+  await merging.settled();
+  expect(merging.running).toBe(false);
   expect(store.getClip(clipId)).toBeUndefined();
   expect(existsSync(vault.directoryFor(clipId))).toBe(false);
-  expect(events.some(({ type }) => type === "clip-updated")).toBe(false);
-});
+  expect(events.some(({ type }) => type === "clip-updated" || type === "notice")).toBe(false);
+}, 60_000);
 
 describe("on a full disk", () => {
   const fill = () =>

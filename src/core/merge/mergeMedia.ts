@@ -81,6 +81,7 @@ export class ClipMergeMedia {
     parts: readonly MergeJoinPart[],
     outputPath: string,
     onProgress: Report,
+    signal?: AbortSignal,
   ): Promise<MergeJoinResult> {
     if (parts.length === 0) throw new MergeFailure("A merge needs at least one clip to join.", "join");
     await mkdir(dirname(outputPath), { recursive: true });
@@ -88,9 +89,10 @@ export class ClipMergeMedia {
       const tryCopy = sourcesAreAlike(parts);
       const copyShare = tryCopy ? COPY_ATTEMPT_PROGRESS_SHARE : 0;
       const copied =
-        tryCopy && (await this.copyJoin(parts, staging, progressWithin(onProgress, 0, copyShare)));
+        tryCopy && (await this.copyJoin(parts, staging, progressWithin(onProgress, 0, copyShare), signal));
       if (copied) return { probe: copied, join: "copy" };
-      const probe = await this.normalizeJoin(parts, staging, progressWithin(onProgress, copyShare, 1));
+      const tell = progressWithin(onProgress, copyShare, 1);
+      const probe = await this.normalizeJoin(parts, staging, tell, signal);
       return { probe, join: "normalized" };
     });
     return attempt(joining, "join", "The clips could not be joined");
@@ -101,6 +103,7 @@ export class ClipMergeMedia {
     parts: readonly MergeCameraPart[],
     outputPath: string,
     onProgress: Report,
+    signal?: AbortSignal,
   ): Promise<{ hasAudio: boolean; filmed: NonNullable<MergeInfo["filmed"]> }> {
     const cameras = parts.flatMap(({ camera }) => camera?.video ?? []);
     const hasAudio = cameras.some((video) => video.hasAudio);
@@ -113,7 +116,7 @@ export class ClipMergeMedia {
     };
     await mkdir(dirname(outputPath), { recursive: true });
     const merging = placeWhenComplete(outputPath, (staging) =>
-      this.renderer.renderSequence(sequence, staging, progressWithin(onProgress, 0, 1)),
+      this.renderer.renderSequence(sequence, staging, progressWithin(onProgress, 0, 1), signal),
     );
     await attempt(merging, "camera", "The camera tracks could not be merged");
     return { hasAudio, filmed: filmedRanges(sequence.parts) };
@@ -124,9 +127,10 @@ export class ClipMergeMedia {
     parts: readonly MergeJoinPart[],
     staging: string,
     onProgress: ProgressListener,
+    signal?: AbortSignal,
   ): Promise<MediaProbe | undefined> {
     const videos = parts.map(({ video }) => video);
-    await this.renderer.joinByCopy(videos, staging, onProgress);
+    await this.renderer.joinByCopy(videos, staging, onProgress, signal);
     const giveUp = (reason: string, detail = "") =>
       void console.warn(`[merge] ${reason}; re-encoding`, detail);
 
@@ -155,6 +159,7 @@ export class ClipMergeMedia {
     parts: readonly MergeJoinPart[],
     staging: string,
     onProgress: ProgressListener,
+    signal?: AbortSignal,
   ): Promise<MediaProbe> {
     const { renderer } = this;
     const sequence = {
@@ -166,11 +171,11 @@ export class ClipMergeMedia {
     const decodeOnVideoToolbox =
       this.platform === "darwin" && canUseHardwarePipeline(await renderer.ffmpegEncoders());
     try {
-      await renderer.renderSequence({ ...sequence, decodeOnVideoToolbox }, staging, onProgress);
+      await renderer.renderSequence({ ...sequence, decodeOnVideoToolbox }, staging, onProgress, signal);
     } catch (error) {
-      if (!decodeOnVideoToolbox) throw error;
+      if (!decodeOnVideoToolbox || signal?.aborted) throw error;
       console.warn("[merge] the hardware-decoded join failed; retrying in software", error);
-      await renderer.renderSequence(sequence, staging, onProgress);
+      await renderer.renderSequence(sequence, staging, onProgress, signal);
     }
     const joined = await renderer.probe(staging, "The merged source");
     const expected = secondsOf(parts);

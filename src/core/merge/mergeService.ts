@@ -24,6 +24,8 @@ export interface ClipMergeServiceOptions {
   /** Answers the clip with a playable single-file recording at `rawPath`. */
   ensurePreview: (clip: ClipRecord) => Promise<ClipRecord>;
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
+  /** Ends the work on this clip. */
+  signalOf: (clipId: string) => AbortSignal;
   sendEvent: (event: DesktopEvent) => void;
   /** Fails with a sentence when the signed-in user may not use the clip. */
   assertOwner?: (clip: ClipRecord) => void;
@@ -40,6 +42,7 @@ interface Merge {
   directory: string;
   clips: readonly ClipRecord[];
   report: (ratio: number) => void;
+  signal: AbortSignal;
 }
 
 /** Share of the merge bar reached after each stage. */
@@ -92,7 +95,7 @@ export class ClipMergeService {
       sendEvent({ type: "clip-created", payload: card });
       const report = this.reporter(id);
       report(0);
-      const merge = { id, directory, clips, report };
+      const merge = { id, directory, clips, report, signal: this.options.signalOf(id) };
       this.background = this.run(merge)
         .catch((error: unknown) => this.failed(merge, error))
         .catch((error: unknown) => console.error(`[merge] ${id} could not be marked as failed:`, error))
@@ -137,13 +140,14 @@ export class ClipMergeService {
     });
   }
 
-  private async run({ id, directory, clips, report }: Merge): Promise<void> {
+  private async run({ id, directory, clips, report, signal }: Merge): Promise<void> {
     const { media, store, clipVault, sendEvent } = this.options;
     const within = (from: number, to: number) => (ratio: number) => report(from + (to - from) * ratio);
     const warnings: string[] = [];
     const sources: MergeSource[] = [];
     const cameraParts: MergeCameraPart[] = [];
     for (const clip of clips) {
+      signal.throwIfAborted();
       const source = await this.prepare(clip);
       sources.push(source);
       cameraParts.push(...(await this.cameraPartsOf(source, warnings)));
@@ -156,7 +160,7 @@ export class ClipMergeService {
 
     const joinedPath = join(directory, PREVIEW_FILE);
     const joinParts = sources.map(({ clip, probe }) => ({ video: probe, region: clip.region }));
-    const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED));
+    const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED), signal);
     report(JOINED);
     const camera = cameraParts.some((part) => part.camera)
       ? await this.mergeCameras(
@@ -164,6 +168,7 @@ export class ClipMergeService {
           cameraParts,
           join(directory, CAMERA_FILE),
           within(JOINED, CAMERA_MERGED),
+          signal,
           warnings,
         )
       : undefined;
@@ -244,11 +249,13 @@ export class ClipMergeService {
     parts: readonly MergeCameraPart[],
     path: string,
     onProgress: (ratio: number) => void,
+    signal: AbortSignal,
     warnings: string[],
   ): Promise<MergePlanInput["camera"]> {
     try {
-      return { path, ...(await this.options.media.mergeCameras(parts, path, onProgress)) };
+      return { path, ...(await this.options.media.mergeCameras(parts, path, onProgress, signal)) };
     } catch (error) {
+      signal.throwIfAborted();
       const message = describeError(error);
       warnings.push(message);
       const title = "Merged without the camera track";
@@ -265,23 +272,29 @@ export class ClipMergeService {
     }
   }
 
-  private async failed({ id, directory }: Merge, error: unknown): Promise<void> {
+  private async failed({ id, directory, clips, signal }: Merge, error: unknown): Promise<void> {
     const { store, clipVault, sendEvent } = this.options;
     await removeMergedMedia(directory);
-    const message =
-      error instanceof MergeFailure ? error.message : `The merge failed: ${describeError(error)}`;
-    console.error(`[merge] ${id} failed: ${message}`, error);
     const card = store.getClip(id);
-    if (card) {
-      const { rawPath, webcamPath, webcamOffsetSeconds, webcamHasAudio, ...facts } = card;
-      const failed: ClipRecord = { ...facts, status: "failed", failureReason: message };
-      // The user is told even when the library cannot be written.
-      await store
-        .upsertClip(failed)
-        .catch((unwritten: unknown) => console.error(`[merge] ${id} was not stored as failed:`, unwritten));
-      sendEvent({ type: "render-progress-cleared", payload: { clipId: id } });
-      sendEvent({ type: "clip-updated", payload: failed });
-    } else await clipVault.remove(id);
+    if (!card) {
+      await clipVault.remove(id);
+      return;
+    }
+    // The next start tells of a merge that quitting cut off.
+    if (signal.aborted) return;
+    const deleted = clips.find((clip) => !store.getClip(clip.id));
+    const reason =
+      error instanceof MergeFailure ? error.message : `The merge failed: ${describeError(error)}`;
+    console.error(`[merge] ${id} failed: ${reason}`, error);
+    const message = deleted ? `${tickerOf(deleted)} was deleted before it had been merged.` : reason;
+    const { rawPath, webcamPath, webcamOffsetSeconds, webcamHasAudio, ...facts } = card;
+    const failed: ClipRecord = { ...facts, status: "failed", failureReason: message };
+    // The user is told even when the library cannot be written.
+    await store
+      .upsertClip(failed)
+      .catch((unwritten: unknown) => console.error(`[merge] ${id} was not stored as failed:`, unwritten));
+    sendEvent({ type: "render-progress-cleared", payload: { clipId: id } });
+    sendEvent({ type: "clip-updated", payload: failed });
     sendEvent({ type: "notice", payload: { level: "error", title: "Merge failed", message, clipId: id } });
   }
 

@@ -155,12 +155,18 @@ export class RenderService {
     entries: readonly Required<ConcatEntry>[],
     outputPath: string,
     onProgress?: ProgressListener,
+    signal?: AbortSignal,
   ): Promise<void> {
-    return joinByCopy(this.runtime, entries, outputPath, { onProgress });
+    return joinByCopy(this.until(signal), entries, outputPath, { onProgress });
   }
 
-  renderSequence(sequence: Sequence, outputPath: string, onProgress?: ProgressListener): Promise<void> {
-    return renderSequence(this.runtime, sequence, outputPath, onProgress);
+  renderSequence(
+    sequence: Sequence,
+    outputPath: string,
+    onProgress?: ProgressListener,
+    signal?: AbortSignal,
+  ): Promise<void> {
+    return renderSequence(this.until(signal), sequence, outputPath, onProgress);
   }
 
   /** Measures the captured picture of a clip. */

@@ -18,6 +18,7 @@ export function mergeRequests(
     media: new ClipMergeMedia(renderer, shell.info.platform),
     ensurePreview: (clip) => media.ensurePreview(clip),
     thumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
+    signalOf: (clipId) => media.work.signalOf(clipId),
     sendEvent: (event) => events.send(event),
     assertOwner: (clip) => assertMayUse(account, clip, "merge"),
   });
