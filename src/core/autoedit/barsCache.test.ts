@@ -47,9 +47,10 @@ test("bars are asked for once, also after a restart, until their file is spoilt"
 test.each([
   ["no document", "down for maintenance"],
   ["bars that are none", { ...document, bars: [null] }],
+  ["what ends over a minute early", { ...document, bars: [{ ...document.bars[0]!, t: 998_000 }] }],
 ])("%s is refused and asked for again", async (_, answer) => {
   const ask = cacheWith(answer, document);
-  await expect(ask()).rejects.toThrow("cannot read");
+  await expect(ask()).rejects.toThrow("The market data");
   expect(await ask()).toEqual(document);
 });
 

@@ -18,6 +18,9 @@ export type MarketBar = MarketBars["bars"][number];
 
 export const MARKET_FOLDER = "market";
 const SECOND_BARS_MAX_WINDOW_SECONDS = 10_800;
+const BAR_MS = { second: 1000, minute: 60_000 };
+/** The newest bars come late: what ends this much before the recording lacks a part of the trade. */
+const LARGEST_LACK_MS = 60_000;
 
 const chooseTimespan = (windowSeconds: number): BarsQuery["timespan"] =>
   windowSeconds <= SECOND_BARS_MAX_WINDOW_SECONDS ? "second" : "minute";
@@ -55,6 +58,9 @@ function looksLikeBars(value: unknown): value is MarketBars {
   );
 }
 
+const reachTheEnd = ({ bars, timespan }: MarketBars, { to }: BarsQuery): boolean =>
+  bars.some(({ t }) => t + BAR_MS[timespan] >= to.getTime() - LARGEST_LACK_MS);
+
 export class BarsCache {
   private readonly documents = new Map<string, MarketBars>();
   private readonly pending = new Map<string, Promise<MarketBars>>();
@@ -86,11 +92,12 @@ export class BarsCache {
   private async resolve(clipId: string, query: BarsQuery): Promise<MarketBars> {
     const path = join(this.options.directoryFor(clipId), MARKET_FOLDER, barsFileName(query));
     const stored = await readBars(path);
-    if (stored) return stored;
+    if (stored && reachTheEnd(stored, query)) return stored;
     const document = await this.options.fetch(query);
     // A malformed answer is refused here: remembered, it would spoil every later Auto Edit of the clip.
     if (!looksLikeBars(document))
       throw new Error("The market data service sent an answer that Velmora cannot read.");
+    if (!reachTheEnd(document, query)) throw new Error("The market data ends before the recording does.");
     try {
       await mkdir(dirname(path), { recursive: true });
       await writeFile(path, `${JSON.stringify(document, null, 2)}\n`);
