@@ -60,10 +60,10 @@ test("a minute of recording becomes a video of ten seconds", async () => {
     keepEventsRealTime: true,
     maxSpeed: 16,
   });
-  expect(summary).toBe("Auto Edit · 1:00 → 0:10 · 5 segments");
+  expect(summary).toBe("Auto Edit · 1:00 → 0:10 · 3 segments · cut 0:18");
   await ask(page, "saveClipEdit", MINUTE, { ...plan, overlays: [], updatedAt: "2026-01-02T11:00:00.000Z" });
   const { verified } = await ask(page, "renderClip", MINUTE, "square", { quality: "fast" });
-  expect(Math.abs(verified!.durationSeconds - 9.72)).toBeLessThan(0.5);
+  expect(Math.abs(verified!.durationSeconds - 9.6)).toBeLessThan(0.5);
 });
 
 test("a merged clip is exported like any other", async () => {

@@ -35,7 +35,7 @@ test("each trade of a merged clip is planned by itself and laid back where it pl
   const at = (type: "entry" | "exit", offsetSeconds: number) => ({ id: "", label: "", type, offsetSeconds });
   const clip = {
     durationSeconds: 119.9,
-    markers: [10, 70].flatMap((s) => [at("entry", s), at("exit", s + 40)]),
+    markers: [at("entry", 10), at("exit", 50), at("entry", 70), at("exit", 119.5)],
   };
   const options: AutoEditOptions = {
     targetSeconds: 10,
@@ -49,8 +49,8 @@ test("each trade of a merged clip is planned by itself and laid back where it pl
     dataSource: each.clipId,
   }));
   const { plan, summary, dataSource } = combinePartPlans(clip, results);
-  expect(plan.segments.map(({ start }) => start)).toEqual([0, 9, 12, 48, 51, 60, 69, 72, 108, 111]);
+  expect(plan.segments.map(({ start }) => start)).toEqual([9, 12, 48, 69, 72, 118]);
   expect(plan.segments.at(-1)!.end).toBe(119.9);
-  expect(summary).toBe("Auto Edit · 2 clips · 2:00 → 0:19 · 10 segments");
+  expect(summary).toBe("Auto Edit · 2 clips · 2:00 → 0:19 · 6 segments");
   expect(dataSource).toBe("from-0 · from-60");
 });

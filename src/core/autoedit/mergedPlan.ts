@@ -6,7 +6,7 @@ import { formatMergeDuration } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { type BarsQuery, barsWindow, type MarketBar } from "./barsCache.ts";
 import type { AutoEditInput } from "./planner.ts";
-import { resolveTradeLevels } from "./tradeLevels.ts";
+import { profitLevels, resolveTradeLevels } from "./tradeLevels.ts";
 
 /** Auto Edit of a merged clip: every part keeps its own trade, so each is planned on its own. */
 
@@ -62,7 +62,7 @@ export const partBarsWindow = ({ symbol, timeline }: MergePart): BarsQuery =>
   barsWindow(symbol, buildMediaTimeline(timeline));
 
 export function partAutoEditInput(
-  clip: Pick<ClipRecord, "markers" | "pnlTimeline">,
+  clip: Pick<ClipRecord, "markers" | "pnlTimeline" | "lostFootage">,
   part: MergePart,
   options: AutoEditOptions,
   bars?: readonly MarketBar[],
@@ -81,7 +81,8 @@ export function partAutoEditInput(
       .map((marker) => ({ ...marker, offsetSeconds: marker.offsetSeconds - from })),
     ...(bars && { bars }),
     ...(pnlSamples.length > 0 && { pnlSamples }),
-    levels: { takeProfit: part.takeProfit?.value, stopLoss: part.stopLoss?.value },
+    levels: profitLevels(part, pnlSamples),
+    lostFootage: clip.lostFootage?.map(({ start, end }) => ({ start: start - from, end: end - from })),
     options,
   };
 }

@@ -42,13 +42,16 @@ const barsOf = (closes: number[]): MarketBar[] =>
 
 test("a trade without price data: both events in real time, the rest fast enough to fit", () => {
   const { plan, summary, source, notes } = planAutoEdit(clip(60));
-  expect(plan.segments.map(({ speed }) => speed)).toEqual([14.5, 1, 14.5, 1, 14.5]);
-  expect(plan.segments.map(({ kind }) => kind)).toEqual(["context", "entry", "context", "exit", "context"]);
-  expect(plan.estimatedDurationSeconds).toBeCloseTo(9.724, 3);
+  expect(plan.segments.map(({ speed }) => speed)).toEqual([1, 10, 1]);
+  expect(plan.segments.map(({ kind }) => kind)).toEqual(["entry", "context", "exit"]);
+  expect(plan.estimatedDurationSeconds).toBeCloseTo(9.6, 3);
   expect({ summary, source, notes }).toEqual({
-    summary: "Auto Edit · 1:00 → 0:10 · 5 segments",
+    summary: "Auto Edit · 1:00 → 0:10 · 3 segments · cut 0:18",
     source: "timing",
-    notes: [],
+    notes: [
+      { kind: "cut", atSeconds: 0, text: "Cut 0:09 of quiet chart at 0:00" },
+      { kind: "cut", atSeconds: 51, text: "Cut 0:09 of quiet chart at 0:51" },
+    ],
   });
 });
 
@@ -66,6 +69,24 @@ test("price that never moves is cut, price near the target plays at half speed",
   expect(notes.filter(({ kind }) => kind === "cut").length).toBeGreaterThan(0);
   expect(plan.segments.some(({ kind, speed }) => kind === "near-target" && speed === 0.5)).toBe(true);
   expect(summary).toContain("slowed near target at 1:");
+});
+
+test("in a fast cut of a long trade the closest price still plays no faster than it happened", () => {
+  const closes = Array.from({ length: 1800 }, (_, i) => 100 + i / 100 + 3 * Math.sin(i / 40));
+  const trade = { entryPrice: 100, takeProfitPrice: Math.max(...closes) };
+  const markers = [marker("entry", 10), marker("exit", 1790)];
+  const { segments } = planAutoEdit(clip(1800, { bars: barsOf(closes), trade, markers })).plan;
+  const closest = closes.indexOf(trade.takeProfitPrice);
+  expect(segments.find(({ start, end }) => start <= closest && closest < end)?.speed).toBe(1);
+});
+
+test("what is lost of the footage is left out, and the length filled with the rest", () => {
+  const lost = { start: 15, end: 45 };
+  const { plan } = planAutoEdit(
+    clip(600, { lostFootage: [lost], markers: [marker("entry", 10), marker("exit", 590)] }),
+  );
+  expect(plan.segments.filter(({ start, end }) => end > lost.start && start < lost.end)).toEqual([]);
+  expect(plan.estimatedDurationSeconds).toBeCloseTo(9.6, 0);
 });
 
 test.each([0, 2, 5])("half an hour with %i holes fits into ten seconds, with a reserve for each", (count) => {

@@ -1,4 +1,5 @@
 import type { AutoEditNote, AutoEditOptions, AutoEditResult } from "#contract/desktopApi.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
@@ -20,6 +21,7 @@ import {
 
 export interface AutoEditInput extends Omit<SignalInput, "timeline"> {
   timeline: MediaTimeline;
+  lostFootage?: ClipRecord["lostFootage"];
   options: AutoEditOptions;
 }
 
@@ -51,6 +53,7 @@ export function planAutoEdit(input: AutoEditInput): AutoEditResult {
     : 0;
   const cells = gridLength(duration);
   const signal = buildSignal({ ...input, sourceDurationSeconds: duration });
+  for (const { start, end } of input.lostFootage ?? []) forget(signal, start, end);
 
   const slow = options.slowNearLevels ? slowWindows(signal, cells) : new Uint8Array(cells);
   const runs = mergeStubs(buildRuns(signal, slow, cells, options.keepEventsRealTime), duration);
@@ -76,6 +79,14 @@ export function planAutoEdit(input: AutoEditInput): AutoEditResult {
       overBudgetSeconds: roundSeconds(Math.max(0, outcome.neededSeconds - options.targetSeconds)),
     }),
   };
+}
+
+/** Makes a stretch quiet, so that it is cut: nothing can be shown of what was lost. */
+function forget(signal: AutoEditSignal, start: number, end: number): void {
+  const cells = [Math.max(0, Math.floor(start)), Math.max(0, Math.ceil(end))] as const;
+  signal.quiet.fill(1, ...cells);
+  for (const measure of [signal.interest, signal.event, signal.nearTarget, signal.nearStop])
+    measure.fill(0, ...cells);
 }
 
 /** Up to three cells around the moment price came closest to each level. */

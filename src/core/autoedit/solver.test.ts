@@ -40,6 +40,18 @@ test("quiet chart goes although all would fit, unless there is nothing else", ()
   expect(solve([quiet], 60).kept).toEqual([[0, 19, 16]]);
 });
 
+test("what would only flash by is cut, and the rest gets its time", () => {
+  const scenes = Array.from({ length: 40 }, (_, i) =>
+    run(10 + i * 20, 10 + i * 20 + (i % 4 ? 5 : 15), "hot"),
+  );
+  const { kept } = solve([run(0, 2, "event", "entry"), ...scenes], 20, [1]);
+  expect(kept.length).toBeGreaterThan(8);
+  const lengths = kept.map(([from, to, speed]) => (to! - from! + 1) / speed!);
+  expect(Math.min(...lengths)).toBeGreaterThanOrEqual(1);
+  expect(lengths.reduce((sum, seconds) => sum + seconds)).toBeGreaterThan(18);
+  expect(solve([run(0, 1, "cool"), run(10, 11, "cool")], 20).kept).toHaveLength(1);
+});
+
 test("as a last resort an event keeps its middle", () => {
   const { kept, cuts, squeezed } = solve([run(0, 20, "event", "entry")], 1, [2, 3, 4]);
   expect(kept).toEqual([[3, 4, 5]]);

@@ -3,7 +3,7 @@ import type { AutoEditSignal } from "./signal.ts";
 
 /**
  * Fits runs of like cells into a length: quiet chart always goes, then one tier at a time, the least telling
- * first, is sped up and, when that is not enough, cut.
+ * first, is sped up and, when that is not enough, cut. What would only flash by then goes, too, and the rest gets its time.
  */
 
 export type Tier = "event" | "hot" | "warm" | "cool" | "quiet";
@@ -14,7 +14,7 @@ export interface PlanRun {
   to: number;
   tier: Tier;
   kind: ClipEditSegmentKind;
-  /** Lies where price came closest to a level, and plays slower for it. */
+  /** Lies where price came closest to a level, and plays at half speed, or no faster than it happened. */
   slow: boolean;
 }
 
@@ -47,8 +47,17 @@ export interface SolveOutcome {
   neededSeconds: number;
 }
 
+/** Runs that play on into one another at one speed. */
+interface Scene {
+  runs: PlanRun[];
+  speed: number;
+  seconds: number;
+}
+
 export const MIN_SEGMENT_OUTPUT_SECONDS = 0.4;
 export const MIN_SEGMENT_SOURCE_SECONDS = 1.5;
+/** Less of a scene is a flash that nobody can follow. */
+const SHORTEST_SCENE_SECONDS = 1;
 const MIN_COOL_SPEED = 4;
 const BASE_WARM_SPEED = 4;
 const SPEED_STEP = 0.5;
@@ -64,6 +73,14 @@ const STAGES: { raise: keyof Speeds; cut?: Tier }[] = [
   { raise: "eventOther" },
   { raise: "eventPrimary" },
 ];
+
+const SLOWEST: Speeds = {
+  cool: MIN_COOL_SPEED,
+  warm: BASE_WARM_SPEED,
+  hot: 1,
+  eventOther: 1,
+  eventPrimary: 1,
+};
 
 const roundSpeed = (speed: number) => Math.round(speed * 1000) / 1000;
 
@@ -83,7 +100,7 @@ function tierSpeed(run: PlanRun, speeds: SolvedSpeeds): number {
     case "event":
       return isPrimaryEvent(run) ? speeds.eventPrimary : speeds.eventOther;
     case "hot":
-      return run.slow ? Math.max(SPEED_STEP, speeds.hot / 2) : speeds.hot;
+      return run.slow ? Math.min(1, speeds.hot / 2) : speeds.hot;
     case "warm":
       return speeds.warm;
     case "cool":
@@ -116,6 +133,7 @@ export function solveWithCuts(
 class Fitting {
   private readonly cuts: PlanCut[] = [];
   private speeds: SolvedSpeeds;
+  private squeezed = false;
 
   constructor(
     private runs: PlanRun[],
@@ -124,25 +142,49 @@ class Fitting {
     maxSpeed: number,
     private readonly signal: Signal,
   ) {
-    this.speeds = {
-      cool: MIN_COOL_SPEED,
-      warm: BASE_WARM_SPEED,
-      hot: 1,
-      eventOther: 1,
-      eventPrimary: 1,
-      maxSpeed,
-    };
+    this.speeds = { ...SLOWEST, maxSpeed };
   }
 
   solve(): SolveOutcome {
     this.cutQuiet();
+    const neededSeconds = this.fit();
+    for (let flash = this.shortestFlash(); flash; flash = this.shortestFlash()) {
+      for (const run of flash.runs) this.cutOut(run);
+      this.fit();
+    }
+    const { runs, cuts, speeds: solved, squeezed } = this;
+    return { runs, cuts, solved, fits: this.fits(), squeezed, neededSeconds };
+  }
+
+  /** Answers what the runs would have needed without the last resort. */
+  private fit(): number {
+    this.speeds = { ...this.speeds, ...SLOWEST };
     const fitted =
       this.fits() || STAGES.some(({ raise, cut }) => this.raise(raise) || (cut && this.cutTier(cut)));
     const neededSeconds = this.output();
     const cutsBefore = this.cuts.length;
     if (!fitted) this.squeeze();
-    const { runs, cuts, speeds: solved } = this;
-    return { runs, cuts, solved, fits: this.fits(), squeezed: cuts.length > cutsBefore, neededSeconds };
+    this.squeezed ||= this.cuts.length > cutsBefore;
+    return neededSeconds;
+  }
+
+  /** The shortest scene without an event that is too short to follow, unless it is all that there is. */
+  private shortestFlash(): Scene | undefined {
+    const scenes: Scene[] = [];
+    for (const run of this.runs) {
+      const speed = runSpeed(run, this.durationSeconds, this.speeds);
+      const seconds = this.outputOf(run);
+      const last = scenes.at(-1);
+      if (last?.speed === speed && last.runs.at(-1)!.to + 1 === run.from) {
+        last.runs.push(run);
+        last.seconds += seconds;
+      } else scenes.push({ runs: [run], speed, seconds });
+    }
+    if (scenes.length === 1) return undefined;
+    return scenes
+      .filter(({ seconds }) => seconds < SHORTEST_SCENE_SECONDS - EPSILON)
+      .sort((a, b) => a.seconds - b.seconds)
+      .find(({ runs }) => !runs.some((run) => this.holdsEvent(run)));
   }
 
   private cutQuiet(): void {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ProtectiveLevel } from "#model/clip.ts";
-import { resolveTradeLevels, type TradeLevelsClip } from "./tradeLevels.ts";
+import { profitLevels, resolveTradeLevels, type TradeLevelsClip } from "./tradeLevels.ts";
 
 const trade: TradeLevelsClip = {
   symbol: "ES1!",
@@ -60,4 +60,9 @@ test.each<[string, Partial<TradeLevelsClip>, number, ReturnType<typeof resolveTr
 
 test("without bars only typed prices are known", () => {
   expect(resolveTradeLevels({ ...trade, takeProfit: level(1, "POINTS") })).toEqual({});
+});
+
+test("a level in another unit than the profit says nothing of how near it came", () => {
+  const levels = { takeProfit: level(40, "TICKS"), stopLoss: level(-250, "USD") };
+  expect(profitLevels(levels, [{ unit: "USD" }])).toEqual({ takeProfit: undefined, stopLoss: -250 });
 });

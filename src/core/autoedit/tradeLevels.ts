@@ -1,4 +1,4 @@
-import type { ClipRecord, ProtectiveLevel, Side } from "#model/clip.ts";
+import type { ClipRecord, PnlSample, ProtectiveLevel, Side } from "#model/clip.ts";
 import { classifyInstrument, type Instrument } from "#model/instruments.ts";
 import { isMoney } from "#model/pnlUnits.ts";
 import type { MarketBar } from "./barsCache.ts";
@@ -33,6 +33,16 @@ export function resolveTradeLevels(clip: TradeLevelsClip, bars?: readonly Market
     takeProfitPrice: typed.takeProfitPrice ?? priceOf(clip.takeProfit),
     stopLossPrice: typed.stopLossPrice ?? priceOf(clip.stopLoss),
   });
+}
+
+/** The levels as amounts of profit. One in another unit than the readings tells nothing of how near they came. */
+export function profitLevels(
+  { takeProfit, stopLoss }: Pick<ClipRecord, "takeProfit" | "stopLoss">,
+  readings: readonly Pick<PnlSample, "unit">[] = [],
+): { takeProfit?: number; stopLoss?: number } {
+  const amountOf = (level: ProtectiveLevel | undefined) =>
+    level?.unit === readings[0]?.unit ? level?.value : undefined;
+  return { takeProfit: amountOf(takeProfit), stopLoss: amountOf(stopLoss) };
 }
 
 const isPrice = (value: number | undefined): value is number => Number.isFinite(value);

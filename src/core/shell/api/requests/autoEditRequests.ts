@@ -8,6 +8,7 @@ import {
   partAutoEditInput,
   partBarsWindow,
   planAutoEdit,
+  profitLevels,
   resolveTradeLevels,
   splitAutoEditBudget,
 } from "#core/autoedit/index.ts";
@@ -69,7 +70,8 @@ export function autoEditRequests(services: Services, events: PageEvents): Handle
       markers: clip.markers,
       bars: bars?.bars,
       pnlSamples: clip.pnlTimeline,
-      levels: { takeProfit: clip.takeProfit?.value, stopLoss: clip.stopLoss?.value },
+      levels: profitLevels(clip, clip.pnlTimeline),
+      lostFootage: clip.lostFootage,
       options,
     });
     return { ...planned, dataSource: describeAutoEditSource(planned.source, clip.symbol, bars) };

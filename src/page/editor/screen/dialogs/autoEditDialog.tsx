@@ -118,7 +118,7 @@ export function AutoEditDialog() {
       <div>
         <ToggleSetting
           label="Slow down near your target and stop"
-          description="The seconds where price came closest play at half speed."
+          description="The seconds where price came closest play at real speed or slower."
           checked={choice.slowNearLevels}
           onChange={(slowNearLevels) => choose({ slowNearLevels })}
         />
