@@ -49,6 +49,7 @@ const crowded = editableClip(home, "SI", 40, PLAN, {
   markers: [{ id: "out", type: "exit", offsetSeconds: 39.9, label: "Exit" }],
 });
 const damaged = editableClip(home, "ZN", 40, [segment(0, 40)], { rawPath: undefined });
+const spoken = editableClip(home, "ZB", 40, [segment(0, 2), segment(10, 18, 4), segment(30, 32)]);
 const VIDEO_LANE = ".ce-lane[data-kind=video]";
 
 let application: DrivenApplication;
@@ -67,7 +68,9 @@ beforeAll(async () => {
   film(edited.rawPath!);
   edited.webcamPath = join(clipFolder(home, edited.id), "camera.mp4");
   keyed.webcamPath = edited.webcamPath;
-  for (const path of [edited.webcamPath, fast.rawPath!, keyed.rawPath!]) copyFileSync(edited.rawPath!, path);
+  spoken.webcamPath = edited.webcamPath;
+  for (const path of [edited.webcamPath, fast.rawPath!, keyed.rawPath!, spoken.rawPath!])
+    copyFileSync(edited.rawPath!, path);
   writeFileSync(broken.rawPath!, "not a video");
   copyFileSync(edited.rawPath!, crowded.rawPath!);
   const elements = Array.from({ length: 50 }, (_, index) => ({
@@ -85,7 +88,7 @@ beforeAll(async () => {
   const video = `-i ${edited.rawPath} -c copy`.split(" ");
   damaged.segments = await recordFragments(join(clipFolder(home, damaged.id), "segments"), video, 2);
   for (const { path } of damaged.segments.slice(4, 9)) rmSync(path);
-  writeLibrary(home, [crowded, played, edited, fast, broken, keyed, damaged]);
+  writeLibrary(home, [crowded, played, edited, fast, broken, keyed, damaged, spoken]);
   await start();
 });
 afterAll(async () => {
@@ -140,6 +143,31 @@ test("the cut plays at its speeds and never shows what was cut; Play at the end 
   expect([...shown]).toEqual(expect.arrayContaining(["0 at 1x", "5 at 1x", "20 at 2x", "25 at 2x"]));
   await page.waitForText("0:15.0 / 0:15.0");
   expect((await storedClip(page, played)).userEdit).toBeUndefined();
+});
+
+test("the camera is heard as the export has it: where it plays no faster than 2x", async () => {
+  await openInEditor(page, spoken);
+  await page.evaluate(() => {
+    const { play } = HTMLMediaElement.prototype;
+    HTMLMediaElement.prototype.play = function () {
+      if (this.src.includes("camera")) Object.assign(window, { camera: this });
+      return play.call(this);
+    };
+  });
+  const heard = await page.evaluate(async () => {
+    const seconds = { heard: [] as number[], silent: [] as number[] };
+    const button = document.querySelector<HTMLElement>("[aria-label=Play]")!;
+    button.click();
+    do {
+      await new Promise(requestAnimationFrame);
+      const { camera } = window as unknown as { camera?: HTMLVideoElement };
+      if (camera && !camera.seeking) seconds[camera.muted ? "silent" : "heard"].push(camera.currentTime);
+    } while (button.ariaLabel === "Pause");
+    return seconds;
+  });
+  const isIn = (from: number, to: number) => (second: number) => second > from && second < to;
+  expect([heard.heard.some(isIn(0, 2)), heard.heard.some(isIn(30, 32))]).toEqual([true, true]);
+  expect([heard.heard.some(isIn(11, 17)), heard.silent.some(isIn(11, 17))]).toEqual([false, true]);
 });
 
 test("a list of 50 elements, of which only those in sight are drawn, scrolls and is tabbed through", async () => {

@@ -3,7 +3,7 @@ import { beforeAll, expect, test, vi } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { SegmentRef, StoredElement, TextOverlay } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
-import { planOutputSeconds, segmentOutputSeconds } from "#model/editing/outputTime.ts";
+import { FASTEST_HEARD_SPEED, planOutputSeconds, segmentOutputSeconds } from "#model/editing/outputTime.ts";
 import { defaultSpawn, type ProcessSpawner } from "../programs/mediaProcess.ts";
 import { played, TINY, testClip } from "../testing/testFootage.ts";
 import { testRecording } from "../testing/testRecording.ts";
@@ -226,7 +226,11 @@ test.each(seeded)(
       const heard = toneAt(middle);
       const ahead = heard === undefined ? Infinity : (heard - wanted) / segment.speed;
       // Slowed sound may be late rather than early, which nobody notices.
-      if (second < edge ? heard !== undefined : ahead > 0.04 || ahead < -0.08)
+      if (
+        second < edge || segment.speed > FASTEST_HEARD_SPEED
+          ? heard !== undefined
+          : ahead > 0.04 || ahead < -0.08
+      )
         faults.push(`the sound at ${middle.toFixed(2)}s (${segment.speed}x) is ${ahead.toFixed(3)}s ahead`);
     }
     expect(faults).toEqual([]);

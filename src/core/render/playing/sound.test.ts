@@ -32,6 +32,22 @@ test.each<[string, EditSegment[]]>([
   expect(high.findIndex((sample) => Math.abs(sample) > 0.01)).toBe(-1);
 });
 
+test("a voice is heard up to 2x, and fades into the silence of what plays faster", async () => {
+  const plan = [played(0, 0.5, 0.5), played(0.5, 3, 5), played(3, 3.5), played(3.5, 4, 2.5)];
+  const heard = await hear("0.5*sin(2*PI*313*t)", plan, ["highpass=f=2000", "highpass=f=2000"]);
+  expect(heard.findIndex((sample) => Math.abs(sample) > 0.01)).toBe(-1);
+  const loudness = await hear("0.5*sin(2*PI*313*t)", plan);
+  const isHeard = (from: number, to: number) =>
+    loudness.slice(from * SAMPLE_RATE, to * SAMPLE_RATE).some((sample) => sample !== 0);
+  expect([isHeard(0, 1), isHeard(1, 1.5), isHeard(1.5, 2), isHeard(2, 2.2)]).toEqual([
+    true,
+    false,
+    true,
+    false,
+  ]);
+  expect(Math.max(...(await hear("0.5", [played(0, 4, 8)])))).toBe(0);
+});
+
 test("where nothing is cut the sound runs on as it was recorded", async () => {
   const whole = await hear("0.5*sin(2*PI*313*t)", [played(0.1, 2)]);
   const split = await hear("0.5*sin(2*PI*313*t)", [played(0.1, 1.0137), played(1.0137, 2)]);

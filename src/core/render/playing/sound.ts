@@ -1,3 +1,4 @@
+import { FASTEST_HEARD_SPEED } from "#model/editing/outputTime.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { decomposeAtempo, filterNumber } from "../programs/filterText.ts";
 import type { Media } from "./media.ts";
@@ -53,8 +54,9 @@ export function runsOf(stretches: readonly PlayedStretch[]): PlayedStretch[] {
 }
 
 /**
- * The stretches of a recording that began at `startSeconds`, silent where it did not run. Each has exactly the length
- * of its picture, which a change of tempo alone misses. Every stretch is a branch of the graph: pass few.
+ * The stretches of a recording that began at `startSeconds`, silent where it did not run or plays too fast. Each has
+ * exactly the length of its picture, which a change of tempo alone misses. Every stretch is a branch of the graph: pass
+ * few.
  */
 export function playSound(
   graph: FilterGraph,
@@ -62,8 +64,11 @@ export function playSound(
   startSeconds: number,
   stretches: readonly PlayedStretch[],
 ): string {
-  const from = stretches[0]!.start - LEAD_IN_SECONDS;
-  const last = stretches.at(-1)!;
+  const samplesOf = (stretch: PlayedStretch) => sampleAt(outputEnd(stretch)) - sampleAt(stretch.outputStart);
+  const heard = stretches.filter(({ speed }) => speed <= FASTEST_HEARD_SPEED);
+  const last = heard.at(-1);
+  if (!last) return silence(graph, outputEnd(stretches.at(-1)!) - stretches[0]!.outputStart);
+  const from = heard[0]!.start - LEAD_IN_SECONDS;
   const tailOf = ({ speed }: PlayedStretch) => (speed === 1 ? 0 : TEMPO_WINDOW_SECONDS * speed);
   const input = graph.input(path, from > startSeconds ? ["-ss", filterNumber(from - startSeconds)] : []);
   const read = graph.chain(
@@ -78,13 +83,15 @@ export function playSound(
       `asetnsamples=n=${SAMPLE_RATE}`,
     ],
   );
-  const copies = graph.copies(read, stretches.length, "asplit");
-  const parts = stretches.map((stretch, index) => {
-    const { start, end, speed, outputStart } = stretch;
+  const copies = graph.copies(read, heard.length, "asplit");
+  const parts = stretches.map((stretch) => {
+    const { start, end, speed } = stretch;
+    const samples = samplesOf(stretch);
+    const copy = copies[heard.indexOf(stretch)];
+    if (!copy) return silence(graph, samples / SAMPLE_RATE);
     const early = TEMPO_WINDOW_SECONDS * Math.max(0, 1 - speed);
-    const samples = sampleAt(outputEnd(stretch)) - sampleAt(outputStart);
     return graph.chain(
-      [copies[index]!],
+      [copy],
       [
         `atrim=start_sample=${sampleAt(start - early - from)}:end_sample=${sampleAt(end + tailOf(stretch) - from)}`,
         "asetpts=N/SR/TB",

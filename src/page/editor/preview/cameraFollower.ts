@@ -1,4 +1,5 @@
 import { clamp } from "#model/clamp.ts";
+import { FASTEST_HEARD_SPEED } from "#model/editing/outputTime.ts";
 import { createVideo, openFile, releaseVideo, SEEK_LEAD_SECONDS, start, stop } from "./videoElement.ts";
 
 /** A playing camera runs freely and is only corrected for drift; a paused one is exact to the frame. */
@@ -11,18 +12,18 @@ export interface CameraCue {
   seconds: number;
   speed: number;
   playing: boolean;
-  /** The recording is black here. */
-  blank: boolean;
+  /** Whether the edit shows the camera here, and lets it be heard. */
+  seen: boolean;
+  heard: boolean;
 }
 
-/** Keeps the camera's recording in step with the playhead, for the canvases that draw it. It never moves the playhead. */
+/** Plays the camera's recording in step with the playhead, for the canvases that draw it. It never moves the playhead. */
 export class CameraFollower {
   private readonly video: HTMLVideoElement;
   private cue: CameraCue | undefined;
 
   constructor(onPicture: () => void) {
     this.video = createVideo(onPicture);
-    this.video.muted = true;
     for (const type of ["loadedmetadata", "loadeddata", "seeked"])
       this.video.addEventListener(type, () => {
         onPicture();
@@ -32,8 +33,12 @@ export class CameraFollower {
 
   /** The camera's picture. Nothing while no camera ran, where the export draws nothing either. */
   get picture(): HTMLVideoElement | undefined {
+    return this.cue?.seen && this.ran ? this.video : undefined;
+  }
+
+  private get ran(): boolean {
     const { cue, video } = this;
-    return cue && !cue.blank && cue.seconds >= 0 && !(cue.seconds > video.duration) ? video : undefined;
+    return cue !== undefined && cue.seconds >= 0 && !(cue.seconds > video.duration);
   }
 
   follow(cue: CameraCue | undefined): void {
@@ -49,7 +54,8 @@ export class CameraFollower {
     const tolerance = cue.playing ? PLAYING_TOLERANCE_SECONDS * Math.max(1, rate) : PAUSED_TOLERANCE_SECONDS;
     if (!video.seeking && Math.abs(video.currentTime - target) > tolerance) video.currentTime = target;
     if (video.playbackRate !== rate) video.playbackRate = rate;
-    if (cue.playing && this.picture) start(video);
+    video.muted = !cue.heard || cue.speed > FASTEST_HEARD_SPEED;
+    if (cue.playing && this.ran) start(video);
     else stop(video);
   }
 }

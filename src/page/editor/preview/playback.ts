@@ -1,11 +1,11 @@
 import { createStore } from "zustand";
 import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt } from "#model/editing/cameraClock.ts";
-import { cameraStretches } from "#model/effectiveEdit.ts";
+import { cameraStretches, type SourceRange } from "#model/effectiveEdit.ts";
 import type { Size } from "#model/geometry.ts";
 import { clipWebcamUrl } from "../../logic/mediaAddresses.ts";
 import { cameraOfDocument } from "../model/camera.ts";
-import type { EditorState } from "../model/document.ts";
+import { cameraElement, type EditorState } from "../model/document.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
 import { type PlayerCue, playheadCue, setPlayheadOutput, shownSeconds } from "../model/playhead.ts";
 import { segmentViews } from "../model/view.ts";
@@ -233,16 +233,22 @@ export class Playback {
     const { cue } = this;
     const lane = cameraOfDocument(state);
     const shown = lane || state.selectedLayoutId ? cameraStretches(clip, lane) : [];
-    if (!src || !cue || shown.length === 0) {
+    // A camera that was taken out still comments on the chart. An export has that in it already.
+    const voice = clip.merge ? lane : cameraElement(state);
+    const heard = this.source?.isExport ? [] : cameraStretches(clip, voice);
+    if (!src || !cue || shown.length + heard.length === 0) {
       this.camera.follow(undefined);
       return;
     }
     const hadPicture = this.camera.picture;
     const at = shownSeconds(cue);
+    const isIn = (stretches: SourceRange[]) =>
+      stretches.some(({ start, end }) => start <= at + 0.0005 && at + 0.0005 < end);
     this.camera.follow({
       src,
       seconds: cameraSecondAt(clip, at),
-      blank: !shown.some(({ start, end }) => start <= at + 0.0005 && at + 0.0005 < end),
+      seen: isIn(shown),
+      heard: isIn(heard),
       speed: this.followed?.awaited ? this.followed.rate : cue.segment.speed,
       playing: this.store.getState().playing,
     });
