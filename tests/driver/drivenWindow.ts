@@ -113,10 +113,9 @@ export class DrivenWindow {
     await this.mouse("mousePressed", from);
     for (let step = 1; step <= steps; step++) {
       const part = step / steps;
-      await this.mouse("mouseMoved", {
-        x: from.x + (to.x - from.x) * part,
-        y: from.y + (to.y - from.y) * part,
-      });
+      const spot = { x: from.x + (to.x - from.x) * part, y: from.y + (to.y - from.y) * part };
+      // A slider only follows a button that is held.
+      await this.command("Input.dispatchMouseEvent", { type: "mouseMoved", button: "left", ...spot });
     }
     await this.mouse("mouseReleased", to);
   }

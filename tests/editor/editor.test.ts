@@ -381,13 +381,13 @@ test.each<Step>([
     0.09,
   ],
   [
-    "one value of a slider",
+    "a way over a slider",
     async () => {
       await page.evaluate(`document.querySelector(".ce-panel .vl-range").focus()`);
-      await keys("ArrowLeft");
+      await dragIn(".ce-panel .vl-range", [0.98, 0.5], ".ce-panel .vl-range", [0, 0.5]);
     },
     ({ webcam }) => webcam!.placement!.cornerRadius,
-    0.49,
+    0,
   ],
   ["a shape", () => click("Settings", "tab").then(() => click(/^Portrait/)), ({ aspect }) => aspect, "4:5"],
   [

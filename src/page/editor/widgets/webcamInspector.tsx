@@ -8,9 +8,12 @@ const shapeLabel = (radius: number) =>
 export interface WebcamInspectorProps {
   placement: Required<WebcamPlacement>;
   onChange(change: Partial<WebcamPlacement>): void;
+  /** Each move of a slider, and its end. */
+  onSlide(change: Partial<WebcamPlacement>): void;
+  onSettle(): void;
 }
 
-export function WebcamInspector({ placement, onChange }: WebcamInspectorProps) {
+export function WebcamInspector({ placement, onChange, onSlide, onSettle }: WebcamInspectorProps) {
   return (
     <>
       <fieldset className="ce-group">
@@ -50,7 +53,8 @@ export function WebcamInspector({ placement, onChange }: WebcamInspectorProps) {
           max={0.5}
           step={0.01}
           format={shapeLabel}
-          onChange={(cornerRadius) => onChange({ cornerRadius })}
+          onChange={(cornerRadius) => onSlide({ cornerRadius })}
+          onSettle={onSettle}
         />
       </fieldset>
     </>

@@ -191,10 +191,12 @@ export interface SliderFieldProps {
   density?: "roomy";
   disabled?: boolean;
   onChange: (value: number) => void;
+  /** The hand or the key has let go. */
+  onSettle?: () => void;
 }
 
 export function SliderField(props: SliderFieldProps) {
-  const { label, hint, value, min, max, step, format, density, disabled, onChange } = props;
+  const { label, hint, value, min, max, step, format, density, disabled, onChange, onSettle } = props;
   return (
     <label className={classes("vl-slider", density && `vl-slider--${density}`)}>
       <span className="vl-slider-head">
@@ -215,6 +217,8 @@ export function SliderField(props: SliderFieldProps) {
         disabled={disabled}
         value={value}
         onChange={(event) => onChange(event.target.valueAsNumber)}
+        onPointerUp={onSettle}
+        onKeyUp={onSettle}
       />
     </label>
   );

@@ -155,6 +155,8 @@ function CameraSection() {
       <WebcamInspector
         placement={camera}
         onChange={(change) => document.run((state) => placeWebcam(state, camera, change))}
+        onSlide={(change) => document.live((state) => placeWebcam(state, camera, change))}
+        onSettle={() => document.settle()}
       />
     </Section>
   );

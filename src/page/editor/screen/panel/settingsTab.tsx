@@ -141,7 +141,8 @@ function SelectedSegment() {
         max={MAX_CUSTOM_SPEED}
         step={0.5}
         format={() => `${segment.speed}x`}
-        onChange={(speed) => document.run((state) => setSegmentSpeed(state, index, speed))}
+        onChange={(speed) => document.live((state) => setSegmentSpeed(state, index, speed))}
+        onSettle={() => document.settle()}
       />
     </Section>
   );
