@@ -1,6 +1,8 @@
 import { clamp } from "../clamp.ts";
 import type { TextOverlay } from "../clip.ts";
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
+import { needsOtherFonts } from "./fonts.ts";
+import { changesOverTime } from "./variables.ts";
 
 /** How a caption looks and where it stands, on the stage as in the export. */
 
@@ -49,6 +51,13 @@ export const captionPoint = ({ x, y, position }: TextOverlay): { x: number; y: n
   Number.isFinite(x) && Number.isFinite(y)
     ? { x: fraction(x, 0.5), y: fraction(y, 0.5) }
     : { x: 0.5, y: BAND_Y[position] };
+
+/**
+ * One steady line of letters that every font has is centred by its ink, and its bold is a stroke around the regular
+ * face. Any other caption is set in centred lines, and in the face's own bold.
+ */
+export const isSteadyLine = (content: string, text: string): boolean =>
+  !changesOverTime(content) && !needsOtherFonts(text) && !text.includes("\n");
 
 const fraction = (value: number | undefined, fallback: number) =>
   value !== undefined && Number.isFinite(value) ? clamp(value, 0, 1) : fallback;

@@ -47,29 +47,35 @@ describe("captions", () => {
     expect(shown).toEqual([3, 4, 5, 6, 7, 8]);
   });
 
-  test("of several lines stand left-aligned in one box, where an empty line has its place", async () => {
+  test("of several lines are centred line by line in one box, where an empty line has its place", async () => {
     const caption = text({ text: "HHHHHHHH\n\nHH", fontSize: 0.1, backgroundColor: "rgba(0, 0, 255, 0.5)" });
     const clip = testClip(footage, [played(0, 0.2)], {}, { overlays: [caption] });
     const { outputPath } = await service().renderClip(clip, "square", at("lines.mp4"));
     const picture = await pixelsAt(outputPath, 0.1, "null");
-    const rows = Array.from({ length: 1080 }, (_, y) => {
-      const row = picture.subarray(y * 1080, (y + 1) * 1080);
-      return { y, left: row.findIndex((grey) => grey > 160), right: row.findLastIndex((grey) => grey > 160) };
-    }).filter(({ left }) => left >= 0);
-    const [first, last] = [rows[2]!, rows.at(-3)!];
-    const empty = rows.findIndex(({ y }, index) => index > 0 && y - rows[index - 1]!.y > 50);
-    expect(empty).toBeGreaterThan(0);
-    expect(Math.abs(first.left - last.left)).toBeLessThan(4);
-    expect(last.right - last.left).toBeLessThan((first.right - first.left) / 3);
-    expect(Math.abs((first.left + first.right) / 2 - 540)).toBeLessThan(8);
+    const extent = (from: number, to: number) => {
+      const columns = Array.from({ length: 1080 }, (_, x) => x).filter((x) =>
+        Array.from({ length: to - from }, (_, row) => picture[(from + row) * 1080 + x]!).some(
+          (grey) => grey > 160,
+        ),
+      );
+      return { middle: (columns[0]! + columns.at(-1)!) / 2, width: columns.at(-1)! - columns[0]! };
+    };
+    const [long, short] = [extent(370, 460), extent(620, 710)];
+    expect(picture.subarray(460 * 1080, 620 * 1080).some((grey) => grey > 160)).toBe(false);
+    expect(short.width).toBeLessThan(long.width / 3);
+    expect(Math.abs(long.middle - 540)).toBeLessThan(4);
+    expect(Math.abs(short.middle - 540)).toBeLessThan(4);
     // The box is as dark beside the short line as between the lines.
-    expect(Math.abs(picture[last.y * 1080 + 600]! - picture[540 * 1080 + 600]!)).toBeLessThan(4);
+    expect(Math.abs(picture[660 * 1080 + 400]! - picture[540 * 1080 + 400]!)).toBeLessThan(4);
   });
 });
 
 test.each([
   ["with a line break", "Stopped out\nagain"],
-  ["that is wider than it", "Stopped out at breakeven, no trade"],
+  ["with an emoji", "Target hit ☺"],
+  ["with a coloured emoji", "Target hit 🎯"],
+  ["that changes", "Held {elapsed}"],
+  ["that is wider than it", "STOPPED OUT at breakeven, no trade"],
 ])("a caption %s is held inside the frame", async (_, words) => {
   const corners = [
     [0, 0],
@@ -86,16 +92,6 @@ test.each([
   expect(middle).toBeGreaterThan(1000);
   expect(topLeft! / middle!).toBeCloseTo(1, 1);
   expect(bottomRight! / middle!).toBeCloseTo(1, 1);
-});
-
-test("a caption that changes is centred on its point, also at the frame's edge", async () => {
-  const overlays = [text({ text: "{elapsed}", x: 0, y: 0.5, fontSize: 0.2 })];
-  const clip = testClip(footage, [played(0, 2, 10)], {}, { overlays });
-  const { outputPath } = await service().renderClip(clip, "square", at("edge.mp4"));
-  const whole = { ...clip, userEdit: { ...clip.userEdit!, overlays: [{ ...overlays[0]!, x: 0.5 }] } };
-  await service().renderClip(whole, "square", at("middle.mp4"));
-  const ink = async (path: string) => (await pixelsAt(path, 0.1, "null")).filter((grey) => grey > 128).length;
-  expect((await ink(outputPath)) / (await ink(at("middle.mp4")))).toBeCloseTo(0.5, 0.7);
 });
 
 test.each(["{upnl}", "🟥 {upnl}"])("%s turns to its next reading on the very frame", async (words) => {

@@ -1,7 +1,7 @@
-import { needsOtherFonts, resolveExportFontFamily } from "#model/captions/fonts.ts";
-import { CAPTION_MARGIN, captionLook, captionPoint } from "#model/captions/look.ts";
+import { resolveExportFontFamily } from "#model/captions/fonts.ts";
+import { captionLook, captionPoint, isSteadyLine } from "#model/captions/look.ts";
 import { captionChangesAt, changesOverTime, readCaption } from "#model/captions/variables.ts";
-import { lettersInFrame, wrapLines } from "#model/captions/wrapLines.ts";
+import { roomInFrame, wrapLines } from "#model/captions/wrapLines.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { toFfmpegColor } from "#model/colors.ts";
 import { firstSecondPlayed } from "#model/editing/outputTime.ts";
@@ -16,7 +16,7 @@ import {
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { inkFor } from "./paint.ts";
 import { readingsOver } from "./readings.ts";
-import type { SubtitleText } from "./subtitleDocument.ts";
+import { boxMargin, type SubtitleText } from "./subtitleDocument.ts";
 import type { Drawing } from "./textPictures.ts";
 import { drawTexts, type TextScene } from "./texts.ts";
 
@@ -55,7 +55,7 @@ export async function buildCaptions(
     }
     const look = captionLook(overlay);
     const { x, y } = captionPoint(overlay);
-    const room = lettersInFrame(canvas.width / canvas.height, look.fontSize);
+    const room = roomInFrame(canvas.width / canvas.height, look.fontSize);
     const text: SubtitleText = {
       ...look,
       fontName: resolveExportFontFamily(look.fontFamily, process.platform),
@@ -63,16 +63,18 @@ export async function buildCaptions(
       align: "center",
       x: x * canvas.width,
       y: y * canvas.height,
+      heldInside: true,
       cues: cues.map((cue) => ({ ...cue, text: wrapLines(cue.text, room) })),
     };
-    const isSteady = !changes && !needsOtherFonts(cues[0]!.text);
-    const draw = isSteady ? drawSteadyText(text) : await drawTexts(runtime, scene, [text]);
+    const draw = isSteadyLine(content, text.cues[0]!.text)
+      ? drawSteadyLine(text)
+      : await drawTexts(runtime, scene, [text]);
     captions.push({ start, end, draw });
   }
   return { captions, warnings };
 }
 
-function drawSteadyText({ cues, fontName, fontSize, color, background, bold, x, y }: SubtitleText): Drawing {
+function drawSteadyLine({ cues, fontName, fontSize, color, background, bold, x, y }: SubtitleText): Drawing {
   const ink = inkFor([color, background]);
   const inkColor = toFfmpegColor(ink.mix(color));
   const heldInside = (side: "w" | "h", at: number) =>
@@ -90,7 +92,7 @@ function drawSteadyText({ cues, fontName, fontSize, color, background, bold, x, 
     options.push(
       "box=1",
       `boxcolor=${toFfmpegColor(ink.mix(background))}`,
-      `boxborderw=${Math.max(2, Math.round(fontSize * CAPTION_MARGIN))}`,
+      `boxborderw=${boxMargin(fontSize)}`,
     );
   if (bold) options.push(`borderw=${Math.max(1, Math.round(fontSize * 0.02))}`, `bordercolor=${inkColor}`);
   return (graph, below, shown) =>

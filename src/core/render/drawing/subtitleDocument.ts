@@ -1,3 +1,4 @@
+import { CAPTION_MARGIN } from "#model/captions/look.ts";
 import { hexByte, type RgbaColor } from "#model/colors.ts";
 import type { OutputWindow } from "#model/editing/outputTime.ts";
 import type { Size } from "#model/geometry.ts";
@@ -25,8 +26,13 @@ export interface SubtitleText {
   align: "left" | "center" | "right";
   x: number;
   y: number;
+  /** Moved, as far as it needs to be, so that the frame's edge does not cut it. Only for a centred text. */
+  heldInside?: boolean;
   cues: SubtitleCue[];
 }
+
+/** How far the box behind a text reaches beyond it. */
+export const boxMargin = (fontSize: number): number => Math.max(2, Math.round(fontSize * CAPTION_MARGIN));
 
 const ALIGNMENT = { left: 4, center: 5, right: 6 } as const;
 const TRANSPARENT: RgbaColor = { r: 0, g: 0, b: 0, a: 0 };
@@ -61,7 +67,7 @@ function styleLine(text: SubtitleText, index: number): string {
   const primary = toAssColor(text.color);
   const outline = toAssColor(background ?? TRANSPARENT);
   // Style 4 draws one box around all lines and takes the shadow for its margin; 3 would lay a box under each line.
-  const [borderStyle, margin] = background ? [4, Math.max(2, Math.round(text.fontSize * 0.25))] : [1, 0];
+  const [borderStyle, margin] = background ? [4, boxMargin(text.fontSize)] : [1, 0];
   const colors = [primary, primary, outline, outline];
   const upright = [bold ? -1 : 0, 0, 0, 0];
   const unscaled = [100, 100, 0, 0];

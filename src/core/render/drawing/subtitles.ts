@@ -1,4 +1,5 @@
 import { readFile } from "node:fs/promises";
+import { widthOf } from "#model/captions/wrapLines.ts";
 import { WHITE } from "#model/colors.ts";
 import type { Size } from "#model/geometry.ts";
 import { frameAt, type Piece } from "../playing/pieces.ts";
@@ -6,7 +7,7 @@ import type { WorkFiles } from "../programs/filterGraph.ts";
 import { escapeFilterArgument } from "../programs/filterText.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { inkFor } from "./paint.ts";
-import { buildSubtitleDocument, type SubtitleCue, type SubtitleText } from "./subtitleDocument.ts";
+import { boxMargin, buildSubtitleDocument, type SubtitleCue, type SubtitleText } from "./subtitleDocument.ts";
 
 /** Draws texts as subtitles, which find letters in other fonts when the wanted one lacks them. */
 
@@ -27,6 +28,7 @@ export async function subtitlesFilter(
   const drawn = await Promise.all(
     texts.map(async (text) => ({
       ...text,
+      ...(text.heldInside && (await placeInside(runtime, scene, text))),
       letterScale: await letterScale(runtime, files, text.fontName),
       color: ink.mix(text.color),
       background: text.background && ink.mix(text.background),
@@ -47,6 +49,45 @@ function onFrames({ startSeconds, endSeconds, text }: SubtitleCue, frameRate: nu
   return end > first
     ? [{ text, startSeconds: (first - 0.5) / frameRate, endSeconds: (end - 0.5) / frameRate }]
     : [];
+}
+
+/** A line is not higher, in font sizes. */
+const LINE_HEIGHT = 1.5;
+
+/** Where a centred text stands once it is moved as far as its widest reading needs it. */
+async function placeInside(
+  runtime: RenderRuntime,
+  { files, canvas }: SubtitleScene,
+  text: SubtitleText,
+): Promise<Pick<SubtitleText, "x" | "y">> {
+  const { x, y, fontSize } = text;
+  const readings = text.cues.map((cue) => {
+    const lines = cue.text.split("\n");
+    return { ...cue, width: Math.max(...lines.map(widthOf)), height: lines.length * LINE_HEIGHT };
+  });
+  const widest = readings.reduce((a, b) => (b.width > a.width ? b : a));
+  const fits = (at: number, size: number, side: number) => (size * fontSize) / 2 <= Math.min(at, side - at);
+  if (fits(x, widest.width, canvas.width) && fits(y, widest.height, canvas.height)) return { x, y };
+
+  // Its box is measured at half the size, for it can be larger than the frame.
+  const sample: SubtitleText = {
+    ...text,
+    x: canvas.width,
+    y: canvas.height,
+    color: WHITE,
+    background: WHITE,
+    letterScale: await letterScale(runtime, files, text.fontName),
+    cues: [{ startSeconds: 0, endSeconds: 1, text: widest.text }],
+  };
+  const doubled = { width: 2 * canvas.width, height: 2 * canvas.height };
+  const pixels = await drawOnBlack(runtime, files, canvas, [documentFilter(files, doubled, [sample])]);
+  const rows = inkHeight(pixels, canvas, 0, canvas.width);
+  const columns = rows && pixels.filter((grey) => grey > 128).length / rows;
+  const held = (at: number, box: number, side: number) => {
+    const half = box - boxMargin(fontSize);
+    return Math.max(half, Math.min(side - half, at));
+  };
+  return { x: held(x, columns, canvas.width), y: held(y, rows, canvas.height) };
 }
 
 /** The grey values of one frame. */

@@ -3,6 +3,7 @@ import type { ShellWindow } from "#desktop/shell.ts";
 import { fontStack } from "#model/captions/fonts.ts";
 import { boxBehind } from "#model/captions/look.ts";
 import { toCssColor } from "#model/colors.ts";
+import type { Size } from "#model/geometry.ts";
 import { frameAt, type Piece } from "../playing/pieces.ts";
 import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
@@ -14,7 +15,7 @@ import type { SubtitleScene } from "./subtitles.ts";
 import pageScript from "./textPage.js?raw";
 
 /**
- * Draws texts that ffmpeg cannot, such as those with coloured emoji. A hidden page makes a picture of all that a text
+ * Draws texts that ffmpeg cannot draw as the stage does, such as those with coloured emoji. A hidden page makes a picture of all that a text
  * reads, as the editor's stage shows it, and the pictures are laid over the video.
  */
 
@@ -45,7 +46,7 @@ export class TextPainter {
   }
 
   async paint({ canvas, edit, files }: SubtitleScene, text: SubtitleText): Promise<Drawing> {
-    const style = styleOf(text);
+    const style = styleOf(text, canvas);
     // Where the edit plays fast, many readings last less than a frame.
     const cues = text.cues.flatMap((cue) => {
       const firstFrame = frameAt(cue.startSeconds, edit.frameRate);
@@ -93,16 +94,18 @@ export class TextPainter {
 }
 
 /** As the stage places and draws it. */
-function styleOf(text: SubtitleText): string {
-  const { fontName, fontSize, lineHeight = "normal", bold, color, background, align, x, y } = text;
+function styleOf(text: SubtitleText, canvas: Size): string {
+  const { fontName, fontSize, lineHeight = "normal", bold, color, background, align, heldInside } = text;
   const before = { left: "0%", center: "50%", right: "100%" }[align];
+  const place = (at: number, share: string, side: number) =>
+    heldInside ? `clamp(0px, ${at}px - ${share}, ${side}px - 100%)` : `calc(${at}px - ${share})`;
   const fill = background && toCssColor(background);
   return [
     "position: absolute; top: 0; left: 0; white-space: pre",
     "font-kerning: none; font-optical-sizing: none; text-rendering: geometricPrecision",
     `font: ${bold ? 700 : 400} ${fontSize}px/${lineHeight} ${fontStack(fontName, process.platform)}`,
     `color: ${toCssColor(color)}; text-align: ${align}`,
-    `translate: calc(${x}px - ${before}) calc(${y}px - 50%)`,
+    `translate: ${place(text.x, before, canvas.width)} ${place(text.y, "50%", canvas.height)}`,
     fill ? `border-image: ${boxBehind(fill, `${fontSize / 4}px`)}` : "",
   ].join(";");
 }

@@ -115,7 +115,7 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
   const { id, position, style } = caption;
   const { selected, onSelect, onCommit } = useHandling(id);
   const reading = useCaptionText(caption) ?? "";
-  const { text, box, ink, isHeldInside } = useMemo(
+  const { text, box, ink } = useMemo(
     () => drawnCaption(reading, caption, frameRatio),
     [reading, caption, frameRatio],
   );
@@ -133,10 +133,8 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
       onEnd: onCommit,
     });
   };
-  const place = (at: number, unit: string) =>
-    isHeldInside
-      ? `clamp(0px, ${at * 100}${unit} - 50%, 100${unit} - 100%)`
-      : `calc(${at * 100}${unit} - 50%)`;
+  /** A caption that would reach over the frame's edge is moved inside. */
+  const heldInside = (at: number, unit: string) => `clamp(0px, ${at * 100}${unit} - 50%, 100${unit} - 100%)`;
   return (
     <button
       type="button"
@@ -145,7 +143,7 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
       style={{
         ...box,
         fontSize: `max(8px, ${style.fontSize * 100}cqh)`,
-        translate: `${place(position.x, "cqw")} ${place(position.y, "cqh")}`,
+        translate: `${heldInside(position.x, "cqw")} ${heldInside(position.y, "cqh")}`,
       }}
       onPointerDown={move}
       onClick={onSelect}
