@@ -3,6 +3,7 @@ import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { knownTicker } from "#model/trades.ts";
+import { clipName } from "../../logic/clipFacts.ts";
 import { errorMessage, useVelmoraStore } from "../../store/index.ts";
 import { Badge, Button, classes, Input, PillTabs, Popover, Spinner, tabPanelProps } from "../../ui/index.ts";
 import {
@@ -81,7 +82,7 @@ export function ClipTickerPicker({ clip }: { clip: ClipRecord }) {
               {symbol ? `Change ticker (currently ${symbol})` : "Set the ticker for this clip"}
             </span>
             <span className="vl-truncate" aria-hidden>
-              {symbol || EM_DASH}
+              {clip.merge ? clipName(clip) : symbol || EM_DASH}
             </span>
             <Pencil />
           </Button>

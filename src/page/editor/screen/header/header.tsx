@@ -13,6 +13,7 @@ import { hasMedia } from "#model/clip.ts";
 import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
+import { mergeLabel } from "../../../logic/clipFacts.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { desktop } from "../../../store/desktop.ts";
@@ -40,10 +41,14 @@ export function Header() {
         </Button>
         <h1 className="vl-visually-hidden">Edit {tickerOf(clip)}</h1>
         <ClipTickerPicker clip={clip} />
-        <Badge tone={clip.side === "long" ? "success" : "destructive"}>
-          {clip.side === "long" ? "LONG" : "SHORT"}
-        </Badge>
-        <span className="ce-fact vl-muted">{plainNumber(clip.quantity)}</span>
+        {!clip.merge && (
+          <Badge tone={clip.side === "long" ? "success" : "destructive"}>
+            {clip.side === "long" ? "LONG" : "SHORT"}
+          </Badge>
+        )}
+        <span className="ce-fact vl-muted">
+          {clip.merge ? mergeLabel(clip.merge) : plainNumber(clip.quantity)}
+        </span>
         {clip.pnl === undefined ? (
           <strong className="ce-fact">{EM_DASH}</strong>
         ) : (

@@ -1,25 +1,36 @@
 import { expect, test } from "vitest";
-import type { MergeInfo } from "#model/clip.ts";
+import type { MergeInfo, Side } from "#model/clip.ts";
 import { devClip } from "../../../testing/clips.ts";
 import { tradeFacts } from "./tradeFacts.ts";
 
-test("a merged clip was in trade for as long as its trades, not for the hours between them", () => {
-  const trade = (openedAt: string, closedAt: string) => ({
+test("a merged clip tells of all its trades, and was in trade for as long as they were", () => {
+  const trade = (side: Side, quantity: number, openedAt: string, closedAt: string) => ({
     clipId: openedAt,
+    symbol: "ES1!",
+    side,
+    quantity,
     openedAt,
     closedAt,
     durationSeconds: 40,
   });
   const parts = [
-    trade("2026-01-02T15:00:00Z", "2026-01-02T15:00:30Z"),
-    trade("2026-01-02T10:00:00Z", "2026-01-02T10:01:00Z"),
+    trade("short", 2, "2026-01-02T15:00:00Z", "2026-01-02T15:00:30Z"),
+    trade("long", 2, "2026-01-02T10:00:00Z", "2026-01-02T10:01:00Z"),
   ];
   const merged = devClip(0, {
+    symbol: "ES1!",
+    side: "short",
     openedAt: parts[1]!.openedAt,
     closedAt: parts[0]!.closedAt,
     merge: { parts } as MergeInfo,
   });
-  expect(tradeFacts(merged)["in trade"]).toBe("1:30.0");
+  expect(tradeFacts(merged)).toMatchObject({
+    symbol: "ES1!",
+    side: "Short + Long",
+    quantity: "2",
+    "in trade": "1:30.0",
+    "media on disk": "2 parts · 80.0s",
+  });
 });
 
 test("what was never observed is a dash, and media on disk are the recorded parts alone", () => {

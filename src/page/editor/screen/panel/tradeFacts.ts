@@ -1,6 +1,6 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
-import { knownTicker, tradesOf } from "#model/trades.ts";
+import { type ClipTrade, knownTicker, tradesOf } from "#model/trades.ts";
 import { formatPnl, localTime } from "../../../logic/formats.ts";
 import { formatTimecode } from "../../model/view.ts";
 
@@ -12,24 +12,28 @@ const moment = (write: (time: number) => string, time: number) =>
 const amount = (value: number | undefined, unit?: PnlUnit) =>
   value === undefined ? EM_DASH : formatPnl(value, unit);
 
-/** What was observed of the trade, by label. What never was is a dash. */
+/** What was observed of the trade, or of each trade of a merged clip, by label. What never was is a dash. */
 export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
-  const { segments, takeProfit, stopLoss, verified } = clip;
+  const { merge, verified } = clip;
+  const trades = tradesOf(clip);
+  const ofEach = (tell: (trade: ClipTrade) => string) => [...new Set(trades.map(tell))].join(" + ");
+  // The parts of a merged clip lie joined in one file.
+  const segments: { durationSeconds: number }[] = merge?.parts ?? clip.segments;
   const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
   // The time between the trades of a merged clip does not count.
-  const held = tradesOf(clip).reduce(
+  const held = trades.reduce(
     (sum, trade) => sum + Date.parse(trade.closedAt) - Date.parse(trade.openedAt),
     0,
   );
   const camera = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";
   return {
-    symbol: knownTicker(clip) || EM_DASH,
-    side: clip.side === "long" ? "Long" : "Short",
-    quantity: plainNumber(clip.quantity),
+    symbol: ofEach((trade) => knownTicker(trade) || EM_DASH),
+    side: ofEach(({ side }) => (side === "long" ? "Long" : "Short")),
+    quantity: ofEach(({ quantity }) => plainNumber(quantity)),
     "realised P&L": amount(clip.pnl, clip.pnlUnit),
-    "take profit": amount(takeProfit?.value, takeProfit?.unit),
-    "stop loss": amount(stopLoss?.value, stopLoss?.unit),
+    "take profit": ofEach(({ takeProfit }) => amount(takeProfit?.value, takeProfit?.unit)),
+    "stop loss": ofEach(({ stopLoss }) => amount(stopLoss?.value, stopLoss?.unit)),
     started: moment(clock, opened),
     ended: moment(clock, closed),
     day: moment(day, opened),
