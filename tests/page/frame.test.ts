@@ -146,6 +146,43 @@ describe("a guided tour", () => {
     await picker.waitFor({ state: "detached" });
     await expect.poll(focusedText).toBe("Start session");
   });
+
+  test("of the source picker waits until Velmora may record", async () => {
+    await open({
+      inWorkspace: true,
+      prepare: (stub) => {
+        stub.boot.permissions.screen = "denied";
+      },
+    });
+    const tour = page.getByRole("dialog", { name: "Start a session tutorial" });
+    await button("Start session").click();
+    await page.getByText("Metadata only", { exact: true }).waitFor();
+    await page.waitForTimeout(300);
+    expect(await tour.count()).toBe(0);
+    await page.evaluate(() => {
+      const payload = { ...window.stub.boot.permissions, screen: "granted" as const };
+      window.stub.push({ type: "permissions", payload });
+    });
+    await tour.getByRole("heading", { name: "Select a window or display" }).waitFor();
+  });
+
+  test("shows the beginning of what fills the window, and is not offered where nothing is explained", async () => {
+    await open({
+      prepare: (stub) => {
+        stub.boot.clips = [];
+      },
+    });
+    await button("Continue without an account").click();
+    for (let step = 0; step < 2; step++) await panel().getByRole("button", { name: "Next" }).click();
+    await panel().getByRole("heading", { name: "A journal built from your clips" }).waitFor();
+    const heading = (await page.getByRole("heading", { name: "Your trading journal" }).boundingBox())!;
+    const { y, height } = (await panel().boundingBox())!;
+    expect(heading.y).toBeGreaterThanOrEqual(y + height);
+    expect(heading.y).toBeLessThan(y + height + 60);
+    await panel().getByRole("button", { name: "Done" }).click();
+    await page.getByRole("navigation").getByRole("button", { name: "Clip library" }).click();
+    await button("Replay page tutorial").waitFor({ state: "detached" });
+  });
 });
 
 describe("a failure", () => {

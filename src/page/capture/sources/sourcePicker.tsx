@@ -67,7 +67,8 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
       description="Select a live source. For Auto mode, keep TradingView’s signed position and live P&L label visible — Velmora only reads it, and never touches an order control."
       closeLabel="Close source picker"
       size="large"
-      tourSurface="source-picker"
+      // What keeps Velmora from recording has to be read first.
+      tourSurface={access === "ready" ? "source-picker" : undefined}
       owns={touring ? "velmora-tutorial-panel" : undefined}
       busy={captureStarting}
       onClose={() => store.setSourcePickerOpen(false)}

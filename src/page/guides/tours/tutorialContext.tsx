@@ -7,13 +7,15 @@ export interface TutorialControls {
   replay: () => void;
   /** The panel is showing. */
   active: boolean;
+  /** The screen in front of the user has something to explain. */
+  hasSteps: boolean;
 }
 
 export const TutorialContext = createContext<TutorialControls | undefined>(undefined);
 
 export function TutorialReplayButton() {
   const tutorial = useContext(TutorialContext);
-  if (!tutorial) return null;
+  if (!tutorial?.hasSteps) return null;
   return (
     <Tooltip text="Replay this page’s guided tutorial">
       <Button

@@ -50,7 +50,7 @@ export function TutorialPanel({
       broughtIntoView.current !== stepKey &&
       needsScrolling(target.element.getBoundingClientRect(), viewport)
     ) {
-      target.element.scrollIntoView({ block: "center", inline: "nearest", behavior: "instant" });
+      bringIntoView(target.element, panel.current!.offsetHeight);
     }
     broughtIntoView.current = stepKey;
     if (focusPanel.current) panel.current?.focus({ preventScroll: true });
@@ -142,6 +142,18 @@ export function TutorialPanel({
     </div>,
     document.body,
   );
+}
+
+/** What fills the window by itself begins just below the panel: its heading tells what it is. */
+function bringIntoView(element: HTMLElement, panelHeight: number) {
+  const fillsWindow = element.offsetHeight + panelHeight > window.innerHeight;
+  element.style.scrollMarginTop = `${fillsWindow ? panelHeight : 0}px`;
+  element.scrollIntoView({
+    block: fillsWindow ? "start" : "center",
+    inline: "nearest",
+    behavior: "instant",
+  });
+  element.style.scrollMarginTop = "";
 }
 
 function useMeasuredSize(element: RefObject<HTMLElement | null>): Size {

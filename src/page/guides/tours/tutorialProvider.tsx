@@ -88,7 +88,7 @@ export function TutorialProvider({
   };
 
   return (
-    <TutorialContext value={{ active: target !== undefined, replay }}>
+    <TutorialContext value={{ active: target !== undefined, replay, hasSteps: screen?.targets.length !== 0 }}>
       {children}
       {screen && target && (
         <TutorialPanel
