@@ -12,7 +12,13 @@ import {
 import type { ReactNode } from "react";
 import { AccountRail } from "../account/accountRail.tsx";
 import { DeveloperNav } from "../console/index.ts";
-import { type AppView, isCaptureActive, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import {
+  type AppView,
+  isCaptureActive,
+  useAccountStore,
+  useSendsFootage,
+  useVelmoraStore,
+} from "../store/index.ts";
 import { Badge, Tooltip } from "../ui/index.ts";
 import "./sidebar.css";
 
@@ -84,13 +90,12 @@ export function Sidebar() {
 }
 
 function PrivacyLine() {
-  const rendersInCloud = useVelmoraStore((state) => state.boot?.settings.cloudRenderingEnabled);
-  const syncs = useAccountStore((state) => state.section?.cloud.sync_enabled);
+  const sendsFootage = useSendsFootage();
   return (
     <Tooltip text={PRIVACY_DETAIL}>
       <p className="privacy-line">
         <ShieldCheck aria-hidden />
-        {rendersInCloud || syncs ? "Recorded on this computer" : "Recording stays on this computer"}
+        {sendsFootage ? "Recorded on this computer" : "Recording stays on this computer"}
       </p>
     </Tooltip>
   );

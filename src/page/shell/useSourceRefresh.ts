@@ -6,11 +6,17 @@ const CLICK_CHECK_MS = 100;
 /** Keeps the recordable windows and the privacy permissions fresh on the screens that show them. */
 export function useSourceRefresh(): void {
   const pickerOpen = useVelmoraStore((state) => state.sourcePickerOpen);
+  const helperIsReady = useVelmoraStore((state) => state.boot?.nativeEngine.health === "ready");
   const version = useVelmoraStore((state) => (state.view === "capture" ? state.boot?.version : undefined));
 
   useEffect(() => {
-    if (pickerOpen) void refresh().then(() => useVelmoraStore.getState().refreshThumbnails());
+    if (pickerOpen) void refreshWithPictures();
   }, [pickerOpen]);
+
+  // What the picker said while the capture helper was away holds no longer.
+  useEffect(() => {
+    if (helperIsReady && useVelmoraStore.getState().sourcePickerOpen) void refreshWithPictures();
+  }, [helperIsReady]);
 
   useEffect(() => {
     if (version !== undefined) void refresh();
@@ -31,6 +37,8 @@ export function useSourceRefresh(): void {
     return () => window.removeEventListener("focus", refreshAfterClick);
   }, []);
 }
+
+const refreshWithPictures = () => refresh().then(() => useVelmoraStore.getState().refreshThumbnails());
 
 function refresh(): Promise<void> {
   const { loadSources, refreshPermissions } = useVelmoraStore.getState();

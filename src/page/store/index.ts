@@ -26,4 +26,5 @@ export {
 } from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
 export { useStoreFields, useVelmoraStore } from "./store.ts";
+export { useSendsFootage } from "./useSendsFootage.ts";
 export { useSettings } from "./useSettings.ts";

@@ -3,7 +3,13 @@ import { useContext, useEffect, useMemo, useState } from "react";
 import type { CaptureSource } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { TutorialContext } from "../../guides/tours/index.ts";
-import { isCaptureActive, localDeviceNoun, useStoreFields, useVelmoraStore } from "../../store/index.ts";
+import {
+  isCaptureActive,
+  localDeviceNoun,
+  useSendsFootage,
+  useStoreFields,
+  useVelmoraStore,
+} from "../../store/index.ts";
 import { Button, Dialog, EmptyState, PillTabs, tabPanelProps } from "../../ui/index.ts";
 import {
   CAMERA_WRITE_IDLE,
@@ -53,6 +59,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
   const sessionActive = isCaptureActive(boot);
   const cameraEnabled = cameraWrite.wanted ?? settings.cameraEnabled;
   const access = useScreenAccess(boot);
+  const sendsFootage = useSendsFootage();
   const obstacle = cameraWrite.pending
     ? "Saving the camera setting before this session starts"
     : findingCameras
@@ -76,7 +83,8 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
         <>
           <span className="vl-dialog-note">
             <ShieldCheck aria-hidden />
-            Capture segments are written only on this {localDeviceNoun(permissions.platform)}.
+            Capture segments are written {!sendsFootage && "only "}on this{" "}
+            {localDeviceNoun(permissions.platform)}.
           </span>
           <Button
             variant="primary"

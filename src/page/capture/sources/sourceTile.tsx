@@ -5,6 +5,9 @@ import { useVelmoraStore } from "../../store/index.ts";
 import { Badge, classes } from "../../ui/index.ts";
 import { type ScreenAccess, sizeLabel } from "./sourceChoice.ts";
 
+/** A space of no width: a long id goes on in the next line at one of its dots. */
+const MAY_BREAK = "\u200b";
+
 interface SourceTileProps {
   source: CaptureSource;
   access: ScreenAccess;
@@ -60,7 +63,7 @@ export function SourceTile({ source, access, selected, onSelect }: SourceTilePro
         {source.name}
       </span>
       <span className="source-facts">
-        <code>{source.bundleId ?? "bundle id not reported"}</code>
+        <code>{source.bundleId?.replaceAll(".", `.${MAY_BREAK}`) ?? "bundle id not reported"}</code>
         <span className="vl-num">{facts.filter(Boolean).join(" · ")}</span>
         {problem && <span>Thumbnail failed: {problem}</span>}
       </span>
