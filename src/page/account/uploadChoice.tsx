@@ -1,7 +1,9 @@
 import { Clapperboard, Film } from "lucide-react";
 import { type ReactNode, useState } from "react";
+import { tickerOf } from "#model/trades.ts";
 import { wholePercent } from "../logic/cloudChip.ts";
 import { type UploadSource, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { toast } from "../store/toasts.ts";
 import { Alert, Button, Dialog, Spinner } from "../ui/index.ts";
 import "./cloud.css";
 
@@ -12,30 +14,33 @@ type Phase = "idle" | "exporting" | "uploading";
 
 export function UploadChoiceHost() {
   const prompt = useAccountStore((state) => (state.section?.cloud.sync_enabled ? state.uploadPrompt : null));
-  return prompt && <UploadChoiceDialog key={prompt.clipId} clipId={prompt.clipId} />;
+  return prompt && <UploadChoiceDialog key={prompt.clipId} prompt={prompt} />;
 }
 
-/** Asks what the cloud should get of a clip, and stays until the clip is in the queue. */
-function UploadChoiceDialog({ clipId }: { clipId: string }) {
-  const hasCamera = useVelmoraStore((state) =>
-    Boolean(state.boot?.clips.find(({ id }) => id === clipId)?.webcamPath),
-  );
+/** Asks what the cloud should get of a clip. The work goes on without it, and tells in a notice then what went wrong. */
+function UploadChoiceDialog({ prompt }: { prompt: { clipId: string } }) {
+  const { clipId } = prompt;
+  const clip = useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === clipId));
   const progress = useVelmoraStore((state) => state.renderProgress[clipId] ?? 0);
   const cameraMayGo = useAccountStore((state) => state.section?.cloud.consent?.media_tracks_enabled === true);
   const { closeUploadPrompt, uploadClip } = useAccountStore.getState();
   const [chosen, setChosen] = useState<UploadSource>("export");
   const [phase, setPhase] = useState<Phase>("idle");
   const [problem, setProblem] = useState<string>();
-  const exportBlocked = hasCamera && !cameraMayGo;
+  const exportBlocked = Boolean(clip?.webcamPath) && !cameraMayGo;
   const source = exportBlocked ? "raw" : chosen;
   const busy = phase !== "idle";
 
   async function upload() {
     const { epoch } = useAccountStore.getState();
     setProblem(undefined);
+    const isOpen = () => useAccountStore.getState().uploadPrompt === prompt;
     const fail = (message: string) => {
       setPhase("idle");
       setProblem(message);
+      const { deletedClipIds } = useVelmoraStore.getState();
+      if (clip && !isOpen() && !deletedClipIds.includes(clipId))
+        useVelmoraStore.setState(toast("error", `${tickerOf(clip)} was not uploaded`, message));
     };
     if (source === "export") {
       setPhase("exporting");
@@ -46,8 +51,8 @@ function UploadChoiceDialog({ clipId }: { clipId: string }) {
     }
     setPhase("uploading");
     const queued = await uploadClip(clipId, source);
-    if (queued.ok) closeUploadPrompt();
-    else fail(queued.message);
+    if (!queued.ok) fail(queued.message);
+    else if (isOpen()) closeUploadPrompt();
   }
 
   const option = (value: UploadSource, icon: ReactNode, label: string, description: string) => (
@@ -69,12 +74,11 @@ function UploadChoiceDialog({ clipId }: { clipId: string }) {
       title="Upload to cloud"
       description="What should the cloud library get for this clip?"
       size="small"
-      busy={busy}
       onClose={closeUploadPrompt}
       footer={
         <>
-          <Button variant="ghost" disabled={busy} onClick={closeUploadPrompt}>
-            Cancel
+          <Button variant="ghost" onClick={closeUploadPrompt}>
+            {busy ? "Close" : "Cancel"}
           </Button>
           <Button variant="primary" disabled={busy} onClick={upload}>
             Upload
@@ -92,10 +96,13 @@ function UploadChoiceDialog({ clipId }: { clipId: string }) {
         )}
         {exportBlocked && <Alert>{CONSENT_BLOCK}</Alert>}
         {busy && (
-          <p className="cloud-upload-progress vl-num" role="status">
-            <Spinner />
-            {phase === "exporting" ? `Exporting… ${wholePercent(progress * 100)}%` : "Uploading…"}
-          </p>
+          <>
+            <p className="cloud-upload-progress vl-num" role="status">
+              <Spinner />
+              {phase === "exporting" ? `Exporting… ${wholePercent(progress * 100)}%` : "Uploading…"}
+            </p>
+            <p className="vl-muted">You can close this: the upload goes on.</p>
+          </>
         )}
         {problem && <Alert tone="error">{problem}</Alert>}
       </div>
