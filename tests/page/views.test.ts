@@ -592,6 +592,26 @@ test("the journal's month is stepped through by keyboard", async () => {
   await page.getByRole("group", { name: "May 2025" }).waitFor();
 });
 
+test("the export dialog's switches stay in place when the size warnings arrive", async () => {
+  await openView("Clip library", {
+    prepare: (stub) => {
+      const plan = stub.previewExportPlan;
+      const asked = new Promise((answer) => addEventListener("measured", answer));
+      stub.previewExportPlan = (...request) => asked.then(() => plan(...request));
+    },
+  });
+  await page.locator(".clip-thumbnail").first().click();
+  await button("Export").click();
+  const post = page.getByText("Post to your profile when it finishes");
+  const place = await post.boundingBox();
+  await page.evaluate(() => dispatchEvent(new Event("measured")));
+  await page
+    .getByText(/^The footage is 1920 × 1080, so this exports at/)
+    .first()
+    .waitFor();
+  expect(await post.boundingBox()).toEqual(place);
+});
+
 describe("four toasts cover no button", () => {
   /** As long as those of a trade whose export took only seconds. */
   const longNews = () =>
