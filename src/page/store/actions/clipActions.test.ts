@@ -36,6 +36,15 @@ test("a clip that is asked for twice while its folder goes is deleted without a 
   expect([state().boot?.clips.length, toastTitles()]).toEqual([2, []]);
 });
 
+test("a clip that is deleted while its recording is prepared tells of no failure", async () => {
+  await startStore({
+    ensureClipPreview: () => Promise.reject(new Error("That clip is no longer in the library.")),
+  });
+  await state().deleteClip(devClip(0));
+  await state().ensureClipPreview(devClip(0).id);
+  expect(toastTitles()).toEqual([]);
+});
+
 test("a clip of another device is fetched once, however often it is asked for, and then opens", async () => {
   const { stub } = await startStore({}, { clips: [remoteClip] });
   const answer = deferred<typeof remoteClip>();

@@ -31,6 +31,7 @@ export const clipActions: ActionGroup<
       const clip = await desktop().ensureClipPreview(clipId);
       set((state) => (state.editorClip?.id === clip.id ? { editorClip: clip } : {}));
     } catch (error) {
+      if (get().deletedClipIds.includes(clipId)) return;
       const message = errorMessage(error, "Velmora could not prepare this recording for the editor.");
       set(toast("error", "Recording preview failed", message));
     }
