@@ -1,11 +1,15 @@
-import { basename, dirname, sep } from "node:path";
+import { basename, dirname, join, sep } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { exists } from "../common/index.ts";
 
 /** The path after its folder moved. */
 function movedPath<P extends string | undefined>(path: P, from: string, to: string): P | string {
-  return path === from || path?.startsWith(from + sep) ? to + path.slice(from.length) : path;
+  return path === from || path?.startsWith(from + sep) ? join(to, path.slice(from.length)) : path;
 }
+
+/** A drive that is away is no folder that moved. */
+const isGone = async (folder: string): Promise<boolean> =>
+  folder !== dirname(folder) && !(await exists(folder));
 
 /**
  * The record after its clip's folder moved. Whatever around the folder is gone from the old place has moved with it: the
@@ -14,7 +18,7 @@ function movedPath<P extends string | undefined>(path: P, from: string, to: stri
 export async function movedClip(clip: ClipRecord, directory: string): Promise<ClipRecord> {
   let [from, to] = [clip.vault?.directory ?? directory, directory];
   if (from === to) return clip;
-  while (basename(from) === basename(to) && !(await exists(dirname(from))))
+  while (basename(from) === basename(to) && (await isGone(dirname(from))))
     [from, to] = [dirname(from), dirname(to)];
   const moved: ClipRecord = {
     ...clip,
