@@ -1,5 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
+import type { ClipRecord } from "#model/clip.ts";
 import { exists, moveFile } from "../common/index.ts";
 import { folderNameFor } from "./clipFolder.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
@@ -22,22 +23,23 @@ export async function followFoundFolders(
   const { isIncomplete } = store;
   const claimed = store.vaultFolderNames(clipsRoot);
   const names = await readdir(clipsRoot).catch(() => []);
-  const writes: Promise<void>[] = [];
+  const found = new Map<string, ClipRecord>();
   for (const name of names.filter((folder) => !claimed.has(folder))) {
-    const found = join(clipsRoot, name);
-    const described = await readSidecar(found).catch(() => undefined);
-    if (!described) continue;
+    const present = join(clipsRoot, name);
+    const described = await readSidecar(present).catch(() => undefined);
+    if (!described || found.has(described.id)) continue;
     const { id } = described;
     const known = store.getClip(id);
     const isMissed = known?.vault && !known.cloudSource && !(await exists(known.vault.directory));
     const isLost = store.isClipDeleted(id) || (isIncomplete && (!known || known.cloudSource));
     if (!isMissed && !(isStart && isLost)) continue;
     const folder = join(clipsRoot, folderNameFor(id));
-    if (folder !== found && !(await isMoved(found, folder))) continue;
+    if (folder !== present && !(await isMoved(present, folder))) continue;
     const clip = isMissed ? known : await settleInterruptedExport(described);
-    writes.push(store.restoreClip(await movedClip(clip, folder)));
+    found.set(id, await movedClip(clip, folder));
   }
-  await Promise.all(writes);
+  // All in one write.
+  await Promise.all([...found.values()].map((clip) => store.restoreClip(clip)));
 }
 
 const isMoved = (from: string, to: string): Promise<boolean> =>
