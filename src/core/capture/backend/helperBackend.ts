@@ -69,8 +69,6 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     super();
   }
 
-  /** Whether a restart that failed is followed by another. */
-  protected abstract readonly retriesFailedRestarts: boolean;
   protected abstract findHelper(): string | undefined;
   /** Starts the helper; what it then sends goes through `feed`. */
   protected abstract launch(helper: string, token: string): Promise<void>;
@@ -260,7 +258,10 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
       if (this.stopping) return this.getStatus();
       const reason = describeError(error);
       if (this.handshake) this.lose(reason);
-      return this.setStatus({ health: "error", message: reason, lastExitReason: reason, binaryPath });
+      this.setStatus({ health: "error", message: reason, lastExitReason: reason, binaryPath });
+      // At its first start the system may examine a program for longer than it is waited for.
+      this.scheduleRestart();
+      return this.getStatus();
     }
   }
 
@@ -289,18 +290,13 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     this.restartTimer = undefined;
   }
 
-  protected scheduleRestart(): void {
+  private scheduleRestart(): void {
     if (this.stopping || this.restartTimer) return;
     const delay = RESTART_BACKOFF_MS[Math.min(this.restartCount, RESTART_BACKOFF_MS.length - 1)];
     this.restartCount += 1;
     this.restartTimer = setTimeout(() => {
-      this.runRestart().catch((error) => this.addLog(describeError(error)));
+      this.restartTimer = undefined;
+      this.startAnew().catch((error) => this.addLog(describeError(error)));
     }, delay).unref();
-  }
-
-  private async runRestart(): Promise<void> {
-    this.restartTimer = undefined;
-    const { health } = await this.startAnew();
-    if (health === "error" && this.retriesFailedRestarts) this.scheduleRestart();
   }
 }

@@ -52,7 +52,6 @@ function isUsableBundle(bundle: string): boolean {
 
 /** Speaks with the macOS helper over a local socket: it is no child of ours and connects to us by itself. */
 export class MacCaptureBackend extends HelperBackend {
-  protected readonly retriesFailedRestarts = false;
   private readonly options: Required<MacBackendOptions>;
   private server: Server | null = null;
   private connection: Socket | null = null;
@@ -202,12 +201,7 @@ export class MacCaptureBackend extends HelperBackend {
     }
     this.connection = socket;
     const isCurrent = () => this.connection === socket;
-    const lose = (reason: string) => {
-      if (!isCurrent()) return;
-      this.lose(reason);
-      // A helper that is lost before its hello is started again, too.
-      this.scheduleRestart();
-    };
+    const lose = (reason: string) => isCurrent() && this.lose(reason);
     socket.setEncoding("utf8");
     socket.on("data", (chunk: string) => isCurrent() && this.feed(chunk, isCurrent));
     socket.on("error", (error) => lose(`Native helper socket error: ${error.message}`));

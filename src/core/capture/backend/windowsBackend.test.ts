@@ -119,10 +119,10 @@ test.each<[string, string, string, number?]>([
   ],
   ["ends at once", "process.exit(4)", "The Windows capture helper exited (code 4)."],
   ["never says hello", "setInterval(() => {}, 1000)", "did not send its handshake within 20s.", 300],
-])("a helper that %s is refused, and not started again", async (_, does, message, handshakeTimeoutMs) => {
+])("a helper that %s is refused, and started again later", async (_, does, message, handshakeTimeoutMs) => {
   helperThat(does, { handshakeTimeoutMs });
   const status = await backend.start();
-  expect(status).toMatchObject({ health: "error", restartCount: 0 });
+  expect(status).toMatchObject({ health: "error", restartCount: 1 });
   expect(status.message).toMatch(message);
   expect(statuses.map(({ health }) => health)).toEqual(["starting", "error"]);
 });

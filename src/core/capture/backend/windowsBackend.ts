@@ -33,7 +33,6 @@ export interface WindowsBackendOptions {
 
 /** Speaks with the Windows helper, a child process, over its standard streams. Any fault ends that process. */
 export class WindowsCaptureBackend extends HelperBackend {
-  protected readonly retriesFailedRestarts = true;
   private readonly spawnProcess: SpawnProcess;
   private child: ChildProcess | null = null;
   private unfinishedLogLine = "";
