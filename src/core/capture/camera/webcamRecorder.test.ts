@@ -184,6 +184,39 @@ test("a recording goes on in another file when the computer has slept", async ()
   expect(secondsOf(path!)).toBeGreaterThan(1);
 });
 
+test("after some minutes the camera goes on in another file, and misses nothing between them", async () => {
+  const camera = new WebcamRecorder(shell);
+  let passedMs = 0;
+  const { path, startedAtMs } = await camera.start(input({}, { now: () => Date.now() + passedMs }));
+  await firstPictures(camera);
+  expect(camera.isFileLong).toBe(false);
+  passedMs = 600_000;
+  expect(camera.isFileLong).toBe(true);
+  camera.beginNewFile();
+  await expect.poll(() => camera.getState().path).not.toBe(path);
+  expect(camera.isFileLong).toBe(false);
+  await firstPictures(camera);
+  await seconds(2);
+  const { path: next, startedAtMs: renewedAtMs } = await camera.stop();
+  expect(secondsOf(path!)).toBeCloseTo((renewedAtMs! - passedMs - startedAtMs!) / 1000, 0);
+  expect(secondsOf(next!)).toBeGreaterThan(1);
+  expect(loudest(next!)).toBeGreaterThan(1000);
+});
+
+test("a microphone that is switched on in a session without one is heard from then on", async () => {
+  const camera = new WebcamRecorder(shell);
+  const wanted = { ...ON, microphoneEnabled: false };
+  const { path } = await camera.start(input({}, { wanted: () => wanted }));
+  await firstPictures(camera);
+  wanted.microphoneEnabled = true;
+  camera.follow();
+  await expect.poll(() => camera.getState().audio).toBe("recording");
+  await seconds(2);
+  const { path: next } = await camera.stop();
+  expect([path, next].map((file) => streamsOf(file!).includes("audio"))).toEqual([false, true]);
+  expect(loudest(next!)).toBeGreaterThan(1000);
+});
+
 test("a chosen camera is found again by its name when its id has changed", async () => {
   const camera = new WebcamRecorder(shell);
   const devices = await camera.listCameraDevices();
@@ -275,6 +308,17 @@ describe("permissions", () => {
     expect(state.status).toBe("denied");
     expect(state.message).toMatch(message);
     expect(existsSync(join(folder, "webcam"))).toBe(false);
+  });
+
+  test("a camera that the user has not answered for yet is stopped at once", async () => {
+    const unanswered = asking("darwin", "not-determined", "granted");
+    unanswered.askForMediaAccess = () => new Promise(() => {});
+    const camera = new WebcamRecorder(unanswered);
+    const started = camera.start(input());
+    await seconds(0.1);
+    expect(await camera.stop()).toMatchObject({ status: "disabled" });
+    expect(await started).toMatchObject({ status: "disabled" });
+    expect(readdirSync(folder)).toEqual([]);
   });
 
   test("a refused microphone costs the sound, not the camera", async () => {

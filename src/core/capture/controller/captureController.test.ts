@@ -499,16 +499,20 @@ describe("footage", () => {
     expect(rig.notices.at(-1)?.title).toBe("Trade recorded");
   });
 
-  test("that does not exist fails the clip and says so", async () => {
+  test.each([
+    [undefined, "retained no video segments"],
+    ["The disk is full.", "The disk is full."],
+  ])("that does not exist fails the clip and says why: %s", async (trouble, reason) => {
     const rig = await startedRig();
     await rig.at(0).position(1);
+    if (trouble) rig.helper.see("capture-status", { stalled: true, message: trouble });
     rig.helper.answers.endTrade = ({ sessionId }) => {
       rig.helper.see("trade-completed", { sessionId, segments: [] });
       return {};
     };
     await close(rig, 20);
     await eventually(() => expect(rig.notices).not.toEqual([]));
-    const failureReason = expect.stringContaining("retained no video segments");
+    const failureReason = expect.stringContaining(reason);
     expect(rig.notices[0]?.message).toEqual(failureReason);
     expect(storedClips(rig)).toMatchObject([{ status: "failed", failureReason }]);
   });
@@ -662,6 +666,36 @@ describe("a session", () => {
     await rig.controller.stop();
     expect(recordings()).toEqual([]);
     expect(existsSync(storedClips(rig)[0]!.webcamPath!)).toBe(true);
+  });
+
+  test("tells once that its microphone or camera has stopped, and when it is back", async () => {
+    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
+    try {
+      let state: CameraState = { status: "recording", audio: "recording", bytesWritten: 1 };
+      const rig = createRig(
+        {},
+        { ...camera(async () => {}), start: async () => state, getState: () => state },
+      );
+      await rig.controller.start(SOURCE);
+      const unplugged = { audio: "failed", audioMessage: "No microphone." } as const;
+      for (const change of [
+        unplugged,
+        {},
+        { status: "failed", message: "No camera." } as const,
+        { message: "Still none." },
+        { status: "recording", audio: "recording" } as const,
+      ]) {
+        state = { ...state, ...change };
+        vi.advanceTimersByTime(1000);
+      }
+      expect(rig.notices.map(({ title, message }) => [title, message])).toEqual([
+        ["Recording your camera without sound", "No microphone."],
+        ["Recording without your camera", "No camera."],
+        ["Recording your camera again", "What was recorded meanwhile has no camera."],
+      ]);
+    } finally {
+      vi.useRealTimers();
+    }
   });
 
   test("gives a trade no camera that had stopped before, nor one that has written nothing", async () => {
