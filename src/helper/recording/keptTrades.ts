@@ -69,14 +69,17 @@ export class KeptTrades {
     if (!trade) throw new Error(`No trade ${sessionId} is being kept.`);
     trade.exitOccurredAt = occurredAt / 1000;
     trade.retainThrough = trade.exitOccurredAt + postRollSeconds;
-    // The exit is told late, so segments after the post-roll may have been added already.
-    trade.segments = trade.segments.filter(({ startedAt }) => startedAt < trade.retainThrough);
-    this.writeManifest(trade);
+    // The exit is told late, so segments after the post-roll may have been added already. Then nothing is still to come.
+    const segments = trade.segments.filter((segment) => isPartOf(trade, segment));
+    const isWhole = segments.length < trade.segments.length;
+    trade.segments = segments;
+    if (isWhole) this.complete(trade);
+    else this.writeManifest(trade);
   }
 
   /** Writes the growing segment into a manifest, so that its footage is found if this process ends before it is full. */
   secure(segment: Segment): void {
-    const trades = [...this.running.values()].filter(({ keepFrom }) => segment.endedAt > keepFrom);
+    const trades = [...this.running.values()].filter((trade) => isPartOf(trade, segment));
     this.cache.writeUnfinished(trades.map((trade) => this.describe(trade, [segment])));
     if (trades.length > 0) flushSoon(segment.initializationPath, segment.path);
   }
@@ -130,9 +133,8 @@ export class KeptTrades {
   }
 
   private pin(trade: Trade, segments: Segment[]): void {
-    const { keepFrom, retainThrough } = trade;
     for (const segment of segments)
-      if (segment.endedAt > keepFrom && segment.startedAt < retainThrough) {
+      if (isPartOf(trade, segment)) {
         trade.segments.push(segment);
         flushSoon(segment.initializationPath, segment.path);
       }
@@ -175,3 +177,6 @@ export class KeptTrades {
     };
   }
 }
+
+const isPartOf = ({ keepFrom, retainThrough }: Trade, { startedAt, endedAt }: Segment): boolean =>
+  endedAt > keepFrom && startedAt < retainThrough;
