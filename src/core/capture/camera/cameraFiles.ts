@@ -6,6 +6,7 @@ import type { CameraFacts, JoinCameras } from "./types.ts";
 
 const NAME = /^webcam-(\d+)\.webm$/;
 const JOINED_FOLDER = "joined";
+const LEAST_PART_MS = 500;
 /** The description of the streams stands at the very beginning. */
 const HEADER_BYTES = 4096;
 
@@ -35,15 +36,16 @@ export async function findCameraRecording(
     webcamOffsetSeconds: Math.round(startedAtMs - fromMs) / 1000,
     webcamHasAudio: hasSound,
   });
+  const worthJoining = parts.filter(({ shownMs }) => shownMs >= LEAST_PART_MS);
   try {
-    if (joinCameras && parts.length > 1) {
+    if (joinCameras && worthJoining.length > 1) {
       const path = join(folder, JOINED_FOLDER, cameraFileName(fromMs));
       await mkdir(dirname(path), { recursive: true });
-      const startedAtMs = await joinCameras(parts, path, fromMs, untilMs);
+      const startedAtMs = await joinCameras(worthJoining, path, fromMs, untilMs);
       return describe(
         path,
         startedAtMs,
-        parts.some(({ hasSound }) => hasSound),
+        worthJoining.some(({ hasSound }) => hasSound),
       );
     }
   } catch {}

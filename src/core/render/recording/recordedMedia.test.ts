@@ -97,6 +97,8 @@ test("a clip's part of a live camera recording can be searched, and is told to b
   expect(joinedAt).toBeCloseTo(1_004_000, -2);
   expect(await sourceSecondAt(joined, 2)).toBeCloseTo(4 + 2, 0);
   expect(await sourceSecondAt(joined, 8 + 3)).toBeCloseTo(3, 0);
+  const again = at("again.webm");
+  expect(await service.cutCamera(joined, again, 9, 12)).toBeCloseTo(8, 0);
   const samples = await ffmpegOutput("-i", joined, "-ac", "1", "-ar", "1000", "-f", "u8");
   expect(samples.length / 1000, "players close a gap in the sound").toBeCloseTo(8 + 6, 0);
 
