@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
@@ -93,12 +93,15 @@ test("a post whose upload is refused leaves the upload to be tried again", async
   service.faults.heal();
 });
 
-test("Post publishes the cut on the stage, and exports again only after an edit", async () => {
+test("Post publishes the cut on the stage, and exports again only after an edit or when the file is gone", async () => {
   const first = await post();
   expect(first.verified!.durationSeconds).toBeCloseTo(3, 1);
   await page.waitForText("0 views");
   await removePost();
-  expect((await post()).exportPath).toBe(first.exportPath);
+  expect((await post()).lastExport).toEqual(first.lastExport);
+  await removePost();
+  rmSync(first.exportPath!);
+  expect((await post()).lastExport).not.toEqual(first.lastExport);
   await removePost();
 
   await page.press("Delete");

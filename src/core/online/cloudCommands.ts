@@ -25,6 +25,7 @@ export function cloudCommands({ graph, logger, existingClips }: CommandContext) 
       return { type: "cloud-list", clips: graph.cloud.views() };
     },
     async "account.cloud.upload"({ clip_id, include_media_tracks, source, post_when_synced }) {
+      if (source === "export") await graph.cloud.findExport(clip_id);
       const wish = { includeMediaTracks: include_media_tracks, source, postWhenSynced: post_when_synced };
       const clip = await graph.cloud.enqueue(clip_id, wish);
       logger.info("cloud_upload_enqueued", {

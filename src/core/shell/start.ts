@@ -243,6 +243,8 @@ function openApplication(
     controller
       .recoverLeftovers()
       .catch((error) => console.warn("[capture] Could not bring footage in on focus:", describeError(error)));
+    // The web site or another computer may have changed the account meanwhile.
+    void account?.state.refresh();
   });
   shell.on("activate", () => {
     if (!panels.isInUse && !mainWindow.current?.isVisible()) mainWindow.show();

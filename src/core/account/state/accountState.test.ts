@@ -152,6 +152,26 @@ test("a failed refresh shows over the known facts until one succeeds; what chang
   expect(events).toEqual([]);
 });
 
+test("what a locked account was refused is tried again once it is unlocked", async () => {
+  const { rig, state, send } = await consented();
+  const tryAgain = vi.fn(async () => {});
+  state.attachCloud({
+    refreshGate: async () => {},
+    withdraw: async () => {},
+    tryAgain,
+    summary: () => NO_CLOUD_CLIPS,
+    on() {},
+  });
+  rig.trader.status = "locked";
+  expect(await send({ type: "account.profile.post", clip_id: "a" })).toMatchObject({ type: "error" });
+  await vi.waitFor(() => expect(state.section().account.reason).toContain("locked"));
+  await state.refresh();
+  expect(tryAgain).not.toHaveBeenCalled();
+  rig.trader.status = "active";
+  await state.refresh();
+  expect(tryAgain).toHaveBeenCalledOnce();
+});
+
 test("a refresh that failed is repeated by itself", async () => {
   const rig = await accountRig();
   const { signIn, session, state } = await rig.launch();
@@ -180,6 +200,7 @@ test("a sign-out tells the uploads that their gate is shut, before the service h
   state.attachCloud({
     refreshGate,
     withdraw: async () => {},
+    tryAgain: async () => {},
     summary: () => NO_CLOUD_CLIPS,
     on() {},
   });
@@ -199,6 +220,7 @@ test("a whole library that changes at once is told in one section", async () => 
   state.attachCloud({
     refreshGate: async () => {},
     withdraw: async () => {},
+    tryAgain: async () => {},
     summary: () => ({ ...NO_CLOUD_CLIPS, queued }),
     on(_, listener) {
       changeClip = listener;

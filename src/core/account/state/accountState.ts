@@ -27,6 +27,8 @@ interface UploadQueue {
   refreshGate(): Promise<unknown>;
   /** Forgets what was asked for under the consent that this account has ended. */
   withdraw(): Promise<unknown>;
+  /** Gives what was given up one more try. */
+  tryAgain(): Promise<unknown>;
   summary(): CloudSyncSummary;
   on(event: "clip", listener: () => void): unknown;
 }
@@ -207,6 +209,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     me: Me,
     known: Pick<AccountFacts, "consent"> & Partial<Pick<AccountFacts, "safe_profile" | "fetched_at">>,
   ): Promise<void> {
+    const wasPending = this.accountView().status === "pending";
     await Promise.all([
       this.cache.replace({
         version: 1,
@@ -219,6 +222,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       this.session.rememberAccountId(me.account.id),
     ]);
     await this.refreshGate();
+    if (wasPending && this.accountView().status === "active")
+      await this.steerQueue((queue) => queue.tryAgain());
   }
 
   private refreshGate(): Promise<void> {

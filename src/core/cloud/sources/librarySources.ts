@@ -1,5 +1,7 @@
 import { stat } from "node:fs/promises";
+import { dirname } from "node:path";
 import type { CloudClipProject } from "#contract/service/clips.ts";
+import { exists } from "#core/common/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit, heardStretches } from "#model/effectiveEdit.ts";
@@ -65,7 +67,10 @@ export class LibrarySources implements UploadSourceProvider {
     const camera = Boolean(clip.webcamPath) && (source === "export" || heardStretches(clip).length > 0);
     const exported = clip.exportPath && (await video(clip.exportPath, camera).catch(() => undefined));
     if (!source) return exported || this.screenOnly(clip);
-    if (!exported) throw refusal("Export this clip before uploading its edit.");
+    if (!exported) {
+      await this.forgetExport(clip);
+      throw refusal("Export this clip before uploading its edit.");
+    }
     if (camera && !includeMediaTracks) throw refusal(CAMERA_NOT_CONSENTED);
     return exported;
   }
@@ -99,6 +104,16 @@ export class LibrarySources implements UploadSourceProvider {
 
   discardStaged(clip: ClipRecord): Promise<void> {
     return this.staging.discard(clip.id);
+  }
+
+  /** The exported file was moved or deleted. On a drive that is missing it may come back. */
+  private async forgetExport({ id, exportPath }: ClipRecord): Promise<void> {
+    if (exportPath && (await exists(dirname(exportPath))))
+      await this.options.changeClip(id, (latest) =>
+        latest.exportPath === exportPath
+          ? { exportPath: undefined, lastExport: undefined, status: "raw" }
+          : undefined,
+      );
   }
 
   private async screenOnly(clip: ClipRecord): Promise<UploadSource> {

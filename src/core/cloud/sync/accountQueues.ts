@@ -5,7 +5,11 @@ import type { SecretBox } from "../storage/secretBox.ts";
 import { CloudClipSync, type QueueEvents, type QueueOptions } from "./cloudClipSync.ts";
 import { CloudSyncJournal } from "./journal.ts";
 
-interface Options extends Omit<QueueOptions, "accountId" | "journal"> {
+interface Options extends Omit<QueueOptions, "accountId" | "journal" | "gate"> {
+  gate: QueueOptions["gate"] & {
+    /** Asks the service anew what the account may do. */
+    refresh(): unknown;
+  };
   directory: string;
   secretBox: SecretBox;
   /** Who is signed in. */
@@ -49,6 +53,10 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
     await this.current.withdraw();
   }
 
+  async tryAgain(): Promise<void> {
+    await this.current.tryAgain();
+  }
+
   async dispose(): Promise<void> {
     await this.queue.dispose();
   }
@@ -68,7 +76,11 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
       api: {
         async call(operation) {
           if (!isSignedIn()) throw new DesktopApiError({ code: "not_signed_in" });
-          return api.call(operation);
+          return api.call(operation).catch((error) => {
+            // It may have been locked, or sync switched off at another place. Nobody waits for that answer.
+            if (error.code === "forbidden") void gate.refresh();
+            throw error;
+          });
         },
         get lastRequestId() {
           return api.lastRequestId;

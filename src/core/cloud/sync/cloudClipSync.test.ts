@@ -323,17 +323,31 @@ describe("an upload", () => {
     expect(service.faults.requests().filter(({ route }) => route.startsWith("PUT"))).toEqual([]);
   });
 
-  test("that a locked account was refused waits for the trader", async () => {
+  test.each<[string, () => unknown]>([
+    ["at the next start", () => rig.restart()],
+    ["once the account is unlocked", () => rig.cloud.tryAgain()],
+  ])("that was given up is tried once more %s", async (_, goOn) => {
     const clip = rig.addClip();
     service.trader.status = "locked";
     await upload(clip);
-    service.trader.status = "active";
-    await rig.restart();
-    await rig.later();
-    expect(view(clip)).toMatchObject({ state: "error", attempts: 1, error: { code: "forbidden" } });
-    await rig.cloud.retry(clip.id);
-    await rig.cloud.idle();
+    for (const attempts of [1, 2]) {
+      for (let hour = 0; hour < 2; hour++) await rig.later();
+      expect(view(clip)).toMatchObject({ state: "error", attempts, error: { code: "forbidden" } });
+      if (attempts === 2) service.trader.status = "active";
+      await goOn();
+      await rig.later();
+    }
     expect(view(clip).state).toBe("synced");
+  });
+
+  test("of an export that was deleted asks for another one, and the clip says so, too", async () => {
+    const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4"), status: "ready" });
+    await rig.cloud.findExport(clip.id);
+    rmSync(clip.exportPath!);
+    await expect(rig.cloud.findExport(clip.id)).rejects.toThrow(
+      "Export this clip before uploading its edit.",
+    );
+    expect(rig.clips.get(clip.id)).toMatchObject({ exportPath: undefined, status: "raw" });
   });
 
   test("that the service cannot verify starts afresh", async () => {

@@ -15,6 +15,7 @@ import {
   isInLine,
   postedAs,
   renderedInCloud,
+  triedAgain,
   type UploadWish,
   withdrawn,
 } from "./queueRules.ts";
@@ -62,6 +63,13 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   /** Whether the clip may be uploaded unasked. One that the trader took out of the cloud waits until it is chosen again. */
   takesUnasked(clipId: string, takesNewClips: boolean): boolean {
     return this.journal.get(clipId) ? this.isWanted(clipId) : takesNewClips;
+  }
+
+  /** Fails for a clip whose exported file is gone, and which is to be exported anew. */
+  async findExport(clipId: string): Promise<void> {
+    const clip = this.use.clips.getClip(clipId);
+    if (clip && !clip.cloudSource)
+      await this.use.sources.source(clip, { source: "export", includeMediaTracks: true });
   }
 
   async enqueue(clipId: string, wish: UploadWish = {}): Promise<CloudClipView> {
@@ -181,6 +189,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await this.journal.load();
     this.worker.obeyGate();
     await this.changeAll(withdrawn);
+  }
+
+  /** To be called when the account is in order again. */
+  async tryAgain(): Promise<void> {
+    await this.journal.load();
+    await this.changeAll(triedAgain);
   }
 
   /** Never fails, so the views can be answered without a connection too. */

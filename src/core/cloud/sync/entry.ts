@@ -96,7 +96,7 @@ export const storedEntrySchema = z.preprocess((stored) => {
   const { post_wish: wish, unpost_owed, attempts, deletion_attempts } = stored;
   const known = desktopAccountErrorSchema.safeParse(stored.error).data;
   const isGivenUp = Number(deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES;
-  const error = known && { ...(isGivenUp && { verdict: "trader" }), ...known };
+  const error = known && { ...(isGivenUp && { verdict: "trader" as const }), ...known };
   // The last version also kept a "Post" that had failed; it is not sent again by itself.
   const asked =
     isRecord(wish) && unpost_owed === undefined
@@ -106,8 +106,8 @@ export const storedEntrySchema = z.preprocess((stored) => {
     unpost_owed: isRecord(wish) && wish.public === false,
     ...stored,
     ...(error && { error }),
-    // The first versions kept the flag when the post had long been refused.
-    post_when_synced: asked === true && (!known || isPassing(known)),
+    // The first versions kept the flag when the post had long been refused, or the upload given up.
+    post_when_synced: asked === true && (!error || isPassing(error)),
   };
 }, entrySchema);
 

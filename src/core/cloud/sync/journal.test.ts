@@ -73,7 +73,8 @@ test("a journal of an earlier version is taken over, and a change that comes bef
     b: { state: "queued" },
     wished: { post_when_synced: true },
     refused: { post_when_synced: false },
-    given_up: { state: "error", attempts: 6, error: { verdict: "trader" }, post_when_synced: true },
+    // Each start gives it one more try, which nobody asked to be posted.
+    given_up: { state: "error", attempts: 6, error: { verdict: "again" }, post_when_synced: false },
     account_full: { state: "error", attempts: 6 },
   });
 });

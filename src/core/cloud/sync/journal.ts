@@ -28,6 +28,7 @@ import {
   type StoredUpload,
   storedEntrySchema,
 } from "./entry.ts";
+import { triedAgain } from "./queueRules.ts";
 import { viewOf } from "./view.ts";
 
 const fileSchema = z.object({
@@ -193,7 +194,12 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
         // An upload that was running when the application ended begins again.
         if (!known) unreadable.push(clip_id);
         else if (!this.entries.has(clip_id))
-          this.entries.set(clip_id, { ...known, clip_id, ...(isRunning(known) && { state: "queued" }) });
+          this.entries.set(clip_id, {
+            ...known,
+            clip_id,
+            ...(isRunning(known) && { state: "queued" }),
+            ...triedAgain(known),
+          });
       }
       if (unreadable.length > 0) {
         this.logger.warn("cloud_sync_journal_unreadable", { clip_ids: unreadable });

@@ -212,6 +212,12 @@ export const counted = (tries: number, { verdict }: AccountErrorRecord): number 
 export const settled = (error: AccountErrorRecord, tries: number): AccountErrorRecord =>
   error.verdict === "again" && tries >= MAX_AUTO_RETRIES ? { ...error, verdict: "trader" } : error;
 
+/** One more try for what was given up, unless the trader has to change something first. */
+export const triedAgain = ({ state, error }: JournalEntry): EntryPatch | null =>
+  state === "error" && error?.verdict === "trader" && error.code !== "upload_invalid"
+    ? { error: { ...error, verdict: "again" } }
+    : null;
+
 /** Whether an upload or a deletion that failed is repeated by itself. */
 export const isRetried = ({ state, error }: JournalEntry): boolean =>
   state === "error" && (error === null || isPassing(error));

@@ -148,12 +148,19 @@ async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => v
     if (!outcome.ok) document.reportFailure(`${tickerOf(clip)} was not posted`, outcome.message);
     return outcome.ok;
   };
-  if (!showsStage(editor)) {
+  const exportAnew = async () => {
     setPhase("exporting");
-    if (!succeeded(await useVelmoraStore.getState().exportForUpload(clip.id))) return false;
+    const isExported = succeeded(await useVelmoraStore.getState().exportForUpload(clip.id));
     setPhase("posting");
-  }
-  return epoch === useAccountStore.getState().epoch && succeeded(await uploadClip(clip.id, "export", true));
+    return isExported && epoch === useAccountStore.getState().epoch;
+  };
+  if (!showsStage(editor) && !(await exportAnew())) return false;
+  if (epoch !== useAccountStore.getState().epoch) return false;
+  const outcome = await uploadClip(clip.id, "export", true);
+  // The core has found that the exported file is gone.
+  if (!outcome.ok && !showsStage(editor))
+    return (await exportAnew()) && succeeded(await uploadClip(clip.id, "export", true));
+  return succeeded(outcome);
 }
 
 /** The service's word on the post, asked again whenever there is reason to doubt it. Only the latest answer counts. */
