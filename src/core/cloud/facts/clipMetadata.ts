@@ -1,6 +1,7 @@
 import type { ClipRecord, ProtectiveLevel } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { classifyInstrument, describeInstrument } from "#model/instruments.ts";
+import { knownTicker } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
 import { finiteOrNull, toPnl, toPnlReading, wasReadFromChart } from "./pnlReading.ts";
@@ -26,7 +27,7 @@ function observe(clip: ClipRecord) {
   const { segments, verified, detection } = clip;
   const mediaSeconds = segments.reduce((sum, part) => sum + (finiteOrNull(part.durationSeconds) ?? 0), 0);
   return {
-    symbol: clip.symbol || null,
+    symbol: knownTicker(clip) || null,
     side: clip.side,
     quantity: finiteOrNull(clip.quantity),
     realised_pnl: toPnl(clip),
@@ -51,7 +52,7 @@ function observe(clip: ClipRecord) {
     detection: detection
       ? { source: detection.source, confidence: finiteOrNull(detection.confidence) }
       : null,
-    instrument: clip.symbol ? instrumentOf(clip.symbol) : null,
+    instrument: knownTicker(clip) ? instrumentOf(clip.symbol) : null,
     levels_source: clip.levels?.source ?? null,
   };
 }

@@ -1,6 +1,7 @@
 import type { CloudClipRecord, CreateClipRequest, PnlReading } from "#contract/service/clips.ts";
 import { parseTime } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { knownTicker } from "#model/trades.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
 import { finiteOrNull, toPnl } from "./pnlReading.ts";
 
@@ -67,7 +68,7 @@ export const isSymbolOf = (fingerprint: string | null, { symbol }: ClipRecord): 
   (fingerprint ?? "").startsWith(`[${JSON.stringify(symbol)},`);
 
 const tradeFacts = (clip: ClipRecord) => ({
-  symbol: clip.symbol || null,
+  symbol: knownTicker(clip) || null,
   direction: clip.side,
   opened_at: clip.openedAt || null,
   closed_at: clip.closedAt || null,

@@ -2,6 +2,7 @@ import { homedir } from "node:os";
 import { expect, test } from "vitest";
 import { rawClip } from "#core/library/testing/clips.ts";
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import { NO_SYMBOL } from "#model/trade.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { toPutClipMetadataRequest } from "./clipMetadata.ts";
 import { cloudFactsMatch, toCreateClipRequest } from "./clipRequests.ts";
@@ -22,6 +23,15 @@ test.each([
   expect(toCreateClipRequest(clip(fields), "1.0.0").pnl).toEqual(pnl);
 });
 
+test("a ticker that was not read is none to the service", () => {
+  const unread = clip({ symbol: NO_SYMBOL });
+  expect(toCreateClipRequest(unread, "1").symbol).toBeNull();
+  expect(toPutClipMetadataRequest(unread, { appVersion: "1", uploaded: "raw" }).observed).toMatchObject({
+    symbol: null,
+    instrument: null,
+  });
+});
+
 test.each([
   "/ES",
   "C:/x",
@@ -34,7 +44,11 @@ test.each([
   "x:vault:y",
 ])("the symbol %s never leaves this computer", (symbol) => {
   const local = clip({ symbol, manifestPath: ":vault:" });
-  const refusal = /^CloudClip DTO would carry a local [^:]+: (•+|.{6}…\(\d+ chars\))$/;
+  const message = expect.stringMatching(/^CloudClip DTO would carry a local [^:]+: (•+|.{6}…\(\d+ chars\))$/);
+  const refusal = expect.objectContaining({
+    message: expect.stringContaining("ticker"),
+    cause: expect.objectContaining({ message }),
+  });
   expect(() => toCreateClipRequest(local, "1")).toThrow(refusal);
   expect(() => toPutClipMetadataRequest(local, { appVersion: "1", uploaded: "raw" })).toThrow(refusal);
   expect(cloudFactsMatch({}, local)).toBe(true);

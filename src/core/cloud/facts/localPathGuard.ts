@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { isAbsolute } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
+import { UploadError } from "../storage/uploadError.ts";
 
 const PATH_SIGNS = [
   /^[a-z]:[/\\]/i,
@@ -11,14 +12,20 @@ const PATH_SIGNS = [
   /\.(m4s|mp4|mov|json|jpe?g|png|webm)$/i,
 ];
 
+/** The ticker is the one text of a request that the trader may have typed. */
+const PATH_AS_TICKER =
+  "This clip's ticker reads like a file path, and those are never sent. Change it in the editor.";
+
 /** Answers the request once it is sure that none of its texts tells anything of this computer's folders. */
 export function withoutLocalDetails<Request>(request: Request, clip: ClipRecord): Request {
   const roots = localRootsFor(clip);
+  const refuse = (what: string) =>
+    new UploadError("rejected", PATH_AS_TICKER, {
+      cause: new Error(`CloudClip DTO would carry a local ${what}`),
+    });
   for (const text of collectStrings(request)) {
-    if (looksLikePath(text))
-      throw new Error(`CloudClip DTO would carry a local path-like value: ${redact(text)}`);
-    if (roots.some((root) => text.includes(root)))
-      throw new Error(`CloudClip DTO would carry a local location: ${redact(text)}`);
+    if (looksLikePath(text)) throw refuse(`path-like value: ${redact(text)}`);
+    if (roots.some((root) => text.includes(root))) throw refuse(`location: ${redact(text)}`);
   }
   return request;
 }

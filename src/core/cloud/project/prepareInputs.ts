@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import { describeError, isInside } from "#core/common/index.ts";
+import { describeError, isInside, isNodeError } from "#core/common/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -139,8 +139,10 @@ class InputList {
     if (known) return `input:${known.id}`;
     if (this.inputs.length >= CLOUD_MAX_INPUTS)
       throw new CloudRenderFallback("This recording has more than 500 source files.");
-    const file = await stat(localPath);
-    if (!file.isFile() || file.size === 0)
+    const file = await stat(localPath).catch((error) =>
+      isNodeError(error, "ENOENT") ? undefined : Promise.reject(error),
+    );
+    if (!file?.isFile() || file.size === 0)
       throw new CloudRenderFallback("A recording source is empty or unavailable.");
     this.totalBytes += file.size;
     if (purpose === "project" && this.totalBytes > MAX_PROJECT_BYTES)

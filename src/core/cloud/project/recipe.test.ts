@@ -55,14 +55,15 @@ test("the user's edit decides the length and keeps its own fields; a project may
   expect(value.clip.userEdit?.estimatedDurationSeconds).toBe(12);
 });
 
-test("a recipe takes up to 5000 readings, and all of them travel", () => {
+test("the readings of a merged clip's many trades are thinned to what a recipe takes, and the result stays", () => {
   const reading = { pnl: 1, unit: "USD" } as const;
-  const withReadings = (length: number) => {
+  const sent = (length: number) => {
     const pnlTimeline = Array.from({ length }, (_, atSeconds) => ({ atSeconds, ...reading }));
-    return recipe(portableClipMetadata(rawClip({ id: "c", pnlTimeline }), "clean"));
+    const metadata = portableClipMetadata(rawClip({ id: "c", pnlTimeline }), "clean");
+    return parseCloudProjectRecipe(recipe(metadata)).clip.pnlTimeline!;
   };
-  expect(parseCloudProjectRecipe(withReadings(5000)).clip.pnlTimeline).toHaveLength(5000);
-  expect(() => parseCloudProjectRecipe(withReadings(5001))).toThrow("too many entries");
+  expect([5000, 5001, 10_000].map((length) => sent(length).length)).toEqual([5000, 2501, 3334]);
+  expect(sent(10_001).at(-1)).toMatchObject({ atSeconds: 10_000 });
 });
 
 function recording(fragments: number, fields: Partial<ClipRecord> = {}) {

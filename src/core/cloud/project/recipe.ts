@@ -93,7 +93,10 @@ export const recordedMediaOf = (clip: RecordedMedia): RecordedMedia => ({
 
 /** The clip without its media; the caller fills in input references. */
 export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): PortableClip {
-  const { durationSeconds, merge } = clip;
+  const { durationSeconds, merge, pnlTimeline = [] } = clip;
+  // A merged clip has the readings of all its trades. The last one tells the result.
+  const isLong = pnlTimeline.length > CLOUD_MAX_LIST_ENTRIES;
+  const readingStep = isLong ? Math.ceil(pnlTimeline.length / (CLOUD_MAX_LIST_ENTRIES - 1)) : 1;
   const wholeRecording: PortableClip["autoEdit"] = {
     sourceDurationSeconds: durationSeconds,
     estimatedDurationSeconds: durationSeconds,
@@ -106,6 +109,9 @@ export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): 
     webcamPath: undefined,
     template,
     status: "raw",
+    pnlTimeline: clip.pnlTimeline?.filter(
+      (reading, index) => index % readingStep === 0 || reading === pnlTimeline.at(-1),
+    ),
     autoEdit: clip.autoEdit ?? (clip.userEdit ? undefined : wholeRecording),
   };
   // Other builds ignore it there, and the service hands it through. Its warnings may name folders.

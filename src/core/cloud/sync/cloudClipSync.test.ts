@@ -296,15 +296,23 @@ describe("an upload", () => {
     expect(view(clip).state).toBe("synced");
   });
 
-  test.each<Partial<ClipRecord>>([{ rawPath: "/gone/preview.mp4" }, { symbol: "/ES" }])(
-    "that fails here blames nobody: %o",
-    async (fields) => {
-      expect(view(await upload(rig.addClip(1, fields))).error).toMatchObject({
-        code: "upload_retryable",
-        message: "The upload did not finish.",
-      });
-    },
-  );
+  test.each([
+    [{ rawPath: "/gone/preview.mp4" }, "upload_retryable", "The upload did not finish."],
+    [
+      { symbol: "/ES" },
+      "upload_invalid",
+      expect.stringMatching(/^This clip's ticker reads like a file path/),
+    ],
+  ])("that fails here blames nobody else: %o", async (fields, code, message) => {
+    expect(view(await upload(rig.addClip(1, fields))).error).toMatchObject({ code, message });
+  });
+
+  test("goes without the editable project when one of its recordings is gone", async () => {
+    rig.consent.mediaTracks = true;
+    const filmed = { exportPath: rig.file(500, ".mp4"), webcamPath: join(folder.path, "deleted.webm") };
+    const clip = await upload(rig.addClip(1000, filmed), { source: "export" });
+    expect([view(clip).state, inCloud(clip)?.project]).toEqual(["synced", undefined]);
+  });
 
   test("sends nothing to a session outside the object store, and does not try again", async () => {
     const body = {
