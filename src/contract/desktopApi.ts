@@ -263,7 +263,8 @@ export interface DesktopApi {
   listCameraDevices(): Promise<CameraDevice[]>;
   revealClip(id: string): Promise<boolean>;
   deleteClip(id: string): Promise<boolean>;
-  saveClipEdit(id: string, edit: ClipUserEdit): Promise<ClipRecord>;
+  /** `template` is the edit's strategy, which the clip keeps beside it. */
+  saveClipEdit(id: string, edit: ClipUserEdit, template?: ClipTemplate): Promise<ClipRecord>;
   setClipSymbol(
     id: string,
     symbol: string,

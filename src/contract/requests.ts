@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { EXPORT_ASPECTS, templateSchema } from "#model/clip.ts";
+import { EXPORT_ASPECTS, pictureShapeSchema, templateSchema } from "#model/clip.ts";
 import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editing/editSegments.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS } from "#model/editing/mergeRules.ts";
 import { maximumPreviewPlaybackRate, needsProxy } from "#model/editing/segmentProxy.ts";
@@ -184,6 +184,8 @@ export const clipUserEditSchema = z.object({
           ...elementBase,
           source: regionBox,
           frame: regionBox,
+          pickedIn: pictureShapeSchema.optional(),
+          placedIn: pictureShapeSchema.optional(),
           style: z.object({
             cornerRadius: z.number().min(0).max(0.5),
             shadow: z.boolean(),
@@ -232,7 +234,7 @@ export const requestArguments = (platform: string) =>
     listCameraDevices: none,
     revealClip: z.tuple([textOrNone]),
     deleteClip: clip,
-    saveClipEdit: z.tuple([nonEmpty, clipUserEditSchema]),
+    saveClipEdit: z.tuple([nonEmpty, clipUserEditSchema, templateSchema.optional()]),
     setClipSymbol: z.tuple([nonEmpty, symbolSchema]),
     getClipCloudProjectState: clip,
     saveClipCloudEdits: z.tuple([nonEmpty, z.object({ replaceLatest: z.boolean().optional() }).optional()]),

@@ -89,6 +89,16 @@ export const EXPORT_ASPECTS = ["9:16", "4:5", "1:1", "16:9", "original"] as cons
 const exportAspectSchema = z.enum(EXPORT_ASPECTS);
 export type ExportAspect = z.infer<typeof exportAspectSchema>;
 
+/** The picture of an export without a layout. */
+export const pictureShapeSchema = z.object({
+  template: templateSchema,
+  /** Absent: the strategy's own. */
+  aspect: exportAspectSchema.optional(),
+  /** The part of a merged recording that was all of the recording then. */
+  recording: regionRectSchema.optional(),
+});
+export type PictureShape = z.infer<typeof pictureShapeSchema>;
+
 const exportOutcomeSchema = z.object({
   settings: exportSettingsSchema,
   resolution: exportResolutionOutcomeSchema,
@@ -152,6 +162,9 @@ const storedElementSchema = z.discriminatedUnion("kind", [
     /** The part of the finished picture that it magnifies. */
     source: regionRectSchema,
     frame: regionRectSchema,
+    /** Where the source was picked, and the frame placed. Absent: in the edit's own picture, as in earlier builds. */
+    pickedIn: pictureShapeSchema.optional(),
+    placedIn: pictureShapeSchema.optional(),
     style: z.object({
       cornerRadius: z.number(),
       shadow: z.boolean(),

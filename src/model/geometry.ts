@@ -42,6 +42,19 @@ export function containedIn(box: Rect, ratio: number, canvasRatio: number): Rect
   return rectWithin(box, { x: (1 - width) / 2, y: (1 - height) / 2, width, height });
 }
 
+/** A frame in another size, at the same place between the canvas' edges. One that is too large for it is scaled down. */
+export function resizedFrame(frame: Rect, wanted: Size): Rect {
+  const excess = Math.max(1, wanted.width, wanted.height);
+  const [width, height] = [wanted.width / excess, wanted.height / excess];
+  const share = (start: number, length: number) => (length < 1 ? start / (1 - length) : 0.5);
+  return {
+    x: share(frame.x, frame.width) * (1 - width),
+    y: share(frame.y, frame.height) * (1 - height),
+    width,
+    height,
+  };
+}
+
 /** What two rectangles have in common. */
 export function commonRect(a: Rect, b: Rect): Rect | undefined {
   const [x, y] = [Math.max(a.x, b.x), Math.max(a.y, b.y)];
@@ -80,6 +93,8 @@ export const webcamPlacementSchema = z.object({
   source: regionRectSchema.optional(),
   cornerRadius: z.number().optional(),
   fit: z.enum(["cover", "contain"]).optional(),
+  /** Width over height of the canvas that the frame was placed on. Absent: the edit's own, as in earlier builds. */
+  canvasRatio: z.number().positive().optional(),
 });
 export type WebcamPlacement = z.infer<typeof webcamPlacementSchema>;
 

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { Rect } from "./geometry.ts";
 import { resolveWebcamPlacement } from "./webcamPlacement.ts";
 
 test.each([9 / 16, 1, 16 / 9])(
@@ -10,8 +11,15 @@ test.each([9 / 16, 1, 16 / 9])(
   },
 );
 
-test("a placed camera has the same fractions of every canvas", () => {
-  const frame = { x: 0.1, y: 0.1, width: 0.2, height: 0.3 };
-  expect(resolveWebcamPlacement({ frame }, 9 / 16).frame).toEqual(frame);
-  expect(resolveWebcamPlacement({ frame }, 16 / 9).frame).toEqual(frame);
+test("a placed camera keeps its height, its proportions and its place between the edges", () => {
+  const [landscape, portrait] = [16 / 9, 9 / 16];
+  const circle = { x: 0.82, y: 0.6, width: 0.18, height: 0.32 };
+  const on = (frame: Rect, placedOn: number | undefined, canvasRatio: number) =>
+    resolveWebcamPlacement({ frame, canvasRatio: placedOn }, canvasRatio).frame;
+  const width = (0.18 * landscape) / portrait;
+  expect(on(circle, landscape, portrait)).toEqual({ ...circle, x: expect.closeTo(1 - width), width });
+  expect(on(circle, undefined, portrait)).toEqual(circle);
+  // A strip along the upper edge has no room for its height.
+  const strip = { x: 0, y: 0, width: 1, height: 0.3 };
+  expect(on(strip, landscape, portrait)).toEqual({ ...strip, height: expect.closeTo((0.3 * 81) / 256) });
 });

@@ -1,5 +1,5 @@
 import { clamp } from "./clamp.ts";
-import { FULL_SOURCE, type Rect, type WebcamPlacement } from "./geometry.ts";
+import { FULL_SOURCE, type Rect, resizedFrame, type WebcamPlacement } from "./geometry.ts";
 
 /** Where the camera's picture sits on a canvas. The editor's previews and the export place it by the same numbers. */
 
@@ -24,19 +24,31 @@ export function clampWebcamRect(rect: Rect, minimum = MINIMUM_FRAME): Rect {
   return { x: edge(rect.x, 1 - width), y: edge(rect.y, 1 - height), width, height };
 }
 
+/** On any canvas a placed camera keeps its height, its proportions and its place between the edges. */
+export function frameOnCanvas({ frame, canvasRatio: placedOn }: WebcamPlacement, canvasRatio: number): Rect {
+  if (!placedOn || placedOn === canvasRatio) return frame;
+  return resizedFrame(frame, { width: (frame.width * placedOn) / canvasRatio, height: frame.height });
+}
+
 /** The placement in force: the user's, else the default inset. */
 export function resolveWebcamPlacement(
-  placement: Partial<WebcamPlacement> = {},
+  placement: WebcamPlacement | undefined,
   canvasAspectRatio: number,
 ): Required<WebcamPlacement> {
   const canvasRatio =
     Number.isFinite(canvasAspectRatio) && canvasAspectRatio > 0 ? canvasAspectRatio : 16 / 9;
-  const { frame = defaultWebcamFrame(canvasRatio), source = FULL_SOURCE, fit = "cover" } = placement;
-  const { cornerRadius = DEFAULT_WEBCAM_INSET.cornerRadius } = placement;
+  const {
+    source = FULL_SOURCE,
+    fit = "cover",
+    cornerRadius = DEFAULT_WEBCAM_INSET.cornerRadius,
+  } = placement ?? {};
   return {
-    frame: clampWebcamRect(frame),
+    frame: clampWebcamRect(
+      placement ? frameOnCanvas(placement, canvasRatio) : defaultWebcamFrame(canvasRatio),
+    ),
     source: clampWebcamRect(source, MINIMUM_SOURCE),
     cornerRadius: Number.isFinite(cornerRadius) ? clamp(cornerRadius, 0, 0.5) : 0,
     fit,
+    canvasRatio,
   };
 }

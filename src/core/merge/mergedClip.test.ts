@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ClipRecord, ClipUserEdit, ExportAspect } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
 
 const clip = (symbol: string, facts: Partial<ClipRecord> = {}): ClipRecord => ({
@@ -84,31 +84,48 @@ test("parts lie where their footage was measured, and end with the joined record
   );
 });
 
-test("a region shows its part of the chart also in a first clip's other shape, and stays as it is in its own", () => {
-  const source = { x: 0.5, y: 0.25, width: 0.5, height: 0.5 };
-  const region = (aspect: ExportAspect) => {
-    const style = { cornerRadius: 0, shadow: false, borderColor: "transparent", borderWidth: 0 };
-    const placed = { id: "region", trackId: "row", startSeconds: 0, endSeconds: 30 };
-    const element = { kind: "region" as const, ...placed, source, frame: source, style };
-    const plan = { sourceDurationSeconds: 30, estimatedDurationSeconds: 30, segments: [] };
-    return { ...plan, overlays: [], elements: [element], aspect, updatedAt: "" };
+test("a region stays as it was placed, and is found where a joined picture of another shape shows it", () => {
+  const source = { x: 0.5, y: 0.5, width: 0.5, height: 0.005 };
+  const style = { cornerRadius: 0, shadow: false, borderColor: "transparent", borderWidth: 0 };
+  const placed = {
+    id: "region",
+    trackId: "row",
+    startSeconds: 0,
+    endSeconds: 30,
+    source,
+    frame: source,
+    style,
   };
-  const merged = merge(
+  const plan = { sourceDurationSeconds: 30, estimatedDurationSeconds: 30, segments: [], overlays: [] };
+  const userEdit = { ...plan, elements: [{ kind: "region" as const, ...placed }], updatedAt: "" };
+  const narrow = clip("ES", { userEdit, recordedSize: { width: 80, height: 90 } });
+  const inOwn = { template: "clean", aspect: undefined } as const;
+  const whole = {
+    recordedSize: { width: 160, height: 90 },
+    userEdit: { ...userEdit, aspect: "9:16" as const },
+  };
+  const once = merge(
     [
-      [clip("ES", { userEdit: region("9:16") }), 30],
-      [clip("NQ", { userEdit: region("16:9"), recordedSize: { width: 160, height: 90 } }), 30],
+      [narrow, 30],
+      [clip("NQ", whole), 30],
     ],
     60,
+    "normalized",
   );
-  const [own, carried] = merged.userEdit!.elements!.map((element) => "source" in element && element.source);
-  expect(own).toEqual(source);
-  // The whole chart is 81 / 256 as high as the picture, and in its middle.
-  const high = 81 / 256 / 2;
-  expect(carried).toEqual({
-    x: 0.5,
-    y: expect.closeTo(0.5 - high / 2),
-    width: 0.5,
-    height: expect.closeTo(high),
+  const recording = { x: 0.25, y: 0, width: 0.5, height: 1 };
+  expect(once.userEdit!.elements).toMatchObject([
+    { source, frame: source, pickedIn: { ...inOwn, recording }, placedIn: { ...inOwn, recording } },
+    { source, frame: source, pickedIn: { template: "clean", aspect: "9:16" } },
+  ]);
+  const inTallOne = merge(
+    [
+      [{ ...once, recordedSize: { width: 90, height: 90 } }, 60],
+      [clip("CL"), 30],
+    ],
+    90,
+  );
+  expect(inTallOne.userEdit!.elements![0]).toMatchObject({
+    pickedIn: { recording: { x: 0.359375, y: 0, width: 0.28125, height: 1 } },
   });
 });
 

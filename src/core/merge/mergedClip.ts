@@ -6,6 +6,7 @@ import type {
   ClipUserEdit,
   MergeInfo,
   MergePart,
+  PictureShape,
   RegionElement,
   StoredElement,
 } from "#model/clip.ts";
@@ -19,9 +20,9 @@ import {
 } from "#model/editing/editSegments.ts";
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { firstSecondPlayed, planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
-import { carriedRegion, framedRatio, type PictureShape } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
-import { type Rect, rectsMatch } from "#model/geometry.ts";
+import { framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
+import { containedIn, FULL_SOURCE, type Rect, rectsMatch, rectWithin } from "#model/geometry.ts";
 import { resultOf, tickerOf, tradesOf } from "#model/trades.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
@@ -76,7 +77,6 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   const pnlTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.pnlTimeline));
   const levelTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.levelTimeline));
   const { layoutId: selectedLayoutId, aspect } = effectiveEdit(first);
-  const shape = { template: first.template, aspect, recordedRatio: framedRatio(joined.probe, region) };
   return {
     id: input.id,
     ...mergeScalars(parts, clips),
@@ -109,7 +109,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     userEdit: {
       ...concatenatePlans(units, (clip) => effectiveEdit(clip).plan, joinedDuration, "user"),
       ...(selectedLayoutId && { selectedLayoutId }),
-      ...carryEdits(units, shape),
+      ...carryEdits(units, framedRatio(joined.probe, region)),
       ...(aspect && { aspect }),
       updatedAt: now,
     },
@@ -228,7 +228,7 @@ function concatenatePlans(
 /** Texts and regions that the user placed on the source clips; cameras are joined into a track of their own. */
 function carryEdits(
   units: readonly Unit[],
-  shape: PictureShape,
+  joinedRatio: number,
 ): Pick<ClipUserEdit, "tracks" | "elements" | "overlays"> {
   const tracks: NonNullable<ClipUserEdit["tracks"]> = [];
   const elements: StoredElement[] = [];
@@ -240,7 +240,7 @@ function carryEdits(
       const placed = place(unit, element.startSeconds, element.endSeconds);
       if (element.kind === "webcam" || !placed) continue;
       elements.push({
-        ...(element.kind === "region" ? regionIn(shape, element, unit.clip) : element),
+        ...(element.kind === "region" ? withPictures(element, unit.clip, joinedRatio) : element),
         id: prefix + element.id,
         trackId: prefix + element.trackId,
         startSeconds: placed.start,
@@ -256,10 +256,19 @@ function carryEdits(
   return { overlays, tracks, elements };
 }
 
-function regionIn(shape: PictureShape, region: RegionElement, clip: ClipRecord): RegionElement {
+/** A region stays as it was placed, and says in which picture of its own clip that was. */
+function withPictures(region: RegionElement, clip: ClipRecord, joinedRatio: number): RegionElement {
   const { template, recordedSize } = clip;
-  const recordedRatio = recordedSize ? framedRatio(recordedSize, clip.region) : shape.recordedRatio;
-  return carriedRegion(region, { template, aspect: effectiveEdit(clip).aspect, recordedRatio }, shape);
+  const { pickedIn = { template, aspect: effectiveEdit(clip).aspect }, placedIn = pickedIn } = region;
+  const ownRatio = recordedSize ? recordedRatioOf(clip) : joinedRatio;
+  if (haveSameShape(ownRatio, joinedRatio)) return { ...region, pickedIn, placedIn };
+  // Recordings of several shapes are fitted into one.
+  const place = containedIn(FULL_SOURCE, ownRatio, joinedRatio);
+  const inJoined = (picture: PictureShape): PictureShape => ({
+    ...picture,
+    recording: rectWithin(place, picture.recording ?? FULL_SOURCE),
+  });
+  return { ...region, pickedIn: inJoined(pickedIn), placedIn: inJoined(placedIn) };
 }
 
 /** A caption with a trade's facts gets them written in. Where the clip was merged already, it keeps following its trades. */

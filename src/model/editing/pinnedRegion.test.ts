@@ -1,36 +1,19 @@
 import { expect, test } from "vitest";
-import { type ClipRecord, type ClipTemplate, EXPORT_ASPECTS, type RegionElement } from "../clip.ts";
+import type { ClipRecord, ClipTemplate, RegionElement } from "../clip.ts";
 import type { Rect } from "../geometry.ts";
-import { carriedRegion, withoutStoredParts } from "./pinnedRegion.ts";
+import { regionIn, withoutStoredParts } from "./pinnedRegion.ts";
 
-const RECORDED = 16 / 10;
-const RATIOS = { "9:16": 9 / 16, "4:5": 4 / 5, "1:1": 1, "16:9": 16 / 9, original: RECORDED };
 const region = (source: Rect, fields = {}) =>
   ({ kind: "region", source, frame: source, ...fields }) as RegionElement;
 const close = (rect: Rect) =>
   Object.fromEntries(Object.entries(rect).map(([side, value]) => [side, expect.closeTo(value)]));
 
-test("a region shows the same part of the chart in every shape, undistorted", () => {
-  const from = { template: "clean", aspect: "16:9", recordedRatio: RECORDED } as const;
-  const pinned = region(
-    { x: 0.6, y: 0.2, width: 0.3, height: 0.4 },
-    { frame: { x: 0.1, y: 0.1, width: 0.6, height: 0.8 } },
-  );
-  for (const aspect of EXPORT_ASPECTS) {
-    const to = { ...from, aspect };
-    const carried = carriedRegion(pinned, from, to);
-    const ratioOf = ({ width, height }: Rect) => (width / height) * RATIOS[aspect];
-    expect(ratioOf(carried.source)).toBeCloseTo((0.3 / 0.4) * (16 / 9));
-    expect(ratioOf(carried.frame)).toBeCloseTo(ratioOf(carried.source));
-    const back = carriedRegion(carried, to, from);
-    expect([back.source, back.frame]).toEqual([close(pinned.source), close(pinned.frame)]);
-  }
-});
-
-test("what a shape cuts off is not looked for in it", () => {
-  const left = region({ x: 0, y: 0, width: 0.1, height: 0.1 });
-  const to = { template: "story", aspect: "9:16", recordedRatio: RECORDED } as const;
-  expect(carriedRegion(left, { ...to, aspect: "original" }, to)).toEqual(left);
+test("a region is never too small to be seen, and is not drawn where a shape cuts its part of the chart off", () => {
+  const source = { x: 0.1, y: 0.5, width: 0.08, height: 0.02 };
+  const pinned = region(source, { pickedIn: { template: "clean" } });
+  const label = regionIn(pinned, { template: "clean", aspect: "9:16" }, 16 / 9)!;
+  expect([label.source.height, label.frame.height]).toEqual([0.01, 0.01]);
+  expect(regionIn(pinned, { template: "story" }, 16 / 9)).toBeUndefined();
 });
 
 test.each<[ClipTemplate, Rect]>([

@@ -1,97 +1,73 @@
-import type { ClipRecord, ClipTemplate, ExportAspect, RegionElement } from "../clip.ts";
-import {
-  type ExportFraming,
-  effectiveRegion,
-  exportFramingFor,
-  resolveExportCanvas,
-} from "../exporting/exportCanvas.ts";
+import type { ClipRecord, PictureShape, RegionElement } from "../clip.ts";
+import { type ChartPlace, chartIn, recordedRatioOf } from "../exporting/chartPlace.ts";
 import {
   commonRect,
   containedIn,
-  FULL_SOURCE,
-  fitPicture,
   type Rect,
-  ratioOf,
   rectRelativeTo,
   rectsMatch,
   rectWithin,
-  type Size,
+  resizedFrame,
 } from "../geometry.ts";
-
-/** A region magnifies a rectangle of the finished picture. In another shape, another part of the chart is there. */
-
-export interface PictureShape {
-  template: ClipTemplate;
-  aspect?: ExportAspect;
-  /** Width over height of the framed recording. */
-  recordedRatio: number;
-}
-
-const FIT = { fit: "contain", "fill-right": "fill-right" } as const satisfies Record<ExportFraming, string>;
-const SAME_PLACE = 1e-6;
-
-function chartIn({ template, aspect, recordedRatio }: PictureShape) {
-  const canvas = resolveExportCanvas(template, aspect);
-  const ratio = canvas ? canvas.width / canvas.height : recordedRatio;
-  const recorded = { width: recordedRatio, height: 1 };
-  return { ratio, ...fitPicture(recorded, FULL_SOURCE, ratio, FIT[exportFramingFor(template)]) };
-}
-
-/** Where this part of the framed recording lies in the picture; nowhere when the shape cuts it off. */
-function sourceOf(part: Rect, shape: PictureShape): Rect | undefined {
-  const { source, destination } = chartIn(shape);
-  return commonRect(rectWithin(destination, rectRelativeTo(source, part)), destination);
-}
+import { clampWebcamRect } from "../webcamPlacement.ts";
 
 /**
- * Moves a region so that it magnifies the same part of the chart in a picture of another shape. The new recording must
- * hold all of the old one's picture. A region whose part the new shape cuts off stays as it is.
+ * A region magnifies a rectangle of the finished picture. It is kept as it was placed, and goes on showing that part of
+ * the chart in pictures of other shapes.
  */
-export function carriedRegion(region: RegionElement, from: PictureShape, to: PictureShape): RegionElement {
-  const [before, after] = [chartIn(from), chartIn(to)];
-  const isSame =
-    before.ratio === after.ratio &&
-    from.recordedRatio === to.recordedRatio &&
-    rectsMatch(before.source, after.source, SAME_PLACE);
-  if (isSame) return region;
-  const part = rectWithin(before.source, rectRelativeTo(before.destination, region.source));
-  const place = containedIn(FULL_SOURCE, from.recordedRatio, to.recordedRatio);
-  const source = sourceOf(rectWithin(place, part), to);
-  if (!source) return region;
-  const width = (region.frame.width * source.width) / region.source.width;
-  const height = (region.frame.height * source.height) / region.source.height;
-  return { ...region, source, frame: resized(region.frame, width, height) };
+
+export const MIN_REGION_FRACTION = 0.01;
+const SAME_PLACE = 1e-6;
+
+/** The region as it lies in this picture; none while the shape cuts its part of the chart off. */
+export function regionIn(
+  { pickedIn, placedIn = pickedIn, ...region }: RegionElement,
+  picture: PictureShape,
+  recordedRatio: number,
+): RegionElement | undefined {
+  const here = chartIn(picture, recordedRatio);
+  const picked = pickedIn ? chartIn(pickedIn, recordedRatio) : here;
+  const source = carriedSource(region.source, picked, here);
+  if (!source) return undefined;
+  const placed = placedIn ? chartIn(placedIn, recordedRatio) : here;
+  if (isSamePlace(placed, here)) return { ...region, source };
+  const before = carriedSource(region.source, picked, placed) ?? region.source;
+  const frame = resizedFrame(region.frame, {
+    width: (region.frame.width * source.width) / before.width,
+    height: (region.frame.height * source.height) / before.height,
+  });
+  return { ...region, source, frame: clampWebcamRect(frame, MIN_REGION_FRACTION) };
 }
 
-/** In the canvas, and at the same place between its edges. */
-function resized(frame: Rect, wantedWidth: number, wantedHeight: number): Rect {
-  const excess = Math.max(1, wantedWidth, wantedHeight);
-  const [width, height] = [wantedWidth / excess, wantedHeight / excess];
-  const share = (start: number, length: number) => (length < 1 ? start / (1 - length) : 0.5);
-  return {
-    x: share(frame.x, frame.width) * (1 - width),
-    y: share(frame.y, frame.height) * (1 - height),
-    width,
-    height,
-  };
+const isSamePlace = (one: ChartPlace, other: ChartPlace): boolean =>
+  one.canvasRatio === other.canvasRatio && rectsMatch(one.source, other.source, SAME_PLACE);
+
+function carriedSource(source: Rect, from: ChartPlace, to: ChartPlace): Rect | undefined {
+  if (isSamePlace(from, to)) return source;
+  const shown = placeOf(rectWithin(from.source, rectRelativeTo(from.destination, source)), to);
+  return shown && clampWebcamRect(shown, MIN_REGION_FRACTION);
 }
 
-export const framedRatio = (recorded: Size, region: Rect | undefined): number =>
-  ratioOf(recorded, effectiveRegion(region) ?? FULL_SOURCE);
+/** Where this part of the framed recording lies on the canvas. What is left of it at an edge by rounding is nothing. */
+function placeOf(part: Rect, { source, destination }: ChartPlace): Rect | undefined {
+  const whole = rectWithin(destination, rectRelativeTo(source, part));
+  const shown = commonRect(whole, destination);
+  const isSliver = !shown || Math.min(shown.width / whole.width, shown.height / whole.height) < SAME_PLACE;
+  return isSliver ? undefined : shown;
+}
 
 /** Some earlier builds stored the part of the recording that a region shows, and meant that in every shape. */
 export function withoutStoredParts(clip: ClipRecord): ClipRecord {
   const { userEdit, template, recordedSize } = clip;
   if (!userEdit?.elements?.some((element) => element.kind === "region" && element.part)) return clip;
-  const recordedRatio = recordedSize && framedRatio(recordedSize, clip.region);
+  const chart = chartIn({ template, aspect: userEdit.aspect }, recordedRatioOf(clip));
   const elements = userEdit.elements.map((element) => {
     if (element.kind !== "region" || !element.part) return element;
     const { part, ...region } = element;
-    const shape = recordedRatio && { template, aspect: userEdit.aspect, recordedRatio };
-    const source = shape && sourceOf(part, shape);
+    const source = recordedSize && placeOf(part, chart);
     if (!source) return region;
-    const { ratio } = chartIn(shape);
-    const frame = containedIn(region.frame, (ratio * source.width) / source.height, ratio);
+    const { canvasRatio } = chart;
+    const frame = containedIn(region.frame, (canvasRatio * source.width) / source.height, canvasRatio);
     return { ...region, source, frame };
   });
   return { ...clip, userEdit: { ...userEdit, elements } };

@@ -22,7 +22,7 @@ test.each<[string, object, string[]]>([
   ["was merged, which gives it no lane", { userEdit: edit, merge: {} }, ["box"]],
   ["was merged, and had its camera taken out", { userEdit: { ...edit, webcam: gone }, merge: {} }, []],
 ])("a layout's camera box, for a clip that %s", (_, fields, drawn) => {
-  const clip = { webcamPath: "/camera.mp4", ...fields } as ClipRecord;
+  const clip = { template: "clean", webcamPath: "/camera.mp4", ...fields } as ClipRecord;
   expect(layoutForClip(layout, clip).elements.map(({ id }) => id)).toEqual(drawn);
 });
 
@@ -35,6 +35,11 @@ test.each<[string, object, ClipLayout | undefined, boolean]>([
   ["without it through a layout that has a box for it", { userEdit: edit }, layout, false],
   ["of a merged clip that was edited", { userEdit: edit, merge: {} }, undefined, true],
 ])("whether an export has sound: %s", (_, fields, layout, heard) => {
-  const clip = { webcamPath: "/camera.mp4", webcamHasAudio: true, ...fields } as ClipRecord;
+  const clip = {
+    template: "clean",
+    webcamPath: "/camera.mp4",
+    webcamHasAudio: true,
+    ...fields,
+  } as ClipRecord;
   expect(exportHasSound(clip, layout)).toBe(heard);
 });

@@ -1,4 +1,5 @@
 import type { ClipRecord } from "../clip.ts";
+import { withDrawnBoxes } from "../editing/drawnEdit.ts";
 import { type CameraLane, effectiveEdit, hasCameraSound } from "../effectiveEdit.ts";
 import { isWholeFrame, layoutCanvas } from "../exporting/exportCanvas.ts";
 import { resolveWebcamPlacement } from "../webcamPlacement.ts";
@@ -8,7 +9,7 @@ const CAMERA_Z = 40;
 
 /** What an export of this clip through the layout draws. */
 export const layoutForClip = (layout: ClipLayout, clip: ClipRecord): ClipLayout =>
-  composeLayoutForCamera(layout, clip, effectiveEdit(clip).camera);
+  composeLayoutForCamera(layout, clip, effectiveEdit(withDrawnBoxes(clip, clip.template, layout)).camera);
 
 /** Whether the layout shows the camera in a place of its own. */
 export const hasCameraBox = (

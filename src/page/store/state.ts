@@ -108,11 +108,8 @@ export interface AppFields {
   previewClipId?: string;
   layoutPickerClipId?: string;
   exportDialog?: { clipId: string; target: ExportTarget };
-  /** What the editor shows of the open clip and its record does not have. An export that is confirmed there needs it. */
-  editorStage?: () => {
-    template: ClipTemplate;
-    unsavedCamera(layout: ClipLayout | undefined): ClipUserEdit | undefined;
-  };
+  /** Of the clip in the editor: the edit without which an export through the layout would lack the camera. */
+  unsavedCamera?: (layout: ClipLayout | undefined) => ClipUserEdit | undefined;
 }
 
 type ExportForUploadOutcome = { ok: true } | { ok: false; message: string };
@@ -144,7 +141,7 @@ interface AppActions {
   ensureCloudClipSource(clipId: string): Promise<void>;
   ensureClipPreview(clipId: string): Promise<void>;
   /** Answers why the edit was not saved, if it was not. */
-  saveClipEdit(clipId: string, edit: ClipUserEdit): Promise<string | undefined>;
+  saveClipEdit(clipId: string, edit: ClipUserEdit, template?: ClipTemplate): Promise<string | undefined>;
   setClipSymbol(clipId: string, symbol: string): Promise<"updated" | "failed" | "not-synced">;
   deleteClip(clip: ClipRecord): Promise<void>;
   toggleMergeSelection(clipId: string): void;

@@ -35,13 +35,13 @@ export const editorClosed = ({ view }: AppFields): Partial<AppFields> => ({
   ...(view === "library" && { unseenClipIds: [] }),
 });
 
-/** What the editor shows of the clip, while it is open there. */
-export const stageOf = ({ editorClip, editorStage }: AppFields, { id }: ClipRecord) =>
-  editorClip?.id === id ? editorStage?.() : undefined;
-
 /** The edit without which an export would lack the camera that the editor shows. */
-export const unsavedCameraOf = (state: AppFields, clip: ClipRecord, target: ExportTarget) =>
-  stageOf(state, clip)?.unsavedCamera(target.kind === "layout" ? target.layout : undefined);
+export const unsavedCameraOf = (
+  { editorClip, unsavedCamera }: AppFields,
+  { id }: ClipRecord,
+  target: ExportTarget,
+) =>
+  editorClip?.id === id ? unsavedCamera?.(target.kind === "layout" ? target.layout : undefined) : undefined;
 
 export const isRemoteClip = (clip: ClipRecord): boolean => clip.cloudSource?.remote === true;
 

@@ -118,7 +118,8 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
       boot.clips = boot.clips.filter((clip) => clip.id !== id);
       return true;
     },
-    saveClipEdit: async (id, userEdit) => setClip({ ...clipOf(id), userEdit }),
+    saveClipEdit: async (id, userEdit, template = clipOf(id).template) =>
+      setClip({ ...clipOf(id), userEdit, template }),
     setClipSymbol: async (id, symbol) => ({
       clip: setClip({ ...clipOf(id), symbol: symbol.trim().toUpperCase() }),
       cloud: "not-synced",

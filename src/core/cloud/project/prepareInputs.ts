@@ -54,7 +54,7 @@ export async function prepareCloudRenderInputs(
       "camera not copied",
     );
   const files = new InputList(options);
-  const portable = portableClipMetadata(clip, template);
+  const portable = portableClipMetadata(clip, template, layout);
   for (const segment of clip.segments) {
     const path = await files.add(segment.path, "segment");
     const initializationPath = await files.add(segment.initializationPath, "init");
@@ -115,7 +115,7 @@ export function prepareRemoteCloudRenderInputs(
     (fault) => new CloudRenderFailure("ended", SAVED_INPUT_FAULTS[fault]),
   );
   const recipe = parseCloudRenderRecipe({
-    clip: { ...portableClipMetadata(clip, template), ...recordedMediaOf(saved) },
+    clip: { ...portableClipMetadata(clip, template, layout), ...recordedMediaOf(saved) },
     template,
     layout,
     settings: { ...portableSettings(settings), exportMode: "cloud" },

@@ -3,6 +3,8 @@ import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { isRecord } from "#model/isRecord.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { portableEdit } from "./placedBoxes.ts";
 import {
   CLOUD_CLIP_FIELDS,
   CLOUD_INPUT_REF,
@@ -91,8 +93,12 @@ export const recordedMediaOf = (clip: RecordedMedia): RecordedMedia => ({
   hasGaps: clip.hasGaps,
 });
 
-/** The clip without its media; the caller fills in input references. */
-export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): PortableClip {
+/** The clip without its media, for an export in this design; the caller fills in input references. */
+export function portableClipMetadata(
+  clip: ClipRecord,
+  template: ClipTemplate,
+  layout?: ClipLayout,
+): PortableClip {
   const { durationSeconds, merge, pnlTimeline = [] } = clip;
   // A merged clip has the readings of all its trades. The last one tells the result.
   const isLong = pnlTimeline.length > CLOUD_MAX_LIST_ENTRIES;
@@ -113,6 +119,7 @@ export function portableClipMetadata(clip: ClipRecord, template: ClipTemplate): 
       (reading, index) => index % readingStep === 0 || reading === pnlTimeline.at(-1),
     ),
     autoEdit: clip.autoEdit ?? (clip.userEdit ? undefined : wholeRecording),
+    userEdit: portableEdit(clip, template, layout),
   };
   // Other builds ignore it there, and the service hands it through. Its warnings may name folders.
   if (merge && portable.autoEdit)

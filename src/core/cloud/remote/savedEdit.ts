@@ -2,6 +2,7 @@ import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { withoutStoredParts } from "#model/editing/pinnedRegion.ts";
+import { asPlaced } from "../project/placedBoxes.ts";
 import { parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { INVALID_DETAILS, readCloudProject } from "../project/savedProject.ts";
@@ -33,7 +34,7 @@ export async function readSavedEdit(
   const project = await readCloudProject(owned.use.account.api, id, { signal });
   owned.assertOwner();
   const recipe = readRecipe(project.recipe);
-  const clip = clipSchema.safeParse({ ...recipe.clip, merge: recipe.clip.autoEdit?.merge }).data;
+  const clip = clipSchema.safeParse({ ...asPlaced(recipe.clip), merge: recipe.clip.autoEdit?.merge }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
     throw new Error(INVALID_DETAILS);
   return { project, recipe, clip: withoutStoredParts(clip) };

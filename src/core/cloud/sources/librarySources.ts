@@ -162,7 +162,7 @@ export class LibrarySources implements UploadSourceProvider {
     if (layoutId && !layout)
       throw refusal("This edit's layout is unavailable. Open the editor and choose a layout before syncing.");
     const recipe = parseCloudProjectRecipe({
-      clip: { ...portableClipMetadata(clip, clip.template), ...recordedMediaOf(saved.clip) },
+      clip: { ...portableClipMetadata(clip, clip.template, layout), ...recordedMediaOf(saved.clip) },
       template: clip.template,
       layout,
       settings: { ...portableSettings(clip.lastExport?.settings ?? saved.settings), exportMode: "cloud" },

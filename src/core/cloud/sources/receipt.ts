@@ -1,6 +1,7 @@
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { asPlaced } from "../project/placedBoxes.ts";
 
 /** The fields that note on the latest record that `published` was saved as `project`; none when that is not its project. */
 export function receiptAfterSave(
@@ -25,7 +26,7 @@ export function receiptAfterSave(
 }
 
 export const editFingerprintOf = ({ recipe }: Pick<CloudClipProject, "recipe">): string =>
-  cloudEditFingerprint((recipe as { clip: ClipRecord }).clip);
+  cloudEditFingerprint(asPlaced((recipe as { clip: ClipRecord }).clip));
 
 /** Whether a clip that came from the cloud has downloaded the very recordings of this project. */
 export const hasRecordingsOf = ({ cloudSource }: ClipRecord, { source, camera }: CloudClipProject): boolean =>
@@ -38,10 +39,10 @@ export const receiptOf = ({ cloudProject }: ClipRecord, accountId: string | null
 /** The receipt of a clip that is being edited: it tells whether the cloud has the new edit. */
 export function receiptAfterEdit(
   before: ClipRecord,
-  userEdit: ClipRecord["userEdit"],
+  edit: Partial<Pick<ClipRecord, "userEdit" | "template">>,
   accountId: string | null | undefined,
 ): ClipRecord["cloudProject"] {
-  const fingerprint = cloudEditFingerprint({ ...before, userEdit });
+  const fingerprint = cloudEditFingerprint({ ...before, ...edit });
   if (!accountId || fingerprint === cloudEditFingerprint(before)) return before.cloudProject;
   const receipt = receiptOf(before, accountId);
   return { ...receipt, accountId, localEditsPending: fingerprint !== receipt?.savedEditFingerprint };

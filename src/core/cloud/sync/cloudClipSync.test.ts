@@ -100,7 +100,7 @@ const edit = (end: number): ClipUserEdit => ({
 const editTo = ({ id }: ClipRecord, end: number) =>
   rig.change(id, {
     userEdit: edit(end),
-    cloudProject: receiptAfterEdit(rig.clips.get(id)!, edit(end), service.trader.id),
+    cloudProject: receiptAfterEdit(rig.clips.get(id)!, { userEdit: edit(end) }, service.trader.id),
   });
 const savedEnd = (clip: ClipRecord) =>
   (inCloud(clip)!.project!.recipe as { clip: ClipRecord }).clip.userEdit?.segments[0]?.end;

@@ -156,19 +156,20 @@ describe("reading", () => {
   });
 
   test("a synced edit stays synced when a newer build reads less of its placements", async () => {
-    const webcam = { startSeconds: 0, endSeconds: 5 };
     const frame = { x: 0, y: 0, width: 0.5, height: 0.5 };
     const plan = { sourceDurationSeconds: 5, estimatedDurationSeconds: 5, segments: [], overlays: [] };
-    const placement = { frame, canvasRatio: 1.5 };
+    const style = { cornerRadius: 0, shadow: false, borderColor: "transparent", borderWidth: 0 };
+    const range = { id: "region", trackId: "row", startSeconds: 0, endSeconds: 5 };
+    const region = { kind: "region" as const, ...range, part: frame, source: frame, frame, style };
     const clip = rawClip({
       id: "a",
-      userEdit: { ...plan, webcam: { ...webcam, placement }, updatedAt: "2026-01-01T10:00:00.000Z" },
+      userEdit: { ...plan, elements: [region], updatedAt: "2026-01-01T10:00:00.000Z" },
     });
     const receipt = { accountId: "me", revision: 2, localEditsPending: false };
     const saved = { ...receipt, savedEditFingerprint: cloudEditFingerprint(clip) };
     const { store } = await load({ schemaVersion: 4, clips: [{ ...clip, cloudProject: saved }] });
     const read = store.getClip("a")!;
-    expect(read.userEdit!.webcam!.placement).toEqual({ frame });
+    expect(read.userEdit!.elements![0]).not.toHaveProperty("part");
     expect(read.cloudProject!.savedEditFingerprint).toBe(cloudEditFingerprint(read));
   });
 

@@ -48,8 +48,8 @@ export function normaliseClips(stored: unknown): StoredClips {
 function withReceiptOf(entry: unknown, clip: ClipRecord): ClipRecord {
   const { cloudProject: receipt } = clip;
   const saved = receipt?.savedEditFingerprint;
-  if (!saved || !/"(canvasRatio|part)":/.test(saved)) return clip;
-  if (saved !== cloudEditFingerprint(entry as ClipRecord)) return clip;
+  if (!receipt || !saved?.includes('"part":') || saved !== cloudEditFingerprint(entry as ClipRecord))
+    return clip;
   return { ...clip, cloudProject: { ...receipt, savedEditFingerprint: cloudEditFingerprint(clip) } };
 }
 

@@ -5,6 +5,7 @@ import { CloudRenderFallback, outcomeOf, type RenderOrder } from "#core/cloud/in
 import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
+import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
@@ -223,9 +224,10 @@ export class ClipExporter {
     reportProgress({ ratio: 0 });
     this.events.notify(localRenderingNotice(shell.info.platform, clip));
     const work = [outputPath, reportProgress, settings, this.media.work.signalOf(clip.id)] as const;
+    const drawn = withDrawnBoxes(clip, template, layout);
     const result = layout
-      ? await renderer.renderClipWithLayout(clip, layout, ...work)
-      : await renderer.renderClip(clip, template, ...work);
+      ? await renderer.renderClipWithLayout(drawn, layout, ...work)
+      : await renderer.renderClip(drawn, template, ...work);
     const encodeSeconds = (performance.now() - began) / 1000;
     const completedAt = new Date().toISOString();
     const circumstances = {

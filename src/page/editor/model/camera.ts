@@ -64,5 +64,6 @@ export function placeWebcam(
 ): EditResult {
   const camera = cameraElement(state);
   if (!camera) return unchanged(state, "This clip has no camera lane, so there is nothing to place.");
-  return withElement(state, { ...camera, placement: { ...shown, ...change } });
+  const { frame, canvasRatio } = (!change.frame && camera.placement) || shown;
+  return withElement(state, { ...camera, placement: { ...shown, frame, canvasRatio, ...change } });
 }

@@ -1,4 +1,11 @@
-import type { ClipUserEdit, ExportAspect, RegionElement, StoredElement } from "#model/clip.ts";
+import type {
+  ClipTemplate,
+  ClipUserEdit,
+  ExportAspect,
+  PictureShape,
+  RegionElement,
+  StoredElement,
+} from "#model/clip.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 
@@ -15,6 +22,8 @@ export interface EditorState {
   tracks: EditorTrack[];
   /** Sorted by their ranges. */
   elements: EditorElement[];
+  /** The editing strategy, of exports without a layout. */
+  template: ClipTemplate;
   /** Until the user chooses one, the shape is that of the strategy. */
   aspect?: ExportAspect;
   selectedLayoutId?: string;
@@ -70,6 +79,9 @@ export const elementRows = ({ tracks }: Pick<EditorState, "tracks">): EditorTrac
 
 export const findElement = ({ elements }: EditorState, id: string): EditorElement | undefined =>
   elements.find((element) => element.id === id);
+
+/** In which boxes are placed. */
+export const pictureOf = ({ template, aspect }: EditorState): PictureShape => ({ template, aspect });
 
 export const cameraElement = ({ elements }: EditorState): WebcamElement | undefined =>
   elements.find((element) => element.kind === "webcam");

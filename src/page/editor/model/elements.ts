@@ -12,6 +12,7 @@ import {
   findElement,
   newRow,
   nextElementId,
+  pictureOf,
   type RegionElement,
   type TextElement,
 } from "./document.ts";
@@ -135,6 +136,7 @@ export function addRegionElement(state: EditorState, picked: Rect): EditResult {
     ...range,
     source,
     frame: source,
+    pickedIn: pictureOf(state),
     style: DEFAULT_REGION_STYLE,
   };
   return changedTo({ ...withNewElement(state, region), selection: { kind: "element", id: region.id } });
@@ -145,7 +147,7 @@ export function setRegionFrame(state: EditorState, id: string, wanted: Rect): Ed
   if (region?.kind !== "region") return unchanged(state, "That region is no longer in the clip.");
   const frame = sanitizeRect(wanted);
   if (!frame) return unchanged(state, "A region cannot be made that small.");
-  return withElement(state, { ...region, frame });
+  return withElement(state, { ...region, frame, placedIn: pictureOf(state) });
 }
 
 export function dragElementEdge(

@@ -16,6 +16,7 @@ export const keepIfSame = <Value>(old: Value, next: Value): Value => (sameData(o
 
 const DOCUMENT_FIELDS = [
   "sourceDurationSeconds",
+  "template",
   "aspect",
   "selectedLayoutId",
   "hasWebcamRecording",

@@ -24,9 +24,12 @@ export function followRecord(
   const isSameEdit = after.userEdit !== undefined && sameData(before.userEdit, after.userEdit);
   // What was done without a plan, as to a merge being joined, was never saved and must not replace its parts' edits.
   const unsaved = present.segments.length === 0 && !effectiveEdit(before).plan && effectiveEdit(after).plan;
-  if ((!changed && !isSameEdit) || unsaved)
+  // An export that was asked for in another strategy leaves that on the clip.
+  const isRestyled = isSameEdit && before.template !== after.template;
+  if ((!changed && (!isSameEdit || isRestyled)) || unsaved)
     return documentsEqual(stored, present) ? history : createHistory(after.id, keepView(stored, present));
-  return sameData(footageOf(before), footageOf(after)) ? history : withFootage(history, before, after);
+  if (!isRestyled && sameData(footageOf(before), footageOf(after))) return history;
+  return withFootage(history, before, after, isRestyled ? { template: after.template } : {});
 }
 
 const footageOf = (clip: ClipRecord) => {
@@ -35,7 +38,12 @@ const footageOf = (clip: ClipRecord) => {
 };
 
 /** Changes every document that undo and redo can bring back, too. */
-function withFootage(history: EditorHistory, before: ClipRecord, after: ClipRecord): EditorHistory {
+function withFootage(
+  history: EditorHistory,
+  before: ClipRecord,
+  after: ClipRecord,
+  strategy: Partial<EditorState>,
+): EditorHistory {
   const [old, next] = [automaticState(before), automaticState(after)];
   const { hasWebcamRecording, webcamOffsetSeconds } = next;
   // Another computer's camera may have been taken out there.
@@ -47,6 +55,7 @@ function withFootage(history: EditorHistory, before: ClipRecord, after: ClipReco
     const isOwnCut = cut.length > 0 && !sameData(state.segments, old.segments);
     return reconcileState({
       ...state,
+      ...strategy,
       sourceDurationSeconds,
       segments: isOwnCut ? cut : next.segments,
       elements: camera ? [...state.elements, camera] : state.elements,

@@ -1,5 +1,6 @@
 import { clamp } from "#model/clamp.ts";
 import { EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
+import { MIN_REGION_FRACTION } from "#model/editing/pinnedRegion.ts";
 import type { Rect, WebcamPlacement } from "#model/geometry.ts";
 import { clampWebcamRect } from "#model/webcamPlacement.ts";
 import type { ElementRange, RegionElement, TextElement, TextStyle } from "./document.ts";
@@ -10,7 +11,6 @@ export const MIN_SEGMENT_SECONDS = 0.1;
 export const MIN_ELEMENT_SECONDS = 0.2;
 export const MIN_FONT_SIZE = 0.02;
 export const MAX_FONT_SIZE = 0.4;
-export const MIN_REGION_FRACTION = 0.01;
 const MIN_WEBCAM_CROP_FRACTION = 0.05;
 
 export const DEFAULT_TEXT_STYLE: TextStyle = {
@@ -63,12 +63,13 @@ export function sanitizeRect(rect: Rect): Rect | undefined {
 
 export function sanitizePlacement(placement: WebcamPlacement | undefined): WebcamPlacement | undefined {
   if (!placement || !isFiniteRect(placement.frame)) return undefined;
-  const { frame, source, cornerRadius, fit } = placement;
+  const { frame, source, cornerRadius, fit, canvasRatio } = placement;
   return {
     frame: clampWebcamRect(frame),
     ...(source && isFiniteRect(source) && { source: clampWebcamRect(source, MIN_WEBCAM_CROP_FRACTION) }),
     ...(Number.isFinite(cornerRadius) && { cornerRadius: clamp(cornerRadius!, 0, 0.5) }),
     ...(fit && { fit }),
+    ...(canvasRatio && { canvasRatio }),
   };
 }
 

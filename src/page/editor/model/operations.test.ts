@@ -1,27 +1,19 @@
 import { expect, test } from "vitest";
 import { clipUserEditSchema } from "#contract/requests.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
-import { type ExportAspect, userEditSchema } from "#model/clip.ts";
+import { userEditSchema } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
-import type { Rect } from "#model/geometry.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { canUndo, createHistory } from "../../logic/history.ts";
 import { plannedClip } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
 import { addWebcamElement, placeWebcam } from "./camera.ts";
-import {
-  type EditOperation,
-  type EditorState,
-  type EditResult,
-  elementRows,
-  selectedSegmentIndex,
-} from "./document.ts";
+import { type EditOperation, type EditorState, elementRows, selectedSegmentIndex } from "./document.ts";
 import {
   addRegionElement,
   addTextElement,
   dragElementEdge,
   nudgeElement,
-  setRegionFrame,
   updateTextElement,
 } from "./elements.ts";
 import { documentsEqual } from "./equality.ts";
@@ -31,7 +23,6 @@ import { playheadCue, selectSegment, setPlayheadOutput } from "./playhead.ts";
 import { moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
 import { createEditorState, toUserEdit } from "./savedEdit.ts";
 import { deleteSegment, mergeWithNext, setAspect, setSegmentSpeed, splitSegmentAt } from "./segments.ts";
-import { chooseShape } from "./shape.ts";
 
 const clip = plannedClip({ webcamPath: "/clips/camera.webm", webcamOffsetSeconds: 2 });
 const start = createEditorState(clip);
@@ -205,44 +196,10 @@ test("whatever is done, the core takes the edit, it loads as it was saved, and i
       const accepted = clipUserEditSchema.parse(toUserEdit(history.present));
       validateEditSegments(accepted.segments, accepted.sourceDurationSeconds, "user");
       const userEdit = userEditSchema.parse(JSON.parse(JSON.stringify(accepted)));
-      const loaded = createEditorState({ ...clip, userEdit });
+      const loaded = createEditorState({ ...clip, template: history.present.template, userEdit });
       expect(documentsEqual(loaded, history.present), where).toBe(true);
     }
     while (canUndo(history)) history = act(history, "undo");
     expect(toUserEdit(history.present, "now")).toEqual(toUserEdit(start, "now"));
   }
 });
-
-test.each(["clean", "story"] as const)(
-  "a region is back in its place after a tour of the shapes, and where it was moved after one: %s",
-  (template) => {
-    let history = createHistory(
-      clip.id,
-      after((state) => setAspect(state, "9:16")),
-    );
-    const run = (operation: (history: EditorHistory) => EditResult) => {
-      const { changed, state } = operation(history);
-      expect(changed).toBe(true);
-      history = editorHistory(history, { type: "commit", document: state, id: clip.id });
-    };
-    const pinned = () => history.present.elements.find((element) => element.kind === "region")!;
-    const place = (frame: Rect) => run(({ present }) => setRegionFrame(present, pinned().id, frame));
-    const tour = (...shapes: ExportAspect[]) => {
-      for (const aspect of shapes)
-        run((open) => chooseShape(open, aspect, { template, recordedRatio: 16 / 9 }));
-    };
-    run(({ present }) => addRegionElement(present, { x: 0.1, y: 0.45, width: 0.6, height: 0.1 }));
-    place({ x: 0, y: 0.7, width: 1, height: 0.3 });
-    const first = pinned();
-    tour("16:9", "1:1");
-    run(({ present }) => setSegmentSpeed(present, 0, 3));
-    expect(pinned().frame).not.toEqual(first.frame);
-    tour("original", "9:16");
-    expect(pinned()).toEqual(first);
-    tour("1:1");
-    place({ x: 0.5, y: 0.5, width: 0.5, height: 0.5 });
-    const second = pinned();
-    tour("9:16", "1:1");
-    expect(pinned()).toEqual(second);
-  },
-);

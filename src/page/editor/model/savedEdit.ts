@@ -2,6 +2,7 @@ import { captionPoint } from "#model/captions/look.ts";
 import type { ClipRecord, ClipUserEdit, TextOverlay } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
+import { notedPlacement } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraLane } from "./camera.ts";
@@ -21,7 +22,7 @@ import { reconcileState } from "./reconcile.ts";
 
 const FIRST_ROW: EditorTrack = { id: "track-elements", kind: "element", name: defaultTrackName(0) };
 
-type Layouts = readonly Pick<ClipLayout, "id">[];
+type Layouts = readonly Pick<ClipLayout, "id" | "aspect">[];
 
 /** What the clip looks like. The camera's lane stands beside a clip that was never edited, ready to be placed. */
 export function createEditorState(clip: ClipRecord, layouts: Layouts = []): EditorState {
@@ -38,8 +39,9 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
       : normalizeSegments(segments, duration),
     tracks: saved?.tracks ?? [FIRST_ROW],
     elements: saved
-      ? savedElements(saved)
+      ? savedElements(saved).map((element) => withPlace(element, clip, layouts))
       : [cameraLane({ startSeconds: webcamOffsetSeconds, endSeconds: duration })],
+    template: clip.template,
     aspect,
     selectedLayoutId: saved ? layoutId : layouts.find(({ id }) => id === layoutId)?.id,
     hasWebcamRecording: Boolean(clip.webcamPath),
@@ -59,6 +61,15 @@ function savedElements({ elements, overlays, webcam }: ClipUserEdit): EditorElem
   const read = elements?.length ? elements : overlays.map(captionOfOverlay);
   const lacksCamera = webcam && !webcam.hidden && !read.some(({ kind }) => kind === "webcam");
   return lacksCamera ? [...read, cameraLane(webcam, webcam.placement)] : read;
+}
+
+/** Boxes of earlier builds do not say in which picture they were placed. It was the edit's own. */
+function withPlace(element: EditorElement, clip: ClipRecord, layouts: Layouts): EditorElement {
+  const { template, userEdit } = clip;
+  if (element.kind === "region") return { pickedIn: { template, aspect: userEdit?.aspect }, ...element };
+  if (element.kind !== "webcam" || !element.placement) return element;
+  const layout = layouts.find(({ id }) => id === userEdit?.selectedLayoutId);
+  return { ...element, placement: notedPlacement(clip, element.placement, layout) };
 }
 
 const captionOfOverlay = (overlay: TextOverlay): TextElement => ({

@@ -1,4 +1,4 @@
-import type { ExportAspect } from "#model/clip.ts";
+import type { ClipTemplate, ExportAspect } from "#model/clip.ts";
 import type { EditPlan, EditSegment } from "#model/editing/editSegments.ts";
 import { clampSpeed, EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import { CLIP_EXPORT_ASPECT_LABELS } from "#model/exporting/exportCanvas.ts";
@@ -96,6 +96,9 @@ export const setAspect = (state: EditorState, aspect: ExportAspect): EditResult 
   aspect === state.aspect
     ? unchanged(state, `This clip already exports at ${CLIP_EXPORT_ASPECT_LABELS[aspect]}.`)
     : changedTo({ ...state, aspect });
+
+export const setStrategy = (state: EditorState, template: ClipTemplate): EditResult =>
+  changedTo({ ...state, template });
 
 /** Without an id the clip goes back to the editor's own composition. */
 export const setLayout = (state: EditorState, selectedLayoutId: string | undefined): EditResult =>

@@ -1,17 +1,13 @@
-import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import type { ClipRecord, ClipTemplate, PictureShape } from "#model/clip.ts";
 import type { CameraLane } from "#model/effectiveEdit.ts";
-import {
-  anchorOf,
-  effectiveRegion,
-  exportFramingFor,
-  layoutCanvas,
-  resolveExportCanvas,
-} from "#model/exporting/exportCanvas.ts";
+import { canvasRatioOf, chartIn } from "#model/exporting/chartPlace.ts";
+import { anchorOf, effectiveRegion, exportFramingFor } from "#model/exporting/exportCanvas.ts";
 import {
   FULL_SOURCE,
   fitPicture,
   type Rect,
   ratioOf,
+  rectWithin,
   type Sample,
   type Size,
   type WebcamPlacement,
@@ -41,6 +37,8 @@ function regionIn(shown: Size, first: Size, region: Rect, keepRight: boolean): R
 }
 
 export interface StageScene {
+  /** What an export without a layout shows. */
+  picture: PictureShape;
   /** Width over height of the export's canvas. */
   ratio: number;
   /** The part of the shown picture that the clip was framed with. */
@@ -68,14 +66,14 @@ export interface SceneInput {
 
 export function stageScene(input: SceneInput): StageScene {
   const { clip, aspect, template, layout, camera, showsExport } = input;
-  const { firstSize = clip.recordedSize ?? { width: 16, height: 9 }, shownSize: picture = firstSize } = input;
-  const framing = exportFramingFor(template);
-  const keepRight = !layout && aspect !== "original" && framing === "fill-right";
+  const { firstSize = clip.recordedSize ?? { width: 16, height: 9 }, shownSize = firstSize } = input;
+  const picture = { template, aspect };
+  const keepRight = !layout && aspect !== "original" && exportFramingFor(template) === "fill-right";
   const framed = effectiveRegion(clip.region) ?? FULL_SOURCE;
-  const region = showsExport ? FULL_SOURCE : regionIn(picture, firstSize, framed, keepRight);
-  const canvas = layout ? layoutCanvas(layout.aspect) : resolveExportCanvas(template, aspect);
-  const recordedRatio = ratioOf(picture, region);
-  const ratio = canvas ? canvas.width / canvas.height : recordedRatio;
+  const region = showsExport ? FULL_SOURCE : regionIn(shownSize, firstSize, framed, keepRight);
+  const recordedRatio = ratioOf(shownSize, region);
+  const ratio = canvasRatioOf(layout, picture, recordedRatio);
+  const { source, destination } = chartIn(picture, recordedRatio);
   const composed = layout && composeLayoutForCamera(layout, clip, camera);
   const block = composed?.elements.find(({ kind }) => kind === "webcam");
   const inLayout = block && {
@@ -85,10 +83,13 @@ export function stageScene(input: SceneInput): StageScene {
     fit: block.fit,
   };
   return {
+    picture,
     ratio,
     region,
     recordedRatio,
-    chart: fitPicture(picture, region, ratio, showsExport || framing === "fit" ? "contain" : framing),
+    chart: showsExport
+      ? fitPicture(shownSize, region, ratio, "contain")
+      : { source: rectWithin(region, source), destination },
     layout: composed,
     camera:
       camera && !camera.hidden ? resolveWebcamPlacement(inLayout ?? camera.placement, ratio) : undefined,

@@ -9,7 +9,7 @@ import { addTextElement } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
 import { createEditorState, toUserEdit } from "../model/savedEdit.ts";
-import { setAspect, setLayout, splitSegmentAt } from "../model/segments.ts";
+import { setAspect, setLayout, setStrategy, splitSegmentAt } from "../model/segments.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
 import { ClipDocument, isDirty } from "./clipDocument.ts";
@@ -22,11 +22,11 @@ const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms);
 async function open(fields: Partial<ClipRecord> = {}) {
   const clip = plannedClip({ id: crypto.randomUUID(), ...fields });
   const core = { clip, saves: [] as ClipUserEdit[], refusal: "" };
-  const saveClipEdit = async (_: string, userEdit: ClipUserEdit) => {
+  const saveClipEdit = async (_: string, userEdit: ClipUserEdit, template = core.clip.template) => {
     core.saves.push(userEdit);
     await new Promise((resolve) => setTimeout(resolve, SAVE_MS));
     if (core.refusal) throw new Error(core.refusal);
-    core.clip = { ...core.clip, userEdit };
+    core.clip = { ...core.clip, userEdit, template };
     return core.clip;
   };
   const { store } = await startStore({ saveClipEdit }, { clips: [clip] });
@@ -64,6 +64,19 @@ test("an undo while the save is under way is saved too, also when the editor is 
   await pass(2 * SAVE_MS);
   expect(core.clip.userEdit!.segments).toHaveLength(2);
   expect(ClipDocument.of(core.clip)).not.toBe(document);
+});
+
+test("the editing strategy is saved and undone with the edit, and follows an export in another one", async () => {
+  const { document, core, update } = await open();
+  document.run((edited) => setStrategy(edited, "story"));
+  await pass(1000);
+  expect([core.clip.template, isDirty(document.store.getState())]).toEqual(["story", false]);
+  document.undo();
+  await pass(1000);
+  expect([core.clip.template, document.state.template]).toEqual(["clean", "clean"]);
+  update({ template: "square" });
+  await pass(1000);
+  expect([core.clip.template, document.state.template, core.saves.length]).toEqual(["square", "square", 2]);
 });
 
 test("an undo that brings back a deleted layout can be saved, without it", async () => {

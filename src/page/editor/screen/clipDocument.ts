@@ -219,7 +219,7 @@ export class ClipDocument {
     this.store.setState({ saving: true });
     // A merge without a lane would leave a camera that was taken out to its layouts.
     if (this.clip.merge) edit.webcam ??= cameraOfDocument(this.state);
-    const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit);
+    const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit, this.state.template);
     this.lastSave = save;
     const saveError = await save;
     if (this.lastSave !== save) return;

@@ -58,7 +58,7 @@ export function useSelectedLayout(): ClipLayout | undefined {
 export function useStageScene(): StageScene {
   const clip = useClip();
   const aspect = useEdit((state) => state.aspect);
-  const template = useScreen((state) => state.template);
+  const template = useEdit((state) => state.template);
   const layout = useSelectedLayout();
   const camera = useEdit(cameraOfDocument);
   const firstSize = usePlayback((state) => state.firstSize);

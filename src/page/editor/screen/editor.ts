@@ -1,6 +1,6 @@
 import { createStore } from "zustand";
 import type { AutoEditOptions } from "#contract/desktopApi.ts";
-import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { playable } from "#model/effectiveEdit.ts";
 import { desktop } from "../../store/desktop.ts";
 import { errorMessage, useVelmoraStore } from "../../store/index.ts";
@@ -20,8 +20,6 @@ export type EditorDialog =
 /** What the screen holds besides the document. None of it is saved or undone. */
 export interface ScreenState {
   tool: "cursor" | "split";
-  /** The editing strategy of exports without a layout. An export notes it on the clip. */
-  template: ClipTemplate;
   showSource: boolean;
   /** The speed menu is out of sight while no segment is selected. */
   speedOpen: boolean;
@@ -47,10 +45,8 @@ export class Editor {
     this.document = ClipDocument.of(clip);
     this.proxies = new SegmentProxies(clip.id, platform, desktop());
     this.playback = new Playback(this.document, this.proxies, platform);
-    const { template } = clip;
     this.screen = createStore<ScreenState>(() => ({
       tool: "cursor",
-      template,
       showSource: false,
       speedOpen: false,
       picking: false,
@@ -65,9 +61,7 @@ export class Editor {
     proxies.want(document.state.segments);
     playback.follow();
     const { unsavedCamera } = document;
-    useVelmoraStore.setState({
-      editorStage: () => ({ template: screen.getState().template, unsavedCamera }),
-    });
+    useVelmoraStore.setState({ unsavedCamera });
     const subscriptions = [
       proxies.store.subscribe(() => playback.follow()),
       document.store.subscribe(({ history: { present }, clip }, before) => {
@@ -86,7 +80,7 @@ export class Editor {
     ];
     return () => {
       this.isOpen = false;
-      useVelmoraStore.setState({ editorStage: undefined });
+      useVelmoraStore.setState({ unsavedCamera: undefined });
       for (const unsubscribe of subscriptions) unsubscribe();
       proxies.want([]);
       playback.release();

@@ -22,6 +22,7 @@ import {
   setAspect,
   setLayout,
   setSegmentSpeed,
+  setStrategy,
   splitSegmentAt,
 } from "../model/segments.ts";
 import { segment } from "./plannedClip.ts";
@@ -62,6 +63,7 @@ export function randomOperation(
     (state) => setSegmentSpeed(state, index, pick([1, 2, between(-1, 120)])),
     (state) => mergeWithNext(state, index),
     (state) => setAspect(state, pick(EXPORT_ASPECTS)),
+    (state) => setStrategy(state, pick(["clean", "vertical", "story", "square"])),
     (state) => setLayout(state, pick([...layoutIds, undefined])),
     (state) =>
       applyPlan(state, {

@@ -37,9 +37,9 @@ export const clipActions: ActionGroup<
     }
   },
 
-  async saveClipEdit(clipId, edit) {
+  async saveClipEdit(clipId, edit, template) {
     try {
-      const clip = await desktop().saveClipEdit(clipId, edit);
+      const clip = await desktop().saveClipEdit(clipId, edit, template);
       set((state) => withClip(state, clip));
       return undefined;
     } catch (error) {

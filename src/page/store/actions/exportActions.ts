@@ -4,7 +4,7 @@ import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup, ExportTarget } from "../state.ts";
-import { errorMessage, isRemoteClip, stageOf, unsavedCameraOf, withClip } from "../stateHelpers.ts";
+import { errorMessage, isRemoteClip, unsavedCameraOf, withClip } from "../stateHelpers.ts";
 import { toast } from "../toasts.ts";
 
 const EXPORT_FAILED = "The renderer did not complete the export.";
@@ -32,7 +32,7 @@ export const exportActions: ActionGroup<
     const layout = layoutId ? layoutOf(layoutId) : undefined;
     if (layout) return { kind: "layout", layout };
     if (layoutId && clip.userEdit) return undefined;
-    return { kind: "template", template: stageOf(get(), clip)?.template ?? clip.template };
+    return { kind: "template", template: clip.template };
   }
 
   async function render(clip: ClipRecord, target: ExportTarget, settings?: ExportSettings) {

@@ -47,17 +47,17 @@ export function clipEditRequests(
   }
 
   return {
-    async saveClipEdit(id, userEdit) {
+    async saveClipEdit(id, userEdit, template) {
       const clip = clips.current(id);
       const layoutId = userEdit.selectedLayoutId;
       if (layoutId && layoutId !== clip.userEdit?.selectedLayoutId && !layouts.getLayout(layoutId))
         throw new Error("That layout no longer exists.");
       validateEditSegments(userEdit.segments, userEdit.sourceDurationSeconds, "user");
       // The edit first: copying the footage can take longer than a closing window leaves.
-      const stored = await clips.apply(id, (latest) => ({
-        userEdit,
-        cloudProject: receiptAfterEdit(latest, userEdit, account?.session.accountId),
-      }));
+      const stored = await clips.apply(id, (latest) => {
+        const edit = { userEdit, template: template ?? latest.template };
+        return { ...edit, cloudProject: receiptAfterEdit(latest, edit, account?.session.accountId) };
+      });
       await sweepProxies(await media.adopt(stored));
       projects.changed(id);
       return clips.current(id);

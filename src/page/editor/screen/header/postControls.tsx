@@ -130,12 +130,11 @@ export function PostControls() {
 }
 
 /** Whether the clip's file is what the stage shows, once the document is saved. */
-function showsStage({ document, screen }: Editor): boolean {
+function showsStage({ document }: Editor): boolean {
   const { clip } = document;
   const layouts = useVelmoraStore.getState().boot?.layouts ?? [];
   const layout = layouts.find(({ id }) => id === effectiveEdit(clip).layoutId);
-  if (clipNeedsExport(clip, layouts) || document.unsavedCamera(layout)) return false;
-  return layout !== undefined || clip.template === screen.getState().template;
+  return !clipNeedsExport(clip, layouts) && !document.unsavedCamera(layout);
 }
 
 /** Saves the edit, exports it unless the last export shows it, and uploads that file to be posted. */

@@ -6,22 +6,14 @@ import { EM_DASH } from "#model/tradeFigures.ts";
 import { templateDetails } from "../../../logic/templates.ts";
 import { SliderField } from "../../../ui/index.ts";
 import { removedSeconds } from "../../model/plan.ts";
-import { setSegmentSpeed } from "../../model/segments.ts";
-import { chooseShape } from "../../model/shape.ts";
+import { setAspect, setSegmentSpeed, setStrategy } from "../../model/segments.ts";
 import {
   formatTimecode,
   NOTICEABLE_SECONDS,
   SEGMENT_KIND_LABELS,
   selectedSegmentView,
 } from "../../model/view.ts";
-import {
-  useEdit,
-  useEditor,
-  useOutputSeconds,
-  useScreen,
-  useSelectedLayout,
-  useStageScene,
-} from "../context.ts";
+import { useEdit, useEditor, useOutputSeconds, useSelectedLayout } from "../context.ts";
 import { Choice, Facts, Section } from "./parts.tsx";
 
 const ASPECT_NOTES: Record<ExportAspect, string> = {
@@ -54,11 +46,10 @@ export function SettingsTab() {
 
 function Shapes() {
   const { document } = useEditor();
-  const strategy = useScreen((state) => state.template);
+  const strategy = useEdit((state) => state.template);
   const current =
     useEdit(({ aspect }) => aspect) ?? templateDetails.find(({ id }) => id === strategy)!.format;
   const layout = useSelectedLayout();
-  const { recordedRatio } = useStageScene();
   return (
     <Section title="Aspect ratio">
       {layout && (
@@ -74,9 +65,7 @@ function Shapes() {
           detail={ASPECT_NOTES[aspect]}
           on={aspect === current}
           disabled={layout !== undefined}
-          onClick={() =>
-            document.run(() => chooseShape(document.history, aspect, { template: strategy, recordedRatio }))
-          }
+          onClick={() => document.run((state) => setAspect(state, aspect))}
         />
       ))}
     </Section>
@@ -149,8 +138,8 @@ function SelectedSegment() {
 }
 
 function Strategies() {
-  const { screen } = useEditor();
-  const current = useScreen((state) => state.template);
+  const { document } = useEditor();
+  const current = useEdit((state) => state.template);
   return (
     <Section title="Editing strategy">
       <p className="ce-note">
@@ -163,7 +152,7 @@ function Strategies() {
           label={label}
           detail={`${format} · ${eyebrow}`}
           on={id === current}
-          onClick={() => screen.setState({ template: id })}
+          onClick={() => document.run((state) => setStrategy(state, id))}
         />
       ))}
     </Section>

@@ -1,9 +1,9 @@
 import { type PointerEvent, useState } from "react";
+import { MIN_REGION_FRACTION } from "#model/editing/pinnedRegion.ts";
 import type { Rect } from "#model/geometry.ts";
 import { boxStyle } from "../../../logic/boxStyle.ts";
 import { startDrag } from "../../../ui/index.ts";
 import { addRegionElement } from "../../model/elements.ts";
-import { MIN_REGION_FRACTION } from "../../model/limits.ts";
 import { fractionOf, rectBetween, stageOf } from "../../widgets/stageBox.tsx";
 import { useEditor } from "../context.ts";
 

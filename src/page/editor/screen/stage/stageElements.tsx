@@ -1,5 +1,6 @@
 import { memo, type PointerEvent, useMemo } from "react";
 import { useShallow } from "zustand/shallow";
+import { regionIn } from "#model/editing/pinnedRegion.ts";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import { startDrag } from "../../../ui/index.ts";
 import { placeWebcam } from "../../model/camera.ts";
@@ -75,17 +76,21 @@ interface RegionBoxProps {
 const RegionBox = memo(function RegionBox({ region, scene, camera }: RegionBoxProps) {
   const { document, playback } = useEditor();
   const { cornerRadius, borderWidth, borderColor } = region.style;
+  const { picture, recordedRatio } = scene;
+  const drawn = useMemo(() => regionIn(region, picture, recordedRatio), [region, picture, recordedRatio]);
+  const handling = useHandling(region.id);
+  if (!drawn) return null;
   return (
     <StageBox
-      {...useHandling(region.id)}
+      {...handling}
       label="Region"
       className="ce-region"
-      frame={region.frame}
+      frame={drawn.frame}
       cornerRadius={cornerRadius}
       keepsProportions
       onFrame={(frame) => document.live((state) => setRegionFrame(state, region.id, frame))}
     >
-      <RegionCanvas playback={playback} region={region} scene={scene} camera={camera} />
+      <RegionCanvas playback={playback} region={drawn} scene={scene} camera={camera} />
       {borderWidth > 0 && (
         <span
           className="ce-canvas"

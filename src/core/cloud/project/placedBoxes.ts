@@ -1,0 +1,29 @@
+import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
+import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+
+/**
+ * The service and earlier builds draw an edit's camera and regions where they lie in the edit. So a recipe has them where
+ * its export does, and beside them as they were placed, for the editor of another computer.
+ */
+
+type Edit = NonNullable<ClipRecord["userEdit"]>;
+type PlacedEdit = Edit & { placed?: Pick<Edit, "webcam" | "elements"> };
+
+export function portableEdit(
+  clip: ClipRecord,
+  template: ClipTemplate,
+  layout: ClipLayout | undefined,
+): PlacedEdit | undefined {
+  const { userEdit } = withDrawnBoxes(clip, template, layout);
+  const { webcam, elements } = clip.userEdit ?? {};
+  const isNoted =
+    webcam?.placement?.canvasRatio || elements?.some((each) => each.kind === "region" && each.pickedIn);
+  return userEdit && isNoted ? { ...userEdit, placed: { webcam, elements } } : userEdit;
+}
+
+/** A recipe's clip with its edit as it was placed. */
+export function asPlaced<Clip extends { userEdit?: object }>(clip: Clip): Clip {
+  const { placed, ...userEdit } = (clip.userEdit ?? {}) as PlacedEdit;
+  return placed ? { ...clip, userEdit: { ...userEdit, ...placed } } : clip;
+}
