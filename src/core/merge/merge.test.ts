@@ -225,7 +225,8 @@ test("a merge takes from each camera only what the clip's edit shows, in picture
     return id;
   };
   await store.upsertClip(clip("all", { rawPath: paths.wide, durationSeconds: 2, webcamPath: paths.camera }));
-  const part = await filmed("part", { startSeconds: 0.5, endSeconds: 1.5 });
+  const placement = { frame: { x: 0.1, y: 0.1, width: 0.2, height: 0.3 }, canvasRatio: 16 / 9 };
+  const part = await filmed("part", { startSeconds: 0.5, endSeconds: 1.5, placement });
   const parts = [
     "all",
     part,
@@ -235,7 +236,7 @@ test("a merge takes from each camera only what the clip's edit shows, in picture
   const { clipId } = await service.merge(parts);
   await service.settled();
   const merged = store.getClip(clipId)!;
-  expect(merged.userEdit!.webcam).toBeUndefined();
+  expect(merged.userEdit!.webcam).toEqual({ startSeconds: 0, endSeconds: 3.5, placement });
   expect(merged.merge!.filmed).toEqual([
     { start: 0, end: 2 },
     { start: 2.5, end: 3.5 },

@@ -11,6 +11,7 @@ import type {
   StoredElement,
 } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
+import { notedPlacement } from "#model/editing/drawnEdit.ts";
 import {
   type EditMode,
   type EditPlan,
@@ -77,6 +78,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   const pnlTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.pnlTimeline));
   const levelTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.levelTimeline));
   const { layoutId: selectedLayoutId, aspect } = effectiveEdit(first);
+  const webcam = camera && joinedLane(clips, camera.filmed);
   return {
     id: input.id,
     ...mergeScalars(parts, clips),
@@ -110,6 +112,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
       ...concatenatePlans(units, (clip) => effectiveEdit(clip).plan, joinedDuration, "user"),
       ...(selectedLayoutId && { selectedLayoutId }),
       ...carryEdits(units, framedRatio(joined.probe, region)),
+      ...(webcam && { webcam }),
       ...(aspect && { aspect }),
       updatedAt: now,
     },
@@ -269,6 +272,22 @@ function withPictures(region: RegionElement, clip: ClipRecord, joinedRatio: numb
     recording: rectWithin(place, picture.recording ?? FULL_SOURCE),
   });
   return { ...region, pickedIn: inJoined(pickedIn), placedIn: inJoined(placedIn) };
+}
+
+/** The joined track shows what each clip's edit did. It lies where the first clip that placed its camera has it. */
+function joinedLane(clips: readonly ClipRecord[], filmed: MergeInfo["filmed"] = []): ClipUserEdit["webcam"] {
+  const [first, last] = [filmed[0], filmed.at(-1)];
+  if (!first || !last) return undefined;
+  const placements = clips.flatMap((clip) => {
+    const { webcamPath, userEdit } = clip;
+    const placement = webcamPath && !userEdit?.webcam?.hidden && userEdit?.webcam?.placement;
+    return placement ? [notedPlacement(clip, placement)] : [];
+  });
+  return {
+    startSeconds: first.start,
+    endSeconds: last.end,
+    ...(placements[0] && { placement: placements[0] }),
+  };
 }
 
 /** A caption with a trade's facts gets them written in. Where the clip was merged already, it keeps following its trades. */

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { asPlaced } from "#core/cloud/project/placedBoxes.ts";
 import { portableClipMetadata } from "#core/cloud/project/recipe.ts";
+import { planMergedClip } from "#core/merge/mergedClip.ts";
 import {
   type ClipRecord,
   type ClipTemplate,
@@ -133,4 +134,27 @@ test.each(pictures)("placed in $template, $aspect", (home) => {
   while (!documentsEqual(history.present, placed))
     history = editorHistory(history, { type: "undo", id: clip.id });
   expect(onStage(history.present, home)).toEqual(before);
+
+  const other = { ...clip, id: "other", template: "vertical" as const, webcamPath: undefined };
+  const merged = planMergedClip({
+    id: "merged",
+    directory: "/merged",
+    parts: [other, savedAs(placed)].map((each) => ({ clip: each, probe: { durationSeconds: 40 } })),
+    joined: {
+      path: "/merged.mp4",
+      probe: { durationSeconds: 80, ...RECORDED },
+      join: "copy",
+      sourceBytes: 1,
+    },
+    camera: { path: "/camera.mp4", hasAudio: true, filmed: [{ start: 40, end: 80 }] },
+    now: "2026-01-01T11:00:00.000Z",
+    warnings: [],
+  });
+  const opened = createEditorState(merged);
+  expect(onStage(choose(home)(opened).state, home)).toMatchObject({
+    camera: before.camera,
+    regions: before.regions,
+  });
+  const inOther = onStage(opened, other).regions[0]!;
+  expect(partOf(inOther.source, other)).toEqual(close(partOf(before.regions[0]!.source, home)));
 });
