@@ -1,5 +1,6 @@
 import type { ClipTemplate, ExportAspect } from "#model/clip.ts";
-import { evenDown, exportFramingFor } from "#model/exporting/exportCanvas.ts";
+import { chartFit, haveSameShape } from "#model/exporting/chartPlace.ts";
+import { evenDown } from "#model/exporting/exportCanvas.ts";
 import type { Size } from "#model/geometry.ts";
 
 /**
@@ -9,12 +10,10 @@ import type { Size } from "#model/geometry.ts";
 
 export function fitInside(picture: Size, { width, height }: Size): string[] {
   const shape = picture.width / picture.height;
+  if (haveSameShape(shape, width / height)) return [`scale=${width}:${height}`];
   const scaledWidth = Math.round(Math.min(width, height * shape));
   const scaledHeight = Math.round(Math.min(height, width / shape));
-  const scale = `scale=${scaledWidth}:${scaledHeight}`;
-  return scaledWidth === width && scaledHeight === height
-    ? [scale]
-    : [scale, `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=black`];
+  return [`scale=${scaledWidth}:${scaledHeight}`, `pad=${width}:${height}:(ow-iw)/2:(oh-ih)/2:color=black`];
 }
 
 export function chartShapeFilters(
@@ -25,13 +24,12 @@ export function chartShapeFilters(
 ): string[] {
   // Also every export at the original size.
   if (recorded.width === canvas.width && recorded.height === canvas.height) return [];
-  if (exportFramingFor(template) === "fit") return fitInside(recorded, canvas);
-  // The largest part of the canvas's proportions, against the right edge, where the chart's latest bars are.
   const proportion = canvas.width / canvas.height;
+  if (chartFit({ template, aspect }, recorded.width / recorded.height, proportion) === "contain")
+    return fitInside(recorded, canvas);
+  // The largest part of the canvas's proportions, against the right edge, where the chart's latest bars are.
   const width = evenDown(Math.round(Math.min(recorded.width, recorded.height * proportion)));
   const height = evenDown(Math.round(Math.min(recorded.height, recorded.width / proportion)));
-  // A story keeps the chart's whole height, however narrow the framed part is.
-  const part = { width, height: template === "story" && !aspect ? recorded.height : height };
-  const [x, y] = [recorded.width - part.width, (recorded.height - part.height) / 2];
-  return [`crop=${part.width}:${part.height}:${x}:${y}`, ...fitInside(part, canvas)];
+  const [x, y] = [recorded.width - width, (recorded.height - height) / 2];
+  return [`crop=${width}:${height}:${x}:${y}`, `scale=${canvas.width}:${canvas.height}`];
 }
