@@ -31,13 +31,10 @@ test.each<[string, object, boolean, string?]>([
   ["followed by a failed one", { status: "failed" }, true],
   ["made through its layout", inLayout, false],
   ["made before its layout changed", inLayout, true, at(21)],
-  [
-    "made through its layout, which is gone",
-    { ...inLayout, userEdit: edit({ selectedLayoutId: "gone" }) },
-    true,
-  ],
-  ["made without its layout", { ...inLayout, lastExport: file }, true],
-  ["made through another layout by hand", { userEdit: undefined, lastExport: inLayout.lastExport }, true],
+  ["made through a layout that is gone", { lastExport: { ...file, layoutId: "gone" } }, true],
+  ["made through another layout than the edit's", { lastExport: inLayout.lastExport }, false],
+  ["made through another layout, which changed", { lastExport: inLayout.lastExport }, true, at(21)],
+  ["made without the edit's layout", { ...inLayout, lastExport: file }, false],
   [
     "made through its layout by a version that noted that on the clip alone",
     { ...inLayout, lastExport: { ...file, layoutId: undefined }, layoutId: layout.id },

@@ -3,15 +3,20 @@ import { effectiveEdit } from "../effectiveEdit.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
 import { hasCameraBox } from "../layouts/layoutCamera.ts";
 
-/** Whether the clip's last export no longer shows what the clip looks like now. */
+/** The layout that the clip's last file shows, whichever its edit names; null for none. */
+export function layoutIdOfFile({ lastExport, layoutId }: ClipRecord): string | null {
+  // Earlier builds did not note it there, but had the last export's on the clip.
+  const { layoutId: noted = layoutId ?? null } = lastExport ?? {};
+  return noted;
+}
+
+/** Whether the clip was changed since its last export, or the file may show what was taken out. */
 export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]): boolean {
   const { lastExport, userEdit } = clip;
   // After a failure nobody knows what the file shows.
   if (!lastExport || clip.status !== "ready") return true;
-  const { layoutId = null, camera } = effectiveEdit(clip);
-  // Earlier builds did not note the file's layout, but had the last export's on the clip.
-  const { layoutId: layoutOfFile = clip.layoutId ?? null } = lastExport;
-  if (layoutOfFile !== layoutId) return true;
+  const { camera } = effectiveEdit(clip);
+  const layoutId = layoutIdOfFile(clip);
   const layout = layouts.find(({ id }) => id === layoutId);
   if (layoutId && !layout) return true;
   // Earlier builds drew a camera that the user had taken out in the layout's own box.

@@ -1,8 +1,7 @@
 import { Check, ChevronDown, ChevronUp, ExternalLink, Eye, Send, Trash2 } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
-import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
+import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
@@ -129,11 +128,11 @@ export function PostControls() {
   );
 }
 
-/** Whether the clip's file is what the stage shows, once the document is saved. */
-function showsStage({ document }: Editor): boolean {
+/** Whether the clip's file shows its edit, once the document is saved. */
+function showsEdit({ document }: Editor): boolean {
   const { clip } = document;
   const layouts = useVelmoraStore.getState().boot?.layouts ?? [];
-  const layout = layouts.find(({ id }) => id === effectiveEdit(clip).layoutId);
+  const layout = layouts.find(({ id }) => id === layoutIdOfFile(clip));
   return !clipNeedsExport(clip, layouts) && !document.unsavedCamera(layout);
 }
 
@@ -153,11 +152,11 @@ async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => v
     setPhase("posting");
     return isExported && epoch === useAccountStore.getState().epoch;
   };
-  if (!showsStage(editor) && !(await exportAnew())) return false;
+  if (!showsEdit(editor) && !(await exportAnew())) return false;
   if (epoch !== useAccountStore.getState().epoch) return false;
   const outcome = await uploadClip(clip.id, "export", true);
   // The core has found that the exported file is gone.
-  if (!outcome.ok && !showsStage(editor))
+  if (!outcome.ok && !showsEdit(editor))
     return (await exportAnew()) && succeeded(await uploadClip(clip.id, "export", true));
   return succeeded(outcome);
 }
