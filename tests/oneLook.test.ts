@@ -108,7 +108,7 @@ test.each<[string, string, { layout?: string; edited: boolean; camera: boolean }
   ["exported through a layout by hand", "BYHAND", { edited: true, camera: true }],
   ["exported through a layout by itself", "BYITSELF", { layout: LAYOUT, edited: false, camera: true }],
   ["whose camera was taken out", "FACELESS", { layout: LAYOUT, edited: true, camera: false }],
-  ["merged", "MERGED", { edited: true, camera: false }],
+  ["merged", "MERGED", { edited: true, camera: true }],
 ])(
   "a clip %s looks the same on the stage, in the dialog, in its file and in its post",
   async (_, name, look) => {

@@ -78,7 +78,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   const pnlTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.pnlTimeline));
   const levelTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.levelTimeline));
   const { layoutId: selectedLayoutId, aspect } = effectiveEdit(first);
-  const webcam = camera && joinedLane(clips, camera.filmed);
+  const webcam = camera && joinedLane(clips, camera.filmed, selectedLayoutId);
   return {
     id: input.id,
     ...mergeScalars(parts, clips),
@@ -274,20 +274,20 @@ function withPictures(region: RegionElement, clip: ClipRecord, joinedRatio: numb
   return { ...region, pickedIn: inJoined(pickedIn), placedIn: inJoined(placedIn) };
 }
 
-/** The joined track shows what each clip's edit did. It lies where the first clip that placed its camera has it. */
-function joinedLane(clips: readonly ClipRecord[], filmed: MergeInfo["filmed"] = []): ClipUserEdit["webcam"] {
+/** The joined track shows what each clip's edit did. The first clip that placed its camera in this layout places it. */
+function joinedLane(
+  clips: readonly ClipRecord[],
+  filmed: MergeInfo["filmed"] = [],
+  layoutId: string | undefined,
+): ClipUserEdit["webcam"] {
   const [first, last] = [filmed[0], filmed.at(-1)];
   if (!first || !last) return undefined;
-  const placements = clips.flatMap((clip) => {
-    const { webcamPath, userEdit } = clip;
-    const placement = webcamPath && !userEdit?.webcam?.hidden && userEdit?.webcam?.placement;
-    return placement ? [notedPlacement(clip, placement)] : [];
+  const [placement] = clips.flatMap((clip) => {
+    const { layoutId: own, camera } = effectiveEdit(clip);
+    const isShown = clip.webcamPath && !camera?.hidden && own === layoutId;
+    return isShown && camera?.placement ? [notedPlacement(clip, camera.placement)] : [];
   });
-  return {
-    startSeconds: first.start,
-    endSeconds: last.end,
-    ...(placements[0] && { placement: placements[0] }),
-  };
+  return { startSeconds: first.start, endSeconds: last.end, ...(placement && { placement }) };
 }
 
 /** A caption with a trade's facts gets them written in. Where the clip was merged already, it keeps following its trades. */
