@@ -398,7 +398,7 @@ test.each<Step>([
   ],
 ])("%s is one step, undone and redone", isOneStep(edited));
 
-test("a clip opens as it was left, with nothing to undo and its own strategy", async () => {
+test("a clip opens as it was left, in its strategy, with nothing to undo", async () => {
   const chosen = (name: string) =>
     page.waitFor(
       `${name} to be chosen`,
@@ -408,17 +408,18 @@ test("a clip opens as it was left, with nothing to undo and its own strategy", a
         ),
       name,
     );
-  const before = await editOf(edited);
   await chosen("Clean chart");
   await click(/^Trade story/);
   await chosen("Trade story");
+  const before = await editOf(edited);
   await openInEditor(page, played);
   await openInEditor(page, edited);
   expect(await page.evaluate(`document.querySelector("[aria-label=Undo]").disabled`)).toBe(true);
   await keys("Control+z");
   expect(await editOf(edited)).toEqual(before);
   await click("Settings", "tab");
-  await chosen("Clean chart");
+  await chosen("Trade story");
+  await click(/^Clean chart/);
 });
 
 test("a press on the empty stage leaves the selection, and one on a tab the keys to the playhead", async () => {

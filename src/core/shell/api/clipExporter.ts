@@ -107,7 +107,7 @@ export class ClipExporter {
     const { defaultLayoutId } = store.getSettings();
     const layout = defaultLayoutId ? layouts.getLayout(defaultLayoutId) : undefined;
     try {
-      await this.export(clip.id, { trigger: "automatic", template: clip.template, layout });
+      await this.export(clip.id, { trigger: "automatic", layout });
     } catch (error) {
       if (this.media.work.signalOf(clip.id).aborted || !store.getClip(clip.id)) return;
       this.leaveRaw(clip.id);
@@ -155,7 +155,7 @@ export class ClipExporter {
   private async renderAs(
     renderRevision: string,
     clip: ClipRecord,
-    { template = clip.template, layout, settings: patch, trigger = "manual" }: ExportRequest,
+    { template: asked, layout, settings: patch, trigger = "manual" }: ExportRequest,
     inCloud: boolean,
   ): Promise<ClipRecord> {
     const { store, clips, account, shell } = this.services;
@@ -165,15 +165,16 @@ export class ClipExporter {
     await this.media.adopt(clip);
     // Quitting before this leaves no export that the next start would call interrupted.
     this.media.work.signalOf(clip.id).throwIfAborted();
-    const rendering = await clips.apply(clip.id, ({ layoutId }) => ({
+    const rendering = await clips.apply(clip.id, ({ layoutId, template }) => ({
       renderRevision,
-      template,
+      template: asked ?? template,
       layoutId: layout && (trigger === "automatic" ? layout.id : layoutId),
       status: "rendering",
       awaitsExport: undefined,
       failureReason: undefined,
     }));
 
+    const { template } = rendering;
     const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
     const plan = await planExport(this.services, rendering, template, layout, settings);
     const { directory, outputPath } = plan.destination;

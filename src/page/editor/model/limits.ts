@@ -61,6 +61,10 @@ export function sanitizeRect(rect: Rect): Rect | undefined {
   return Math.min(width, height) < MIN_REGION_FRACTION ? undefined : { x, y, width, height };
 }
 
+/** A stored box. A merge of earlier builds may hold some that are too small. */
+export const keptRect = (rect: Rect): Rect =>
+  sanitizeRect(rect) ?? clampWebcamRect(rect, MIN_REGION_FRACTION);
+
 export function sanitizePlacement(placement: WebcamPlacement | undefined): WebcamPlacement | undefined {
   if (!placement || !isFiniteRect(placement.frame)) return undefined;
   const { frame, source, cornerRadius, fit, canvasRatio } = placement;

@@ -16,9 +16,9 @@ import { keepIfSame } from "./equality.ts";
 import {
   clampElementRange,
   clampToSource,
+  keptRect,
   sanitizePlacement,
   sanitizePosition,
-  sanitizeRect,
   sanitizeStyle,
 } from "./limits.ts";
 import { outputDurationSeconds } from "./plan.ts";
@@ -89,8 +89,13 @@ function repairElement(
     const look = { style: sanitizeStyle(element.style), position: sanitizePosition(element.position) };
     return { ...element, ...range, trackId, ...look };
   }
-  const source = sanitizeRect(element.source);
-  return source && { ...element, ...range, trackId, source, frame: sanitizeRect(element.frame) ?? source };
+  return {
+    ...element,
+    ...range,
+    trackId,
+    source: keptRect(element.source),
+    frame: keptRect(element.frame),
+  };
 }
 
 const byElementStart = (a: EditorElement, b: EditorElement): number =>
