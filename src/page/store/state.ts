@@ -94,6 +94,8 @@ export interface AppFields {
 
   /** The clip open in the editor; while set, the editor fills the window. */
   editorClip?: ClipRecord;
+  /** The last recording whose parts could not be joined, until it is tried again. */
+  previewFailure?: { clipId: string; label: string; detail: string };
   /** The clip whose saved cloud edits are being fetched. */
   cloudProjectLoadingId?: string;
   /** In merge order. */

@@ -27,13 +27,16 @@ export const clipActions: ActionGroup<
   },
 
   async ensureClipPreview(clipId) {
+    set({ previewFailure: undefined });
     try {
       const clip = await desktop().ensureClipPreview(clipId);
       set((state) => (state.editorClip?.id === clip.id ? { editorClip: clip } : {}));
     } catch (error) {
       if (get().deletedClipIds.includes(clipId)) return;
-      const message = errorMessage(error, "Velmora could not prepare this recording for the editor.");
-      set(toast("error", "Recording preview failed", message));
+      const label = "Recording preview failed";
+      const detail = errorMessage(error, "Velmora could not prepare this recording for the editor.");
+      set({ previewFailure: { clipId, label, detail } });
+      set(toast("error", label, detail));
     }
   },
 

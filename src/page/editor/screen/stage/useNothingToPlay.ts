@@ -14,8 +14,10 @@ export function useNothingToPlay(): { label: string; detail: string; waits: bool
   const clip = useClip();
   const merging = useVelmoraStore(({ renderStages }) => renderStages[clip.id] === "merging");
   const recording = useVelmoraStore(({ boot }) => awaitsFootage(clip, boot));
+  const failure = useVelmoraStore((state) => state.previewFailure);
   if (merging) return { ...renderProgressPresentation("merging", undefined), waits: true };
   if (recording) return { ...STILL_RECORDING, waits: true };
   const { src, title: label, detail } = describePreview(clip);
-  return { ...(src ? WILL_NOT_PLAY : { label, detail }), waits: false };
+  const notYet = failure?.clipId === clip.id ? failure : { label, detail };
+  return { ...(src ? WILL_NOT_PLAY : notYet), waits: false };
 }
