@@ -170,11 +170,19 @@ export type ExportSettingsPatch = Partial<Omit<ExportSettings, "destinationDirec
 export type SettingsPatch = Partial<
   Omit<
     AppSettings,
-    "autoModeEnabled" | "selectedSource" | "cameraDevice" | "exportSettings" | "postingAccountId" | "guides"
+    | "autoModeEnabled"
+    | "selectedSource"
+    | "cameraDevice"
+    | "defaultLayoutId"
+    | "exportSettings"
+    | "postingAccountId"
+    | "guides"
   >
 > & {
   /** Null: the system's default camera. */
   cameraDevice?: CameraDevice | null;
+  /** Null: none. */
+  defaultLayoutId?: string | null;
   exportSettings?: ExportSettingsPatch;
   guides?: Partial<GuideSettings>;
 };

@@ -73,6 +73,7 @@ const settingsPatchSchema = z
       }).shape,
     ),
     cameraDevice: cameraDeviceSchema.strict().nullable(),
+    defaultLayoutId: z.string().trim().min(1).nullable(),
     captureRegion: regionSchema,
     exportSettings: exportSettingsPatchSchema,
     guides: guideSettingsPatchSchema,

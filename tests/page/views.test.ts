@@ -395,7 +395,11 @@ test("dragging an element across the canvas is one step back", async () => {
   expect(await symbol.boundingBox()).toEqual(start);
   expect(await button("Undo").isDisabled()).toBe(true);
 
+  await drag(0);
   await page.keyboard.press("Control+Shift+z");
+  expect((await symbol.boundingBox())!.x, "a mere click leaves the way forward").toBeGreaterThan(
+    start.x + 60,
+  );
   await button("Duplicate").click();
   expect(await button("Undo").isDisabled(), "the way back would lead into the original").toBe(true);
 });
@@ -448,6 +452,58 @@ test("the inspector's fields hold what is typed, and only for their own element"
   await background.pressSequentially("#ffffff");
   await background.blur();
   expect(await background.inputValue()).toBe("#ffffff");
+});
+
+test("what is typed after adding a text is its words", async () => {
+  await openDesigner();
+  const rows = page.locator(".designer-row");
+  const count = await rows.count();
+  await button(/^Text/).click();
+  await page.keyboard.type("Won  itt");
+  await page.keyboard.press("Backspace");
+  expect(await page.getByLabel("Text", { exact: true }).inputValue()).toBe("Won  it");
+  expect(await rows.count()).toBe(count + 1);
+});
+
+test("a way through the colour picker is one step back", async () => {
+  await openDesigner();
+  await page.keyboard.press("Escape");
+  const text = page.getByLabel("Background text");
+  const before = await text.inputValue();
+  const picker = page.getByLabel("Background", { exact: true });
+  for (const color of ["#102030", "#203040", "#304050"]) await picker.fill(color);
+  expect(await text.inputValue()).toBe("#304050");
+  await button("Undo").click();
+  expect(await text.inputValue()).toBe(before);
+  expect(await button("Undo").isDisabled()).toBe(true);
+});
+
+test("after a refused save the designer stays, also when the next one succeeds", async () => {
+  await openDesigner();
+  await page.getByLabel("Layout name").fill(" ");
+  await button("Layouts").click();
+  await button("Save and close").click();
+  await page.getByText("Layout needs a name").waitFor();
+  await page.getByLabel("Layout name").fill("Named");
+  await button("Save layout").click();
+  await button("Saved").waitFor();
+  expect(await page.getByLabel("Layout name").inputValue()).toBe("Named");
+});
+
+test("the default layout is given up as it was chosen, and the strategies say which of them holds", async () => {
+  await openView("Layouts");
+  const strategies = page.getByRole("tab", { name: "Editing strategies" });
+  await button("Make default").first().click();
+  await strategies.click();
+  await page
+    .getByText(/^Finished trades export themselves through “/)
+    .last()
+    .waitFor();
+  await page.getByText("Default without a layout").waitFor();
+  await page.getByRole("tab", { name: /^Layouts/ }).click();
+  await button("Default").click();
+  await strategies.click();
+  await page.getByText("Default strategy").waitFor();
 });
 
 test("a layout that was not saved waits in the designer when the window opens again", async () => {

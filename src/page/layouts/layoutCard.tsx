@@ -61,8 +61,8 @@ export function LayoutCard({ layout, clip, isDefault, onDelete }: LayoutCardProp
         <Button
           size="small"
           icon={<Star fill={isDefault ? "currentColor" : "none"} />}
-          disabled={isDefault}
-          onClick={() => setDefaultLayout(layout.id)}
+          hint={isDefault ? "Stop exporting finished trades through this layout" : undefined}
+          onClick={() => setDefaultLayout(isDefault ? null : layout.id)}
         >
           {isDefault ? "Default" : "Make default"}
         </Button>

@@ -38,17 +38,16 @@ export function LayoutsView() {
   );
 }
 
-interface SavedLayoutsProps {
+interface LayoutsPageProps {
   boot: DesktopBootstrap;
   onDelete: (layout: ClipLayout) => void;
-}
-
-interface LayoutsPageProps extends SavedLayoutsProps {
   tab: string;
   onTab: (tab: string) => void;
 }
 
 function LayoutsPage({ boot, tab, onTab, onDelete }: LayoutsPageProps) {
+  const { layouts, settings } = boot;
+  const standard = layouts.find(({ id }) => id === settings.defaultLayoutId);
   return (
     <Page
       eyebrow="Composition"
@@ -77,17 +76,26 @@ function LayoutsPage({ boot, tab, onTab, onDelete }: LayoutsPageProps) {
         {...tabPanelProps("layouts", "layouts", tab)}
         data-tour={tab === "layouts" ? "layouts-library" : undefined}
       >
-        <SavedLayouts boot={boot} onDelete={onDelete} />
+        <SavedLayouts boot={boot} standard={standard} onDelete={onDelete} />
       </div>
       <div {...tabPanelProps("layouts", "strategies", tab)}>
-        <StrategyCards chosen={boot.settings.defaultTemplate} />
+        <StrategyCards
+          chosen={settings.defaultTemplate}
+          layout={settings.autoExportEnabled ? standard : undefined}
+        />
       </div>
     </Page>
   );
 }
 
-function SavedLayouts({ boot: { layouts, clips, settings }, onDelete }: SavedLayoutsProps) {
-  const standard = layouts.find(({ id }) => id === settings.defaultLayoutId);
+interface SavedLayoutsProps {
+  boot: DesktopBootstrap;
+  /** The default layout. */
+  standard: ClipLayout | undefined;
+  onDelete: (layout: ClipLayout) => void;
+}
+
+function SavedLayouts({ boot: { layouts, clips, settings }, standard, onDelete }: SavedLayoutsProps) {
   const previewClipId = useVelmoraStore((state) => state.previewClipId);
   const clip = clips.find(({ id }) => id === previewClipId);
   const hint = clip
@@ -128,7 +136,7 @@ function SavedLayouts({ boot: { layouts, clips, settings }, onDelete }: SavedLay
             <p className="vl-muted">
               {standard
                 ? `Finished trades export themselves through “${standard.name}”.`
-                : "No default layout is set, so a finished trade exports through the editing strategy below."}
+                : "No default layout is set, so a finished trade exports through the strategy chosen under Editing strategies."}
             </p>
           )}
         </>

@@ -170,7 +170,8 @@ interface AppActions {
   duplicateLayoutDraft(layout: ClipLayout): void;
   saveLayoutDraft(): Promise<void>;
   deleteLayout(layout: ClipLayout): Promise<void>;
-  setDefaultLayout(layoutId: string): Promise<void>;
+  /** Null: finished trades export without a layout. */
+  setDefaultLayout(layoutId: string | null): Promise<void>;
   setPreviewClipId(clipId?: string): void;
 }
 

@@ -93,6 +93,7 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
     stopTradeRecording: async () => false,
     updateSettings: async ({
       cameraDevice = boot.settings.cameraDevice,
+      defaultLayoutId = boot.settings.defaultLayoutId,
       exportSettings,
       guides,
       ...patch
@@ -102,6 +103,7 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
         ...boot.settings,
         ...patch,
         cameraDevice: cameraDevice ?? undefined,
+        defaultLayoutId: defaultLayoutId ?? undefined,
         exportSettings: {
           ...boot.settings.exportSettings,
           ...choices,

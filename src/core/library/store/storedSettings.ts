@@ -28,7 +28,13 @@ export function normaliseSettings(stored: unknown, schemaVersion: number): AppSe
 
 /** Lays a checked patch over the settings; fails when its guides break their rules. */
 export function patchSettings(settings: AppSettings, patch: StoreSettingsPatch): AppSettings {
-  const { cameraDevice = settings.cameraDevice, exportSettings = {}, guides, ...choices } = patch;
+  const {
+    cameraDevice = settings.cameraDevice,
+    defaultLayoutId = settings.defaultLayoutId,
+    exportSettings = {},
+    guides,
+    ...choices
+  } = patch;
   // A blank folder is no choice.
   const isChosen = (choice: unknown) => choice !== undefined && String(choice).trim() !== "";
   const exportChoices = Object.entries(exportSettings).filter(([, choice]) => isChosen(choice));
@@ -36,6 +42,7 @@ export function patchSettings(settings: AppSettings, patch: StoreSettingsPatch):
     ...settings,
     ...choices,
     cameraDevice: cameraDevice ?? undefined,
+    defaultLayoutId: defaultLayoutId ?? undefined,
     exportSettings: normalizeExportSettings({
       ...settings.exportSettings,
       ...Object.fromEntries(exportChoices),

@@ -1,5 +1,5 @@
 import { X } from "lucide-react";
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { Button, FieldGroup, Input } from "../../ui/index.ts";
 
 export interface ColorFieldProps {
@@ -8,12 +8,14 @@ export interface ColorFieldProps {
   /** What the swatch shows when the value is no hexadecimal colour. */
   fallback: string;
   clearable?: boolean;
-  onChange: (value: string | undefined) => void;
+  /** `goesOn` for every further colour that the pointer passes in the same picker. */
+  onChange: (value: string | undefined, goesOn?: boolean) => void;
 }
 
 export function ColorField({ label, value, fallback, clearable = false, onChange }: ColorFieldProps) {
   /** Shown while the user types: an emptied field may be given its default at once, which must not appear in it. */
   const [typed, setTyped] = useState<string>();
+  const isPicking = useRef(false);
   return (
     <FieldGroup label={label}>
       <div className="designer-color">
@@ -21,7 +23,13 @@ export function ColorField({ label, value, fallback, clearable = false, onChange
           type="color"
           aria-label={label}
           value={toHex(value) ?? fallback}
-          onChange={(event) => onChange(event.target.value)}
+          onClick={() => {
+            isPicking.current = false;
+          }}
+          onChange={(event) => {
+            onChange(event.target.value, isPicking.current);
+            isPicking.current = true;
+          }}
         />
         <Input
           aria-label={`${label} text`}

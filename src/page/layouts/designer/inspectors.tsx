@@ -47,7 +47,9 @@ export function CanvasInspector({ layout, designer }: { layout: ClipLayout; desi
         label="Background"
         value={layout.background}
         fallback={NEW_LAYOUT_BACKGROUND}
-        onChange={(background = NEW_LAYOUT_BACKGROUND) => designer.apply({ ...layout, background })}
+        onChange={(background = NEW_LAYOUT_BACKGROUND, goesOn) =>
+          designer.apply({ ...layout, background }, !goesOn)
+        }
       />
       <p className="vl-muted">Select an element on the canvas to edit its crop, type and colours.</p>
     </>
@@ -111,7 +113,7 @@ export function ElementInspector({ element, layout, clip, atSeconds, designer }:
       {isMediaKind(kind) ? (
         <FramingFields element={element} change={change} />
       ) : (
-        <TypeFields element={element} layout={layout} change={change} />
+        <TypeFields element={element} layout={layout} isBlank={designer.selectedIsBlank} change={change} />
       )}
     </>
   );
@@ -199,7 +201,14 @@ const ALIGNMENTS = [
   { value: "right", label: "Right" },
 ] as const;
 
-function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLayout }) {
+interface TypeFieldsProps extends FieldsProps {
+  layout: ClipLayout;
+  isBlank: boolean;
+}
+
+const takeFocus = (field: HTMLElement | null) => field?.focus();
+
+function TypeFields({ element, layout, isBlank, change }: TypeFieldsProps) {
   const { height } = canvasSize(layout.aspect);
   const { kind, text = "", color, background } = element;
   const { fontSize, align, bold } = layoutTextLook(element);
@@ -209,6 +218,7 @@ function TypeFields({ element, layout, change }: FieldsProps & { layout: ClipLay
         <Field label="Text">
           {(field) => (
             <TextArea
+              ref={isBlank ? takeFocus : undefined}
               id={field}
               rows={3}
               value={text}

@@ -1,11 +1,12 @@
 import { ArrowLeft, Copy, Redo2, Save, Star, Trash2, Undo2 } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
+import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { canvasSize, retargetAspect } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { Badge, Button, Dialog, IconButton, Input, PillTabs, tabPanelProps } from "../../ui/index.ts";
+import { Alert, Badge, Button, Dialog, IconButton, Input, PillTabs, tabPanelProps } from "../../ui/index.ts";
 import { ElementRail } from "./elementRail.tsx";
 import { CanvasInspector, ElementInspector } from "./inspectors.tsx";
 import { PreviewRow } from "./previewRow.tsx";
@@ -36,6 +37,11 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
       <ElementRail layout={layout} designer={designer} />
       <div className="designer-middle" {...tabPanelProps("aspect", layout.aspect, layout.aspect)}>
         <Stage layout={layout} clip={clip} atSeconds={atSeconds} designer={designer} />
+        {clip && layoutForClip(layout, clip) !== layout && (
+          <Alert tone="info" title="This clip's own edit places its camera">
+            Its export shows the camera as that edit has it, not as this canvas does.
+          </Alert>
+        )}
         <PreviewRow
           layout={layout}
           clips={clips}
@@ -81,21 +87,18 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
   const isDefault = useVelmoraStore((state) => state.boot?.settings.defaultLayoutId === layout.id);
   const { saveLayoutDraft, closeLayoutEditor, setDefaultLayout } = useVelmoraStore.getState();
   const [asking, setAsking] = useState(false);
-  const [closesOnceSaved, closeOnceSaved] = useState(false);
 
-  useEffect(() => {
-    if (closesOnceSaved && !saving && !dirty) closeLayoutEditor();
-  }, [closesOnceSaved, saving, dirty, closeLayoutEditor]);
+  const saveAndClose = async () => {
+    setAsking(false);
+    await saveLayoutDraft();
+    if (!useVelmoraStore.getState().layoutDraftDirty) closeLayoutEditor();
+  };
 
-  const whyNotDefault = isDefault
-    ? "Finished trades already export through this layout."
-    : dirty
-      ? "Save the layout before making it the default."
-      : undefined;
   return (
     <header className="designer-bar">
       <Button
         variant="ghost"
+        density="compact"
         icon={<ArrowLeft />}
         onClick={() => (dirty ? setAsking(true) : closeLayoutEditor())}
       >
@@ -126,10 +129,15 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
       </IconButton>
       <Button
         variant="ghost"
+        density="compact"
         icon={<Star fill={isDefault ? "currentColor" : "none"} />}
-        hint="Use this layout when a finished trade exports itself."
-        disabledReason={whyNotDefault}
-        onClick={() => setDefaultLayout(layout.id)}
+        hint={
+          isDefault
+            ? "Stop exporting finished trades through this layout."
+            : "Use this layout when a finished trade exports itself."
+        }
+        disabledReason={dirty && !isDefault ? "Save the layout before making it the default." : undefined}
+        onClick={() => setDefaultLayout(isDefault ? null : layout.id)}
       >
         {isDefault ? "Default layout" : "Make default"}
       </Button>
@@ -160,16 +168,7 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
               <Button variant="danger" onClick={closeLayoutEditor}>
                 Discard changes
               </Button>
-              <Button
-                variant="primary"
-                icon={<Save />}
-                disabled={saving}
-                onClick={() => {
-                  setAsking(false);
-                  closeOnceSaved(true);
-                  void saveLayoutDraft();
-                }}
-              >
+              <Button variant="primary" icon={<Save />} disabled={saving} onClick={saveAndClose}>
                 Save and close
               </Button>
             </>

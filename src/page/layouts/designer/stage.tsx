@@ -100,24 +100,22 @@ function useDrag(layout: ClipLayout, designer: Designer) {
     (document.activeElement as HTMLElement | null)?.blur();
     event.stopPropagation();
     designer.select(element.id);
-    designer.beginDrag();
 
     const size = canvas.current!.getBoundingClientRect();
     const others = layout.elements
       .filter((other) => other.id !== element.id && !other.hidden)
       .map((other) => other.rect);
+    let isMoving = false;
     startDrag(event, {
       thresholdPx: 1,
       onMove({ dx, dy, event: { altKey } }) {
         const travel = { dx: dx / size.width, dy: dy / size.height };
         const snapped = place(element.rect, travel, others, size, handle, altKey);
         setGuides(snapped.guides);
-        designer.updateElement(element.id, { rect: snapped.rect }, false);
+        designer.updateElement(element.id, { rect: snapped.rect }, !isMoving);
+        isMoving = true;
       },
-      onEnd(moved) {
-        setGuides([]);
-        designer.endDrag(moved);
-      },
+      onEnd: () => setGuides([]),
     });
   };
   return { canvas, guides, grab };

@@ -13,35 +13,40 @@ const MAX_STEPS = 50;
 /** The documents before the present one, oldest first, and those that were undone, the next to redo first. */
 const NO_STEPS = { past: [] as ClipLayout[], future: [] as ClipLayout[] };
 
+interface Selection {
+  id: string | undefined;
+  /** It was added this moment, and waits for its words. */
+  isBlank?: boolean;
+}
+
 /** The selection, the undo steps and the edits of the draft. The draft itself is in the store. */
 export function useDesigner(draft: ClipLayout) {
-  const [selectedId, select] = useState(draft.elements[0]?.id);
+  const [selection, setSelection] = useState<Selection>({ id: draft.elements[0]?.id });
+  const select = (id: string | undefined) => setSelection({ id });
   const [{ past, future }, setSteps] = useState(NO_STEPS);
-  const selected = draft.elements.find(({ id }) => id === selectedId);
-  if (selectedId !== undefined && !selected) select(draft.elements.at(-1)?.id);
+  const selected = draft.elements.find(({ id }) => id === selection.id);
+  if (selection.id !== undefined && !selected) select(draft.elements.at(-1)?.id);
 
   const { updateLayoutDraft, duplicateLayoutDraft } = useVelmoraStore.getState();
   /** Read from the store, as the draft may have changed since it was last drawn. */
   const current = () => useVelmoraStore.getState().layoutDraft ?? draft;
 
-  const record = () => {
-    const before = current();
-    setSteps((steps) => ({ past: [...steps.past, before].slice(-MAX_STEPS), future: [] }));
-  };
-  /** An edit that is not recorded is undone together with the one before it. */
+  /** An edit that is not recorded is undone together with the one before it, as are all moves of a drag but the first. */
   const apply = (next: ClipLayout, recorded = true) => {
-    if (recorded) record();
+    const before = current();
+    if (recorded) setSteps((steps) => ({ past: [...steps.past, before].slice(-MAX_STEPS), future: [] }));
     updateLayoutDraft(touchLayout(next));
   };
   const applyElements = (elements: LayoutElement[], recorded?: boolean) =>
     apply({ ...current(), elements }, recorded);
-  const add = (element: LayoutElement) => {
+  const add = (element: LayoutElement, isBlank = false) => {
     applyElements([...current().elements, element]);
-    select(element.id);
+    setSelection({ id: element.id, isBlank });
   };
 
   return {
     selected,
+    selectedIsBlank: selection.isBlank === true,
     select,
     apply,
     canUndo: past.length > 0,
@@ -58,9 +63,6 @@ export function useDesigner(draft: ClipLayout) {
       setSteps({ past: [...past, current()], future: later });
       updateLayoutDraft(next);
     },
-    /** A whole drag is the one step that its press records, or none when it moved nothing. */
-    beginDrag: record,
-    endDrag: (moved: boolean) => moved || setSteps((steps) => ({ ...steps, past: steps.past.slice(0, -1) })),
     /** Forgets the steps so far: undo would bring back the layout that was copied. */
     duplicate() {
       duplicateLayoutDraft(current());
@@ -73,7 +75,7 @@ export function useDesigner(draft: ClipLayout) {
       ),
     addElement(kind: LayoutElementKind) {
       const { aspect, elements } = current();
-      add(createElement(kind, aspect, elements));
+      add(createElement(kind, aspect, elements), kind === "text");
     },
     duplicateElement(id: string) {
       const { elements } = current();

@@ -1,13 +1,20 @@
 import { Check } from "lucide-react";
 import type { ClipTemplate } from "#model/clip.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { templateDetails } from "../../logic/templates.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { Badge } from "../../ui/index.ts";
+import { Alert, Badge } from "../../ui/index.ts";
 import { TemplatePreview } from "./templatePreview.tsx";
 import "./strategies.css";
 
+interface StrategyCardsProps {
+  chosen: ClipTemplate;
+  /** What finished trades export through instead. */
+  layout: ClipLayout | undefined;
+}
+
 /** How a trade's footage is cut: the four strategies, each as a mock-up without any figures. */
-export function StrategyCards({ chosen }: { chosen: ClipTemplate }) {
+export function StrategyCards({ chosen, layout }: StrategyCardsProps) {
   const updateSettings = useVelmoraStore((state) => state.updateSettings);
   return (
     <div className="layouts">
@@ -16,6 +23,11 @@ export function StrategyCards({ chosen }: { chosen: ClipTemplate }) {
         result reveal of the cut. These previews are empty skeletons - no symbol, quantity, price or P&L
         appears until a real captured clip is opened.
       </p>
+      {layout && (
+        <Alert tone="info" title={`Finished trades export themselves through “${layout.name}”.`}>
+          The strategy chosen here shapes the exports that use no layout.
+        </Alert>
+      )}
       <div className="strategies">
         {templateDetails.map(({ id, label, eyebrow, description, format }) => (
           <button
@@ -34,7 +46,7 @@ export function StrategyCards({ chosen }: { chosen: ClipTemplate }) {
             <span className="vl-muted">{description}</span>
             <span className="strategy-state">
               {id === chosen && <Check aria-hidden />}
-              {id === chosen ? "Default strategy" : "Make default"}
+              {id !== chosen ? "Make default" : layout ? "Default without a layout" : "Default strategy"}
             </span>
           </button>
         ))}
