@@ -65,8 +65,14 @@ export function Workspace() {
       captureActive={captureActive}
       suspended={choosingRegion}
     >
-      <div className={classes("app-shell", (clipOpen || designing) && "app-shell--wide")}>
-        {!clipOpen && !designing && <Sidebar />}
+      <div
+        className={classes(
+          "app-shell",
+          (clipOpen || designing) && "app-shell--wide",
+          !clipOpen && designing && "app-shell--designing",
+        )}
+      >
+        {!clipOpen && <Sidebar />}
         <div className="app-main">
           <Topbar />
           {clipOpen ? <OpenClip /> : <AccountBanners onAction={followBanner} />}
