@@ -6,6 +6,7 @@ import { isEdited } from "#model/effectiveEdit.ts";
 import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { tickerOf } from "#model/trades.ts";
+import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { Button, Card, classes, Dialog, useDeliberatePress, Windowed } from "../ui/index.ts";
@@ -110,6 +111,7 @@ function ReadyRow({ clip, syncing, onPost }: ReadyRowProps) {
   return (
     <>
       <strong className="vl-truncate">{tickerOf(clip)}</strong>
+      <span className="vl-muted vl-num vl-truncate">{captureTime(clip)}</span>
       <span className={classes("vl-num", pnlClass(clip.pnl))}>{formatPnl(clip.pnl, clip.pnlUnit)}</span>
       <Button
         size="small"
