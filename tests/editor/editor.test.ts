@@ -500,6 +500,15 @@ describe("by the keyboard alone", () => {
       ({ selectedLayoutId }) => selectedLayoutId,
       expect.stringMatching(/^builtin/),
     ],
+    [
+      "a segment that was selected",
+      async () => {
+        await keysAt(".ce-segment", "Enter");
+        await keysAt(labelled("Delete the selected segment"), "Enter");
+      },
+      cut,
+      "20-30@2",
+    ],
   ])("%s is one step, undone and redone", isOneStep(keyed));
 });
 

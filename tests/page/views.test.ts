@@ -78,6 +78,7 @@ test("a recording whose parts cannot be joined says so", async () => {
   });
   await page.locator(".clip-thumbnail").first().click();
   await page.locator(".toast").getByText("A part is missing.").waitFor();
+  await page.locator(".ce-nothing").getByText("A part is missing.").waitFor();
 });
 
 test("the editor's way to an upload without an account is the sign-in, and then the account's settings", async () => {

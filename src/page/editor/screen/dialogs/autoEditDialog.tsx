@@ -2,6 +2,8 @@ import { Sparkles } from "lucide-react";
 import { useState } from "react";
 import type { AutoEditOptions } from "#contract/desktopApi.ts";
 import { AUTO_EDIT_MAX_SECONDS, AUTO_EDIT_MIN_SECONDS } from "#contract/requests.ts";
+import { maximumPreviewPlaybackRate } from "#model/editing/segmentProxy.ts";
+import { useVelmoraStore } from "../../../store/index.ts";
 import { Button, Dialog, Field, FieldError, Input, ToggleSetting } from "../../../ui/index.ts";
 import { useEditor, useScreen } from "../context.ts";
 
@@ -46,6 +48,7 @@ function customSecondsProblem(text: string): string | undefined {
 export function AutoEditDialog() {
   const editor = useEditor();
   const dataSource = useScreen((state) => state.autoEditDataSource);
+  const playable = maximumPreviewPlaybackRate(useVelmoraStore(({ boot }) => boot!.platform));
   const [choice, setChoice] = useState(lastAutoEditChoice);
   const [custom, setCustom] = useState(String(choice.targetSeconds));
   const [problem, setProblem] = useState<string>();
@@ -73,6 +76,7 @@ export function AutoEditDialog() {
       title="Auto Edit"
       description="Velmora reads the trade and cuts it down to the length you want. Your captions, regions and camera stay where they are."
       className="ce-dialog"
+      onKey={({ key }) => key === "Escape" && cancel()}
       footer={
         <>
           <Button onClick={cancel}>Cancel</Button>
@@ -139,7 +143,7 @@ export function AutoEditDialog() {
               aria-pressed={maxSpeed === choice.maxSpeed}
               onClick={() => choose({ maxSpeed })}
             >
-              <strong>{maxSpeed}x</strong> {maxSpeed === 16 && <small>previews instantly</small>}
+              <strong>{maxSpeed}x</strong> {maxSpeed <= playable && <small>previews instantly</small>}
             </button>
           ))}
         </div>

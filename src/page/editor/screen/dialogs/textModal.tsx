@@ -79,7 +79,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
       className="ce-dialog"
       onClose={close}
       // One slip in a field must not throw away what was typed.
-      onKey={(event) => event.key === "Escape" && isInField(event) && event.preventDefault()}
+      onKey={(event) => event.key === "Escape" && content && isInField(event) && event.preventDefault()}
       footer={
         <>
           {refused && notice ? (

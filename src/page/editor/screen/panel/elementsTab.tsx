@@ -1,6 +1,6 @@
 import { Camera, ChevronDown, Crop, Pencil, Plus, Type, X } from "lucide-react";
 import { memo, useMemo } from "react";
-import { Button, IconButton, Menu } from "../../../ui/index.ts";
+import { Button, IconButton, Menu, useDeliberatePress } from "../../../ui/index.ts";
 import { addWebcamElement, placeWebcam } from "../../model/camera.ts";
 import { cameraElement, type EditorElement, elementRows, selectedElementId } from "../../model/document.ts";
 import { removeElement } from "../../model/elements.ts";
@@ -99,6 +99,7 @@ const ElementItem = memo(function ElementItem({ element }: { element: EditorElem
   const rows = elementRows({ tracks: useEdit((state) => state.tracks) });
   const selected = useEdit((state) => selectedElementId(state) === id);
   const title = useCaptionText(element) ?? (kind === "region" ? "Region" : "Webcam feed");
+  const remove = useDeliberatePress(() => document.run((state) => removeElement(state, id)));
   const { note } = useMemo(() => elementView(segments, element), [segments, element]);
   return (
     <>
@@ -115,11 +116,7 @@ const ElementItem = memo(function ElementItem({ element }: { element: EditorElem
           <Pencil />
         </IconButton>
       )}
-      <IconButton
-        label="Remove this element"
-        size="small"
-        onClick={() => document.run((state) => removeElement(state, id))}
-      >
+      <IconButton label="Remove this element" size="small" {...remove}>
         <X />
       </IconButton>
       {kind === "text" && rows.length > 1 && (

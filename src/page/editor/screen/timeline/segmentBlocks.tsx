@@ -20,7 +20,12 @@ export function SegmentBlocks() {
   return (
     <>
       {views.map((view) => (
-        <SegmentBlock key={view.index} view={view} selected={view.index === selected} />
+        <SegmentBlock
+          key={view.index}
+          view={view}
+          selected={view.index === selected}
+          playing={view.index === active}
+        />
       ))}
       {playing && (
         <i
@@ -32,18 +37,24 @@ export function SegmentBlocks() {
   );
 }
 
-const SegmentBlock = memo(function SegmentBlock(props: { view: SegmentView; selected: boolean }) {
-  const { view, selected } = props;
+interface SegmentBlockProps {
+  view: SegmentView;
+  selected: boolean;
+  playing: boolean;
+}
+
+const SegmentBlock = memo(function SegmentBlock({ view, selected, playing }: SegmentBlockProps) {
   const editor = useEditor();
   const { document, screen } = editor;
   const { start, end, speed, kind } = view.segment;
   const title = `${SEGMENT_KIND_LABELS[kind]} · ${speed}x · source ${formatTimecode(start)}–${formatTimecode(end)}`;
 
+  const select = () => document.look((state) => selectSegment(state, view.index));
   const onPointerDown = (press: PointerEvent) => {
     press.stopPropagation();
     if (press.button !== 0) return;
     if (screen.getState().tool === "cursor") {
-      document.look((state) => selectSegment(state, view.index));
+      select();
       scrub(press, editor);
       return;
     }
@@ -56,11 +67,13 @@ const SegmentBlock = memo(function SegmentBlock(props: { view: SegmentView; sele
       className="ce-segment"
       title={title}
       aria-pressed={selected}
-      tabIndex={-1}
+      // One stop for all: the arrows take the playhead to the others.
+      tabIndex={playing ? 0 : -1}
       data-kind={kind}
       data-jumps={view.jumpsInSource || undefined}
       style={{ width: `${view.widthPercent}%` }}
       onPointerDown={onPointerDown}
+      onClick={({ detail }) => detail === 0 && select()}
     >
       {view.widthPercent >= NUMBER_PERCENT && (
         <span className="ce-segment-label">

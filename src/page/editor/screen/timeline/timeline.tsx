@@ -1,7 +1,7 @@
 import { ArrowDown, ArrowUp, Plus, X } from "lucide-react";
 import { type PointerEvent, useRef } from "react";
 import { flushSync } from "react-dom";
-import { Badge, Button, classes, IconButton } from "../../../ui/index.ts";
+import { Badge, Button, classes, IconButton, useDeliberatePress } from "../../../ui/index.ts";
 import { type EditorTrack, elementRows } from "../../model/document.ts";
 import { clearSelection } from "../../model/playhead.ts";
 import { addTrack, moveTrack, removeTrack } from "../../model/rows.ts";
@@ -96,7 +96,7 @@ function Playhead() {
 
 function RowName({ track }: { track: EditorTrack }) {
   const { document } = useEditor();
-  const remove = () => document.run((state) => removeTrack(state, track.id));
+  const remove = useDeliberatePress(() => document.run((state) => removeTrack(state, track.id)));
   const move = (by: number) =>
     document.run((state) =>
       moveTrack(state, track.id, elementRows(state).findIndex(({ id }) => id === track.id) + by),
@@ -114,7 +114,7 @@ function RowName({ track }: { track: EditorTrack }) {
             size="tiny"
             label="Remove the webcam lane"
             hint="Take the camera out of this export"
-            onClick={remove}
+            {...remove}
           >
             <X />
           </IconButton>
@@ -131,7 +131,7 @@ function RowName({ track }: { track: EditorTrack }) {
               size="tiny"
               label="Remove this row"
               hint="Remove this row and everything on it"
-              onClick={remove}
+              {...remove}
             >
               <X />
             </IconButton>
