@@ -15,8 +15,8 @@ import type { SubtitleScene } from "./subtitles.ts";
 import pageScript from "./textPage.js?raw";
 
 /**
- * Draws texts that ffmpeg cannot draw as the stage does, such as those with coloured emoji. A hidden page makes a picture of all that a text
- * reads, as the editor's stage shows it, and the pictures are laid over the video.
+ * Draws texts that ffmpeg draws otherwise than the editor's stage, such as those with coloured emoji. A hidden page
+ * makes a picture of all that a text reads, and the pictures are laid over the video.
  */
 
 /** A browser may have to start first. */

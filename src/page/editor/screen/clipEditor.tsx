@@ -10,7 +10,7 @@ import { TextModal } from "./dialogs/textModal.tsx";
 import { Editor } from "./editor.ts";
 import { Header } from "./header/header.tsx";
 import { SidePanel } from "./panel/sidePanel.tsx";
-import { onCommandKey, onScreenKey } from "./shortcuts.ts";
+import { onSaveKey, onScreenKey } from "./shortcuts.ts";
 import { Stage } from "./stage/stage.tsx";
 import { PlanSummary } from "./stage/transport.tsx";
 import { AutoEditOffer, ProblemLine } from "./timeline/messages.tsx";
@@ -25,7 +25,7 @@ export const ClipEditor = memo(function ClipEditor({ clipId }: { clipId: string 
     return new Editor(editorClip!, boot!.platform);
   });
   useLayoutEffect(() => editor.open(), [editor]);
-  useKeys("window", (event) => onCommandKey(editor, event));
+  useKeys("window", (event) => onSaveKey(editor, event));
   useKeys("screen", (event) => onScreenKey(editor, event));
 
   return (

@@ -14,7 +14,7 @@ const KEYS_PASSED_ON = ["escape", "c", "v"];
 const TEXTS = "input:not([type=range], [type=checkbox]), textarea";
 
 /** Saves from wherever the keyboard is, also from inside a dialog. */
-export function onCommandKey({ document, screen }: Editor, event: KeyboardEvent): void {
+export function onSaveKey({ document, screen }: Editor, event: KeyboardEvent): void {
   if (!isCommand(event, "s") || screen.getState().autoEditRun) return;
   event.preventDefault();
   void document.save();
