@@ -218,6 +218,25 @@ test("back from a clip a view is as it was left, and begins anew when another wa
   expect(await search.inputValue()).toBe("");
 });
 
+test("back from the designer the layouts are as they were left", async () => {
+  page = await pages.open({ inWorkspace: true });
+  await page.getByRole("navigation").getByRole("button", { name: "Layouts" }).click();
+  await skipTour(page);
+  const edit = button("Edit").last();
+  const place = async () => {
+    const isFocused = await edit.evaluate((element) => element === document.activeElement);
+    return [isFocused, await edit.boundingBox()];
+  };
+  await edit.focus();
+  const left = await place();
+  expect(await page.locator(".app-view").evaluate((view) => view.scrollTop)).toBeGreaterThan(0);
+  await page.keyboard.press("Enter");
+  await skipTour(page);
+  await button("Layouts").press("Enter");
+  await edit.waitFor();
+  expect(await place()).toEqual(left);
+});
+
 test("a new text is selected: the next key moves or removes it", async () => {
   page = await pages.open({ inWorkspace: true });
   await page.getByRole("navigation").getByRole("button", { name: "Layouts" }).click();

@@ -4,7 +4,7 @@ import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
 import { tickerOf } from "#model/trades.ts";
 import { localDeviceNoun, useVelmoraStore } from "../store/index.ts";
-import { Button, Dialog, EmptyState, Menu, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
+import { Button, Dialog, EmptyState, KeptPlace, Menu, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { LayoutEditor } from "./designer/layoutEditor.tsx";
 import { LayoutCard } from "./layoutCard.tsx";
 import { PreviewClipSelect } from "./previewClipSelect.tsx";
@@ -22,11 +22,10 @@ export function LayoutsView() {
   if (!boot) return null;
   return (
     <>
-      {draft ? (
-        <LayoutEditor layout={draft} clips={boot.clips} onDelete={() => setDoomed(draft)} />
-      ) : (
+      <KeptPlace covered={draft !== undefined}>
         <LayoutsPage boot={boot} tab={tab} onTab={setTab} onDelete={setDoomed} />
-      )}
+      </KeptPlace>
+      {draft && <LayoutEditor layout={draft} clips={boot.clips} onDelete={() => setDoomed(draft)} />}
       {doomed && (
         <ConfirmDelete
           layout={doomed}

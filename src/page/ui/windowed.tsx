@@ -9,6 +9,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { scrollerOf } from "./scrollerOf.ts";
 import "./windowed.css";
 
 /**
@@ -167,11 +168,4 @@ function enter(focus: FocusEvent<HTMLUListElement>, scrolledTo: number): void {
     .at(isBehind ? -1 : 0)
     ?.querySelector("button")
     ?.focus();
-}
-
-function scrollerOf(element: HTMLElement): HTMLElement {
-  for (let parent = element.parentElement; parent; parent = parent.parentElement) {
-    if (/auto|scroll/.test(getComputedStyle(parent).overflowY)) return parent;
-  }
-  return document.documentElement;
 }
