@@ -904,6 +904,7 @@ const ENDINGS: Record<string, (rig: CaptureRig) => Promise<unknown>> = {
     await vi.advanceTimersByTimeAsync(1_000);
     await eventually(() => expect(storedClips(rig)).toMatchObject([{ status: "raw" }]));
     expect(rig.controller.getStatus()).not.toHaveProperty("startedAt");
+    expect(rig.controller.getStatus().message).toMatch(/^The session has ended: /);
   },
 };
 const RECORDS = { status: "recording" };

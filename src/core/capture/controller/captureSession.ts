@@ -136,7 +136,9 @@ export class CaptureSession {
 
   private giveUp(): void {
     this.comeback = undefined;
-    if (this.state.type === "lost") this.fail(this.state.request, this.state.reason);
+    if (this.state.type !== "lost") return;
+    const { request, reason } = this.state;
+    this.fail(request, `The session has ended: its capture helper did not come back. ${reason}`);
   }
 
   /** The session is over, though nobody has ended it. What it has recorded is brought home all the same. */
