@@ -58,6 +58,7 @@ test.each([
   [{ state: "uploading", percent: 99.6 }, "Uploading · 100%"],
   [{ state: "blocked", blocked_reason: "consent_required" }, "Not uploaded — cloud sync is off"],
   [{ state: "synced", posted: true }, "Posted"],
+  [{ state: "synced", posted: true, to_be_taken_down: true }, "Waiting to be taken down"],
   [{ state: "from a newer service" }, undefined],
 ])("the cloud chip of %j", (view, label) => {
   expect(cloudChip(view as CloudClipView)?.label).toBe(label);

@@ -69,6 +69,12 @@ export function cloudChip(
   const { state, public_url, blocked_reason } = view;
   if (state === "error" && view.deleting)
     return { label: "Cloud copy not deleted", description: view.error?.message ?? "", state };
+  if (view.posted && view.to_be_taken_down)
+    return {
+      label: "Waiting to be taken down",
+      description: "The post is still public, and is removed once the service answers.",
+      state,
+    };
   if (view.posted) {
     const description = public_url ? `On your public profile at ${public_url}` : "On your public profile.";
     return { label: "Posted", description, state, link: public_url };

@@ -51,8 +51,11 @@ export class DeviceFlow {
     try {
       const body = { device_code: this.#deviceCode, installation_id: this.installationId };
       const answer = await this.api.call((api) => api.deviceToken(body, { signal: this.cancelled.signal }));
-      if (answer.status === "approved")
-        return { status: "approved", tokens: desktopTokens(answer.tokens, "sign-in") };
+      if (answer.status === "approved") {
+        // A code is a computer's, whether or not its tokens say so.
+        const tokens = { client_type: "desktop", ...(answer.tokens as object) };
+        return { status: "approved", tokens: desktopTokens(tokens, "sign-in") };
+      }
       if (answer.status !== "slow_down") return answer;
       this.intervalMs = Math.max(this.intervalMs, answer.interval * 1000);
     } catch (thrown) {

@@ -257,6 +257,14 @@ describe("a device code", () => {
     expect(askedAt).toEqual(seconds);
   });
 
+  test("signs in with tokens that do not say for whom they are", async () => {
+    const { rig, session } = await waiting();
+    const body = { access_token: "a", refresh_token: "r", expires_in: 900 };
+    rig.faults.fail(POLL, { status: 200, body });
+    rig.pass(5);
+    expect([await session.pollSignIn(), session.currentStatus]).toEqual(["approved", "active"]);
+  });
+
   test("that is cancelled while its approval is on the way signs nobody in", async () => {
     const { rig, session, approve } = await waiting();
     await approve();

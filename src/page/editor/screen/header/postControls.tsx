@@ -13,9 +13,11 @@ import {
 } from "../../../logic/posting.ts";
 import { isSignedIn, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { Button, Menu } from "../../../ui/index.ts";
-import { useClip, useEditor } from "../context.ts";
+import { useClip, useDocument, useEditor } from "../context.ts";
 import type { Editor } from "../editor.ts";
 import { askForAccess, useUploadButton } from "./sharing.ts";
+
+const STILL_PUBLIC = "The post is still public, and is removed once the service answers.";
 
 /** Posts the clip on the public profile, shows its views and takes it down. Lives for one account. */
 export function PostControls() {
@@ -44,6 +46,11 @@ export function PostControls() {
     removed,
   });
   const busy = postingClipId === clipId || postingClipId === publicId;
+  const leaving = cloudClips[clipId]?.to_be_taken_down ?? false;
+  const isSaidToStay = useDocument(({ notice }) => notice?.endsWith(STILL_PUBLIC) ?? false);
+  useEffect(() => {
+    if (isSaidToStay && !leaving) editor.document.notify(undefined);
+  }, [editor, isSaidToStay, leaving]);
 
   const runPost = async () => {
     const { epoch } = useAccountStore.getState();
@@ -61,8 +68,8 @@ export function PostControls() {
     const outcome = await unpostClip(publicId ?? clipId);
     if (!outcome.ok) {
       const waits = useAccountStore.getState().cloudClips[clipId]?.to_be_taken_down;
-      const later = " The post is still public, and is removed once the service answers.";
-      return editor.document.reportFailure("Post not removed", outcome.message + (waits ? later : ""));
+      const message = waits ? `${outcome.message} ${STILL_PUBLIC}` : outcome.message;
+      return editor.document.reportFailure("Post not removed", message);
     }
     setRemoved(true);
     void check();
@@ -109,7 +116,7 @@ export function PostControls() {
             busy={busy}
             hint="Manage this published clip"
           >
-            {busy || cloudClips[clipId]?.to_be_taken_down ? "Removing…" : "Posted"}
+            {busy || leaving ? "Removing…" : "Posted"}
             {props["aria-expanded"] ? <ChevronUp /> : <ChevronDown />}
           </Button>
         )}
