@@ -215,19 +215,25 @@ describe("an upload", () => {
     }
   });
 
-  test("that was often paused has its six tries all the same, and is posted as it was wished", async () => {
-    const clip = rig.addClip(3 * CHUNK);
-    for (let pauses = 0; pauses < 6; pauses++) {
-      const release = await halfway(clip, { postWhenSynced: true });
+  test.each(["pause", "quit"])(
+    "that saw six of a %s has its six tries all the same, and is posted",
+    async (how) => {
+      const clip = rig.addClip(3 * CHUNK);
+      for (let times = 0; times < 6; times++) {
+        const release = await halfway(clip, { postWhenSynced: true });
+        const stopped = how === "quit" ? rig.stop() : rig.cloud.pause(clip.id);
+        release();
+        await stopped;
+        if (how === "quit") await rig.restart();
+      }
       await rig.cloud.pause(clip.id);
-      release();
-    }
-    service.faults.fail(FINALIZE, { status: 409, code: "conflict" });
-    await rig.cloud.resume(clip.id);
-    await rig.cloud.idle();
-    await rig.later();
-    expect(view(clip)).toMatchObject({ state: "synced", posted: true });
-  });
+      service.faults.fail(FINALIZE, { status: 409, code: "conflict" });
+      await rig.cloud.resume(clip.id);
+      await rig.cloud.idle();
+      await rig.later();
+      expect(view(clip)).toMatchObject({ state: "synced", posted: true });
+    },
+  );
 
   test("goes on by itself once the service is back, however long that took, and is charged to no clip", async () => {
     const clips = [rig.addClip(), rig.addClip(), rig.addClip()];
@@ -497,6 +503,20 @@ describe("consent", () => {
       ["synced", undefined],
       ["local_only", undefined],
     ]);
+  });
+
+  test("that is withdrawn and given again while the service checks a video does not let it go on", async () => {
+    const { reached, release } = service.faults.hold(FINALIZE);
+    const clip = rig.addClip();
+    await rig.cloud.enqueue(clip.id);
+    await reached;
+    rig.consent.blocked = "consent_required";
+    await rig.cloud.withdraw();
+    rig.consent.blocked = null;
+    await rig.cloud.refreshGate();
+    release();
+    await rig.later();
+    expect([view(clip).state, inCloud(clip)?.project]).toEqual(["local_only", undefined]);
   });
 
   test("to the camera that is withdrawn stops it in flight and in the queue", async () => {

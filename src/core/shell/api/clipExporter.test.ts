@@ -5,6 +5,7 @@ import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { CloudRenderFallback } from "#core/cloud/index.ts";
+import { CloudRenderFailure } from "#core/cloud/project/failures.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult, RenderService } from "#core/render/index.ts";
@@ -365,6 +366,19 @@ test("what is saved while the footage is copied and rendered survives the export
     verified: { width: 1920 },
   });
   expect(notices()).toEqual(["ES now has a folder of its own", "Rendering on this PC", "Clip saved"]);
+});
+
+test("a cloud export that its own user cancels is no failure to be told of", async () => {
+  const { store, exporter } = await setUp({
+    renders: { hasPending: async () => false },
+    export: () => Promise.reject(new CloudRenderFailure("withdrawn", "Cloud export cancelled.")),
+  } as unknown as CloudExports);
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  expect(await exporter.export(clip.id, { settings: { exportMode: "cloud" } })).toMatchObject({
+    status: "failed",
+    failureReason: "Cloud export cancelled.",
+  });
 });
 
 test("what the cloud cannot take is rendered here, and told with all the time that it took", async () => {

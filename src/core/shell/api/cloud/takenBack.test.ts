@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -99,7 +99,7 @@ async function computer() {
       },
     });
   }
-  return { ...rig, clip, start, exported: () => store.getClip(clip.id)?.exportPath !== undefined };
+  return { ...rig, clip, store, start, exported: () => store.getClip(clip.id)?.exportPath !== undefined };
 }
 
 type Computer = Awaited<ReturnType<typeof computer>>;
@@ -199,3 +199,25 @@ test.each(cases)(
     if (work === "a cloud export") expect(exported()).toBe(deed !== "cancel");
   },
 );
+
+test.each([
+  ["its first copy goes with it", false],
+  ["a copy that was there before stays", true],
+])("of a clip that is deleted here while its cloud export downloads, %s", async (_, hadCopy) => {
+  const { clip, store, start, file, faults, state, trader } = await computer();
+  const application = await start();
+  await application.signIn();
+  await application.send({ type: "account.cloud.enable", ...CONSENT });
+  if (hadCopy) await application.send({ type: "account.cloud.upload", clip_id: clip.id, source: "raw" });
+  await application.cloud.idle();
+  const { reached, release } = faults.hold("GET /storage/objects/:token");
+  const exporting = application.exportInCloud().catch(() => {});
+  await reached;
+  expect(state.clips.find(trader, clip.id)).toBeDefined();
+  await store.removeClip(clip.id);
+  await application.renders.abandon(clip.id);
+  release();
+  await exporting;
+  await vi.waitFor(() => expect(readFileSync(file("cloud-render-jobs.json"), "utf8")).toBe("[]"));
+  expect(state.clips.find(trader, clip.id) !== undefined).toBe(hadCopy);
+});
