@@ -74,6 +74,19 @@ test("a merged clip is exported like any other", async () => {
   expect(verified!.durationSeconds).toBeCloseTo(5, 1);
 });
 
+test("a merge whose card is deleted ends, says nothing and lets the next one begin", async () => {
+  await page.evaluate(
+    `window.notices = []; velmora.onEvent((event) => event.type === "notice" && notices.push(event.payload.title))`,
+  );
+  const { clipId } = await ask(page, "mergeClips", [MINUTE, WIDE_MINUTE]);
+  await waitUntil("the merge to write", () => readdirSync(clipFolder(home, clipId)).length > 0, 30_000);
+  await ask(page, "deleteClip", clipId);
+  const next = await ask(page, "mergeClips", [TWO_SECONDS, THREE_SECONDS]);
+  await waitUntil("the next merge", async () => (await clipOf(next.clipId)).status === "raw", 60_000);
+  expect(await page.evaluate("notices")).not.toContain("Merge failed");
+  await ask(page, "deleteClip", next.clipId);
+});
+
 test("a merge cut off by the end of the application leaves nothing half-made", async () => {
   const { clipId } = await ask(page, "mergeClips", [MINUTE, WIDE_MINUTE]);
   const folder = clipFolder(home, clipId);
