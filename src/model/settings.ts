@@ -75,6 +75,16 @@ export const settingsSchema = z.object({
 });
 export type AppSettings = z.infer<typeof settingsSchema>;
 
+/** An entry is certain a moment after it, and the buffer goes on meanwhile. */
+const ENTRY_DELAY_SECONDS = 5;
+
+/** How much a "rolling" session really keeps: never less than the pre-roll. */
+export const keptSeconds = ({
+  bufferSeconds,
+  preRollSeconds,
+}: Pick<AppSettings, "bufferSeconds" | "preRollSeconds">): number =>
+  Math.max(bufferSeconds, preRollSeconds + ENTRY_DELAY_SECONDS);
+
 /** What a session may be started with in place of the settings. */
 export const SESSION_CHOICES = {
   bufferSeconds: true,

@@ -1,5 +1,5 @@
 import { useState } from "react";
-import type { AppSettings } from "#model/settings.ts";
+import { type AppSettings, keptSeconds } from "#model/settings.ts";
 import { AccountSettings } from "../account/accountSettings.tsx";
 import { CloudRenderingSettings } from "../cloudRendering/cloudRenderingSettings.tsx";
 import { useSettings } from "../store/index.ts";
@@ -78,14 +78,15 @@ const minutes = (value: number) => `${Math.round(value / 60)} min`;
 
 function Timing({ settings, change }: SectionProps) {
   const { recordMode, bufferSeconds, preRollSeconds, postRollSeconds, segmentSeconds } = settings;
+  const hasNoLeadIn = recordMode === "on-trade";
   return (
     <Card title="Timing" description="How much of the chart a clip keeps around your entry and exit.">
       <Choice
         label="When to record"
         description={
-          recordMode === "on-trade"
+          hasNoLeadIn
             ? "Nothing is written while you are only watching. Recording starts when a position is detected and stops after it closes, so clips begin at your entry with no lead-in."
-            : `Keeps the last ${bufferSeconds}s continuously so a clip can include the ${preRollSeconds}s before your entry.`
+            : `Keeps the last ${keptSeconds(settings)}s continuously so a clip can include the ${preRollSeconds}s before your entry.`
         }
         value={recordMode}
         options={[
@@ -102,6 +103,7 @@ function Timing({ settings, change }: SectionProps) {
           max={600}
           step={30}
           format={minutes}
+          disabled={hasNoLeadIn}
           onChange={(value) => change({ bufferSeconds: value })}
         />
         <StoredSlider
@@ -112,6 +114,7 @@ function Timing({ settings, change }: SectionProps) {
           max={120}
           step={5}
           format={seconds}
+          disabled={hasNoLeadIn}
           onChange={(value) => change({ preRollSeconds: value })}
         />
         <StoredSlider

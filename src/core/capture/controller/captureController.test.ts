@@ -793,6 +793,12 @@ describe("a session", () => {
     ]);
   });
 
+  test("holds a buffer that the whole pre-roll comes out of", async () => {
+    const rig = createRig();
+    await rig.controller.start({ ...SOURCE, settings: { bufferSeconds: 60, preRollSeconds: 120 } });
+    expect(rig.commands("startCapture")[0]!.bufferSeconds).toBeGreaterThan(120);
+  });
+
   test("that macOS refused names who needs the permission, also when the helper died of it", async () => {
     const rig = createRig();
     const descriptor = { ...rig.helper.descriptor, screenRecordingGate: "tcc-responsible-process" };

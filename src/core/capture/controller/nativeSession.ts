@@ -3,6 +3,7 @@ import { sep } from "node:path";
 import type { ChartWatcherStatus, HelperIdentity } from "#contract/capture.ts";
 import type { KeepClipFilesPayload, ReleaseTradePayload } from "#contract/helperProtocol.ts";
 import { describeError } from "#core/common/index.ts";
+import { keptSeconds } from "#model/settings.ts";
 import type { TradeSession } from "#model/trade.ts";
 import type { CaptureBackend, StartCapturePayload } from "../backend/types.ts";
 import { readChartWatcherStatus } from "../trades/readings.ts";
@@ -42,7 +43,7 @@ export class NativeSession {
   }
 
   async startCapture(sourceId: string, now: number, goesOn: boolean): Promise<void> {
-    const { recordMode, bufferSeconds, segmentSeconds, captureFps: fps } = this.settings.current;
+    const { recordMode, segmentSeconds, captureFps: fps } = this.settings.current;
     await mkdir(this.cacheFolder, { recursive: true });
     const payload: StartCapturePayload = {
       sourceType: sourceId.startsWith("screen:") ? "screen" : "window",
@@ -50,7 +51,7 @@ export class NativeSession {
       outputDirectory: this.cacheFolder,
       clipFiles: this.clipFiles(),
       recordMode,
-      bufferSeconds,
+      bufferSeconds: keptSeconds(this.settings.current),
       segmentSeconds,
       fps,
       now,
