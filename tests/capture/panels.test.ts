@@ -134,6 +134,11 @@ test("after a restart the pill is as it was left, and a whole session runs from 
   );
 
   await pill.click(button("Overlay settings"));
+  await pill.waitFor(
+    "no pre-roll where clips begin at the entry",
+    () => !document.querySelector("#preRoll:not([hidden])"),
+  );
+  await ask(page, "updateSettings", { recordMode: "rolling" });
   await pill.click({ role: "slider", name: "Pre-roll seconds" });
   await waitUntil(
     "the new pre-roll",

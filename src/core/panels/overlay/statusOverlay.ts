@@ -138,7 +138,7 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
     this.lastState = {
       ...state,
       clip: undefined,
-      preRollSeconds: state.preRollSeconds ?? last.preRollSeconds,
+      preRollSeconds: state.preRollSeconds === undefined ? last.preRollSeconds : state.preRollSeconds,
       postRollSeconds: state.postRollSeconds ?? last.postRollSeconds,
       overlayEnabled: state.overlayEnabled ?? last.overlayEnabled,
       levelsNotice: state.levelsNotice === undefined ? last.levelsNotice : state.levelsNotice,

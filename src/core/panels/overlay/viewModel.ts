@@ -44,7 +44,8 @@ export type OverlayClipState = Pick<
 >;
 
 export interface OverlayState extends Partial<CaptureStatus> {
-  preRollSeconds?: number;
+  /** Null: clips have none; absent keeps the last one. */
+  preRollSeconds?: number | null;
   postRollSeconds?: number;
   overlayEnabled?: boolean;
   overlayCaptureEnabled?: boolean;
@@ -223,8 +224,8 @@ function levelText(...levels: (ProtectiveLevel | undefined)[]): string | undefin
 }
 
 function buildControls(state: OverlayState): OverlayViewModel["controls"] {
-  const seconds = (value: number | undefined) =>
-    value !== undefined && Number.isFinite(value) ? Math.round(value) : undefined;
+  const seconds = (value: number | null | undefined) =>
+    typeof value === "number" && Number.isFinite(value) ? Math.round(value) : undefined;
   return {
     canStop: state.phase !== undefined && state.phase !== "idle",
     preRollSeconds: seconds(state.preRollSeconds),

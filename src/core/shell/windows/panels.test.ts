@@ -79,6 +79,14 @@ test.each<[OverlayIntent, unknown[][]]>([
   expect(done).toEqual(expected);
 });
 
+test("the page hears of a pre-roll that was changed on the pill", async () => {
+  const heard: string[] = [];
+  controller.on("event", ({ type }) => heard.push(type));
+  await intend({ type: "set-pre-roll", seconds: 20 });
+  expect(done).toEqual([["settings", { preRollSeconds: 20 }]]);
+  expect(heard).toEqual(["settings-changed"]);
+});
+
 test("a trade reaches the pill, and a refusal of its typed levels says why", async () => {
   const overlay: CaptureOverlayState = { mode: "in-trade", symbol: "NQ1!", quantity: -2, side: "short" };
   controller.emit("overlay", overlay);

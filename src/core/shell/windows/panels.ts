@@ -15,6 +15,7 @@ import {
 } from "#core/panels/index.ts";
 import type { Shell } from "#desktop/shell.ts";
 import type { Rect } from "#model/geometry.ts";
+import type { AppSettings } from "#model/settings.ts";
 import { changeSettings } from "../changeSettings.ts";
 
 const ACTIVATE_TIMEOUT_MS = 5000;
@@ -110,10 +111,11 @@ export class CapturePanels {
 
   private refreshPill(more: { levelsNotice?: string | null; trade?: OverlayTradeState | null } = {}): void {
     const { controller, store } = this.services;
-    const { preRollSeconds, postRollSeconds, overlayEnabled, overlayCaptureEnabled } = store.getSettings();
+    const { recordMode, preRollSeconds, postRollSeconds, overlayEnabled, overlayCaptureEnabled } =
+      store.getSettings();
     this.pill.update({
       ...controller.getStatus(),
-      preRollSeconds,
+      preRollSeconds: recordMode === "rolling" ? preRollSeconds : null,
       postRollSeconds,
       overlayEnabled,
       overlayCaptureEnabled,
@@ -152,10 +154,10 @@ export class CapturePanels {
         showMainWindow();
         break;
       case "set-pre-roll":
-        await changeSettings(this.services, { preRollSeconds: intent.seconds });
+        await this.change({ preRollSeconds: intent.seconds });
         break;
       case "set-post-roll":
-        await changeSettings(this.services, { postRollSeconds: intent.seconds });
+        await this.change({ postRollSeconds: intent.seconds });
         break;
       case "open-clip":
         await this.openClip(intent.clipId);
@@ -174,6 +176,11 @@ export class CapturePanels {
       }
     }
     return undefined;
+  }
+
+  private change(patch: Partial<AppSettings>): Promise<AppSettings> {
+    const { controller } = this.services;
+    return changeSettings(this.services, patch, { send: (event) => controller.emit("event", event) });
   }
 
   private async openClip(clipId: string | undefined): Promise<void> {
