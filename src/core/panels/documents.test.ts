@@ -54,7 +54,7 @@ describe("the pill's page", () => {
 
   test("an empty update draws an honest pill", async () => {
     await update({});
-    expect((await text("row")).trim().replace(/\s+/g, " ")).toBe("Velmora End session ⚙ ‹");
+    expect((await text("row")).trim().replace(/\s+/g, " ")).toBe("‹ ⚙ End session Velmora");
     await page.getByRole("button", { name: "Overlay settings" }).click();
     expect(await text("settings")).toContain("Capture settings are not loaded yet.");
   });
@@ -97,6 +97,15 @@ describe("the pill's page", () => {
     await expect.poll(() => told("overlay:intent")).toEqual(['{"type":"stop"}']);
   });
 
+  test("no button moves while the pill tells more or less", async () => {
+    const places = () =>
+      Promise.all(["collapse", "gear", "stop"].map((id) => page.locator(`#${id}`).boundingBox()));
+    await update({ state: "watching", title: "Watching", elapsedSinceMs: 0 });
+    const before = await places();
+    await update({ ...inTrade, metrics: { quantity: "2 long", pnl: "+$1,250.00" } });
+    expect(await places()).toEqual(before);
+  });
+
   test("where the row is too narrow the title gives way, then the levels, and never the result", async () => {
     const pnl = "+$1,234,567,890.25";
     const long = { ...levels, takeProfit: pnl, stopLoss: pnl };
@@ -107,9 +116,9 @@ describe("the pill's page", () => {
       levels: long,
     });
     const boxOf = async (id: string) => (await page.locator(`#${id}`).boundingBox())!;
-    const [result, readouts, stop] = [await boxOf("pnl"), await boxOf("levels"), await boxOf("stop")];
+    const [result, readouts, row] = [await boxOf("pnl"), await boxOf("levels"), await boxOf("row")];
     expect(result.x + result.width).toBeLessThan(readouts.x);
-    expect(readouts.x + readouts.width).toBeLessThan(stop.x);
+    expect(readouts.x + readouts.width).toBeLessThan(row.x + row.width);
   });
 
   test("an update never moves a slider that is being slid", async () => {
@@ -164,7 +173,7 @@ describe("the pill's page", () => {
       expect(await text("levelsNotice")).toBe("Enter a take-profit or a stop-loss price.");
       await field("Take-profit").fill("110");
       expect(await page.locator("#levelsNotice").isVisible()).toBe(false);
-      await press("Apply");
+      await field("Take-profit").press("Enter");
       await expect
         .poll(() => told("overlay:intent").slice(1))
         .toEqual(['{"type":"set-levels","mode":"manual","entryPrice":"100","takeProfitPrice":"110"}']);
@@ -175,10 +184,14 @@ describe("the pill's page", () => {
       expect(await field("Entry price").inputValue()).toBe("0.0000005");
     });
 
-    test("a typed comma is the decimal point", async () => {
-      await open();
-      await field("Take-profit").pressSequentially("112,5");
-      expect(await field("Take-profit").inputValue()).toBe("112.5");
+    test.each([
+      ["is the decimal point", 100, "112,5", "112.5"],
+      ["parts the thousands", 21_000, "21,050.25", "21050.25"],
+      ["is the decimal point of a small price", 0.0121, "0,0125", "0.0125"],
+    ])("a typed comma %s", async (_, entryPrice, typed, price) => {
+      await open({ entryPrice });
+      await field("Take-profit").pressSequentially(typed);
+      expect(await field("Take-profit").inputValue()).toBe(price);
     });
 
     test("updates never touch what is being typed; the end of the trade closes it", async () => {

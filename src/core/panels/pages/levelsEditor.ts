@@ -48,7 +48,10 @@ export class LevelsEditor {
     });
     this.apply.addEventListener("click", () => this.applyPrices());
     for (const field of [this.entry, this.takeProfit, this.stopLoss]) {
-      field.addEventListener("beforeinput", takeDecimalComma);
+      field.addEventListener("beforeinput", (event) => this.takeComma(event, field.value));
+      field.addEventListener("keydown", ({ key }) => {
+        if (key === "Enter") this.applyPrices();
+      });
       field.addEventListener("input", () => {
         this.say("");
         this.drawPreviews();
@@ -135,6 +138,17 @@ export class LevelsEditor {
     }
   }
 
+  /**
+   * Where numbers have a point, the browser leaves commas out: right for "21,050", but "112,5" would become 1125. The
+   * position's price tells which one it is.
+   */
+  private takeComma(event: InputEvent, typed: string): void {
+    const { entryPrice = Infinity } = this.levels;
+    if (event.data !== "," || HAS_DECIMAL_COMMA || (Number(typed) + 1) * 100 < entryPrice) return;
+    event.preventDefault();
+    document.execCommand("insertText", false, ".");
+  }
+
   private say(notice: string): void {
     this.ownNotice = notice;
     this.drawNotice();
@@ -188,12 +202,5 @@ export class LevelsEditor {
 }
 
 const HAS_DECIMAL_COMMA = new Intl.NumberFormat().format(0.5).includes(",");
-
-/** Where numbers have a point, the browser would leave out the comma of "112,5", and make 1125. */
-function takeDecimalComma(event: InputEvent): void {
-  if (event.data !== "," || HAS_DECIMAL_COMMA) return;
-  event.preventDefault();
-  document.execCommand("insertText", false, ".");
-}
 
 const isPrice = (text: string): boolean => text.trim() !== "" && Number.isFinite(Number(text));
