@@ -121,7 +121,7 @@ test("after a restart the pill is as it was left, and a whole session runs from 
   await pill.click(button("Expand the Velmora overlay"));
   await pill.waitForText("2 long");
   await pill.waitFor("the trade's result", () => !document.querySelector<HTMLElement>("#pnl")?.hidden);
-  await expect.poll(() => placeOf(pill)).toEqual([1122, 18, 880, 64]);
+  await expect.poll(() => placeOf(pill)).toEqual([1040, 18, 880, 64]);
 
   await pill.click(button(/^TP/));
   await pill.click(button("My prices"));

@@ -13,8 +13,8 @@ import {
   defaultOverlayPosition,
   displayAreas,
   isOverlayReachable,
-  liftIntoView,
   readOverlayPosition,
+  wholeInView,
   writeOverlayPosition,
 } from "./placement.ts";
 
@@ -50,6 +50,10 @@ export class PillWindow {
   private pointerRects: Bounds[] = [];
   private drag?: PillDrag;
   isCollapsed: boolean;
+  /** Where the small pill was before it unfolded, until the large one is dragged. */
+  private foldsTo?: Point;
+  /** The top that the pill goes back to when its popover closes, unless it is dragged. */
+  private liftedFrom?: number;
 
   constructor(
     private readonly shell: Shell,
@@ -97,11 +101,25 @@ export class PillWindow {
     this.window.hide();
   }
 
+  /** The large pill has room for all that it may come to show, so that its buttons stay where they are. */
+  fold(collapsed: boolean): void {
+    const { x, y } = this.window.bounds();
+    const at = { x, y: this.liftedFrom ?? y };
+    const size = sizeOf("pill", collapsed);
+    const to = collapsed ? (this.foldsTo ?? at) : wholeInView({ ...at, ...size }, this.areas());
+    this.isCollapsed = collapsed;
+    this.foldsTo = collapsed ? undefined : at;
+    this.liftedFrom = undefined;
+    this.window.setBounds({ ...to, ...size });
+  }
+
   /** Gives the window the room that its content needs, and lifts it where that would hang below the screen. */
   fit(content: PillContent): void {
     const { x, y } = this.window.bounds();
     const size = sizeOf(content, this.isCollapsed);
-    const top = content === "pill" ? y : liftIntoView({ x, y }, size.height, this.areas());
+    const from = this.liftedFrom ?? y;
+    const top = content === "pill" ? from : wholeInView({ x, y: from, ...size }, this.areas()).y;
+    this.liftedFrom = content === "tour" || top === from ? undefined : from;
     this.window.setBounds({ x, y: top, ...size });
   }
 
@@ -135,15 +153,15 @@ export class PillWindow {
   }
 
   resetPosition(): void {
-    const { x, y } = this.defaultPosition(this.window.bounds().width);
-    this.window.setPosition(x, y);
+    this.settleAt(this.defaultPosition(this.window.bounds().width));
     this.save();
   }
 
   save(): void {
     clearTimeout(this.saveTimer);
     if (this.window.isDestroyed()) return;
-    writeOverlayPosition(this.positionFile, this.window.bounds(), this.isCollapsed);
+    const { x, y } = this.window.bounds();
+    writeOverlayPosition(this.positionFile, { x, y: this.liftedFrom ?? y }, this.isCollapsed);
   }
 
   destroy(): void {
@@ -175,10 +193,16 @@ export class PillWindow {
     const bounds = this.window.bounds();
     if (this.pointerRects.length > 0) bounds.width = Math.min(bounds.width, this.drawnTo() + BLEED);
     if (areas.length === 0 || isOverlayReachable(bounds, areas)) return false;
-    const { x, y } = clampOverlayIntoView(bounds, areas);
-    if (x === bounds.x && y === bounds.y) return false;
-    this.window.setPosition(x, y);
+    const to = clampOverlayIntoView(bounds, areas);
+    if (to.x === bounds.x && to.y === bounds.y) return false;
+    this.settleAt(to);
     return true;
+  }
+
+  /** It stays there, whatever closes or folds. */
+  private settleAt({ x, y }: Point): void {
+    this.foldsTo = this.liftedFrom = undefined;
+    this.window.setPosition(x, y);
   }
 
   private saveSoon(): void {
@@ -225,8 +249,8 @@ export class PillWindow {
     if (!this.drag) return;
     const { grab } = this.drag;
     const { x, y } = this.window.bounds();
-    const [left, top] = [Math.round(x + pointer.x - grab.x), Math.round(y + pointer.y - grab.y)];
-    if (left !== x || top !== y) this.window.setPosition(left, top);
+    const to = { x: Math.round(x + pointer.x - grab.x), y: Math.round(y + pointer.y - grab.y) };
+    if (to.x !== x || to.y !== y) this.settleAt(to);
   }
 
   private endDrag(): void {

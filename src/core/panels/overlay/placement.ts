@@ -50,10 +50,15 @@ const areaBeneath = (rect: Bounds, areas: Bounds[]): Bounds | undefined =>
 const clamped = (value: number, low: number, high: number) =>
   Math.round(Math.max(low, Math.min(value, high)));
 
-/** The top at which a window of this height ends on the display where it begins; never above that display. */
-export function liftIntoView(corner: Point, height: number, areas: Bounds[]): number {
-  const area = areas.find((candidate) => surfaceOn(candidate, { ...corner, width: 1, height: 1 }) > 0);
-  return area ? clamped(corner.y, area.y, area.y + area.height - height) : corner.y;
+/** The nearest position at which all of it lies on the display where it begins; what is too large begins there. */
+export function wholeInView(rect: Bounds, areas: Bounds[]): Point {
+  const corner = { ...rect, width: 1, height: 1 };
+  const area =
+    areas.find((candidate) => surfaceOn(candidate, corner) > 0) ?? areaBeneath(rect, areas) ?? rect;
+  return {
+    x: clamped(rect.x, area.x, area.x + area.width - rect.width),
+    y: clamped(rect.y, area.y, area.y + area.height - rect.height),
+  };
 }
 
 /** The nearest position within reach; the top never rises above the display's, where a menu bar would cover it. */

@@ -169,12 +169,34 @@ describe("popovers", () => {
     expect(lastUpdate()).toMatchObject({ settingsOpen: false });
   });
 
-  test("a popover that would hang below the screen lifts the pill, which stays there", () => {
+  test("a popover that would hang below the screen lifts the pill for as long as it is open", async () => {
     desk.window.setPosition(300, 960);
     intend({ type: "open-settings" });
-    expect(desk.window.bounds()).toEqual({ x: 300, y: 1040 - 336, width: 880, height: 336 });
+    intend({ type: "open-levels" });
+    expect(desk.window.bounds()).toEqual({ x: 300, y: 1040 - 312, width: 880, height: 312 });
+    await pass(500);
+    expect(savedPosition()).toMatchObject({ x: 300, y: 960 });
+    intend({ type: "close-levels" });
+    expect(desk.window.bounds()).toEqual({ x: 300, y: 960, width: 880, height: 64 });
+  });
+
+  test("a lifted pill that is dragged stays where it was left", async () => {
+    desk.window.setPosition(300, 960);
+    intend({ type: "open-settings" });
+    drag("start", { x: 20, y: 20 });
+    drag("move", { x: 120, y: 20 });
+    drag("end");
     intend({ type: "close-settings" });
-    expect(desk.window.bounds()).toEqual({ x: 300, y: 1040 - 336, width: 880, height: 64 });
+    expect(desk.window.bounds()).toMatchObject({ x: 400, y: 1040 - 336 });
+  });
+
+  test("a session that ends with the editor open gives the keyboard back, and the next begins without it", () => {
+    intend({ type: "open-levels" });
+    overlay.update({ phase: "idle", trade: null });
+    expect(desk.window.keyboard).toEqual(["taken", "given back"]);
+    overlay.update(WATCHING);
+    expect(lastUpdate()).toMatchObject({ levelsOpen: false });
+    expect(desk.window.bounds().height).toBe(64);
   });
 
   test("every intent is passed on, a malformed one is not", () => {
@@ -211,15 +233,16 @@ describe("where it stands", () => {
     expect(desk.window.bounds()).toEqual({ x: 1022, y: 18, width: 880, height: 64 });
   });
 
-  test("the small pill at the screen's edge unfolds from its corner, as far as it can still be taken hold of", () => {
+  test("the small pill at its display's edge unfolds into view and goes back where it was", () => {
+    const [screen] = desk.screens;
+    desk.useScreens(screen!, { ...screen!, id: 2, workArea: { ...screen!.workArea, x: 1920 } });
     intend({ type: "collapse", collapsed: true });
-    desk.window.setPosition(1700, 500);
+    desk.window.setPosition(1862, 1000);
     intend({ type: "collapse", collapsed: false });
-    desk.window.say("velmora-overlay:rect:", [PILL]);
-    expect(desk.window.bounds()).toMatchObject({ x: 1700, y: 500 });
-    desk.window.setPosition(1862, 500);
-    desk.window.say("velmora-overlay:rect:", [PILL]);
-    expect(savedPosition()).toMatchObject({ x: 1920 - 140, y: 500 });
+    expect(desk.window.bounds()).toEqual({ x: 1040, y: 976, width: 880, height: 64 });
+    intend({ type: "open-settings" });
+    intend({ type: "collapse", collapsed: true });
+    expect(desk.window.bounds()).toEqual({ x: 1862, y: 1000, width: 58, height: 58 });
   });
 
   test.each([
@@ -275,7 +298,7 @@ describe("the guided tour", () => {
     intend({ type: "collapse", collapsed: true });
     desk.window.setPosition(1500, 900);
     intend({ type: "collapse", collapsed: false });
-    expect(desk.window.bounds()).toEqual({ x: 1500, y: 1040 - 336, width: 880, height: 336 });
+    expect(desk.window.bounds()).toEqual({ x: 1040, y: 1040 - 336, width: 880, height: 336 });
   });
 
   test("a press meant for another account's card counts for nobody", () => {

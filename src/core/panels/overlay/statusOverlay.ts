@@ -195,6 +195,11 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
       this.timesHidden++;
       this.lastDrawn = "";
       if (this.window.isVisible()) this.pill.hide();
+      // The next session begins with the pill alone.
+      if (this.popover) {
+        this.openPopover(undefined);
+        this.resize();
+      }
       return;
     }
     this.pending = model;
@@ -275,7 +280,7 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
         break;
       case "collapse":
         if (intent.collapsed) this.openPopover(undefined);
-        this.pill.isCollapsed = intent.collapsed;
+        this.pill.fold(intent.collapsed);
         this.resize();
         this.pill.save();
     }
