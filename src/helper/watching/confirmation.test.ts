@@ -86,6 +86,18 @@ test.each([
   expect(confirmation.held?.anchor.symbol).toBe(expected);
 });
 
+test("a position whose chart tells its symbol late is told once more, with it", () => {
+  const scans = [undefined, undefined, "ES1!", "ES1!"].map((symbol) => ({
+    ...scanOf("2"),
+    anchor: { ...anchor, symbol },
+  }));
+  const readings = judgeAll(new Confirmation(), scans).flatMap(({ reading }) => reading ?? []);
+  expect(readings.map(({ symbol, position }) => [symbol, position])).toEqual([
+    ["UNKNOWN", 2],
+    ["ES1!", 2],
+  ]);
+});
+
 test.each([
   ["222", []],
   ["2222", [2]],

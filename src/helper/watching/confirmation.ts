@@ -83,8 +83,11 @@ export class Confirmation {
     if (size === undefined || size === (held?.size ?? 0)) {
       // An unclear scan does not interrupt the count towards a trade's end, but one towards an open or a change.
       if (size !== undefined || this.isInDoubt) this.pending = undefined;
-      if (held && anchor) this.hold(held.size, anchor, observation);
-      return { observation };
+      if (!held || !anchor) return { observation };
+      this.hold(held.size, anchor, observation);
+      // The trade began under no name.
+      const isNamed = !held.anchor.symbol && anchor.symbol;
+      return { observation, reading: isNamed ? this.describe(observation, at) : undefined };
     }
 
     const before = this.pending?.size === size && mayBeOne(this.pending, anchor) ? this.pending : undefined;
@@ -102,12 +105,15 @@ export class Confirmation {
     this.hold(size, { ...anchor, symbol }, observation);
     // The P&L of the moment at which it began, as it has moved since.
     const { pnl, currency } = first;
-    const dated = { symbol: symbol ?? NO_SYMBOL, position: size, occurredAt: since, pnl, currency };
-    const { entryPrice: price, entryPriceTolerance, confidence, takeProfit, stopLoss } = observation;
-    return {
-      observation,
-      reading: { ...dated, price, entryPriceTolerance, confidence, takeProfit, stopLoss },
-    };
+    return { observation, reading: this.describe({ ...observation, pnl, currency }, since) };
+  }
+
+  /** The held position as it is seen now. */
+  private describe(seen: ChartObservation, occurredAt: number): PositionReading {
+    const { size: position, anchor } = this.held!;
+    const { entryPrice: price, entryPriceTolerance, pnl, currency, confidence, takeProfit, stopLoss } = seen;
+    const figures = { price, entryPriceTolerance, pnl, currency, confidence, takeProfit, stopLoss };
+    return { symbol: anchor.symbol ?? NO_SYMBOL, position, occurredAt, ...figures };
   }
 
   /** The trader may have gone to another instrument's chart before enough scans agreed that the trade is over. */

@@ -38,6 +38,14 @@ test("a trade from its entry over every kind of change to its close", () => {
   expect(engine.ingestPosition(read(0)).events).toEqual([]);
 });
 
+test("a trade that began without a name takes the first one that is read, and no other", () => {
+  const engine = new TradeEngine();
+  const symbols = ["UNKNOWN", "UNKNOWN", "NQ1!", "NG1!"].map(
+    (symbol) => engine.ingestPosition(read(1, { symbol })).activeSession?.symbol,
+  );
+  expect(symbols).toEqual(["UNKNOWN", "UNKNOWN", "NQ1!", "NQ1!"]);
+});
+
 test("a change of a fraction is told as the chart would write it", () => {
   const engine = new TradeEngine();
   const changes = [0.1, 0.3, 0.2].flatMap((position) => engine.ingestPosition(read(position)).events);

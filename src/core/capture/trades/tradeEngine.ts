@@ -1,5 +1,5 @@
 import type { Side } from "#model/clip.ts";
-import type { TradeCloseReason, TradeEvent, TradeSession } from "#model/trade.ts";
+import { NO_SYMBOL, type TradeCloseReason, type TradeEvent, type TradeSession } from "#model/trade.ts";
 import { isSameTrade, type Sighting } from "./sameTrade.ts";
 
 /** One reading of the position that the chart shows; its size is 0 when flat. */
@@ -136,7 +136,9 @@ export class TradeEngine {
   /** Takes in a reading of the open trade, which may show another size or the other side. */
   private follow(session: TradeSession, reading: Reading, result: TradeEngineResult): void {
     const seen = this.seen!;
-    const { position, price, entryPriceTolerance } = reading;
+    const { symbol, position, price, entryPriceTolerance } = reading;
+    // Its chart has only now told its name.
+    if (session.symbol === NO_SYMBOL) session.symbol = seen.symbol = symbol;
     if (price !== null && entryPriceTolerance !== null) Object.assign(seen, { price, entryPriceTolerance });
     if (position === seen.position) return;
 
