@@ -157,7 +157,12 @@ test("Export stays in the smallest window beside a posted clip's largest figures
 test("a stalled session says why, and the overview keeps its margin at the end", async () => {
   page = await pages.open({ inWorkspace: true });
   await page.evaluate(() => {
-    const payload = { ...window.stub.boot.capture, phase: "stalled", message: "No frames arrive." } as const;
+    const stall = {
+      phase: "stalled",
+      message: "No frames arrive.",
+      chartWatcher: { phase: "watching" },
+    } as const;
+    const payload = { ...window.stub.boot.capture, ...stall };
     window.stub.push({ type: "capture-status", payload });
   });
   await page.locator(".capture-card").getByText("No frames arrive.").waitFor();

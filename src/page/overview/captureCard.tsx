@@ -68,7 +68,7 @@ function sourceLine({ phase, message, sourceName }: CaptureStatus, active: boole
 /** Only a trade that can still be closed is asked to be. */
 function guidance(boot: DesktopBootstrap): string | undefined {
   const { phase, chartWatcher } = boot.capture;
-  if (chartWatcher?.phase === "watching") return;
+  if (chartWatcher?.phase === "watching" && phase !== "stalled") return;
   if (["error", "post-roll"].includes(phase) && chartWatcher?.phase === "trade-open") return;
   return autoWatcherGuidance(boot);
 }

@@ -54,7 +54,8 @@ test("the watcher's guidance names the first thing in its way", () => {
       Object.assign(nativeEngine, { health: "starting" });
     }),
   ).toBe("The native capture engine is starting.");
-  expect(guidance((boot) => Object.assign(boot.capture, { phase: "stalled" }))).toContain("has stalled");
+  const stalled = { phase: "stalled", chartWatcher: { phase: "trade-open" } };
+  expect(guidance((boot) => Object.assign(boot.capture, stalled))).toContain("has stalled");
 });
 
 test.each([

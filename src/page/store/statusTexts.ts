@@ -111,7 +111,9 @@ export function permissionActionLabel(state: AccessState, deliberateScreenReques
 }
 
 export function autoWatcherGuidance(boot: DesktopBootstrap): string {
-  switch (boot.capture.chartWatcher?.phase) {
+  const { phase, chartWatcher } = boot.capture;
+  // The watcher sees no picture either, whatever it has said last.
+  switch (phase === "stalled" ? undefined : chartWatcher?.phase) {
     case "watching":
       return "Watching the selected window — open and close a trade; this status flips to In trade, then a clip is created.";
     case "trade-open":
