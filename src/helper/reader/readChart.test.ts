@@ -97,6 +97,7 @@ test.each([
   ["minus-on-a-dotted-line", { position: -2, pnl: -362.5 }],
   ["round-letters", { position: -50, stopLoss: expect.objectContaining({ value: 2 }) }],
   ["round-ends", { position: -0.75, pnl: 1.4 }],
+  ["size-box-below-its-amount", { position: -8, pnl: 1120 }, "NQ1!"],
   ["faint-comma", { position: expect.toBeOneOf([2500, undefined]) }],
   ["large-soft-labels", { position: -10, pnl: -1529.5, entryPrice: 2604.27 }, "GC1!"],
   ["points-after-thousands", { position: 2, entryPrice: 18724 }, "FDAX1!"],

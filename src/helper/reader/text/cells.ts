@@ -33,7 +33,7 @@ interface Band {
  */
 export function cutIntoCells(surface: Surface, phrase: Phrase, least: number): Phrase[] {
   const seed = rowsOfLetters(surface, { ...phrase, least, ground: groundOf(surface, phrase) });
-  const band = { top: innerEdge(surface, seed, -1), bottom: innerEdge(surface, seed, 1) + 1, text: seed };
+  const band = bandAround(surface, seed);
   const [own, ...before] = walk(surface, band, seed, -1);
   const [rest, ...after] = walk(surface, band, seed, 1);
   return [...before.reverse(), { ...own!, right: rest!.right }, ...after].flatMap(
@@ -56,6 +56,12 @@ function shareOfRow(surface: Surface, { left, right, ground, least }: Part, y: n
   return covered / (right - left);
 }
 
+const bandAround = (surface: Surface, seed: Part): Band => ({
+  top: innerEdge(surface, seed, -1),
+  bottom: innerEdge(surface, seed, 1) + 1,
+  text: seed,
+});
+
 /** The last row above or below the text before a border, solid or dashed, or another ground. */
 function innerEdge(surface: Surface, seed: Part, direction: number): number {
   let y = direction < 0 ? seed.top : seed.bottom - 2;
@@ -74,13 +80,18 @@ function walk(surface: Surface, band: Band, seed: Part, direction: number): Part
   let cell: Part | undefined = { ...seed, left: start, right: start + 1 };
   const cells = [cell];
   let { ground } = seed;
+  let inner = band;
   let [lastInk, lastBlank] = [start, start];
   for (let x = start; x > 0 && x < surface.width; x += direction) {
     const gap = Math.abs(x - lastInk);
     if (Math.max(gap, Math.abs(x - lastBlank)) > size * MAX_CELL_GAP) break;
-    const column = columnAt(surface, band, x, { ...seed, ...ahead(x), ground });
+    const column = columnAt(surface, inner, x, { ...seed, ...ahead(x), ground });
     if (column === "wall" || gap > size * MAX_GAP) cell = undefined;
-    if (column === "wall") ground = groundOf(surface, { ...band, ...ahead(x) });
+    if (column === "wall") {
+      ground = groundOf(surface, { ...band, ...ahead(x) });
+      // The next box may begin a little lower: its edge is no wall around each of its letters.
+      inner = bandAround(surface, { ...seed, ...ahead(x), ground });
+    }
     if (column === "blank") lastBlank = x;
     if (column !== "ink") continue;
     if (!cell) {
