@@ -12,7 +12,8 @@ test("a region is never too small to be seen, and is not drawn where a shape cut
   const source = { x: 0.1, y: 0.5, width: 0.08, height: 0.02 };
   const pinned = region(source, { pickedIn: { template: "clean" } });
   const label = regionIn(pinned, { template: "clean", aspect: "9:16" }, 16 / 9)!;
-  expect([label.source.height, label.frame.height]).toEqual([0.01, 0.01]);
+  expect(label.source.height).toBe(0.01);
+  expect(label.frame, "where it was picked, until it is moved").toEqual(label.source);
   expect(regionIn(pinned, { template: "story" }, 16 / 9)).toBeUndefined();
 });
 

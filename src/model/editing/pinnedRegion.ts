@@ -29,6 +29,8 @@ export function regionIn(
   const picked = pickedIn ? chartIn(pickedIn, recordedRatio) : here;
   const source = carriedSource(region.source, picked, here);
   if (!source) return undefined;
+  // Not moved yet, it lies on its part of the chart.
+  if (rectsMatch(region.frame, region.source, SAME_PLACE)) return { ...region, source, frame: source };
   const placed = placedIn ? chartIn(placedIn, recordedRatio) : here;
   if (isSamePlace(placed, here)) return { ...region, source };
   const before = carriedSource(region.source, picked, placed) ?? region.source;
