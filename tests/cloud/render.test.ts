@@ -2,6 +2,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { expect } from "vitest";
 import {
+  greyAt,
   played,
   recordCamera,
   recordFootage,
@@ -10,7 +11,7 @@ import {
   testClip,
 } from "#core/render/testing/testFootage.ts";
 import { MEDIA_DETOUR } from "#desktop/chromium/pageBridge.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
@@ -53,14 +54,33 @@ async function cutToSecond(page: DrivenWindow, clip: ClipRecord, start: number):
   return segments;
 }
 
+/** A camera and a region that were placed before the clip got its shape. */
+const PLACED_IN_PORTRAIT = {
+  webcam: {
+    startSeconds: 0,
+    endSeconds: 8,
+    placement: { frame: { x: 0.5, y: 0.7, width: 0.22 / (9 / 16), height: 0.22 }, canvasRatio: 9 / 16 },
+  },
+  elements: [
+    {
+      kind: "region" as const,
+      ...{ id: "region", trackId: "row", startSeconds: 0, endSeconds: 8 },
+      source: { x: 0.8, y: 0.45, width: 0.2, height: 0.05 },
+      frame: { x: 0.5, y: 0.02, width: 0.4, height: 0.1 },
+      style: { cornerRadius: 0, shadow: false, borderColor: "#ffffff", borderWidth: 0.02 },
+      pickedIn: { template: "vertical" as const },
+    },
+  ],
+};
+
 /** Signs in on a computer that has recorded a trade of 8 s, with a camera, and edited it. */
-async function withTrade(computer: OnlineComputer): Promise<ClipRecord> {
+async function withTrade(computer: OnlineComputer, placed: Partial<ClipUserEdit> = {}): Promise<ClipRecord> {
   const directory = clipFolder(computer.home, testClip([], []).id);
   const footage = await recordFootage(directory);
   const webcamPath = join(directory, "camera.webm");
   await recordCamera(webcamPath, 8);
   const overlays = [{ id: "t", text: "Long", startSeconds: 1, endSeconds: 2, position: "top" as const }];
-  const edit = { ...TINY, overlays, updatedAt: "2026-03-04T15:00:00.000Z" };
+  const edit = { ...TINY, ...placed, overlays, updatedAt: "2026-03-04T15:00:00.000Z" };
   const camera = { webcamPath, webcamHasAudio: true, webcamOffsetSeconds: 0 };
   const vault = { directory, adoptedAt: edit.updatedAt, fileCount: 9, sourceBytes: 1, cameraCopied: true };
   const clip = testClip(footage, [played(1, 2), played(4, 6, 2)], { ...camera, vault }, edit);
@@ -109,7 +129,7 @@ testOn.concurrent(
   "killed after its submission, a cloud export ends as one video, the same as the local one",
   async ({ computers: [computer] }) => {
     const { faults, state, trader } = computer.service;
-    const clip = await withTrade(computer);
+    const clip = await withTrade(computer, PLACED_IN_PORTRAIT);
     await giveConsent(computer, { media_tracks_enabled: true, auto_upload: true });
     const release = state.renders.hold();
     const polled = faults.hold("GET /v1/cloud-renders/:jobId");
@@ -141,6 +161,7 @@ testOn.concurrent(
 
     const local = await exportIn("local", computer, clip);
     expect(decoded(exportPath!)).toBe(decoded(local.exportPath!));
+    expect(await greyAt(exportPath!, 0.5, 0.78, 0.81), "the camera, white in its place").toBeGreaterThan(200);
     await computer.close();
     expect(computer.leakedSecrets()).toEqual([]);
   },
