@@ -1,4 +1,5 @@
 import { CAPTION_MARGIN } from "#model/captions/look.ts";
+import { roomInFrame, wrapLines } from "#model/captions/wrapLines.ts";
 import { clamp } from "#model/clamp.ts";
 import { EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import type { Rect } from "#model/geometry.ts";
@@ -54,12 +55,17 @@ function withNewElement(state: EditorState, element: EditorElement): EditorState
   };
 }
 
-/** Of the frame's height. */
-const heightOf = ({ content, style }: Pick<TextElement, "content" | "style">): number =>
-  (content.trim().split("\n").length * 1.2 + 2 * CAPTION_MARGIN) * style.fontSize;
-
 /** At the bottom, above the captions that show at the same time, as long as there is room. */
-function freePosition(state: EditorState, input: TextElementInput): TextElement["position"] {
+function freePosition(
+  state: EditorState,
+  input: TextElementInput,
+  frameRatio: number,
+): TextElement["position"] {
+  /** Of the frame's height. */
+  const heightOf = ({ content, style: { fontSize } }: TextElementInput): number => {
+    const lines = wrapLines(content.trim(), roomInFrame(frameRatio, fontSize)).split("\n");
+    return (lines.length * 1.2 + 2 * CAPTION_MARGIN) * fontSize;
+  };
   const bottom = sanitizePosition();
   const others = state.elements.filter(
     (other): other is TextElement => other.kind === "text" && overlap(other, input),
@@ -88,7 +94,7 @@ const textFields = ({ content, startSeconds, endSeconds, style }: TextElementInp
   style,
 });
 
-export function addTextElement(state: EditorState, input: TextElementInput): EditResult {
+export function addTextElement(state: EditorState, input: TextElementInput, frameRatio = 16 / 9): EditResult {
   if (!input.content.trim()) return unchanged(state, "Type the text before adding the element.");
   const problem = rangeProblem(state, input);
   if (problem) return unchanged(state, problem);
@@ -97,7 +103,7 @@ export function addTextElement(state: EditorState, input: TextElementInput): Edi
     id: nextElementId(),
     trackId: "",
     ...textFields(input),
-    position: freePosition(state, input),
+    position: freePosition(state, input, frameRatio),
   };
   return changedTo(withNewElement(state, caption));
 }

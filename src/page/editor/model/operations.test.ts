@@ -58,6 +58,16 @@ test("new captions land neither on each other nor on a taken row", () => {
   expect(fourth).toBe(first);
 });
 
+test("a new caption is clear of one that breaks into lines in a narrow frame", () => {
+  const words = caption(0, 5, "Stopped out at breakeven");
+  const [first, second] = [16 / 9, 9 / 16].map((ratio) => {
+    const { state } = addTextElement(addTextElement(start, words, ratio).state, words, ratio);
+    const [low, high] = state.elements.flatMap((each) => (each.kind === "text" ? [each.position.y] : []));
+    return low! - high!;
+  });
+  expect(second! - first!).toBeCloseTo(1.2 * DEFAULT_TEXT_STYLE.fontSize);
+});
+
 test.each<[string, EditOperation]>([
   ["A split must leave at least 0.1s on each side.", (state) => splitSegmentAt(state, 0, 0.05)],
   ["A split must leave at least 0.1s on each side.", (state) => splitSegmentAt(state, 0, 15)],

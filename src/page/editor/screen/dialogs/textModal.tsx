@@ -51,10 +51,11 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
   const change = (patch: Partial<TextElementInput>) => setDraft({ ...draft, ...patch });
   const restyle = (patch: Partial<TextStyle>) => change({ style: { ...style, ...patch } });
 
+  const { ratio } = useStageScene();
   const close = () => editor.showDialog(undefined);
   const commit = () => {
     const accepted = editor.document.run((state) =>
-      editingId ? updateTextElement(state, editingId, draft) : addTextElement(state, draft),
+      editingId ? updateTextElement(state, editingId, draft) : addTextElement(state, draft, ratio),
     );
     if (accepted) close();
     else setRefused(true);
@@ -69,7 +70,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
 
   const shownFrom = useEdit(({ segments }) => firstSecondPlayed(segments, draft));
   const reading = readCaption(content, clip, shownFrom) || "Your caption";
-  const sample = drawnCaption(reading, draft, useStageScene().ratio);
+  const sample = drawnCaption(reading, draft, ratio);
   return (
     <Dialog
       title={editingId ? "Edit text" : "Text element"}
