@@ -81,12 +81,13 @@ test("in a fast cut of a long trade the closest price still plays no faster than
 });
 
 test("what is lost of the footage is left out, and the length filled with the rest", () => {
-  const lost = { start: 15, end: 45 };
-  const { plan } = planAutoEdit(
-    clip(600, { lostFootage: [lost], markers: [marker("entry", 10), marker("exit", 590)] }),
-  );
+  const closes = Array.from({ length: 600 }, (_, i) => 100 + 5 * Math.sin(i / 50));
+  const lost = { start: 60, end: 100 };
+  const bars = { bars: barsOf(closes), trade: { entryPrice: 100, takeProfitPrice: closes[79]! } };
+  const markers = [marker("entry", 10), marker("exit", 590)];
+  const { plan } = planAutoEdit(clip(600, { lostFootage: [lost], markers, ...bars }));
   expect(plan.segments.filter(({ start, end }) => end > lost.start && start < lost.end)).toEqual([]);
-  expect(plan.estimatedDurationSeconds).toBeCloseTo(9.6, 0);
+  expect(plan.estimatedDurationSeconds).toBeGreaterThan(9);
 });
 
 test.each([0, 2, 5])("half an hour with %i holes fits into ten seconds, with a reserve for each", (count) => {

@@ -1,4 +1,5 @@
 import type { AutoEditNote, AutoEditOptions, AutoEditResult } from "#contract/desktopApi.ts";
+import { clamp } from "#model/clamp.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
@@ -55,7 +56,7 @@ export function planAutoEdit(input: AutoEditInput): AutoEditResult {
   const signal = buildSignal({ ...input, sourceDurationSeconds: duration });
   for (const { start, end } of input.lostFootage ?? []) forget(signal, start, end);
 
-  const slow = options.slowNearLevels ? slowWindows(signal, cells) : new Uint8Array(cells);
+  const slow = options.slowNearLevels ? slowWindows(signal, cells) : [];
   const runs = mergeStubs(buildRuns(signal, slow, cells, options.keepEventsRealTime), duration);
   const gaps = innerGaps(timeline, duration);
   const { targetSeconds, maxSpeed } = options;
@@ -83,42 +84,44 @@ export function planAutoEdit(input: AutoEditInput): AutoEditResult {
 
 /** Makes a stretch quiet, so that it is cut: nothing can be shown of what was lost. */
 function forget(signal: AutoEditSignal, start: number, end: number): void {
-  const cells = [Math.max(0, Math.floor(start)), Math.max(0, Math.ceil(end))] as const;
-  signal.quiet.fill(1, ...cells);
+  const [from, to] = [Math.max(0, Math.floor(start)), Math.max(0, Math.ceil(end))];
+  signal.quiet.fill(1, from, to);
   for (const measure of [signal.interest, signal.event, signal.nearTarget, signal.nearStop])
-    measure.fill(0, ...cells);
+    measure.fill(0, from, to);
+  for (const closest of ["closestTargetSecond", "closestStopSecond"] as const) {
+    const second = signal[closest] ?? to;
+    if (second >= from && second < to) signal[closest] = undefined;
+  }
 }
 
-/** Up to three cells around the moment price came closest to each level. */
-function slowWindows(signal: AutoEditSignal, cells: number): Uint8Array {
-  const slow = new Uint8Array(cells);
-  const mark = (peak: number | undefined, near: Uint8Array) => {
-    if (peak === undefined) return;
-    let from = peak;
-    let to = peak;
-    while (from > 0 && near[from - 1]) from--;
-    while (to < cells - 1 && near[to + 1]) to++;
-    const reach = SLOW_WINDOW_CELLS - 1;
-    const end = Math.min(to, Math.max(from, peak - 1) + reach);
-    slow.fill(1, Math.max(from, end - reach), end + 1);
+type SlowWindows = (ClipEditSegmentKind | undefined)[];
+
+/** The seconds around the moment when price came closest to each level, with what to call them. */
+function slowWindows({ closestTargetSecond, closestStopSecond }: AutoEditSignal, cells: number): SlowWindows {
+  const slow: SlowWindows = new Array(cells).fill(undefined);
+  const mark = (closest: number | undefined, kind: ClipEditSegmentKind) => {
+    if (closest === undefined) return;
+    const from = clamp(closest - 1, 0, Math.max(0, cells - SLOW_WINDOW_CELLS));
+    slow.fill(kind, from, from + SLOW_WINDOW_CELLS);
   };
-  mark(signal.closestTargetSecond, signal.nearTarget);
-  mark(signal.closestStopSecond, signal.nearStop);
+  mark(closestTargetSecond, "near-target");
+  mark(closestStopSecond, "near-stop");
   return slow;
 }
 
 function buildRuns(
   signal: AutoEditSignal,
-  slow: Uint8Array,
+  slow: SlowWindows,
   cells: number,
   eventsInRealTime: boolean,
 ): PlanRun[] {
   const runs: PlanRun[] = [];
   for (let i = 0; i < cells; i++) {
     const isEvent = signal.event[i] === 1;
-    const tier = isEvent && eventsInRealTime ? "event" : tierOf(signal, i);
-    const kind = isEvent ? (signal.eventKind[i] ?? "context") : kindOf(signal, i);
-    const next: PlanRun = { from: i, to: i, tier, kind, slow: !isEvent && slow[i] === 1 };
+    const slowKind = isEvent ? undefined : slow[i];
+    const tier = isEvent && eventsInRealTime ? "event" : slowKind ? "hot" : tierOf(signal, i);
+    const kind = isEvent ? (signal.eventKind[i] ?? "context") : (slowKind ?? kindOf(signal, i));
+    const next: PlanRun = { from: i, to: i, tier, kind, slow: slowKind !== undefined };
     const last = runs.at(-1);
     if (last && isAlike(last, next)) last.to = i;
     else runs.push(next);

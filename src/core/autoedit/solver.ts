@@ -213,12 +213,19 @@ class Fitting {
     return true;
   }
 
-  /** Cuts the dullest runs of a tier, the longest first among equals, and shortens the last one to fit. */
+  /**
+   * Cuts the dullest runs of a tier, the longest first among equals and the closest price last, and shortens the last one
+   * to fit.
+   */
   private cutTier(tier: Tier): boolean {
     const dullestFirst = this.runs
       .filter((run) => run.tier === tier && !this.holdsEvent(run))
       .map((run) => ({ run, mean: this.meanInterest(run), seconds: this.sourceSeconds(run) }))
-      .sort((a, b) => (Math.abs(a.mean - b.mean) > EPSILON ? a.mean - b.mean : b.seconds - a.seconds));
+      .sort(
+        (a, b) =>
+          Number(a.run.slow) - Number(b.run.slow) ||
+          (Math.abs(a.mean - b.mean) > EPSILON ? a.mean - b.mean : b.seconds - a.seconds),
+      );
     for (const { run } of dullestFirst) {
       if (this.trim(run, this.budget - (this.output() - this.outputOf(run)))) return true;
       if (this.runs.length === 1) return false;
