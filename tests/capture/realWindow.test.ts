@@ -128,9 +128,13 @@ test("a window that is minimised or closed is a stall, and never the end of its 
   await chart.setWindow("minimized");
   await until("the stall", () => latest["capture-status"]?.message?.includes("minimised"));
   expect(latest["capture-status"]).toMatchObject({ phase: "stalled", stalled: true });
+  const successor = await watchChart(chart.display, join(home, "successor"), "rolling", { goesOn: true });
+  onTestFinished(successor.stop);
+  await until("the successor's stall", () => successor.latest["capture-status"]?.stalled);
   const restoredAt = Date.now();
   await chart.setWindow("normal");
   await until("more footage", footageSince(restoredAt));
+  await until("the successor's footage", () => successor.latest["capture-status"]?.retainedSeconds);
   await chart.closeWindow();
   await until("the second stall", () => latest["capture-status"]?.message?.includes("closed"));
 

@@ -26,7 +26,7 @@ export async function watchChart(
   display: string,
   outputDirectory: string,
   recordMode: StartCapturePayload["recordMode"],
-  { program = process.execPath, args = [BUILT_HELPER], env = process.env } = {},
+  { program = process.execPath, args = [BUILT_HELPER], env = process.env, goesOn = false } = {},
 ) {
   const child = spawn(program, args, {
     env: { ...env, DISPLAY: display },
@@ -58,6 +58,7 @@ export async function watchChart(
     bufferSeconds: 30,
     segmentSeconds: 2,
     fps: 60,
+    goesOn,
   };
   await ask("startCapture", { sourceType: "window", sourceId, ...settings });
   await ask("startChartWatcher", { sourceId, scanIntervalMilliseconds: 750 });
