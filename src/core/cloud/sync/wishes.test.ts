@@ -108,9 +108,8 @@ test.each(SEEDS)(
       },
       async takeDownElsewhere(clip, wish) {
         if (!recordOf(clip)?.post || isPending(clip, rig)) return;
-        wish.isPublic = laptop.journal.get(clip.id) && false;
-        await laptop.cloud.unpost(clip.id);
         wish.isPublic = false;
+        await laptop.cloud.unpost(clip.id);
       },
       async delete({ id }, wish) {
         Object.assign(wish, { video: "none", isPublic: false });
