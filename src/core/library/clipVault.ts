@@ -1,6 +1,7 @@
 import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join, resolve } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import {
@@ -25,6 +26,8 @@ import { noteFolders } from "./diskPresence.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
 
 const EXPORTS_FOLDER = "exports";
+/** Before each attempt to move a folder to the trash. */
+const TRASH_PAUSES_MS = [0, 1000, 2000];
 
 export interface Adoption {
   clip: ClipRecord;
@@ -68,7 +71,7 @@ export interface ClipVaultOptions {
 export class ClipVault {
   private readonly clipsRoot: string;
   private readonly isDeleted: (clipId: string) => boolean;
-  private readonly moveToTrash: (path: string) => Promise<void>;
+  private readonly moveToTrash: ClipVaultOptions["moveToTrash"];
   private readonly cutCamera: ClipVaultOptions["cutCamera"];
   private readonly logger: Logger;
   private readonly lanes = new Map<string, SerialQueue>();
@@ -76,7 +79,7 @@ export class ClipVault {
   constructor(clipsRoot: string, options: ClipVaultOptions = {}) {
     this.clipsRoot = resolve(clipsRoot);
     this.isDeleted = options.isDeleted ?? (() => false);
-    this.moveToTrash = options.moveToTrash ?? (() => Promise.reject(new Error("There is no trash.")));
+    this.moveToTrash = options.moveToTrash;
     this.cutCamera = options.cutCamera;
     this.logger = options.logger ?? consoleLogger("clips");
   }
@@ -192,20 +195,24 @@ export class ClipVault {
   }
 
   /**
-   * False where there is no trash for it. A trash also refuses what a program has open: such a folder cannot be renamed
-   * either, which is tried for some seconds.
+   * False where there is no trash for it. A trash also refuses what a program has open, for a moment or for as long as a
+   * player shows it; such a folder cannot be renamed either, which fails here.
    */
   private async isTrashed(directory: string): Promise<boolean> {
-    const tryTrash = () =>
-      this.moveToTrash(directory).then(
+    const { moveToTrash } = this;
+    if (!moveToTrash) return false;
+    for (const pauseMs of TRASH_PAUSES_MS) {
+      await pause(pauseMs);
+      const isGone = await moveToTrash(directory).then(
         () => true,
         () => false,
       );
-    if (await tryTrash()) return true;
-    const aside = `${directory}.deleted`;
-    await moveFile(directory, aside);
-    await moveFile(aside, directory);
-    return tryTrash();
+      if (isGone) return true;
+      const aside = `${directory}.deleted`;
+      await moveFile(directory, aside);
+      await moveFile(aside, directory);
+    }
+    return false;
   }
 
   /**
