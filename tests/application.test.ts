@@ -314,9 +314,9 @@ describe.concurrent("beside a chart", () => {
     expect(await application.quit()).toBe(0);
 
     const { page: next } = await openAgain();
-    const recorded = async () =>
-      (await ask(next, "bootstrap")).clips.find(({ segments }) => segments.length > 0);
-    const clip = await waitUntil("the trade's footage", recorded, 60_000);
+    const exported = async () =>
+      (await ask(next, "bootstrap")).clips.find(({ status }) => status === "ready");
+    const clip = await waitUntil("the trade's video", exported, 100_000);
     expect(clip).toMatchObject({ symbol: "NQ1!", quantity: 1 });
     expect(clip.durationSeconds).toBeGreaterThan(1.5);
   });
