@@ -1334,12 +1334,17 @@ describe("an interrupted recording", () => {
     expect(contents()).toEqual(untouched);
   });
 
-  test("by a crash of everything is recovered once, with the trade's own facts", async () => {
+  test("by a crash of everything is recovered once, with the trade's own facts, also after its folder moved", async () => {
     const rig = await startedRig();
     await rig.at(100).position(-3, { symbol: "ES1!", price: 5000, entryPriceTolerance: 1 });
     const { sessionId } = rig.commands("markTrade")[0]!;
     rig.helper.record(String(sessionId), rig.at(90).now, rig.at(130).now);
     rig.helper.record("session-unknown", rig.at(200).now, rig.at(210).now);
+    const manifests = manifestFolder(rig.videosFolder);
+    for (const name of readdirSync(manifests)) {
+      const manifest = readFileSync(join(manifests, name), "utf8");
+      writeFileSync(join(manifests, name), manifest.replaceAll(rig.videosFolder, "/where/it/was"));
+    }
 
     await rig.relaunch();
     await expect(rig.controller.recoverOrphanedCaptures()).resolves.toBe(2);

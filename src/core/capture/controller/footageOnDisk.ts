@@ -1,6 +1,6 @@
 import { readdirSync } from "node:fs";
 import { readFile, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
 import { isNodeError, parseJson } from "#core/common/index.ts";
@@ -72,10 +72,23 @@ async function* readManifests(
 ): AsyncGenerator<{ manifest: JsonRecord; delivery: Delivery }> {
   for (const name of names) {
     const manifestPath = join(folder, name);
-    const manifest = recordValue(parseJson(await readFile(manifestPath).catch(() => ""))) ?? {};
+    const stored = recordValue(parseJson(await readFile(manifestPath).catch(() => ""))) ?? {};
+    const manifest = inCache(stored, dirname(folder));
     const delivery = { ...readManifest(manifest), manifestPath, isOrphan: true };
     if (delivery.sessionId) yield { manifest, delivery };
   }
+}
+
+/** The footage lies in the cache, wherever that has moved since the manifest was written. */
+function inCache(manifest: JsonRecord, cache: string): JsonRecord {
+  if (!Array.isArray(manifest.segments)) return manifest;
+  const here = (path: unknown) => (typeof path === "string" ? join(cache, basename(path)) : path);
+  const segments = manifest.segments.map((entry) => {
+    const segment = recordValue(entry);
+    const { path, initializationPath } = segment ?? {};
+    return { ...segment, path: here(path), initializationPath: here(initializationPath) };
+  });
+  return { ...manifest, segments };
 }
 
 /** Joins two parts of one trade. Its exit is taken from the later part, as no earlier helper can know it. */
