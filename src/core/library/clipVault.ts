@@ -116,17 +116,20 @@ export class ClipVault {
     );
   }
 
-  /** As `isAdopted`, and it holds the camera, too: a full disk may have had room for shared footage alone. */
-  hasEverything(clip: ClipRecord): boolean {
-    const { id, webcamPath } = clip;
-    return this.isAdopted(clip) && (!webcamPath || isInside(webcamPath, this.directoryFor(id)));
+  /** Whether footage or the camera lies outside the clip's folder, as when that was made on a full disk. */
+  lacksMedia({ vault, segments, webcamPath }: ClipRecord): boolean {
+    const paths = segments.flatMap(({ path, initializationPath }) => [path, initializationPath]);
+    return [...paths, ...(webcamPath ? [webcamPath] : [])].some(
+      (path) => !vault || !isInside(path, vault.directory),
+    );
   }
 
   /** Copies the clip's footage into its folder; a file that cannot be copied stays where it is, with a warning. */
   adopt(clip: ClipRecord): Promise<Adoption> {
     return this.inOrder(clip.id, async () => {
       const unchanged = { clip, adopted: false };
-      if (this.hasEverything(clip) || clip.segments.length === 0 || this.isDeleted(clip.id)) return unchanged;
+      const isWhole = this.isAdopted(clip) && !this.lacksMedia(clip);
+      if (isWhole || clip.segments.length === 0 || this.isDeleted(clip.id)) return unchanged;
       // Its drive is away: a new folder would take the place of the one that comes back with it.
       if (clip.vault && !(await exists(clip.vault.directory))) return unchanged;
 

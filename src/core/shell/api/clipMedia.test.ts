@@ -82,6 +82,15 @@ test("footage and a camera that could not be copied come home once the disk take
   expect(store.getClip("a")).toMatchObject({ webcamPath: join(folder, "Clips/a/camera/camera.webm") });
 });
 
+test("a library that stayed in the old Videos folder is not copied into the new one", async () => {
+  const { folder, store, media, footage } = setUp();
+  const vault = { directory: folder, adoptedAt: "2026", fileCount: 1, sourceBytes: 5, cameraCopied: false };
+  const clip = rawClip({ id: "a", segments: footage(1), vault });
+  await store.upsertClip(clip);
+  await media.adoptLeftBehind();
+  expect(store.getClip("a")).toEqual(clip);
+});
+
 test.each([
   ["more fragments", 3, 3],
   ["the rest of a fragment", 1, 2],

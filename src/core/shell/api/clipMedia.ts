@@ -58,7 +58,7 @@ export class ClipMedia {
   async adoptLeftBehind(): Promise<void> {
     const { store, vault } = this.services;
     const isLeftBehind = (clip: ClipRecord) =>
-      !clip.cloudSource && clip.segments.length > 0 && !vault.hasEverything(clip);
+      !clip.cloudSource && clip.segments.length > 0 && vault.lacksMedia(clip);
     for (const clip of store.getClips(isLeftBehind)) await this.adopt(clip).catch(() => {});
   }
 
