@@ -147,8 +147,8 @@ async function buildServices(
   running.store = store;
   const backend = createCaptureBackend(shell);
   running.backend = backend;
-  // Nobody waits for it: it says by itself when it is there.
-  startHelper(backend).catch((error) => console.warn("[capture]", describeError(error)));
+  // Nobody waits for it: the system examines a new program before its first start.
+  backend.start().catch((error) => console.warn("[capture]", describeError(error)));
   const permissions = new PermissionService(backend, shell);
 
   const programs = findMediaPrograms(shell);
@@ -205,12 +205,6 @@ async function buildServices(
     renderer,
     startupNotices: notices.filter((notice) => notice !== undefined),
   };
-}
-
-/** The system examines a new program at its first start, which can take too long; the second is a quick one. */
-async function startHelper(backend: CaptureBackend): Promise<void> {
-  const { health } = await backend.start();
-  if (health === "error") await backend.start();
 }
 
 /** Opens the panels and the main window, and answers the page. */
