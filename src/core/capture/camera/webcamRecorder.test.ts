@@ -69,6 +69,9 @@ const streamsOf = (path: string): string =>
 const firstPictures = (camera: WebcamRecorder) =>
   expect.poll(() => camera.getState().bytesWritten).toBeGreaterThan(1000);
 
+const firstSeconds = (camera: WebcamRecorder) =>
+  expect.poll(() => statSync(camera.getState().path!).size).toBeGreaterThan(50_000);
+
 /** When the last picture is shown; a recording that still grows has no length of its own. */
 function secondsOf(path: string): number {
   const facts = ["-v", "error", "-select_streams", "v", "-show_entries", "packet=pts_time", "-of", "csv=p=0"];
@@ -195,8 +198,7 @@ test("after some minutes the camera goes on in another file, and misses nothing 
   camera.beginNewFile();
   await expect.poll(() => camera.getState().path).not.toBe(path);
   expect(camera.isFileLong).toBe(false);
-  await firstPictures(camera);
-  await seconds(2);
+  await firstSeconds(camera);
   const { path: next, startedAtMs: renewedAtMs } = await camera.stop();
   expect(secondsOf(path!)).toBeCloseTo((renewedAtMs! - passedMs - startedAtMs!) / 1000, 0);
   expect(secondsOf(next!)).toBeGreaterThan(1);
@@ -211,7 +213,7 @@ test("a microphone that is switched on in a session without one is heard from th
   wanted.microphoneEnabled = true;
   camera.follow();
   await expect.poll(() => camera.getState().audio).toBe("recording");
-  await seconds(2);
+  await firstSeconds(camera);
   const { path: next } = await camera.stop();
   expect([path, next].map((file) => streamsOf(file!).includes("audio"))).toEqual([false, true]);
   expect(loudest(next!)).toBeGreaterThan(1000);
@@ -314,6 +316,9 @@ describe("permissions", () => {
     const unanswered = asking("darwin", "not-determined", "granted");
     unanswered.askForMediaAccess = () => new Promise(() => {});
     const camera = new WebcamRecorder(unanswered);
+    const listed = expect(camera.listCameraDevices()).rejects.toThrow("The camera is not wanted any longer.");
+    await camera.stop();
+    await listed;
     const started = camera.start(input());
     await seconds(0.1);
     expect(await camera.stop()).toMatchObject({ status: "disabled" });

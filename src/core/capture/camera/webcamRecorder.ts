@@ -34,7 +34,7 @@ export class WebcamRecorder implements WebcamCapture {
   private readonly lane = new SerialQueue();
   private state: WebcamState = IDLE;
   private input?: CameraStartInput;
-  /** Aborted when the camera is no longer wanted, even while the system still asks the user for it. */
+  /** Aborted, and then replaced, when the camera is no longer wanted, even while the system still asks the user for it. */
   private opening = new AbortController();
   private recording: CameraRecording | null = null;
   /** Set once the microphone was wanted in this session, and then kept: a running recorder takes no further track. */
@@ -121,10 +121,11 @@ export class WebcamRecorder implements WebcamCapture {
   }
 
   listCameraDevices(): Promise<CameraDevice[]> {
+    const { signal } = this.opening;
     return this.lane.run(async () => {
       if (this.state.status === "recording")
         throw new Error("Stop the current session before changing cameras.");
-      const refusal = await askForMedia(this.shell, "camera");
+      const refusal = await this.ask("camera", signal);
       if (refusal) throw new Error(refusal);
       return listCameras(this.shell);
     });
@@ -138,8 +139,13 @@ export class WebcamRecorder implements WebcamCapture {
     this.tryAgain(input);
   }
 
+  private ask(kind: MediaKind, signal: AbortSignal): Promise<string | undefined> {
+    return untilAborted(() => askForMedia(this.shell, kind), signal);
+  }
+
   private stopOpening(): void {
-    this.opening.abort();
+    this.opening.abort(new Error("The camera is not wanted any longer."));
+    this.opening = new AbortController();
     this.recording?.stopWaiting();
   }
 
@@ -149,15 +155,13 @@ export class WebcamRecorder implements WebcamCapture {
       this.state = { ...IDLE, ...state };
     };
     if (!cameraEnabled) return settle(IDLE);
-    this.opening = new AbortController();
     const { signal } = this.opening;
-    const ask = (kind: MediaKind) => untilAborted(() => askForMedia(this.shell, kind), signal);
     this.takesMicrophone ||= microphoneEnabled;
     let soundRefusal: string | undefined;
     try {
-      const refusal = await ask("camera");
+      const refusal = await this.ask("camera", signal);
       if (refusal) return settle({ status: "denied", message: refusal });
-      soundRefusal = this.takesMicrophone ? await ask("microphone") : undefined;
+      soundRefusal = this.takesMicrophone ? await this.ask("microphone", signal) : undefined;
     } catch {
       return settle(IDLE);
     }
