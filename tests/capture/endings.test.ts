@@ -6,7 +6,7 @@ import type { CapturePhase } from "#contract/capture.ts";
 import { ask } from "../driver/bridge.ts";
 import { type Computer, testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
-import { changeScenario, playStep, startSession } from "../driver/simulatedChart.ts";
+import { CHART, changeScenario, playStep, startSession } from "../driver/simulatedChart.ts";
 
 const PATIENCE_MS = 100_000;
 
@@ -18,6 +18,7 @@ class Leaver {
   ) {}
 
   begins = () => startSession(this.page, { preRollSeconds: 3, postRollSeconds: 20, segmentSeconds: 2 });
+  beginsWithoutWaiting = () => ask(this.page, "startCapture", { source: CHART });
   /** In every phase a session ends when it is told to, whatever it still has to save. */
   ends = () => void ask(this.page, "stopCapture").catch(() => {});
   holds = (quantity: number) => playStep(this.computer.home, { do: "trade", quantity, price: 21_450 });
@@ -74,6 +75,10 @@ const PHASES: Record<string, (leaver: Leaver) => Promise<unknown>> = {
     leaver.ends();
     await pause(1000);
     await leaver.signal("SIGCONT");
+  },
+  "while its camera opens": async (leaver) => {
+    await leaver.beginsWithoutWaiting();
+    leaver.ends();
   },
   "without its helper": async (leaver) => {
     await leaver.begins();
