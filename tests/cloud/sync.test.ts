@@ -285,10 +285,7 @@ testOn.concurrent(
     const { state, staff, trader } = computer.service;
     const { clip, release } = await stalledUpload(computer);
     await computer.send({ type: "account.logout" });
-    await waitUntil(
-      "the upload to stop",
-      () => journalOf(computer)[clip.id]?.blocked_reason === "not_signed_in",
-    );
+    await waitUntil("the upload to stop", () => journalOf(computer)[clip.id]?.state === "blocked");
     release();
     await computer.close();
     await computer.open();

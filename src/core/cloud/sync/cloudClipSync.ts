@@ -159,12 +159,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.view(clipId);
   }
 
-  /** Answers once the deletion has been tried. The local clip stays. */
+  /** Gives up the clip's upload, too. Answers once the deletion has been tried. The local clip stays. */
   async deleteCloudCopy(clipId: string): Promise<CloudClipView> {
-    const entry = await this.entryOf(clipId);
+    const { cloud_created } = await this.entryOf(clipId);
     // The first request of an upload may have made the copy already.
-    if (!entry.cloud_created && !this.worker.isWorkingOn(clipId)) return this.view(clipId);
-    return this.requestDeletion(clipId);
+    const mayHaveCopy = cloud_created || this.worker.isWorkingOn(clipId);
+    return mayHaveCopy ? this.requestDeletion(clipId) : this.removeFromQueue(clipId);
   }
 
   /** To be called whenever the sign-in or the consent may have changed. */
@@ -317,7 +317,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
-    const stopped = this.worker.stop(clipId, {
+    const written = this.worker.stop(clipId, {
       state: "deletion_pending",
       deletion_attempts: 0,
       post_when_synced: false,
@@ -325,7 +325,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       error: null,
       queued_at: isoNow(this.use.clock),
     });
-    await Promise.all([stopped, this.worker.now(clipId)]);
+    await Promise.all([written, this.worker.now(clipId)]);
     return this.view(clipId);
   }
 }

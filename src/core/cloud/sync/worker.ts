@@ -54,7 +54,7 @@ export class Worker {
     { jobs: ["upload"] },
     { jobs: ["follow-up"] },
   ];
-  /** The service was away for the last upload, so the others need not try either. */
+  /** Once the service was away for two uploads in a row, the others need not try either. */
   private outage: Rest = { until: 0, away: 0 };
   private isDisposed = false;
 
@@ -105,19 +105,18 @@ export class Worker {
   }
 
   /**
-   * Ends the work on the clip, if any. What comes instead is written down before anything waits; a run that is stopped
-   * says nothing more of it.
+   * Ends the work on the clip, if any. What comes instead is written down at once: the service may take minutes to answer,
+   * and a run that is stopped no longer says what the clip is.
    */
-  async stop(clipId: string, instead: EntryPatch = {}): Promise<void> {
-    const run = this.runOf(clipId);
-    run?.abort.abort();
-    const written = this.use.journal.get(clipId) && this.use.journal.update(clipId, instead);
-    await Promise.all([written, run?.ended]);
+  async stop(clipId: string, instead: EntryPatch): Promise<void> {
+    this.runOf(clipId)?.abort.abort();
+    if (this.use.journal.get(clipId)) await this.use.journal.update(clipId, instead);
   }
 
-  /** Ends the clip's upload, if it is under way, and puts it back in line. */
+  /** Puts the clip's upload, if it is under way, back in line; resolves when it has ended. */
   async restart(clipId: string): Promise<void> {
-    if (isRunning(this.use.journal.of(clipId))) await this.stop(clipId, { state: "queued" });
+    if (!isRunning(this.use.journal.of(clipId))) return;
+    await Promise.all([this.stop(clipId, { state: "queued" }), this.runOf(clipId)?.ended]);
   }
 
   /** Stops what the consent no longer covers. */
@@ -236,7 +235,8 @@ export class Worker {
       const patch = step.failed(entry, error);
       const away = error.verdict === "away" ? run.away + 1 : 0;
       run.rest = this.restAfter(step.tries({ ...entry, ...patch } as JournalEntry), away);
-      if (name === "upload" && away) this.outage = run.rest;
+      if (name === "upload")
+        this.outage = { until: away > 1 ? this.use.clock.now() + awayMs(away - 1) : 0, away };
       logger.warn(step.failureEvent, {
         clip_id: clipId,
         code: error.code,

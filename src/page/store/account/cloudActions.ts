@@ -77,9 +77,6 @@ export const cloudActions: AccountActions<
   },
 
   async deleteCloudCopy(clip_id) {
-    const { epoch, send } = get();
-    // A clip that is still in the queue may have no copy in the cloud to delete.
-    await send({ type: "account.cloud.remove-from-queue", clip_id });
-    if (epoch === get().epoch) await send({ type: "account.cloud.delete-cloud-copy", clip_id });
+    await get().send({ type: "account.cloud.delete-cloud-copy", clip_id });
   },
 });

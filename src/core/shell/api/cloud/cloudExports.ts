@@ -102,7 +102,8 @@ export class CloudExports {
       },
       leftInCloud: async ({ clip }) => {
         // Nobody would know of that copy, if it is the first of a clip that was deleted here.
-        if (!store.getClip(clip.id)) return account.cloud.forgetRendered(clip.id);
+        if (!store.getClip(clip.id))
+          return clip.cloudSource ? undefined : account.cloud.forgetRendered(clip.id);
         events.notify({
           level: "info",
           title: "The cloud export had already finished",
