@@ -237,7 +237,7 @@ test("back from the designer the layouts are as they were left", async () => {
   expect(await place()).toEqual(left);
 });
 
-test("a new text is selected: the next key moves or removes it", async () => {
+test("a new text takes the words that are typed next", async () => {
   page = await pages.open({ inWorkspace: true });
   await page.getByRole("navigation").getByRole("button", { name: "Layouts" }).click();
   await skipTour(page);
@@ -247,6 +247,6 @@ test("a new text is selected: the next key moves or removes it", async () => {
   const count = await elements.count();
   await button(/^Text/).first().click();
   await expect.poll(() => elements.count()).toBe(count + 1);
-  await page.keyboard.press("Delete");
-  await expect.poll(() => elements.count()).toBe(count);
+  await page.keyboard.type("My best trade");
+  expect(await page.getByLabel("Text", { exact: true }).inputValue()).toBe("My best trade");
 });
