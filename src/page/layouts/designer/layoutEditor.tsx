@@ -6,7 +6,17 @@ import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { canvasSize, retargetAspect } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
 import { useVelmoraStore } from "../../store/index.ts";
-import { Alert, Badge, Button, Dialog, IconButton, Input, PillTabs, tabPanelProps } from "../../ui/index.ts";
+import {
+  Alert,
+  Badge,
+  Button,
+  Dialog,
+  IconButton,
+  Input,
+  keyWords,
+  PillTabs,
+  tabPanelProps,
+} from "../../ui/index.ts";
 import { ElementRail } from "./elementRail.tsx";
 import { CanvasInspector, ElementInspector } from "./inspectors.tsx";
 import { PreviewRow } from "./previewRow.tsx";
@@ -14,6 +24,10 @@ import { Stage } from "./stage.tsx";
 import { type Designer, useDesigner } from "./useDesigner.ts";
 import { useDesignerKeys } from "./useDesignerKeys.ts";
 import "./designer.css";
+
+const KEYS_HINT = keyWords(
+  "Drag to move, corners to resize, hold ⌥ to ignore snapping. Arrow keys nudge, ⇧ arrows nudge further, ⌫ removes, [ and ] restack, ⌘Z undoes.",
+);
 
 export interface LayoutEditorProps {
   layout: ClipLayout;
@@ -50,8 +64,7 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
           onSeek={(seconds) => setPosition({ clipId, atSeconds: seconds })}
         />
         <p className="designer-hint">
-          Drag to move, corners to resize, hold ⌥ to ignore snapping. Arrow keys nudge, ⇧ arrows nudge
-          further, ⌫ removes, [ and ] restack, ⌘Z undoes. The canvas is {width}×{height}.{" "}
+          {KEYS_HINT} The canvas is {width}×{height}.{" "}
           {clip
             ? "Every value below comes from the selected clip."
             : "With no clip selected the canvas shows labelled placeholder boxes and no figures."}
@@ -121,10 +134,20 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
         active={layout.aspect}
         onSelect={(aspect) => designer.apply(retargetAspect(layout, aspect))}
       />
-      <IconButton label="Undo" hint="Undo (⌘Z)" disabled={!designer.canUndo} onClick={designer.undo}>
+      <IconButton
+        label="Undo"
+        hint={keyWords("Undo (⌘Z)")}
+        disabled={!designer.canUndo}
+        onClick={designer.undo}
+      >
         <Undo2 />
       </IconButton>
-      <IconButton label="Redo" hint="Redo (⇧⌘Z)" disabled={!designer.canRedo} onClick={designer.redo}>
+      <IconButton
+        label="Redo"
+        hint={keyWords("Redo (⇧⌘Z)")}
+        disabled={!designer.canRedo}
+        onClick={designer.redo}
+      >
         <Redo2 />
       </IconButton>
       <Button
