@@ -27,7 +27,10 @@ const merge = (
   const input: MergePlanInput = {
     id: "merged",
     directory: "/clips/merged",
-    parts: sources.map(([source, durationSeconds]) => ({ clip: source, probe: { durationSeconds } })),
+    parts: sources.map(([source, durationSeconds]) => ({
+      clip: source,
+      probe: { durationSeconds, picture: source.recordedSize },
+    })),
     joined: {
       path: "/clips/merged/preview.mp4",
       probe: { durationSeconds: joinedSeconds, width: 160, height: 90 },

@@ -23,7 +23,7 @@ import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { firstSecondPlayed, planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
-import { containedIn, FULL_SOURCE, type Rect, rectsMatch, rectWithin } from "#model/geometry.ts";
+import { containedIn, FULL_SOURCE, type Rect, rectsMatch, rectWithin, type Size } from "#model/geometry.ts";
 import { resultOf, tickerOf, tradesOf } from "#model/trades.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
@@ -32,8 +32,8 @@ import { MergeFailure } from "./mergeFailure.ts";
 export interface MergePlanInput {
   id: string;
   directory: string;
-  /** In merge order, each with the measured length of its single-file recording. */
-  parts: { clip: ClipRecord; probe: { durationSeconds: number } }[];
+  /** In merge order, each with the measured length and size of its single-file recording. */
+  parts: { clip: ClipRecord; probe: { durationSeconds: number; picture?: Size } }[];
   joined: {
     path: string;
     probe: { durationSeconds: number; width: number; height: number };
@@ -66,7 +66,7 @@ const sum = (values: readonly number[]) => values.reduce((total, value) => total
 
 export function planMergedClip(input: MergePlanInput): ClipRecord {
   const { joined, camera, now } = input;
-  const clips = input.parts.map(({ clip }) => clip);
+  const clips = input.parts.map(({ clip, probe }) => ({ ...clip, recordedSize: probe.picture }));
   const joinedDuration = roundSeconds(joined.probe.durationSeconds);
   const parts = measuredParts(input.parts, joinedDuration);
   const units = unitsOf(clips, parts);
@@ -261,9 +261,9 @@ function carryEdits(
 
 /** A region stays as it was placed, and says in which picture of its own clip that was. */
 function withPictures(region: RegionElement, clip: ClipRecord, joinedRatio: number): RegionElement {
-  const { template, recordedSize } = clip;
+  const { template } = clip;
   const { pickedIn = { template, aspect: effectiveEdit(clip).aspect }, placedIn = pickedIn } = region;
-  const ownRatio = recordedSize ? recordedRatioOf(clip) : joinedRatio;
+  const ownRatio = recordedRatioOf(clip);
   if (haveSameShape(ownRatio, joinedRatio)) return { ...region, pickedIn, placedIn };
   // Recordings of several shapes are fitted into one.
   const place = containedIn(FULL_SOURCE, ownRatio, joinedRatio);

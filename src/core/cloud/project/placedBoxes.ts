@@ -1,6 +1,7 @@
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { canonicalJson } from "./canonicalJson.ts";
 
 /**
  * The service and earlier builds draw an edit's camera and regions where they lie in the edit. So a recipe has them where
@@ -16,10 +17,9 @@ export function portableEdit(
   layout: ClipLayout | undefined,
 ): PlacedEdit | undefined {
   const { userEdit } = withDrawnBoxes(clip, template, layout);
-  const { webcam, elements } = clip.userEdit ?? {};
-  const isNoted =
-    webcam?.placement?.canvasRatio || elements?.some((each) => each.kind === "region" && each.pickedIn);
-  return userEdit && isNoted ? { ...userEdit, placed: { webcam, elements } } : userEdit;
+  if (!userEdit || canonicalJson(userEdit) === canonicalJson(clip.userEdit)) return userEdit;
+  const { webcam, elements } = clip.userEdit!;
+  return { ...userEdit, placed: { webcam, elements } };
 }
 
 /** A recipe's clip with its edit as it was placed. */

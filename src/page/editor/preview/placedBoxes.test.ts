@@ -139,7 +139,10 @@ test.each(pictures)("placed in $template, $aspect", (home) => {
   const merged = planMergedClip({
     id: "merged",
     directory: "/merged",
-    parts: [other, savedAs(placed)].map((each) => ({ clip: each, probe: { durationSeconds: 40 } })),
+    parts: [other, savedAs(placed)].map((each) => ({
+      clip: each,
+      probe: { durationSeconds: 40, picture: RECORDED },
+    })),
     joined: {
       path: "/merged.mp4",
       probe: { durationSeconds: 80, ...RECORDED },
