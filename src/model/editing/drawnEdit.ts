@@ -3,7 +3,7 @@ import { canvasRatioOf, recordedRatioOf } from "../exporting/chartPlace.ts";
 import type { WebcamPlacement } from "../geometry.ts";
 import type { LayoutAspect } from "../layouts/layout.ts";
 import { frameOnCanvas } from "../webcamPlacement.ts";
-import { regionIn } from "./pinnedRegion.ts";
+import { drawnRegion } from "./pinnedRegion.ts";
 
 type Layout = { aspect: LayoutAspect };
 
@@ -37,7 +37,7 @@ export function withDrawnBoxes(
     return { ...camera, placement: { ...placement, frame } };
   };
   const elements = userEdit.elements?.flatMap((element) => {
-    if (element.kind === "region") return regionIn(element, picture, recordedRatio) ?? [];
+    if (element.kind === "region") return drawnRegion(element, picture, recordedRatio) ?? [];
     return element.kind === "webcam" ? drawn(element) : element;
   });
   return { ...clip, userEdit: { ...userEdit, webcam: userEdit.webcam && drawn(userEdit.webcam), elements } };

@@ -20,7 +20,7 @@ export const MIN_REGION_FRACTION = 0.01;
 const SAME_PLACE = 1e-6;
 
 /** The region as it lies in this picture; none while the shape cuts its part of the chart off. */
-export function regionIn(
+export function drawnRegion(
   { pickedIn, placedIn = pickedIn, ...region }: RegionElement,
   picture: PictureShape,
   recordedRatio: number,

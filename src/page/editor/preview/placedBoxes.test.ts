@@ -11,7 +11,7 @@ import {
   type RegionElement,
 } from "#model/clip.ts";
 import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
-import { regionIn } from "#model/editing/pinnedRegion.ts";
+import { drawnRegion } from "#model/editing/pinnedRegion.ts";
 import { chartIn } from "#model/exporting/chartPlace.ts";
 import { type Rect, rectRelativeTo, rectWithin } from "#model/geometry.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
@@ -57,7 +57,7 @@ function onStage(state: EditorState, { template, aspect, layout }: Design) {
   const camera = cameraOfDocument(state);
   const scene = stageScene({ clip, aspect, template, layout, camera, ...sizes });
   const regions = state.elements.flatMap((element) =>
-    element.kind === "region" ? (regionIn(element, scene.picture, scene.recordedRatio) ?? []) : [],
+    element.kind === "region" ? (drawnRegion(element, scene.picture, scene.recordedRatio) ?? []) : [],
   );
   return { scene, camera: scene.camera!.frame, regions: regions.map(boxesOf) };
 }

@@ -1,6 +1,6 @@
 import { memo, type PointerEvent, useMemo } from "react";
 import { useShallow } from "zustand/shallow";
-import { regionIn } from "#model/editing/pinnedRegion.ts";
+import { drawnRegion } from "#model/editing/pinnedRegion.ts";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import { startDrag } from "../../../ui/index.ts";
 import { placeWebcam } from "../../model/camera.ts";
@@ -77,7 +77,7 @@ const RegionBox = memo(function RegionBox({ region, scene, camera }: RegionBoxPr
   const { document, playback } = useEditor();
   const { cornerRadius, borderWidth, borderColor } = region.style;
   const { picture, recordedRatio } = scene;
-  const drawn = useMemo(() => regionIn(region, picture, recordedRatio), [region, picture, recordedRatio]);
+  const drawn = useMemo(() => drawnRegion(region, picture, recordedRatio), [region, picture, recordedRatio]);
   const handling = useHandling(region.id);
   if (!drawn) return null;
   return (
