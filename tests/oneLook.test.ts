@@ -20,7 +20,7 @@ import { OnlineComputer } from "./driver/onlineComputer.ts";
 /** The recordings are blue and the cameras magenta, so that a picture tells how much of it the camera has. */
 
 const LAYOUT = "builtin-mobile-vertical";
-const NAMES = ["NEW", "EDITED", "BYHAND", "BYITSELF", "PART", "FACELESS"] as const;
+const NAMES = ["NEW", "EDITED", "BYHAND", "BYITSELF", "PART", "FACELESS", "OTHERWISE"] as const;
 
 let service: Service;
 let [desk, laptop]: OnlineComputer[] = [];
@@ -39,6 +39,7 @@ beforeAll(async () => {
     clips[name] = clip;
   }
   const shaped = setAspect(createEditorState(clips.EDITED!), "4:5").state;
+  clips.OTHERWISE!.userEdit = toUserEdit(shaped);
   const frame = { x: 0.5, y: 0.6, width: 0.4, height: 0.3 };
   clips.EDITED!.userEdit = toUserEdit(placeWebcam(shaped, { frame, cornerRadius: 0 }, {}).state);
   // As its automatic export has left it.
@@ -154,6 +155,17 @@ test.each<[string, string, { layout?: string; edited: boolean; camera: boolean }
   },
   240_000,
 );
+
+test("an edited clip that was exported through another layout is posted in that", async () => {
+  const clip = clips.OTHERWISE!;
+  const { exportPath } = await ask(page, "renderClipWithLayout", clip.id, LAYOUT);
+  await openInEditor(page, clip);
+  await page.click({ role: "button", name: "Post" });
+  await page.locate({ role: "button", name: "Posted" }, 90_000);
+  expect((await storedClip(page, clip)).exportPath).toBe(exportPath);
+  const { post } = service.state.clips.find(service.trader, clip.id)!;
+  expect(readFileSync(post!.video.path).equals(readFileSync(exportPath!))).toBe(true);
+}, 240_000);
 
 test("on another computer the clips look as they do here", async () => {
   await laptop!.open();
