@@ -107,7 +107,7 @@ export class FootageKeeper {
   /** Deletes what the camera has recorded, unless a clip points at it or a trade may still want it. */
   sweepCamera(): Promise<void> {
     return this.lane.run(async () => {
-      if (this.isBusy || !this.parts.clips.isLibraryKnown || (await this.releaseSettled())) return;
+      if (!this.parts.clips.isLibraryKnown || (await this.releaseSettled()) || this.isBusy) return;
       await this.parts.camera.deleteUnclaimed();
     });
   }
