@@ -14,6 +14,8 @@ import { FOLLOW_UPS, isDue, STEPS, type StepName } from "./steps/table.ts";
 const LONGEST_REST_MS = 30 * 60_000;
 const restMs = exponentialBackoff(30_000, LONGEST_REST_MS);
 const awayMs = exponentialBackoff(30_000, 5 * 60_000);
+/** Short at first: one dropped connection is no outage. */
+const outageMs = exponentialBackoff(2000, 5 * 60_000);
 /** A computer that slept, or a clock that was set, is noticed after a minute. */
 const LONGEST_SLEEP_MS = 60_000;
 
@@ -236,7 +238,7 @@ export class Worker {
       const away = error.verdict === "away" ? run.away + 1 : 0;
       run.rest = this.restAfter(step.tries({ ...entry, ...patch } as JournalEntry), away);
       if (name === "upload")
-        this.outage = { until: away > 1 ? this.use.clock.now() + awayMs(away - 1) : 0, away };
+        this.outage = { until: away > 1 ? this.use.clock.now() + outageMs(away - 1) : 0, away };
       logger.warn(step.failureEvent, {
         clip_id: clipId,
         code: error.code,
