@@ -720,20 +720,23 @@ describe("four toasts cover no button", () => {
   test.each([
     { width: 1180, height: 780 },
     { width: 800, height: 600 },
-  ])("of the merge tray, the editor and its dialog, at $width × $height", async (size) => {
-    await openView("Clip library");
-    await page.setViewportSize(size);
-    const picture = page.locator(".clip-thumbnail").first();
-    await picture.click({ modifiers: ["Control"] });
-    await longNews();
-    expect(await coveredIn(".merge-tray")).toEqual([]);
-    await picture.click();
-    await page.locator(".ce-editor").waitFor();
-    expect(await coveredIn(".app-shell")).toEqual([]);
-    await button("Export").click();
-    await page.getByRole("dialog", { name: "Export clip" }).waitFor();
-    expect(await coveredIn(".vl-dialog")).toEqual([]);
-  });
+  ])(
+    "of the library while clips are merged, the editor and its dialog, at $width × $height",
+    async (size) => {
+      await openView("Clip library");
+      await page.setViewportSize(size);
+      const picture = page.locator(".clip-thumbnail").first();
+      await picture.click({ modifiers: ["Control"] });
+      await longNews();
+      expect(await coveredIn(".app-shell")).toEqual([]);
+      await picture.click();
+      await page.locator(".ce-editor").waitFor();
+      expect(await coveredIn(".app-shell")).toEqual([]);
+      await button("Export").click();
+      await page.getByRole("dialog", { name: "Export clip" }).waitFor();
+      expect(await coveredIn(".vl-dialog")).toEqual([]);
+    },
+  );
 });
 
 test("the double click that opens a dialog neither closes nor answers it", async () => {
