@@ -280,7 +280,8 @@ export interface DesktopApi {
   getClipCloudProjectState(id: string): Promise<ClipProjectSyncState>;
   saveClipCloudEdits(id: string, options?: { replaceLatest?: boolean }): Promise<ClipProjectSyncState>;
   ensureClipPreview(id: string): Promise<ClipRecord>;
-  ensureCloudClipSource(id: string): Promise<ClipRecord>;
+  /** `takeLatest` takes the newest cloud version even over edits made here that the cloud lacks. */
+  ensureCloudClipSource(id: string, options?: { takeLatest?: boolean }): Promise<ClipRecord>;
   ensureSegmentProxy(
     id: string,
     segment: { start: number; end: number; speed: number },

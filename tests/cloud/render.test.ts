@@ -325,7 +325,22 @@ testOn.concurrent(
     expect(savedInCloud().revision).toBe(3);
     expect((await ask(second.page, "bootstrap")).settings.exportSettings?.exportMode).toBeUndefined();
 
-    const { rawPath } = await storedClip(second.page, clip);
+    // The newer version can be looked at, and gives way again to the edit that it took the place of.
+    const heldBySecond = (start: number) =>
+      waitUntil("the second computer's edit", async () => {
+        const held = await storedClip(second.page, clip);
+        return held.userEdit!.segments[0]!.start === start && held;
+      });
+    await editAndSave(second, 5);
+    await second.page.click(button("Open cloud version"));
+    await heldBySecond(3);
+    await second.page.locate(button("Synced"));
+    await second.page.click(button("Undo"));
+    const { rawPath } = await heldBySecond(5);
+    await second.page.click(button(/^Synced/));
+    await second.page.click(button("Save edited changes"));
+    await waitUntil("the edit that was brought back", () => savedInCloud().revision === 4);
+
     const plays = () =>
       second.page.evaluate(
         (path: string) =>

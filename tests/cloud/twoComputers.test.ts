@@ -6,6 +6,7 @@ import { startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
 import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import { cloudViews, giveConsent, untilState } from "../driver/cloud.ts";
+import { openInEditor } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
@@ -68,9 +69,15 @@ test("a clip is edited on two computers in turn, and both say whether it is publ
   // Another ticker is no answer to the newer version, which still shows when the editor opens again.
   await ask(desk.page, "setClipSymbol", id, "NQ");
   expect(await ask(desk.page, "getClipCloudProjectState", id)).toEqual(refused);
-  expect(await ask(desk.page, "saveClipCloudEdits", id, { replaceLatest: true })).toMatchObject({
-    state: "synced",
-  });
+  await openInEditor(desk.page, { ...clip, symbol: "NQ" });
+  await desk.page.click({ role: "button", name: /^Synced/ });
+  await desk.page.click({ role: "button", name: "Open cloud version" });
+  const untilDeskEndsOn = (end: number) =>
+    waitUntil(`the cut to ${end} s`, async () => (await endOn(desk)) === end);
+  await untilDeskEndsOn(1.2);
+  await desk.page.click({ role: "button", name: "Undo" });
+  await untilDeskEndsOn(1.8);
+  expect(await ask(desk.page, "saveClipCloudEdits", id)).toMatchObject({ state: "synced" });
 
   await desk.send({ type: "account.profile.post", clip_id: id });
   expect((await cloudViews(desk))[0]).toMatchObject({ posted: true });

@@ -31,16 +31,19 @@ type CloudSource = CloudClip["cloudSource"];
 
 /**
  * Makes one cloud clip playable and editable: its recordings, verified, and its newest saved edit. Edits made on this
- * computer that the cloud lacks win, so the record is read anew before every decision.
+ * computer that the cloud lacks win, unless the latest was asked for, so the record is read anew before every decision.
  */
 export class Hydration {
   constructor(
     private readonly owned: AccountClips,
     private readonly id: string,
     private readonly signal: AbortSignal,
+    private readonly takeLatest: boolean,
   ) {}
 
   async run(): Promise<ClipRecord> {
+    // It is open in the editor, which stays as it is until the other version is here.
+    if (this.takeLatest) return this.hydrate();
     await this.mark({ downloadState: "downloading", downloadedBytes: 0 });
     try {
       return await this.hydrate();
@@ -65,7 +68,7 @@ export class Hydration {
     const { owned, id, signal } = this;
     const saved = await readSavedEdit(owned, id, signal);
     const { project } = saved;
-    const standing = () => standingTo(project, this.current(), owned.accountId);
+    const standing = () => standingTo(project, this.current(), owned.accountId, this.takeLatest);
     const isEdited = () => standing().startsWith("edited");
     if (standing() === "newer") throw new Error(OLDER_VERSION);
     if (standing() === "edited-before") return this.keepPendingVersion(project.revision);

@@ -6,11 +6,15 @@ import { fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from ".
 
 const SAME_LENGTH_SECONDS = 0.25;
 
-/** Brings a newer saved edit to a clip that was recorded here. Its recordings stay, and so do edits not yet saved. */
+/**
+ * Brings a newer saved edit to a clip that was recorded here. Its recordings stay, and so do edits not yet saved, unless
+ * the latest is to take their place.
+ */
 export async function refreshLocalEdit(
   owned: AccountClips,
   id: string,
   signal: AbortSignal,
+  takeLatest: boolean,
 ): Promise<ClipRecord> {
   const { accountId } = owned;
   const current = () => {
@@ -26,7 +30,7 @@ export async function refreshLocalEdit(
   const before = current();
   // The clip is no longer synced.
   if (!saved) return owned.change(id, { cloudProject: undefined });
-  const standing = () => standingTo(saved.project, current(), accountId);
+  const standing = () => standingTo(saved.project, current(), accountId, takeLatest);
   if (standing() === "newer") throw new Error(OLDER_VERSION);
   if (standing() !== "older") return before;
   if (Math.abs(before.durationSeconds - saved.clip.durationSeconds) > SAME_LENGTH_SECONDS)
@@ -35,7 +39,7 @@ export async function refreshLocalEdit(
   const layoutId = await importLayout(owned, saved);
   signal.throwIfAborted();
   const latest = current();
-  if (standing() === "newer") return refreshLocalEdit(owned, id, signal);
+  if (standing() === "newer") return refreshLocalEdit(owned, id, signal, takeLatest);
   if (standing() !== "older") return latest;
   // A project that was saved without the camera knows nothing of its sound.
   if (latest.webcamPath && !saved.clip.webcamPath) saved.clip.webcamHasAudio = latest.webcamHasAudio;

@@ -210,7 +210,7 @@ test("a newer edit arrives with its layout, and the recording is downloaded once
 });
 
 test.each([false, true])(
-  "an edit made here wins (the cloud's recording changed too: %s)",
+  "an edit made here wins until the latest is asked for (the cloud's recording changed too: %s)",
   async (rerecorded) => {
     const { remote, id, recording, change, upload, saveInCloud } = await setUp();
     await remote.refresh();
@@ -227,6 +227,10 @@ test.each([false, true])(
       cloudSource: { downloadState: "ready", projectRevision: 1, latestProjectRevision: 2 },
     });
     expect(readFileSync(kept.rawPath!)).toEqual(recording);
+    expect(await remote.ensure(id, true)).toMatchObject({
+      symbol: "THEIRS",
+      cloudProject: { revision: 2, localEditsPending: false },
+    });
   },
 );
 
@@ -350,6 +354,7 @@ test("a clip recorded here takes a newer saved edit, and keeps its recordings", 
   await change({ symbol: "MINE" });
   saveInCloud({ symbol: "THEIRS" });
   expect((await remote.refreshLocalProject(id)).symbol).toBe("MINE");
+  expect((await remote.refreshLocalProject(id, true)).symbol).toBe("THEIRS");
   state.clips.remove(cloud);
   expect((await remote.refreshLocalProject(id)).cloudProject).toBeUndefined();
 });

@@ -57,21 +57,24 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     await signIn?.listing;
   }
 
-  /** The cloud clip with its recordings on this computer, and its newest saved edit. */
-  async ensure(id: string): Promise<ClipRecord> {
+  /**
+   * The cloud clip with its recordings on this computer, and its newest saved edit. An edit that was made here and is
+   * not saved in the cloud stays, unless the latest is to take its place.
+   */
+  async ensure(id: string, takeLatest = false): Promise<ClipRecord> {
     const owner = this.options.store.getClip(id)?.cloudSource;
     if (!owner) throw new Error("That editable cloud clip is no longer in the library.");
     return this.task(owner, id, HYDRATION_DEADLINE_MS, (owned, signal) =>
-      new Hydration(owned, id, signal).run(),
+      new Hydration(owned, id, signal, takeLatest).run(),
     );
   }
 
   /** The clip of this computer with the newest edit that was saved on any. */
-  async refreshLocalProject(id: string): Promise<ClipRecord> {
+  async refreshLocalProject(id: string, takeLatest = false): Promise<ClipRecord> {
     const { cloudProject: owner, cloudSource } = this.options.store.getClip(id) ?? {};
     if (!owner || cloudSource) throw new Error("That local clip has no saved cloud project.");
     return this.task(owner, id, EDIT_REFRESH_DEADLINE_MS, (owned, signal) =>
-      refreshLocalEdit(owned, id, signal),
+      refreshLocalEdit(owned, id, signal, takeLatest),
     );
   }
 

@@ -67,12 +67,14 @@ export const revisionOf = (clip: ClipRecord, accountId: string): number | undefi
 
 /**
  * How the clip on this computer stands to the project in its account's library: it holds that version, an older or a
- * newer one, or an edit of its own, which may be of recordings that the cloud has replaced.
+ * newer one, or an edit of its own, which may be of recordings that the cloud has replaced. An edit that is to give way
+ * to the latest version counts for nothing.
  */
 export function standingTo(
   project: CloudClipProject,
   clip: ClipRecord,
   accountId: string,
+  takeLatest = false,
 ): "same" | "older" | "newer" | "edited" | "edited-before" {
   const revision = revisionOf(clip, accountId) ?? 0;
   // A copy that was deleted and uploaded again counts its versions anew, as the listing has told.
@@ -80,7 +82,7 @@ export function standingTo(
   if (project.revision < Math.min(revision, listed)) return "newer";
   // A clip that was never downloaded has no edit of its own.
   const isHere = !clip.cloudSource || clip.cloudSource.sourceSha256 !== undefined;
-  if (isHere && editsPending(clip, accountId))
+  if (isHere && !takeLatest && editsPending(clip, accountId))
     return clip.cloudSource && !hasRecordingsOf(clip, project) ? "edited-before" : "edited";
   return revision === project.revision ? "same" : "older";
 }

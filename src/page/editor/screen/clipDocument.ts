@@ -4,14 +4,16 @@ import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
 import { createHistory, type HistoryAction } from "../../logic/history.ts";
+import { desktop } from "../../store/desktop.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";
 import { cameraOfDocument } from "../model/camera.ts";
 import { cameraElement, type EditOperation, type EditorState } from "../model/document.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { followRecord } from "../model/followRecord.ts";
-import { type EditorHistory, editorHistory } from "../model/history.ts";
+import { type EditorHistory, editorHistory, keepView } from "../model/history.ts";
 import { setPlayheadOutput } from "../model/playhead.ts";
+import { changedTo } from "../model/reconcile.ts";
 import { automaticState, createEditorState, toUserEdit } from "../model/savedEdit.ts";
 import { applyPlan } from "../model/segments.ts";
 
@@ -136,6 +138,19 @@ export class ClipDocument {
 
   redo(): void {
     this.dispatch({ type: "redo" });
+  }
+
+  /** Opens the version that was saved on another computer, as a step that Undo takes back. */
+  async openCloudVersion(): Promise<void> {
+    if (!(await this.flushSave())) return;
+    // As in a drag, the step begins with what is on screen now, whatever the record brings meanwhile.
+    this.live(changedTo);
+    try {
+      const clip = await desktop().ensureCloudClipSource(this.clip.id, { takeLatest: true });
+      this.run((state) => changedTo(keepView(createEditorState(clip, savedLayouts()), state)));
+    } finally {
+      this.settle();
+    }
   }
 
   /** Takes back the user's cut; captions, regions, the camera, shape and layout stay. */

@@ -26,11 +26,11 @@ export const cloudRequests = (
   saveClipCloudEdits: async (id, options) =>
     projects.save(id, { ...options, exporting: await cloud?.renders.recipeOf(id) }),
 
-  async ensureCloudClipSource(id) {
+  async ensureCloudClipSource(id, { takeLatest } = {}) {
     if (!remote) throw new Error("Sign in to download editable cloud recordings.");
     const clip = store.getClip(id);
-    if (!clip || clip.cloudSource) return remote.ensure(id);
+    if (!clip || clip.cloudSource) return remote.ensure(id, takeLatest);
     const { revision } = await projects.read(id);
-    return revision ? remote.refreshLocalProject(id) : (store.getClip(id) ?? clip);
+    return revision ? remote.refreshLocalProject(id, takeLatest) : (store.getClip(id) ?? clip);
   },
 });

@@ -95,7 +95,7 @@ export class ProjectStates {
   private async saveOnce(account: AccountGraph, id: string, options: SaveOptions) {
     const { accountId } = this;
     const key = this.key(id);
-    const { revision } = await this.read(id);
+    const { revision, latestRevision } = await this.read(id);
     const hold = (state: Omit<ClipProjectSyncState, "clipId">) => {
       const held = { clipId: id, revision, ...state };
       this.held.set(key, held);
@@ -107,7 +107,7 @@ export class ProjectStates {
       () => undefined,
       (error: unknown) => ({
         error: describeError(error),
-        latestRevision: error instanceof ProjectConflict ? error.latestRevision : undefined,
+        latestRevision: error instanceof ProjectConflict ? error.latestRevision : latestRevision,
       }),
     );
     this.held.delete(key);

@@ -16,6 +16,7 @@ export function EditorCloudSync() {
   const upload = useUploadButton();
   const [status, setStatus] = useProjectStatus(upload.label);
   const [saving, setSaving] = useState(false);
+  const [opening, setOpening] = useState(false);
   const isShown = useRef(true);
   useEffect(
     () => () => {
@@ -31,6 +32,8 @@ export function EditorCloudSync() {
     document.notify(undefined);
     if (await document.flushSave()) useAccountStore.getState().openUploadPrompt(clip.id);
   };
+  const fail = (failure: unknown, fallback: string) =>
+    setStatus({ ...status, clipId: clip.id, state: "error", error: errorMessage(failure, fallback) });
   const saveToCloud = async (close: () => void) => {
     setSaving(true);
     try {
@@ -39,10 +42,20 @@ export function EditorCloudSync() {
       setStatus(outcome);
       if (outcome.state === "synced") close();
     } catch (failure) {
-      const error = errorMessage(failure, "Could not save edited changes. Try again.");
-      setStatus({ ...status, clipId: clip.id, state: "error", error });
+      fail(failure, "Could not save edited changes. Try again.");
     } finally {
       setSaving(false);
+    }
+  };
+  const openCloudVersion = async (close: () => void) => {
+    setOpening(true);
+    try {
+      await document.openCloudVersion();
+      close();
+    } catch (failure) {
+      fail(failure, "Could not open the cloud version. Try again.");
+    } finally {
+      setOpening(false);
     }
   };
 
@@ -94,11 +107,24 @@ export function EditorCloudSync() {
           <p className="vl-muted">{view.message}</p>
           {status?.state === "error" && <FieldError>{status.error}</FieldError>}
           {upload.notice && <p className="ce-note">{upload.notice}</p>}
+          {view.conflict && (
+            <>
+              <p className="vl-muted">Until you leave the editor, Undo then brings back your edits.</p>
+              <Button
+                variant="primary"
+                busy={opening}
+                disabled={view.busy}
+                onClick={() => openCloudVersion(close)}
+              >
+                Open cloud version
+              </Button>
+            </>
+          )}
           {view.unsaved && (
             <Button
-              variant="primary"
+              variant={view.conflict ? "secondary" : "primary"}
               busy={view.busy}
-              disabled={upload.action !== "upload" || upload.disabled}
+              disabled={upload.action !== "upload" || upload.disabled || opening}
               onClick={() => saveToCloud(close)}
             >
               {view.busy ? "Saving edited changes…" : saveLabel}
