@@ -33,7 +33,7 @@ export function cloudEditFingerprint(clip: FingerprintedClip): string {
 }
 
 /** Travel with an edit, and are no part of it. */
-const BESIDE_THE_EDIT = ["updatedAt", "createdAt", "merge"];
+const BESIDE_THE_EDIT = ["updatedAt", "createdAt", "merge", "continuesClipId"];
 
 function canonical(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(canonical);

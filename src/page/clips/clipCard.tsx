@@ -111,7 +111,7 @@ function ClipTrade({ clip }: { clip: ClipRecord }) {
       <Badge tone={clip.side === "long" ? "success" : "destructive"}>
         {clip.side === "long" ? "Long" : "Short"}
       </Badge>
-      <Badge>{signedQuantity(clip)}</Badge>
+      {clip.quantity !== 0 && <Badge>{signedQuantity(clip)}</Badge>}
     </span>
   );
 }

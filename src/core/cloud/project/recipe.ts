@@ -99,7 +99,7 @@ export function portableClipMetadata(
   template: ClipTemplate,
   layout?: ClipLayout,
 ): PortableClip {
-  const { durationSeconds, merge, pnlTimeline = [] } = clip;
+  const { durationSeconds, merge, continuesClipId, pnlTimeline = [] } = clip;
   // A merged clip has the readings of all its trades. The last one tells the result.
   const isLong = pnlTimeline.length > CLOUD_MAX_LIST_ENTRIES;
   const readingStep = isLong ? Math.ceil(pnlTimeline.length / (CLOUD_MAX_LIST_ENTRIES - 1)) : 1;
@@ -124,6 +124,7 @@ export function portableClipMetadata(
   // Other builds ignore it there, and the service hands it through. Its warnings may name folders.
   if (merge && portable.autoEdit)
     portable.autoEdit = { ...portable.autoEdit, merge: { ...merge, warnings: undefined } };
+  if (continuesClipId && portable.autoEdit) portable.autoEdit = { ...portable.autoEdit, continuesClipId };
   const present = CLOUD_CLIP_FIELDS.filter((field) => portable[field] !== undefined);
   return Object.fromEntries(present.map((field) => [field, portable[field]])) as PortableClip;
 }

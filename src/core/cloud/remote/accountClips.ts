@@ -34,6 +34,8 @@ export type CloudClip = ClipRecord & Required<Pick<ClipRecord, "cloudSource">>;
 /** One account's reach into the library, for as long as it stays signed in. After that it writes and tells nothing. */
 export class AccountClips {
   readonly cacheRoot: string;
+  /** Clips whose project was asked for the trade that they show: some have none, or one that cannot be read. */
+  readonly askedForTrade = new Set<string>();
   private readonly signedIn = new AbortController();
 
   constructor(

@@ -17,6 +17,7 @@ import {
   OLDER_VERSION,
   readSavedEdit,
   type SavedEdit,
+  tradeLinksOf,
 } from "./savedEdit.ts";
 
 const PROGRESS_INTERVAL_MS = 200;
@@ -92,8 +93,7 @@ export class Hydration {
         ? { ...factsLackedBy(latest, saved), ...this.pendingReceipt(latest) }
         : { openedAt, closedAt, segments, hasGaps, ...fieldsOfSavedEdit(saved, layoutId, owned.accountId) }),
       ...files,
-      // An earlier build's project may not tell what is known here.
-      merge: saved.clip.merge ?? latest.merge,
+      ...tradeLinksOf(saved, latest),
       durationSeconds: saved.clip.durationSeconds,
       recordedSize: { width, height },
       thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,

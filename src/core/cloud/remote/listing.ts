@@ -1,20 +1,24 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
+import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
+import { readSavedEdit, type SavedEdit, tradeLinksOf } from "./savedEdit.ts";
 
 const PAGE_SIZE = 100;
 const LISTING_DEADLINE_MS = 30_000;
 /** A service that keeps naming further pages must not be asked for ever. */
 const MAX_PAGES = 500;
+/** Reading more projects would keep the next listing waiting, and the clips that it brings. */
+const PROJECTS_PER_LISTING = 100;
 
 /** Gives every editable clip of the account's cloud library a record here. It only adds and updates. */
-export const listCloudClips = (
+export async function listCloudClips(
   owned: AccountClips,
   onListed: (cloud: CloudClipRecord) => void,
-): Promise<void> =>
-  owned.within(LISTING_DEADLINE_MS, async (signal) => {
+): Promise<void> {
+  await owned.within(LISTING_DEADLINE_MS, async (signal) => {
     const { api, cloud: queue } = owned.use.account;
     const correctPost = queue.beforeListing();
     const seen = new Set<string>();
@@ -33,6 +37,8 @@ export const listCloudClips = (
       if (cursor) seen.add(cursor);
     } while (cursor);
   });
+  await learnTrades(owned);
+}
 
 async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boolean> {
   const { store } = owned.use;
@@ -53,6 +59,38 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   const stored = owned.find(id);
   if (stored) owned.send({ type: "clip-created", payload: stored });
   return stored !== undefined;
+}
+
+/**
+ * The journal counts each trade once, whether anybody opens its clips here or not. Which clips show the same one, and
+ * its size, stands only in their projects.
+ */
+async function learnTrades(owned: AccountClips): Promise<void> {
+  // What was downloaded came with its trade.
+  const isUntold = ({ id, quantity, cloudSource }: ClipRecord) =>
+    quantity === 0 &&
+    cloudSource?.accountId === owned.accountId &&
+    cloudSource.sourceSha256 === undefined &&
+    !owned.askedForTrade.has(id);
+  const told: SavedEdit[] = [];
+  for (const { id } of owned.use.store.getClips(isUntold).slice(0, PROJECTS_PER_LISTING)) {
+    try {
+      told.push(await owned.within(LISTING_DEADLINE_MS, (signal) => readSavedEdit(owned, id, signal)));
+    } catch (error) {
+      // The next listing goes on with it.
+      if (!owned.isOwner || isPassing(toDesktopApiError(error))) break;
+    }
+    owned.askedForTrade.add(id);
+  }
+  // Together, so that the library is not written once for each.
+  await Promise.allSettled(
+    told.map((saved) => {
+      const known = owned.find(saved.clip.id);
+      return (
+        known && owned.change(known.id, { ...tradeLinksOf(saved, known), quantity: saved.clip.quantity })
+      );
+    }),
+  );
 }
 
 /** Whether the clip was recorded here, or holds an edit that its account's cloud library lacks. */

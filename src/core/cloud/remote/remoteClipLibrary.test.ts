@@ -87,16 +87,25 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
   expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
 });
 
-test("the trades of a merged clip are known once it has been opened", async () => {
-  const { remote, saveInCloud, original, stored, id, faults } = await setUp();
+test("which trades a clip shows is known before it is opened, and still when it is", async () => {
+  const { remote, saveInCloud, original, stored, id, faults, pass } = await setUp();
   const [first] = mergePartsOf(original);
   const parts = [first!, { ...first!, clipId: "second", offsetSeconds: 30, symbol: "NQ1!", pnl: -20 }];
   const merge = { mergedAt: original.closedAt, join: "copy" as const, parts, warnings: ["/home/me is full"] };
-  saveInCloud(portableClipMetadata({ ...original, merge }, "clean"));
+  const told = { quantity: 3, continuesClipId: "first", merge };
+  saveInCloud(portableClipMetadata({ ...original, ...told }, "clean"));
+  faults.fail("GET /v1/clips/:clipId/project", { status: 503 });
   await remote.refresh();
-  expect([stored().merge, faults.requests("GET /v1/clips/:clipId/project")]).toEqual([undefined, []]);
+  expect(stored()).toMatchObject({ quantity: 0 });
+  for (let listing = 0; listing < 2; listing++) {
+    pass(31);
+    await remote.refresh();
+    expect(stored()).toMatchObject({ ...told, merge: { parts } });
+    expect(faults.requests("GET /v1/clips/:clipId/project")).toHaveLength(2);
+  }
+  expect(stored().merge?.warnings).toBeUndefined();
   await remote.ensure(id);
-  expect(stored().merge).toEqual({ ...merge, warnings: undefined });
+  expect(stored()).toMatchObject({ rawPath: expect.any(String), ...told, merge: { parts } });
 });
 
 test("an odd record costs no other clip, and a service that names ever new pages is not asked for ever", async () => {

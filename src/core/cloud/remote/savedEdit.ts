@@ -34,7 +34,9 @@ export async function readSavedEdit(
   const project = await readCloudProject(owned.use.account.api, id, { signal });
   owned.assertOwner();
   const recipe = readRecipe(project.recipe);
-  const clip = clipSchema.safeParse({ ...asPlaced(recipe.clip), merge: recipe.clip.autoEdit?.merge }).data;
+  const { autoEdit } = recipe.clip;
+  const links = { merge: autoEdit?.merge, continuesClipId: autoEdit?.continuesClipId };
+  const clip = clipSchema.safeParse({ ...asPlaced(recipe.clip), ...links }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
     throw new Error(INVALID_DETAILS);
   return { project, recipe, clip: withoutStoredParts(clip) };
@@ -48,6 +50,12 @@ function readRecipe(saved: unknown): CloudRenderRecipe {
     throw new Error(INVALID_DETAILS, { cause });
   }
 }
+
+/** Which trades the clip shows. An earlier build's project may not tell what is known here. */
+export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> => ({
+  merge: clip.merge ?? known.merge,
+  continuesClipId: clip.continuesClipId ?? known.continuesClipId,
+});
 
 /** Saves the edit's layout, if it has one, among the user's; answers its id there. */
 export async function importLayout(owned: AccountClips, saved: SavedEdit): Promise<string | undefined> {
