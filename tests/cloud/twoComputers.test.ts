@@ -11,13 +11,13 @@ import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
 
-const editTo = (end: number): ClipUserEdit => ({
+const editTo = (end: number, look: Partial<ClipUserEdit> = { aspect: "original" }): ClipUserEdit => ({
   sourceDurationSeconds: 2,
   estimatedDurationSeconds: end,
   segments: [segment(0, end)],
   overlays: [],
-  aspect: "original",
   updatedAt: new Date().toISOString(),
+  ...look,
 });
 
 test("a clip is edited on two computers in turn, and both say whether it is public", async ({
@@ -51,11 +51,16 @@ test("a clip is edited on two computers in turn, and both say whether it is publ
   await waitUntil("the clip on the laptop", () => storedOn(laptop), 90_000);
   const opened = await ask(laptop.page, "ensureCloudClipSource", id);
   expect(readFileSync(opened.rawPath!).equals(readFileSync(clip.rawPath!))).toBe(true);
-  await ask(laptop.page, "saveClipEdit", id, editTo(1));
-  expect(await ask(laptop.page, "saveClipCloudEdits", id)).toMatchObject({ state: "synced" });
+  const [layout] = (await ask(laptop.page, "bootstrap")).layouts;
+  await ask(laptop.page, "saveClipEdit", id, editTo(1, { selectedLayoutId: layout!.id }));
+  expect(await ask(laptop.page, "saveClipCloudEdits", id)).toMatchObject({ state: "synced", revision: 2 });
 
   await ask(desk.page, "ensureCloudClipSource", id);
   expect(await endOn(desk)).toBe(1);
+  // What was merely opened is no newer version.
+  await desk.send({ type: "account.cloud.upload", clip_id: id, source: "raw" });
+  await untilState(desk, id, "synced");
+  expect(service.state.clips.find(service.trader, id)?.project?.revision).toBe(2);
   await ask(desk.page, "saveClipEdit", id, editTo(1.5));
   await ask(desk.page, "saveClipCloudEdits", id);
   await ask(laptop.page, "ensureCloudClipSource", id);

@@ -56,7 +56,7 @@ export function planSave(
         );
   // What this computer remembers of a copy that was deleted since counts for nothing.
   if (!existing) return { type: "save", expectedRevision: 0, recordingsOf: null };
-  if (contentOf(existing) === contentOf(prepared)) return { type: "already-saved", project: existing };
+  if (same && contentOf(same) === contentOf(prepared)) return { type: "already-saved", project: same };
 
   const { revision } = existing;
   const basedOn = explicit?.expectedRevision ?? reuse?.expectedRevision ?? knownRevision ?? revision;
@@ -81,4 +81,13 @@ export function sourceFingerprint({ recipe, inputs }: ProjectContent): string {
   return originalSourceFingerprint(clip as RecordedMedia, inputs);
 }
 
-const contentOf = ({ recipe, inputs }: ProjectContent) => canonicalJson({ recipe, inputs });
+/**
+ * What another computer would open. How the clip's video was exported last is no part of it, nor is the layout's name
+ * tag, which each computer writes anew.
+ */
+function contentOf({ recipe, inputs }: ProjectContent): string {
+  const { clip, template, layout } = recipe as CloudRenderRecipe;
+  const userEdit = clip.userEdit && { ...clip.userEdit, selectedLayoutId: undefined };
+  const untagged = layout && { ...layout, id: undefined, createdAt: undefined, updatedAt: undefined };
+  return canonicalJson({ clip: { ...clip, userEdit }, template, layout: untagged, inputs });
+}
