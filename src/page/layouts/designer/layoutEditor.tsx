@@ -124,7 +124,11 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
         value={layout.name}
         onChange={(event) => designer.apply({ ...layout, name: event.target.value })}
       />
-      {dirty && <Badge tone="warning">Unsaved changes</Badge>}
+      {dirty && (
+        <span className="designer-unsaved">
+          <Badge tone="warning">Unsaved changes</Badge>
+        </span>
+      )}
       <PillTabs
         label="Canvas aspect"
         idPrefix="aspect"
