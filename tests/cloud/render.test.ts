@@ -197,8 +197,7 @@ testOn.concurrent(
     await page.click(button("Cancel"));
     await cancelled;
     await page.waitForText("Cancelled · Priority Queue");
-    const failed = async () => (await storedClip(page, clip)).failureReason;
-    await waitUntil("the cancelled clip", async () => (await failed()) === "Cloud export cancelled.");
+    await waitUntil("the cancelled clip", async () => (await storedClip(page, clip)).status === "raw");
     release();
 
     // Without a connection there is no job yet.
@@ -207,7 +206,7 @@ testOn.concurrent(
     await page.click(button(/^Clip library/));
     await page.hover(button("Open the ES1! clip"));
     await page.click(button("Cancel the cloud export"));
-    await page.locate(button("Retry export"));
+    await waitUntil("the cancelled clip", async () => (await storedClip(page, clip)).status === "raw");
     expect(readFileSync(join(computer.home, "user-data/account/cloud-render-jobs.json"), "utf8")).toBe("[]");
     faults.heal();
 

@@ -86,6 +86,24 @@ async function removePost(): Promise<void> {
   await page.locate({ role: "button", name: "Post" });
 }
 
+test("whoever has chosen a username on the web site can post once the window is in front again", async () => {
+  const canPost = () =>
+    [...document.querySelectorAll("button")].some(
+      (button) =>
+        button.textContent === "Post" && button.getAttribute("aria-disabled") !== "true" && !button.disabled,
+    );
+  const comeBack = async () => {
+    for (const event of ["blur", "focus"]) await page.evaluate(`dispatchEvent(new Event("${event}"))`);
+  };
+  const { username } = service.trader;
+  service.trader.username = null;
+  await comeBack();
+  await page.waitFor("Post to be refused", `!(${canPost})()`);
+  service.trader.username = username;
+  await comeBack();
+  await page.waitFor("Post to be offered", canPost);
+});
+
 test("a post whose upload is refused leaves the upload to be tried again", async () => {
   service.faults.fail("POST /v1/clips/:clipId/uploads", { status: 400, times: 100 });
   await click("Post");

@@ -58,6 +58,7 @@ async function setUp({ reallyRender = false } = {}) {
     setting: vi.fn(async () => {}),
     recovered: vi.fn(async () => {}),
     stopped: vi.fn(async () => {}),
+    cancelled: vi.fn(async () => {}),
     fallback: vi.fn(async () => {}),
     leftInCloud: vi.fn(async () => {}),
   } satisfies CloudRenderHooks;
@@ -260,7 +261,7 @@ test.each([true, false])("a request can be cancelled (the service knows its job:
   if (!known) computer.state.renders.all = [];
   await computer.renders.cancel(job.id);
   expect(job.status).toBe(known ? "cancelled" : "queued");
-  expect(computer.hooks.stopped).toHaveBeenCalledWith(expect.anything(), "Cloud export cancelled.");
+  expect(computer.hooks.cancelled).toHaveBeenCalledOnce();
   expect(computer.saved()).toEqual([]);
 });
 
@@ -276,7 +277,7 @@ test("an export that is cancelled says so at once, and the service is told until
   expect(await rendering).toBe("Cloud export cancelled.");
   await vi.waitFor(() => expect(titles.at(-1)).toBe("Cloud export cancelled"));
   expect(saved()).toMatchObject([{ withdrawn: true }]);
-  expect(hooks.stopped).toHaveBeenCalledOnce();
+  expect(hooks.cancelled).toHaveBeenCalledOnce();
   expect(progress).not.toHaveBeenCalledWith(expect.anything(), 0, "reconnecting");
   silent.release();
   await cancelling;

@@ -34,6 +34,8 @@ export interface CloudRenderHooks extends PreparationHooks {
   /** These three tell of a request that nobody waits for any more. */
   recovered: KeepVideo;
   stopped(entry: CloudRenderJobEntry, message: string): Promise<void>;
+  /** The user has cancelled it here. */
+  cancelled(entry: CloudRenderJobEntry): Promise<void>;
   fallback(entry: CloudRenderJobEntry, reason: string): Promise<void>;
   /** A job that had ended before it was cancelled has put its video into the cloud library. */
   leftInCloud(entry: CloudRenderJobEntry): Promise<void>;
@@ -133,7 +135,7 @@ export class CloudRenderService {
         .cancel(id)
         .catch((error) => (isGone(error) ? undefined : Promise.reject(error))));
     const { told } = await this.withdraw(entry?.clip.id ?? id, entry ? [entry] : []);
-    if (entry) await hooks.stopped(entry, CANCELLED);
+    if (entry) await hooks.cancelled(entry);
     hooks.notice({
       level: "info",
       title: "Cloud export cancelled",

@@ -376,8 +376,8 @@ test("a cloud export that its own user cancels is no failure to be told of", asy
   const clip = trade(await footage(1));
   await store.upsertClip(clip);
   expect(await exporter.export(clip.id, { settings: { exportMode: "cloud" } })).toMatchObject({
-    status: "failed",
-    failureReason: "Cloud export cancelled.",
+    status: "raw",
+    failureReason: undefined,
   });
 });
 

@@ -17,7 +17,7 @@ import { type ClipMedia, hasSameFootage } from "./clipMedia.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
 import { exportedNotices, localRenderingNotice } from "./exportNotices.ts";
 import { type ExportRequest, planExport } from "./exportPlan.ts";
-import { asExported, exportedFields } from "./exportResult.ts";
+import { asExported, CANCELLED_EXPORT, exportedFields } from "./exportResult.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
@@ -142,7 +142,9 @@ export class ClipExporter {
       }
       const isCancelled = outcomeOf(error) === "withdrawn";
       if (!isCancelled) console.error(`[render] ${clip.id} was not exported:`, error);
-      const failed = { status: "failed", failureReason: describeError(error) } as const;
+      const failed = isCancelled
+        ? CANCELLED_EXPORT
+        : ({ status: "failed", failureReason: describeError(error) } as const);
       await this.services.clips
         .apply(clip.id, (latest) => (latest.renderRevision === renderRevision ? failed : undefined))
         // A clip that is gone is the better reason, and thrown here. On a full disk the failure itself is told.

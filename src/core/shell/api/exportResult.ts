@@ -41,6 +41,9 @@ export const exportedFields = (
   failureReason: undefined,
 });
 
+/** An export that the user has cancelled is no failure. What an earlier one shows is no longer certain. */
+export const CANCELLED_EXPORT = { status: "raw", failureReason: undefined } as const;
+
 function warningsOf({ lostFootage = [], warnings = [] }: ExportResult): string[] | undefined {
   const all = [...(lostFootage.length > 0 ? [describeLost(lostFootage)] : []), ...warnings];
   return all.length > 0 ? all : undefined;

@@ -110,6 +110,7 @@ export const exportActions: ActionGroup<
         if (rendered.status === "ready") return { ok: true };
         if (rendered.status === "failed")
           return { ok: false, message: rendered.failureReason ?? EXPORT_FAILED };
+        if (rendered.status === "raw") return { ok: false, message: "The export was cancelled." };
         return {
           ok: false,
           message:

@@ -23,7 +23,7 @@ import { uploadExport } from "../automaticUploads.ts";
 import { type ClipMedia, hasSameFootage } from "../clipMedia.ts";
 import { clipFolderOf } from "../cloudClips.ts";
 import type { ExportRequest } from "../exportPlan.ts";
-import { asExported, type ExportResult, exportedFields } from "../exportResult.ts";
+import { asExported, CANCELLED_EXPORT, type ExportResult, exportedFields } from "../exportResult.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import { cloudResult } from "./cloudResult.ts";
@@ -89,11 +89,8 @@ export class CloudExports {
           await changeSettings(services, { cloudRenderingEnabled }, events);
       },
       recovered: (entry, job) => this.recovered(entry, job),
-      stopped: async ({ clip }, failureReason) => {
-        if (!this.isLatestExport(clip)) return;
-        events.send({ type: "render-progress-cleared", payload: { clipId: clip.id } });
-        await clips.apply(clip.id, () => ({ status: "failed", failureReason }));
-      },
+      stopped: ({ clip }, failureReason) => this.end(clip, { status: "failed", failureReason }),
+      cancelled: ({ clip }) => this.end(clip, CANCELLED_EXPORT),
       fallback: async ({ clip, recipe: { settings, ...recipe } }, message) => {
         if (!this.isLatestExport(clip)) return;
         events.notify({ level: "warning", title: "Rendering on this PC", message });
@@ -112,6 +109,12 @@ export class CloudExports {
         });
       },
     };
+  }
+
+  private async end(clip: ClipRecord, fields: Partial<ClipRecord>): Promise<void> {
+    if (!this.isLatestExport(clip)) return;
+    this.events.send({ type: "render-progress-cleared", payload: { clipId: clip.id } });
+    await this.services.clips.apply(clip.id, () => fields);
   }
 
   private async recovered(entry: CloudRenderJobEntry, job: CloudRenderJob): Promise<void> {
