@@ -1,6 +1,6 @@
 export { CloudRenderFallback, outcomeOf } from "./project/failures.ts";
 export type { CloudRenderRecipe } from "./project/recipeSchema.ts";
-export { readCloudProject } from "./project/savedProject.ts";
+export { OPENING_DEADLINE_MS, readCloudProject } from "./project/savedProject.ts";
 export { RemoteClipLibrary } from "./remote/remoteClipLibrary.ts";
 export { type CloudRenderHooks, CloudRenderService } from "./render/cloudRenderService.ts";
 export type { RenderOrder } from "./render/preparation.ts";

@@ -12,10 +12,10 @@ for (const type of ["pagehide", "beforeunload"])
 /** The open clip in the editor, once its recording and its latest edit are on this computer. */
 export function OpenClip() {
   const clip = useVelmoraStore((state) => state.editorClip);
-  const latestVersion = useVelmoraStore((state) => state.cloudProjectLoadingId === state.editorClip?.id);
+  const checking = useVelmoraStore((state) => state.cloudProjectLoadingId === state.editorClip?.id);
   if (!clip) return null;
-  return latestVersion || remoteClipNeedsDownload(clip) ? (
-    <RemoteClipDownload clip={clip} latestVersion={latestVersion} />
+  return checking || remoteClipNeedsDownload(clip) ? (
+    <RemoteClipDownload clip={clip} />
   ) : (
     <ClipEditor key={clip.id} clipId={clip.id} />
   );

@@ -3,6 +3,8 @@ import type { ClipRecord } from "#model/clip.ts";
 
 export interface RemoteDownloadPresentation {
   failed: boolean;
+  /** All that is needed is here, unless another device has saved a newer edit. */
+  checking: boolean;
   updating: boolean;
   /** 0..1, when the size is known. */
   ratio?: number;
@@ -13,17 +15,16 @@ export interface RemoteDownloadPresentation {
 
 export const DOWNLOAD_FAILED = "The recording could not be downloaded. Check your connection and try again.";
 
-/** What is said about a clip recorded on another device while its recording is fetched. */
-export function remoteClipDownloadPresentation(
-  clip: ClipRecord,
-  latestVersion = false,
-): RemoteDownloadPresentation {
+/** What is said about a clip while its recording or its newest edit is fetched. */
+export function remoteClipDownloadPresentation(clip: ClipRecord): RemoteDownloadPresentation {
   const source = clip.cloudSource;
-  const updating = latestVersion || source?.versionUpdate === true;
+  const updating = source?.versionUpdate === true;
+  const checking = !source || (clip.rawPath !== undefined && !updating && !source.downloadedBytes);
   const ratio = downloadRatio(source?.downloadedBytes, source?.totalBytes);
   if (source?.downloadState === "failed") {
     return {
       failed: true,
+      checking: false,
       updating,
       ratio,
       title: "Recording download paused",
@@ -31,9 +32,19 @@ export function remoteClipDownloadPresentation(
       message: source.error || DOWNLOAD_FAILED,
     };
   }
+  if (checking)
+    return {
+      failed: false,
+      checking,
+      updating,
+      title: "Checking for newer edits",
+      label: "Checking for newer edits",
+      message: "Velmora looks for edits of this clip that you saved on another device.",
+    };
   const downloading = updating ? "Downloading latest version" : "Downloading recording";
   return {
     failed: false,
+    checking,
     updating,
     ratio,
     title: updating ? "Downloading latest version" : "Preparing your editor",

@@ -2,10 +2,11 @@ import { join } from "node:path";
 import { z } from "zod";
 import type { CloudClipProject, ProjectObject } from "#contract/service/clips.ts";
 import { DesktopApiError, isGone } from "#core/account/index.ts";
-import { describeError, withTimeLimit } from "#core/common/index.ts";
+import { describeError, isFilledFile, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { abortable } from "../project/failures.ts";
 import { MAX_PROJECT_BYTES } from "../project/inputs.ts";
+import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import { editsPending, revisionOf, standingTo } from "../sources/receipt.ts";
 import { holdsFile, SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
 import type { AccountClips, CloudClip } from "./accountClips.ts";
@@ -22,6 +23,8 @@ import {
 
 const PROGRESS_INTERVAL_MS = 200;
 const PROBE_DEADLINE_MS = 30_000;
+const OPENED_AS_IT_WAS =
+  "The clip is shown as it was here last, without edits that other devices have saved since.";
 
 const recordingSchema = z.object({
   bytes: z.int().min(1).max(MAX_PROJECT_BYTES),
@@ -55,6 +58,7 @@ export class Hydration {
       // Without a connection or a cloud copy the clip opens as it was here last.
       if ((isAway || wasDeleted) && (await this.hasRecordings().catch(() => false))) {
         const clip = this.current();
+        if (isAway) this.tellUnchecked(error);
         return await this.mark(
           { downloadState: "ready", downloadedBytes: clip.cloudSource.totalBytes },
           wasDeleted && !editsPending(clip, this.owned.accountId) ? { cloudProject: undefined } : undefined,
@@ -67,7 +71,8 @@ export class Hydration {
 
   private async hydrate(): Promise<ClipRecord> {
     const { owned, id, signal } = this;
-    const saved = await readSavedEdit(owned, id, signal);
+    const canWait = this.takeLatest || !(await isFilledFile(this.current().rawPath));
+    const saved = await readSavedEdit(owned, id, signal, canWait ? undefined : OPENING_DEADLINE_MS);
     const { project } = saved;
     const standing = () => standingTo(project, this.current(), owned.accountId, this.takeLatest);
     const isEdited = () => standing().startsWith("edited");
@@ -192,6 +197,17 @@ export class Hydration {
       { downloadState: "ready", downloadedBytes, latestProjectRevision },
       this.pendingReceipt(this.current()),
     );
+  }
+
+  private tellUnchecked({ message }: Error): void {
+    const title = "Could not check the latest saved version";
+    const payload = {
+      level: "warning",
+      title,
+      message: `${message} ${OPENED_AS_IT_WAS}`,
+      clipId: this.id,
+    } as const;
+    this.owned.send({ type: "notice", payload });
   }
 
   private mark(state: Partial<CloudSource>, fields?: Partial<ClipRecord>): Promise<ClipRecord> {

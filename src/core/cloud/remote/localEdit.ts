@@ -1,5 +1,6 @@
 import { isGone } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import { standingTo } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 import { fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
@@ -24,7 +25,8 @@ export async function refreshLocalEdit(
     return clip;
   };
 
-  const saved = await readSavedEdit(owned, id, signal).catch((error) =>
+  const limitMs = takeLatest ? undefined : OPENING_DEADLINE_MS;
+  const saved = await readSavedEdit(owned, id, signal, limitMs).catch((error) =>
     isGone(error) ? undefined : Promise.reject(error),
   );
   const before = current();

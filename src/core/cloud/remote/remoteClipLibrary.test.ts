@@ -293,23 +293,42 @@ test.each([
     "without a connection",
     "could not reach its servers",
     ({ faults }: Computer) => faults.fail("*", { drop: true, times: 99 }),
+    [{ payload: { title: "Could not check the latest saved version" } }],
   ],
   [
     "deleted from the cloud",
     "could not find what Velmora asked for",
     ({ state, cloud }: Computer) => state.clips.remove(cloud),
+    [],
   ],
-])("%s a clip opens as it was here last, while its recording is whole", async (_, refusal, lose) => {
+])("%s a clip opens as it was here last, while its recording is whole", async (_, refusal, lose, notices) => {
   const computer = await setUp();
-  const { remote, id, change, saveInCloud } = computer;
+  const { remote, id, change, saveInCloud, events } = computer;
   await remote.refresh();
   await remote.ensure(id);
   const { rawPath, cloudSource } = await change({ symbol: "MINE" });
   saveInCloud({ symbol: "THEIRS" });
   lose(computer);
   expect(await remote.ensure(id)).toMatchObject({ symbol: "MINE", cloudSource });
+  expect(events.filter(({ type }) => type === "notice")).toMatchObject(notices);
   writeFileSync(rawPath!, "damaged");
   await expect(remote.ensure(id)).rejects.toThrow(refusal);
+});
+
+test("a silent service keeps nobody for long from a clip that is here", async () => {
+  const { remote, id, faults, change } = await setUp();
+  await remote.refresh();
+  await remote.ensure(id);
+  const openingSeconds = async (open: () => Promise<unknown>) => {
+    faults.hold("GET /v1/clips/:clipId/project");
+    const began = performance.now();
+    await open();
+    return (performance.now() - began) / 1000;
+  };
+  expect(await openingSeconds(() => remote.ensure(id))).toBeLessThan(10);
+  await change({ cloudSource: undefined });
+  const refreshed = () => expect(remote.refreshLocalProject(id)).rejects.toThrow("took too long to answer");
+  expect(await openingSeconds(refreshed)).toBeLessThan(10);
 });
 
 test("a clip that was deleted from the cloud and uploaded again opens with its new edit", async () => {

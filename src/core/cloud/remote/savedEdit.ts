@@ -5,7 +5,7 @@ import { withoutStoredParts } from "#model/editing/pinnedRegion.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
-import { INVALID_DETAILS, readCloudProject } from "../project/savedProject.ts";
+import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../project/savedProject.ts";
 import type { AccountClips } from "./accountClips.ts";
 
 /** An edit that was saved in the cloud, and how it meets the record on this computer. */
@@ -30,8 +30,9 @@ export async function readSavedEdit(
   owned: AccountClips,
   id: string,
   signal: AbortSignal,
+  totalTimeoutMs = PROJECT_DEADLINE_MS,
 ): Promise<SavedEdit> {
-  const project = await readCloudProject(owned.use.account.api, id, { signal });
+  const project = await readCloudProject(owned.use.account.api, id, { signal, totalTimeoutMs });
   owned.assertOwner();
   const recipe = readRecipe(project.recipe);
   const { autoEdit } = recipe.clip;

@@ -5,9 +5,9 @@ import { remoteClipDownloadPresentation, useVelmoraStore } from "../../store/ind
 import { Button, Progress } from "../../ui/index.ts";
 
 /** Stands in for the editor while a recording, or an edit saved on another device, is on its way. */
-export function RemoteClipDownload({ clip, latestVersion }: { clip: ClipRecord; latestVersion: boolean }) {
+export function RemoteClipDownload({ clip }: { clip: ClipRecord }) {
   const { closeEditor, ensureCloudClipSource } = useVelmoraStore.getState();
-  const { failed, updating, ratio, title, message } = remoteClipDownloadPresentation(clip, latestVersion);
+  const { failed, checking, updating, ratio, title, message } = remoteClipDownloadPresentation(clip);
   const downloaded =
     ratio === undefined ? "Downloading the full recording" : `${Math.round(ratio * 100)}% downloaded`;
   return (
@@ -29,10 +29,14 @@ export function RemoteClipDownload({ clip, latestVersion }: { clip: ClipRecord; 
         ) : (
           <>
             <Progress label="Recording download progress" ratio={ratio} />
-            <p className="vl-num">{updating ? "Loading the latest saved edit" : downloaded}</p>
-            <p className="ce-note">
-              Your recording and saved edits will open here when the download finishes.
-            </p>
+            {!checking && (
+              <>
+                <p className="vl-num">{updating ? "Loading the latest saved edit" : downloaded}</p>
+                <p className="ce-note">
+                  Your recording and saved edits will open here when the download finishes.
+                </p>
+              </>
+            )}
           </>
         )}
       </div>

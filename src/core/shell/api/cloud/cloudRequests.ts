@@ -1,4 +1,5 @@
 import { cpus, totalmem } from "node:os";
+import { OPENING_DEADLINE_MS } from "#core/cloud/index.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import type { Handlers } from "../answering.ts";
 import type { Services } from "../services.ts";
@@ -30,7 +31,7 @@ export const cloudRequests = (
     if (!remote) throw new Error("Sign in to download editable cloud recordings.");
     const clip = store.getClip(id);
     if (!clip || clip.cloudSource) return remote.ensure(id, takeLatest);
-    const { revision } = await projects.read(id);
+    const { revision } = await projects.read(id, OPENING_DEADLINE_MS);
     return revision ? remote.refreshLocalProject(id, takeLatest) : (store.getClip(id) ?? clip);
   },
 });

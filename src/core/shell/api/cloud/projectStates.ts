@@ -31,7 +31,7 @@ export class ProjectStates {
   ) {}
 
   /** Asks the cloud only about a clip that carries no receipt. */
-  async read(id: string): Promise<ClipProjectSyncState> {
+  async read(id: string, limitMs = READ_DEADLINE_MS): Promise<ClipProjectSyncState> {
     const { clips, account } = this.services;
     const { accountId } = this;
     const clip = clips.current(id);
@@ -45,7 +45,7 @@ export class ProjectStates {
     // A clip of another computer gets its receipt with its download.
     if (state.revision || clip.cloudSource) return state;
     try {
-      return this.stateOf(await this.adoptReceipt(account, accountId, id));
+      return this.stateOf(await this.adoptReceipt(account, accountId, id, limitMs));
     } catch {
       if (accountId !== this.accountId) throw new Error("The signed-in account changed.");
       return state;
@@ -115,8 +115,8 @@ export class ProjectStates {
     return failure ? hold({ state: "error", ...failure }) : this.stateOf(this.services.clips.current(id));
   }
 
-  private async adoptReceipt(account: AccountGraph, accountId: string, id: string): Promise<ClipRecord> {
-    const project = await readCloudProject(account.api, id, { totalTimeoutMs: READ_DEADLINE_MS });
+  private async adoptReceipt(account: AccountGraph, accountId: string, id: string, totalTimeoutMs: number) {
+    const project = await readCloudProject(account.api, id, { totalTimeoutMs });
     if (project.clip_id !== id || accountId !== this.accountId)
       throw new Error("The cloud returned invalid saved project details.");
     return this.services.clips.apply(id, (latest) => {
