@@ -4,6 +4,7 @@ import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { isRecord } from "#model/isRecord.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { canonicalJson } from "./canonicalJson.ts";
 import { portableEdit } from "./placedBoxes.ts";
 import {
   CLOUD_CLIP_FIELDS,
@@ -127,6 +128,11 @@ export function portableClipMetadata(
   if (continuesClipId && portable.autoEdit) portable.autoEdit = { ...portable.autoEdit, continuesClipId };
   const present = CLOUD_CLIP_FIELDS.filter((field) => portable[field] !== undefined);
   return Object.fromEntries(present.map((field) => [field, portable[field]])) as PortableClip;
+}
+
+/** What a layout looks like, by which it is known on every computer: each gives it an id and times of its own. */
+export function designOf(layout: NonNullable<CloudRenderRecipe["layout"]>): string {
+  return canonicalJson({ ...layout, id: undefined, createdAt: undefined, updatedAt: undefined });
 }
 
 /** Complete export settings without what only concerns this computer. */

@@ -92,6 +92,7 @@ export class Hydration {
     if (standing() === "newer") return this.hydrate();
     if (standing() === "edited-before") return this.keepPendingVersion(project.revision);
     const keepLocal = isEdited();
+    const isAnother = standing() === "older";
     const { openedAt, closedAt, segments, hasGaps } = saved.clip;
     return owned.change(id, {
       ...(keepLocal
@@ -102,7 +103,8 @@ export class Hydration {
       durationSeconds: saved.clip.durationSeconds,
       recordedSize: { width, height },
       thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,
-      status: latest.status === "rendering" ? "rendering" : "raw",
+      // The last export shows the edit that was here before.
+      status: isAnother && latest.status !== "rendering" ? "raw" : latest.status,
       cloudSource: {
         accountId: owned.accountId,
         remote: true,

@@ -199,6 +199,16 @@ test("what the user changed in an imported layout outlives the next opening", as
   expect(layouts.getLayout(layoutId!)?.name).toBe("Renamed");
 });
 
+test("a clip keeps its export until it takes a newer edit", async () => {
+  const { remote, id, saveInCloud, change } = await setUp();
+  await remote.refresh();
+  await remote.ensure(id);
+  await change({ status: "ready" });
+  expect((await remote.ensure(id)).status).toBe("ready");
+  saveInCloud({ symbol: "THEIRS" });
+  expect((await remote.ensure(id)).status).toBe("raw");
+});
+
 test("a newer edit arrives with its layout, and the recording is downloaded once", async () => {
   const { remote, id, recording, saveInCloud, layouts, faults, events } = await setUp();
   await remote.refresh();
@@ -216,6 +226,10 @@ test("a newer edit arrives with its layout, and the recording is downloaded once
   expect(events.at(-2)?.payload).toMatchObject({
     cloudSource: { versionUpdate: true, downloadedBytes: 2000 },
   });
+
+  const [mine] = layouts.getLayouts();
+  saveInCloud({}, { ...mine, id: "theirs" });
+  expect((await remote.ensure(id)).layoutId, "no second copy of it").toBe(mine!.id);
 });
 
 test.each([false, true])(

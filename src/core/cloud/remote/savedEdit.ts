@@ -3,7 +3,7 @@ import type { CloudClipProject } from "#contract/service/clips.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { withoutStoredParts } from "#model/editing/pinnedRegion.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
-import { parseCloudProjectRecipe } from "../project/recipe.ts";
+import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../project/savedProject.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -58,17 +58,18 @@ export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<Cl
   continuesClipId: clip.continuesClipId ?? known.continuesClipId,
 });
 
-/** Saves the edit's layout, if it has one, among the user's; answers its id there. */
+/** Saves the edit's layout, if it has one, among the user's, unless it is there already; answers its id there. */
 export async function importLayout(owned: AccountClips, saved: SavedEdit): Promise<string | undefined> {
-  if (!saved.recipe.layout) return undefined;
+  const { layout } = saved.recipe;
+  if (!layout) return undefined;
+  const { store, layouts } = owned.use;
   const id = `cloud-${saved.clip.id}-${saved.project.revision}`;
   owned.assertOwner();
   // Imported at an earlier opening, and perhaps changed by the user since.
-  if (owned.use.store.getClip(saved.clip.id)?.layoutId === id && owned.use.layouts.getLayout(id)) return id;
-  owned.send({
-    type: "layouts-changed",
-    payload: await owned.use.layouts.saveLayout({ ...saved.recipe.layout, id }),
-  });
+  if (store.getClip(saved.clip.id)?.layoutId === id && layouts.getLayout(id)) return id;
+  const known = layouts.getLayouts().find((each) => designOf(each) === designOf(layout));
+  if (known) return known.id;
+  owned.send({ type: "layouts-changed", payload: await layouts.saveLayout({ ...layout, id }) });
   return id;
 }
 

@@ -2,7 +2,7 @@ import type { CloudClipProject } from "#contract/service/clips.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { canonicalJson } from "../../project/canonicalJson.ts";
 import { originalSourceFingerprint } from "../../project/inputs.ts";
-import type { RecordedMedia } from "../../project/recipe.ts";
+import { designOf, type RecordedMedia } from "../../project/recipe.ts";
 import type { CloudRenderRecipe } from "../../project/recipeSchema.ts";
 import { editFingerprintOf } from "../../sources/receipt.ts";
 import type { PreparedCloudProject } from "../../sources/uploadSource.ts";
@@ -81,13 +81,9 @@ export function sourceFingerprint({ recipe, inputs }: ProjectContent): string {
   return originalSourceFingerprint(clip as RecordedMedia, inputs);
 }
 
-/**
- * What another computer would open. How the clip's video was exported last is no part of it, nor is the layout's name
- * tag, which each computer writes anew.
- */
+/** What another computer would open. How the clip's video was exported last is no part of it. */
 function contentOf({ recipe, inputs }: ProjectContent): string {
   const { clip, template, layout } = recipe as CloudRenderRecipe;
   const userEdit = clip.userEdit && { ...clip.userEdit, selectedLayoutId: undefined };
-  const untagged = layout && { ...layout, id: undefined, createdAt: undefined, updatedAt: undefined };
-  return canonicalJson({ clip: { ...clip, userEdit }, template, layout: untagged, inputs });
+  return canonicalJson({ clip: { ...clip, userEdit }, template, layout: layout && designOf(layout), inputs });
 }
