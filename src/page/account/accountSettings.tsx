@@ -1,5 +1,5 @@
 import type { AccountSection } from "#contract/account/section.ts";
-import { useAccountStore } from "../store/index.ts";
+import { isSignedIn, useAccountStore } from "../store/index.ts";
 import { Button, Card, ToggleSetting } from "../ui/index.ts";
 import { AUTO_UPLOAD_LABEL, MEDIA_TRACKS_LABEL } from "./cloudConsent.tsx";
 import "./cloud.css";
@@ -30,15 +30,22 @@ export function AccountSettings() {
   );
 }
 
-function CloudSync({ cloud }: AccountSection) {
+function CloudSync(section: AccountSection) {
+  const { cloud } = section;
   const busy = useAccountStore((state) => state.busy);
-  const { openCloudConsent, updateCloudPreferences, send } = useAccountStore.getState();
+  const { openCloudConsent, updateCloudPreferences, exitLocalOnly, send } = useAccountStore.getState();
   if (!cloud.sync_enabled) {
     return (
       <Card title="Cloud sync" description="Off — finished clips are not added to your cloud library.">
-        <Button variant="primary" disabled={busy} onClick={() => openCloudConsent()}>
-          Turn on cloud sync
-        </Button>
+        {isSignedIn(section) ? (
+          <Button variant="primary" disabled={busy} onClick={() => openCloudConsent()}>
+            Turn on cloud sync
+          </Button>
+        ) : (
+          <Button variant="primary" onClick={exitLocalOnly}>
+            Sign in to turn on cloud sync
+          </Button>
+        )}
       </Card>
     );
   }
