@@ -79,9 +79,12 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
     await deleteClip(id);
   }
   expect(told).toEqual([
-    ...Array(4).fill("Moved to the trash"),
+    ...Array(3).fill("Moved to the trash"),
+    "Deleted from this computer only",
+    "Moved to the trash",
     "Deleted here, but still posted",
     "Moved to the trash",
+    "Deleted from this computer only",
   ]);
   expect(readdirSync(join(folder, "edited"))).toEqual(["preview.mp4"]);
   expect(account.cloud.view("half sent").state).toBe("local_only");

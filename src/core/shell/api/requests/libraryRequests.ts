@@ -66,12 +66,19 @@ export function libraryRequests(
           title: "Deleted for good",
           message: `${tickerOf(clip)} was on a drive without a trash, so its recording is gone.`,
         });
-      const { posted, to_be_taken_down: leavesByItself } = cloud?.view(id) ?? {};
-      if (posted && !leavesByItself)
+      const { posted, unpost_owed, source_uploaded, deletion_attempts } = cloud?.journal.get(id) ?? {};
+      const isInCloud = clip.cloudSource || (source_uploaded && deletion_attempts === null);
+      if (posted && !unpost_owed)
         events.notify({
           level: "warning",
           title: "Deleted here, but still posted",
           message: `${tickerOf(clip)} stays on your public page and in your cloud library. Open Profile to take it down.`,
+        });
+      else if (isInCloud)
+        events.notify({
+          level: "info",
+          title: "Deleted from this computer only",
+          message: `${tickerOf(clip)} stays in your cloud library. You can delete it there on the Velmora website.`,
         });
       if (!written)
         await store.flush().catch((error) => {
