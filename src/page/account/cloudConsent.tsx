@@ -98,7 +98,7 @@ function CloudConsentDialog() {
         {option(
           "mediaTracks",
           MEDIA_TRACKS_LABEL,
-          "Off by default. When on, camera video and audio recorded with a clip are uploaded together with it. You can also decide per clip.",
+          "Off by default. When on, camera video and audio recorded with a clip are uploaded together with it.",
         )}
         {option(
           "uploadExisting",

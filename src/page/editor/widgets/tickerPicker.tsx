@@ -4,7 +4,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { knownTicker } from "#model/trades.ts";
 import { clipName } from "../../logic/clipFacts.ts";
-import { errorMessage, useVelmoraStore } from "../../store/index.ts";
+import { errorMessage, isSignedIn, useAccountStore, useVelmoraStore } from "../../store/index.ts";
 import { Badge, Button, classes, Input, PillTabs, Popover, Spinner, tabPanelProps } from "../../ui/index.ts";
 import {
   defaultAssetClassFor,
@@ -124,6 +124,7 @@ function TickerPanel(props: TickerPanelProps) {
   const [assetClass, setAssetClass] = useState(defaultAssetClassFor(symbol));
   const { status, results, error, retry } = useTickerSearch(assetClass, normalizeSymbolInput(query));
   const rows = tickerRows(query, results);
+  const signedIn = useAccountStore((state) => isSignedIn(state.section));
 
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
@@ -217,7 +218,7 @@ function TickerPanel(props: TickerPanelProps) {
         ) : problem || error ? (
           <p role="alert" className="ce-status ce-status--warning">
             <TriangleAlert /> {problem ?? error}
-            {!problem && (
+            {!problem && signedIn && (
               <Button
                 size="small"
                 onClick={() => {

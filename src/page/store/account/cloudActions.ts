@@ -1,7 +1,7 @@
-import { type AccountActions, outcomeOf, refusalOf, withCloudClip } from "./state.ts";
+import { type AccountActions, isSignedIn, outcomeOf, refusalOf, withCloudClip } from "./state.ts";
 
 /** Of the consent dialog's wording, recorded with every consent. */
-const COPY_VERSION = 1;
+const COPY_VERSION = 2;
 
 export const cloudActions: AccountActions<
   | "searchTickers"
@@ -18,7 +18,7 @@ export const cloudActions: AccountActions<
 > = (set, get) => ({
   async searchTickers(query) {
     const bridge = window.velmoraAccount;
-    if (!bridge) throw new Error("Sign in to search the ticker catalogue.");
+    if (!bridge || !isSignedIn(get().section)) throw new Error("Sign in to search the ticker catalogue.");
     const result = await bridge.command({ type: "tickers.search", ...query }).catch(() => null);
     if (result?.type === "tickers") return result.results.tickers;
     throw new Error(
