@@ -18,6 +18,8 @@ const HEADINGS: Record<AuthScreenProps["reason"], string> = {
   unavailable: "Account service unavailable",
 };
 
+const SIGN_IN_AGAIN = "Check your internet connection, then try again in a moment.";
+
 /** Stands in place of the workspace until an account is active or the user goes on without one. */
 export function AuthScreen(props: AuthScreenProps) {
   const signIn = useAccountStore((state) => state.signIn);
@@ -120,7 +122,8 @@ function Failure({ signIn }: { signIn: SignInState }) {
         {error && (
           <>
             <p>{error.what_still_works}</p>
-            <p>{error.next_action}</p>
+            {/* Requests are repeated by themselves, but nobody is signed in unasked. */}
+            <p>{error.verdict === "away" ? SIGN_IN_AGAIN : error.next_action}</p>
             <Reference id={error.request_id} />
           </>
         )}
