@@ -1,6 +1,7 @@
 import { Check, Link } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import type { CloudSyncState } from "#contract/account/section.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { cloudChip } from "../logic/cloudChip.ts";
 import { copyToClipboard, useAccountStore } from "../store/index.ts";
 import type { BadgeTone } from "../ui/index.ts";
@@ -18,11 +19,12 @@ const TONES: Partial<Record<CloudSyncState, BadgeTone>> = {
 };
 
 /** A clip's cloud state; of a posted clip it copies the public link. */
-export function CloudChip({ clipId }: { clipId: string }) {
-  const view = useAccountStore((state) => state.cloudClips[clipId]);
+export function CloudChip({ clip }: { clip: ClipRecord }) {
+  const view = useAccountStore((state) => state.cloudClips[clip.id]);
   const [copied, setCopied] = useState(false);
   const chip = cloudChip(view);
-  if (!chip) return null;
+  // Another computer's clip is in the cloud, whatever this one has sent.
+  if (!chip || (clip.cloudSource && chip.state === "local_only" && !chip.link)) return null;
   const { link } = chip;
   if (!link) {
     return (

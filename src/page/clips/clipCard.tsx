@@ -47,7 +47,7 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
         <ClipThumbnail clip={clip} mergeable={mergeable} />
         {mergeable && <ClipSelectControl clip={clip} reached={reached} />}
         <span className="clip-sync">
-          <CloudChip clipId={clip.id} />
+          <CloudChip clip={clip} />
         </span>
         <div className="clip-overlay">
           <span className="clip-length vl-num">{formatDuration(clip.durationSeconds)}</span>
