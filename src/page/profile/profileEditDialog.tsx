@@ -6,7 +6,7 @@ import { errorMessage, useAccountStore } from "../store/index.ts";
 import { Alert, Button, Dialog, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
 import { resizeToAvatar } from "./avatarPicture.ts";
-import { draftFromProfile, type ProfileDraft, validateDraft } from "./draft.ts";
+import { type DraftErrors, draftFromProfile, type ProfileDraft, validateDraft } from "./draft.ts";
 import { LinkFields, PageFields, SocialFields } from "./draftFields.tsx";
 
 const TABS = [
@@ -67,7 +67,7 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
             icon={<Check />}
             busy={saving}
             busyIcon={<Check />}
-            disabled={!patch}
+            disabledReason={firstError(errors)}
             onClick={() => save(patch!)}
           >
             Save
@@ -91,6 +91,10 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
     </Dialog>
   );
 }
+
+/** It may stand on a tab that is not shown. */
+const firstError = ({ displayName, bio, accent, links, socials }: DraftErrors): string | undefined =>
+  displayName ?? bio ?? accent ?? Object.values({ ...links, ...socials })[0];
 
 /** No part of the draft: it takes effect at once. */
 function Picture({ avatar, onAvatarPreview, onNotice }: PictureProps) {
