@@ -20,12 +20,14 @@ export function CloudRenderingView() {
   );
   const problem = cancelError ?? error;
 
-  const cancel = (jobId: string) =>
-    desktop()
+  const cancel = (jobId: string) => {
+    setCancelError(undefined);
+    return desktop()
       .cancelCloudRender(jobId)
       .then(refresh, (failure) =>
         setCancelError(errorMessage(failure, "The render could not be cancelled.")),
       );
+  };
 
   return (
     <Page
