@@ -111,6 +111,22 @@ test("a post whose upload is refused leaves the upload to be tried again", async
   service.faults.heal();
 });
 
+test("a post that is refused or has to wait is told where it was pressed, and can be called off", async () => {
+  const route = "POST /v1/clips/:clipId/post";
+  service.faults.fail(route, { status: 409, code: "profile_handle_required" });
+  await click("Post");
+  await page.waitForText("Not posted. Your profile needs a username", 90_000);
+  service.faults.fail(route, { status: 503, times: 100 });
+  await click("Not posted");
+  await page.waitForText("Not posted yet.");
+  await page.hover({ role: "button", name: "Export" });
+  service.faults.restFor(3600);
+  await click("Waiting to post");
+  await page.locate({ role: "button", name: "Post" });
+  service.faults.heal();
+  expect(inCloud()!.post).toBeUndefined();
+});
+
 test("Post publishes the cut on the stage, and exports again only after an edit or when the file is gone", async () => {
   const first = await post();
   expect(first.verified!.durationSeconds).toBeCloseTo(3, 1);

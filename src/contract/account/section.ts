@@ -151,6 +151,8 @@ export const cloudClipSyncViewSchema = z.object({
   unedited: z.boolean().optional(),
   /** `completedAt` of the export whose video the cloud has. */
   exported_at: isoTimestamp.optional(),
+  /** The trader has asked to post it, and that waits for the upload or the connection. */
+  to_be_posted: z.boolean().optional(),
   /** The trader has asked to take its post down, and that waits for the connection. */
   to_be_taken_down: z.boolean().optional(),
   /** On the creator's public page; independent of `state`. */

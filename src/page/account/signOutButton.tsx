@@ -63,7 +63,7 @@ export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant" | "dis
 
 /** What was asked to be taken away from the service and is still there. */
 function unfinishedRemovals(clips: CloudClipView[]): string[] {
-  const posts = clips.filter(({ to_be_taken_down }) => to_be_taken_down).length;
+  const posts = clips.filter(({ posted, to_be_taken_down }) => posted && to_be_taken_down).length;
   const copies = clips.filter((clip) => clip.deleting && !isGivenUp(clip)).length;
   return [
     posts > 0 &&

@@ -60,6 +60,16 @@ const uploadingLabel = (percent: number): string => `Uploading · ${wholePercent
 export const isGivenUp = ({ error }: CloudClipView): boolean =>
   error?.verdict === "trader" || error?.verdict === "never";
 
+/** Why a clip that was to be uploaded or posted is not, where somebody has to know. */
+export function sharingProblem(view: CloudClipView | undefined): string | undefined {
+  if (!view?.error || view.posted || view.deleting) return undefined;
+  const { error, state, to_be_posted } = view;
+  if (isGivenUp(view)) return `${state === "synced" ? "Not posted" : "Upload failed"}. ${error.message}`;
+  return to_be_posted && state === "synced"
+    ? `Not posted yet. ${error.message} Velmora keeps trying.`
+    : undefined;
+}
+
 export const wholePercent = (percent: number): number => clamp(Math.round(percent), 0, 100);
 
 export function cloudChip(
@@ -79,6 +89,8 @@ export function cloudChip(
     const description = public_url ? `On your public profile at ${public_url}` : "On your public profile.";
     return { label: "Posted", description, state, link: public_url };
   }
+  if (view.to_be_posted && state === "synced")
+    return { label: "Waiting to be posted", description: sharingProblem(view) ?? "", state };
   const { label, description } = SYNC_STATES[state];
   if (state === "uploading") {
     const sent = `Uploading ${formatMegabytes(view.bytes_sent)} of ${formatMegabytes(view.bytes_total)}.`;
@@ -86,9 +98,8 @@ export function cloudChip(
   }
   if (state === "synced" && view.synced_at) {
     const when = dateAndTime(Date.parse(view.synced_at));
-    // A post that was wished with the upload may have been refused.
-    const refusal = view.error ? ` ${view.error.message}` : "";
-    return { label, description: `${description} Last verified ${when}.${refusal}`, state };
+    const facts = [description, `Last verified ${when}.`, sharingProblem(view)];
+    return { label, description: facts.filter(Boolean).join(" "), state };
   }
   if (state === "blocked" && blocked_reason)
     return { label: blockedLabel(blocked_reason), description, state };

@@ -4,7 +4,7 @@ import { useCopied } from "../account/useCopied.ts";
 import { activeAccountId, isSignedIn, useAccountStore } from "../store/index.ts";
 import { Alert, Button, Dialog, EmptyState, Page, Spinner } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
-import { clipSymbolLabel } from "./labels.ts";
+import { clipSymbolLabel, counted, formatCount } from "./labels.ts";
 import { ProfileClipCard } from "./profileClipCard.tsx";
 import { ProfileEditDialog } from "./profileEditDialog.tsx";
 import { ProfileHeader } from "./profileHeader.tsx";
@@ -67,6 +67,7 @@ function ProfilePage() {
 
   async function takeDown(id: string) {
     setTakingDown(undefined);
+    setNotice(undefined);
     const outcome = await unpostClip(id);
     if (!outcome.ok) setNotice(outcome.message);
   }
@@ -81,6 +82,8 @@ function ProfilePage() {
           onCopy={copyLink}
           onEdit={edit}
         />
+      ) : error ? (
+        <p className="profile-hint">Your page could not be read yet. It appears here once it is.</p>
       ) : (
         <p className="profile-loading" aria-busy>
           <Spinner />
@@ -94,7 +97,7 @@ function ProfilePage() {
         </Alert>
       )}
       {error && <Alert tone="error">{error}</Alert>}
-      {notice && <Alert>{notice}</Alert>}
+      {notice && notice !== error && <Alert>{notice}</Alert>}
 
       <section className="profile-posted" aria-label="Posted clips" data-tour="profile-posted">
         {postedClips.length === 0 && profile?.posted_count === 0 && (
@@ -110,6 +113,7 @@ function ProfilePage() {
           />
         ))}
       </section>
+      <OlderPosts />
       <ReadyToPost />
 
       {editing && profile && (
@@ -146,5 +150,26 @@ function ProfilePage() {
         </Dialog>
       )}
     </div>
+  );
+}
+
+function OlderPosts() {
+  const shown = useAccountStore((state) => state.postedClips.length);
+  const total = useAccountStore((state) => state.profile?.posted_count);
+  const more = useAccountStore((state) => state.morePostedClips);
+  const [loading, setLoading] = useState(false);
+  if (!more) return null;
+  const load = async () => {
+    setLoading(true);
+    await useAccountStore.getState().loadPostedClips("older");
+    setLoading(false);
+  };
+  return (
+    <p className="profile-more vl-muted vl-num">
+      <Button busy={loading} onClick={load}>
+        Show more
+      </Button>
+      {total !== undefined && `${formatCount(shown)} of ${counted(total, "clip")}`}
+    </p>
   );
 }

@@ -6,6 +6,7 @@ import { isEdited } from "#model/effectiveEdit.ts";
 import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { tickerOf } from "#model/trades.ts";
+import { WaitingPost } from "../account/waitingPost.tsx";
 import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
@@ -21,7 +22,7 @@ export function ReadyToPost() {
   const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
   const { openUploadPrompt, postClip } = useAccountStore.getState();
   const [asking, setAsking] = useState<ClipRecord>();
-  const [newest] = clips;
+  const newest = clips.find(({ id, cloudSource }) => !cloudSource && !isInCloud(cloud[id]));
   const ready = clips
     .filter((clip) => isReady(clip, cloud[clip.id], layouts) && !posts.some(({ id }) => id === clip.id))
     .sort((a, b) => b.closedAt.localeCompare(a.closedAt));
@@ -63,6 +64,10 @@ export function ReadyToPost() {
     </Card>
   );
 }
+
+/** Or on its way there. */
+const isInCloud = (view: CloudClipView | undefined): boolean =>
+  view !== undefined && !["local_only", "error", "blocked"].includes(view.state);
 
 /** What was cut out since the upload would be published with it. */
 const isReady = (clip: ClipRecord, view: CloudClipView | undefined, layouts: ClipLayout[]): boolean =>
@@ -107,21 +112,26 @@ interface ReadyRowProps {
 
 function ReadyRow({ clip, syncing, onPost }: ReadyRowProps) {
   const posting = useAccountStore((state) => state.postingClipId);
+  const waits = useAccountStore((state) => state.cloudClips[clip.id]?.to_be_posted);
   const post = useDeliberatePress(onPost);
   return (
     <>
       <strong className="vl-truncate">{tickerOf(clip)}</strong>
       <span className="vl-muted vl-num vl-truncate">{captureTime(clip)}</span>
       <span className={classes("vl-num", pnlClass(clip.pnl))}>{formatPnl(clip.pnl, clip.pnlUnit)}</span>
-      <Button
-        size="small"
-        icon={<Upload />}
-        busy={posting === clip.id}
-        disabled={posting !== null || !syncing}
-        {...post}
-      >
-        Post
-      </Button>
+      {waits ? (
+        <WaitingPost clipId={clip.id} size="small" />
+      ) : (
+        <Button
+          size="small"
+          icon={<Upload />}
+          busy={posting === clip.id}
+          disabled={posting !== null || !syncing}
+          {...post}
+        >
+          Post
+        </Button>
+      )}
     </>
   );
 }

@@ -1,5 +1,5 @@
 /** The page's shared state: read with `useVelmoraStore(selector)`, changed through its actions. */
-export { connectAccountEvents, useAccountStore } from "./account/accountStore.ts";
+export { useAccountStore } from "./account/accountStore.ts";
 export type { SignInFailure, SignInState } from "./account/state.ts";
 export {
   type AccountStoreState,
@@ -8,6 +8,7 @@ export {
   isSignedIn,
   type UploadSource,
 } from "./account/state.ts";
+export { connectAccountEvents } from "./accountConnection.ts";
 export { describeCaptureRegion } from "./captureRegion.ts";
 export { copyToClipboard } from "./clipboard.ts";
 export { remoteClipDownloadPresentation } from "./remoteDownload.ts";

@@ -19,6 +19,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     ...(entry.deletion_attempts !== null && { deleting: true }),
     ...(entry.uploaded_kind === "raw" && { unedited: true }),
     ...(exported && !isAbsolute(exported) && { exported_at: exported }),
+    ...(entry.post_when_synced && { to_be_posted: true }),
     ...(entry.unpost_owed && { to_be_taken_down: true }),
     posted: entry.posted,
     public_url: entry.public_url,

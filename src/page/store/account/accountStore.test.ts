@@ -90,6 +90,25 @@ test("a list of posts that a post overtook does not undo it", async () => {
   expect(state().postedClips).toEqual([post]);
 });
 
+test("older posts are read on demand, and stay when the newest are read again", async () => {
+  const read = async (which: "newest" | "older", ids: string[], next_cursor: string | null) => {
+    const done = state().loadPostedClips(which);
+    answer.pop()!({ type: "profile-clips", clips: ids.map((id) => ({ ...post, id })), next_cursor });
+    await done;
+    return [
+      state()
+        .postedClips.map(({ id }) => id)
+        .join(),
+      state().morePostedClips,
+    ];
+  };
+  expect(await read("newest", ["d", "c"], "more")).toEqual(["d,c", "more"]);
+  expect(await read("older", ["b", "a"], null)).toEqual(["d,c,b,a", null]);
+  expect(await read("newest", ["e", "d"], "more")).toEqual(["e,d,c,b,a", null]);
+  expect(await read("newest", ["h", "g"], "more")).toEqual(["h,g", "more"]);
+  expect(await read("newest", ["g"], null)).toEqual(["g", null]);
+});
+
 test("a post that succeeds does not take away why the list of posts failed meanwhile", async () => {
   const posted = state().postClip("a");
   const listed = state().loadPostedClips();
@@ -165,7 +184,7 @@ test("the refusal of a staff command is not shown to whoever has signed in since
 });
 
 test("what the cloud holds is shown after a sign-out, too, until another account signs in", () => {
-  const held = { postedClips: [post], cloudClips: { a: cloud("a", "synced") } };
+  const held = { cloudClips: { a: cloud("a", "synced") } };
   useAccountStore.setState(held);
   for (const id of [null, "ann"]) {
     become(id);
@@ -173,7 +192,7 @@ test("what the cloud holds is shown after a sign-out, too, until another account
   }
   become(null);
   become("bob");
-  expect(state()).toMatchObject({ postedClips: [], cloudClips: {} });
+  expect(state().cloudClips).toEqual({});
 });
 
 test("a bootstrap does not undo what was pushed while it was on its way", () => {

@@ -39,8 +39,10 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         profile: null,
         profileSaving: false,
         profileError: null,
+        postedClips: [],
+        morePostedClips: null,
       }),
-      ...(isAnother && { cloudClips: {}, postedClips: [] }),
+      ...(isAnother && { cloudClips: {} }),
       ...(isSignedIn(before) && !active && { signIn: IDLE }),
       ...(!section?.cloud.sync_enabled && { uploadPrompt: null }),
       ...also,
@@ -64,6 +66,7 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     profileSaving: false,
     profileError: null,
     postedClips: [],
+    morePostedClips: null,
     postingClipId: null,
     lastError: null,
     busy: false,
@@ -80,10 +83,11 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
       if (type === "account-state") adopt(payload, undefined, { hydrated: true, unavailable: null });
       if (type === "cloud-clip") {
         const { cloudClips, postingClipId, loadProfile, loadPostedClips } = get();
-        const wasLeaving = cloudClips[payload.clip_id]?.to_be_taken_down && !payload.to_be_taken_down;
+        const earlier = cloudClips[payload.clip_id];
         set(withCloudClip(get(), payload));
-        // A take-down that had failed is done by now, which no answer to a command tells.
-        if (wasLeaving && !postingClipId) void Promise.all([loadProfile(), loadPostedClips()]);
+        // What is posted or taken down here is counted when its answer comes.
+        if (earlier && earlier.posted !== payload.posted && !postingClipId)
+          void Promise.all([loadProfile(), loadPostedClips()]);
       }
       if (type === "account-notice" && payload.error) set({ lastError: payload.error });
     },
@@ -130,10 +134,6 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     ...profileActions(set, get),
   };
 });
-
-/** Lets the store hear what the core pushes, until the returned function is called. */
-export const connectAccountEvents = (): (() => void) | undefined =>
-  window.velmoraAccount?.onAccountEvent((event) => useAccountStore.getState().applyEvent(event));
 
 function sectionOf(account: AccountBootstrapSection | undefined): AccountSection | null {
   if (account?.status !== "ready") return null;

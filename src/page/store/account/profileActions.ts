@@ -17,6 +17,7 @@ export const profileActions: AccountActions<
   | "clearAvatar"
   | "loadPostedClips"
   | "postClip"
+  | "callOffPost"
   | "unpostClip"
   | "openProfilePage"
   | "openPostedClip"
@@ -65,6 +66,7 @@ export const profileActions: AccountActions<
   }
 
   async function sendAndFileError(command: AccountCommand) {
+    set({ profileError: null });
     const result = await get().send(command);
     if (result?.type === "error") set({ profileError: result.error.message });
     return result;
@@ -91,22 +93,44 @@ export const profileActions: AccountActions<
       writeProfile({ type: "account.profile.avatar.set", bytes, content_type }),
     clearAvatar: () => writeProfile({ type: "account.profile.avatar.clear" }),
 
-    async loadPostedClips() {
-      const before = get().postedClips;
-      const result = await sendAndFileError({ type: "account.profile.clips" });
+    async loadPostedClips(which = "newest") {
+      const { postedClips: before, morePostedClips } = get();
+      const cursor = which === "older" && morePostedClips ? morePostedClips : undefined;
+      const result = await sendAndFileError({ type: "account.profile.clips", cursor });
       // A clip was posted or taken down meanwhile, which this list may not know.
-      if (result?.type === "profile-clips" && before === get().postedClips)
-        set({ postedClips: result.clips });
+      if (result?.type !== "profile-clips" || before !== get().postedClips) return;
+      const { clips, next_cursor } = result;
+      const listed = new Set(clips.map(({ id }) => id));
+      if (cursor) {
+        const newer = before.filter(({ id }) => !listed.has(id));
+        return set({ postedClips: [...newer, ...clips], morePostedClips: next_cursor });
+      }
+      // Whoever has read on keeps the older ones, unless others may have come in between.
+      const last = next_cursor ? before.findLastIndex(({ id }) => listed.has(id)) : -1;
+      const older = last < 0 ? [] : before.slice(last + 1);
+      set({
+        postedClips: [...clips, ...older],
+        morePostedClips: older.length > 0 ? morePostedClips : next_cursor,
+      });
     },
 
     postClip: (clipId) => changePost("account.profile.post", clipId),
+    async callOffPost(clip_id) {
+      // The wish is withdrawn also when the service cannot be told yet: the clip's view says so.
+      await get().send({ type: "account.profile.unpost", clip_id });
+    },
     unpostClip: (clipId) => changePost("account.profile.unpost", clipId),
 
     async openProfilePage() {
       await sendAndFileError({ type: "account.profile.open", target: "profile" });
     },
     async openPostedClip(clipId) {
-      await sendAndFileError({ type: "account.profile.open", target: "clip", clip_id: clipId });
+      const result = await sendAndFileError({
+        type: "account.profile.open",
+        target: "clip",
+        clip_id: clipId,
+      });
+      return outcomeOf(refusalOf(result, UNREACHABLE));
     },
   };
 };

@@ -54,8 +54,10 @@ export interface AccountStoreState {
   profile: ProfileView | null;
   profileSaving: boolean;
   profileError: string | null;
-  /** The newest ones, and no more than the service lists at once. */
+  /** Newest posting first. */
   postedClips: PostedClipView[];
+  /** Leads to the older ones that have not been read yet. */
+  morePostedClips: string | null;
   /** The clip that is being posted or taken down. */
   postingClipId: string | null;
   lastError: AccountErrorRecord | null;
@@ -98,12 +100,15 @@ export interface AccountStoreState {
     contentType: FieldsOf<"account.profile.avatar.set">["content_type"],
   ): Promise<Outcome>;
   clearAvatar(): Promise<Outcome>;
-  loadPostedClips(): Promise<void>;
+  /** The newest posts, or those that follow the ones that are listed. */
+  loadPostedClips(which?: "newest" | "older"): Promise<void>;
   postClip(clipId: string): Promise<Outcome>;
+  /** What waits to be posted no longer is. Its upload goes on. */
+  callOffPost(clipId: string): Promise<void>;
   /** Takes the clip's own id or its post's. */
   unpostClip(clipId: string): Promise<Outcome>;
   openProfilePage(): Promise<void>;
-  openPostedClip(clipId: string): Promise<void>;
+  openPostedClip(clipId: string): Promise<Outcome>;
 }
 
 export type AccountActions<Names extends keyof AccountStoreState> = (

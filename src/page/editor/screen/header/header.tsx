@@ -14,6 +14,7 @@ import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import { mergeLabel } from "../../../logic/clipFacts.ts";
+import { sharingProblem } from "../../../logic/cloudChip.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { desktop } from "../../../store/desktop.ts";
@@ -84,11 +85,13 @@ export function Header() {
 }
 
 function UploadNotice() {
+  const { id } = useClip();
   const { notice } = useUploadButton();
-  if (!notice) return null;
+  const problem = useAccountStore((state) => sharingProblem(state.cloudClips[id]));
+  if (!notice && !problem) return null;
   return (
-    <p role="status" className="ce-status ce-upload-notice">
-      <Info /> {notice}
+    <p role="status" className={classes("ce-status ce-upload-notice", !notice && "ce-status--warning")}>
+      {notice ? <Info /> : <TriangleAlert />} {notice ?? problem}
     </p>
   );
 }

@@ -1,10 +1,12 @@
-import { Check, ChevronDown, ChevronUp, ExternalLink, Eye, Send, Trash2 } from "lucide-react";
+import { Check, ChevronDown, ChevronUp, ExternalLink, Eye, Send, Trash2, TriangleAlert } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
 import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { tickerOf } from "#model/trades.ts";
+import { WaitingPost } from "../../../account/waitingPost.tsx";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
+import { sharingProblem } from "../../../logic/cloudChip.ts";
 import {
   editorPostState,
   type PostPhase,
@@ -25,6 +27,7 @@ export function PostControls() {
   const clip = useClip();
   const clipId = clip.id;
   const { section, cloudClips, postedClips, postingClipId, unpostClip, openPostedClip } = useAccountStore();
+  const cloud = cloudClips[clipId];
   const { exporting, ratio } = useRunningExport(clip);
   const [phase, setPhase] = useState<PostPhase>("idle");
   const [removed, setRemoved] = useState(false);
@@ -40,13 +43,13 @@ export function PostControls() {
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
   const { posted, publicId, views } = editorPostState({
     clipId,
-    cloud: cloudClips[clipId],
+    cloud,
     posts,
     status,
     removed,
   });
   const busy = postingClipId === clipId || postingClipId === publicId;
-  const leaving = cloudClips[clipId]?.to_be_taken_down ?? false;
+  const leaving = cloud?.to_be_taken_down ?? false;
   const isSaidToStay = useDocument(({ notice }) => notice?.endsWith(STILL_PUBLIC) ?? false);
   useEffect(() => {
     if (isSaidToStay && !leaving) editor.document.notify(undefined);
@@ -75,19 +78,29 @@ export function PostControls() {
     void check();
   };
 
+  const openPost = async () => {
+    const outcome = await openPostedClip(publicId!);
+    if (!outcome.ok) editor.document.reportFailure("Post not opened", outcome.message);
+  };
+
+  if (!posted && isSignedIn(section) && cloud?.to_be_posted && phase === "idle")
+    return <WaitingPost clipId={clipId} variant="ghost" density="compact" />;
   if (!posted || !isSignedIn(section)) {
+    const refusal = post.action === "post" && cloud?.state === "synced" && sharingProblem(cloud);
     return (
       <Button
         variant="ghost"
         density="compact"
-        icon={<Send />}
-        hint={post.notice}
+        icon={refusal ? <TriangleAlert /> : <Send />}
+        hint={refusal || post.notice}
         disabledReason={post.action === "blocked" ? post.notice : undefined}
         busy={busy}
         disabled={exporting || checking || (post.disabled && !post.notice)}
         onClick={() => (post.action === "post" ? runPost() : askForAccess(editor, post.action))}
       >
-        <span className="vl-truncate">{busy ? "Removing…" : checking ? "Checking post…" : post.label}</span>
+        <span className="vl-truncate">
+          {busy ? "Removing…" : checking ? "Checking post…" : refusal ? "Not posted" : post.label}
+        </span>
       </Button>
     );
   }
@@ -126,7 +139,7 @@ export function PostControls() {
             title: publicId ? undefined : "Reconnect to load the public post link",
             icon: <ExternalLink />,
             disabled: !publicId,
-            onSelect: () => openPostedClip(publicId!),
+            onSelect: openPost,
           },
           { label: "Remove post", icon: <Trash2 />, danger: true, onSelect: removePost },
         ]}

@@ -1,0 +1,23 @@
+import { Clock } from "lucide-react";
+import { sharingProblem } from "../logic/cloudChip.ts";
+import { useAccountStore } from "../store/index.ts";
+import { Button, type ButtonProps, useDeliberatePress } from "../ui/index.ts";
+
+/** Stands where a clip could be posted while that waits for its upload or the service. A press calls the post off. */
+export function WaitingPost({
+  clipId,
+  ...looks
+}: { clipId: string } & Pick<ButtonProps, "size" | "variant" | "density">) {
+  const problem = useAccountStore((state) => sharingProblem(state.cloudClips[clipId]));
+  const callOff = useDeliberatePress(() => useAccountStore.getState().callOffPost(clipId));
+  return (
+    <Button
+      {...looks}
+      icon={<Clock />}
+      hint={`${problem ? `${problem} ` : ""}Press to call the post off; the upload goes on.`}
+      {...callOff}
+    >
+      <span className="vl-truncate">Waiting to post</span>
+    </Button>
+  );
+}

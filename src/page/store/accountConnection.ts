@@ -1,0 +1,59 @@
+import type { AccountErrorRecord, CloudClipView } from "#contract/account/section.ts";
+import { tickerOf } from "#model/trades.ts";
+import { sharingProblem } from "../logic/cloudChip.ts";
+import { useAccountStore } from "./account/accountStore.ts";
+import type { AccountStoreState } from "./account/state.ts";
+import { useVelmoraStore } from "./store.ts";
+import { toast } from "./toasts.ts";
+
+const ASK_AGAIN_MS = 8_000;
+
+/** Keeps the account store current, and tells what becomes of its posts, until the returned function is called. */
+export function connectAccountEvents(): () => void {
+  const { applyEvent } = useAccountStore.getState();
+  const endings = [window.velmoraAccount?.onAccountEvent(applyEvent), useAccountStore.subscribe(tellOfPosts)];
+  const timer = setInterval(askAgain, ASK_AGAIN_MS);
+  return () => {
+    for (const end of endings) end?.();
+    clearInterval(timer);
+  };
+}
+
+/** Whoever has asked for a post may have left the screen long before it is made, or refused. */
+function tellOfPosts({ cloudClips, epoch }: AccountStoreState, before: AccountStoreState): void {
+  if (cloudClips === before.cloudClips || epoch !== before.epoch) return;
+  for (const view of Object.values(cloudClips)) {
+    const earlier = before.cloudClips[view.clip_id];
+    if (earlier?.to_be_posted && earlier !== view) tellOfPost(view, earlier);
+  }
+}
+
+function tellOfPost(view: CloudClipView, earlier: CloudClipView): void {
+  const { boot, editorClip, view: screen } = useVelmoraStore.getState();
+  const clip = boot?.clips.find(({ id }) => id === view.clip_id);
+  // Its editor says it where the post was asked for.
+  if (!clip || editorClip?.id === clip.id) return;
+  const ticker = tickerOf(clip);
+  const tell = (...notice: Parameters<typeof toast>) => useVelmoraStore.setState(toast(...notice));
+  const problem = sharingProblem(view);
+  if (view.posted) {
+    if (screen !== "profile" || editorClip)
+      tell("success", `${ticker} is posted`, "Everybody can see it on your public page.", {
+        label: "Open profile",
+        view: "profile",
+      });
+  } else if (problem && problem !== sharingProblem(earlier))
+    tell(view.to_be_posted ? "warning" : "error", `${ticker} was not posted`, problem);
+}
+
+let shown: AccountErrorRecord | null = null;
+
+/** What the service did not answer is asked again, which also takes the error off the screen once it has been read. */
+async function askAgain(): Promise<void> {
+  const { lastError, online, loadProfile, loadPostedClips } = useAccountStore.getState();
+  const isNew = lastError !== shown;
+  shown = lastError;
+  if (isNew || !online || lastError?.verdict !== "away") return;
+  await loadProfile();
+  if (!useAccountStore.getState().lastError) await loadPostedClips();
+}
