@@ -1272,6 +1272,17 @@ describe("an interrupted recording", () => {
     expect(rig.controller.isRecordingTrade()).toBe(!closedAt);
   });
 
+  test("ends when the new helper first misses it, also when the user ends it before that is certain", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2);
+    rig.at(10).helper.die();
+    await comeBack(rig, 20);
+    await rig.at(21).scan(nothing, 0);
+    await rig.at(22).scan(nothing, 0);
+    await rig.at(23).controller.stop();
+    expect(storedClips(rig)).toMatchObject([{ closedAt: "2026-01-05T14:30:21.000Z" }]);
+  });
+
   test("keeps what was closed of the trade while no helper saw it", async () => {
     const rig = await startedRig();
     await rig.at(0).position(3, { pnl: 0, currency: "USD" });

@@ -24,7 +24,12 @@ export class MissedClose {
     }
   }
 
-  /** Since when every scan has shown nothing; absent while that could be a few missed labels. */
+  /** Since when every scan has shown nothing, be it a single one. */
+  get emptySince(): number | undefined {
+    return this.emptyScans > 0 ? this.firstEmptyAt : undefined;
+  }
+
+  /** The same; absent while that could be a few missed labels. */
   get goneSince(): number | undefined {
     return this.emptyScans >= EMPTY_SCANS_FOR_ABSENCE ? this.firstEmptyAt : undefined;
   }

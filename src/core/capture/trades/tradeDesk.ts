@@ -84,9 +84,8 @@ export class TradeDesk {
 
   /** Ends the open trade, as of the moment its position went if it has. */
   stop(now: number): Ruling | undefined {
-    const { goneSince } = this;
     this.dismissed = undefined;
-    const release = this.guard.release(goneSince ?? now);
+    const release = this.guard.release(this.firstLook?.emptySince ?? now);
     return release && this.believe(release);
   }
 
