@@ -200,6 +200,13 @@ test("what is still to be applied, or being read anew, shows", async () => {
   expect(await page.evaluate("document.querySelector('.kpis').ariaBusy")).toBe("true");
   answer.release();
   await page.waitFor("the figures", "document.querySelector('.kpis').ariaBusy === 'false'");
+
+  await staff.press("12 months");
+  service.faults.fail("GET /v1/developer/revenue/overview", { status: 500 });
+  await staff.press("Apply");
+  expect(await page.text()).toContain("Not applied yet");
+  await staff.press("Apply");
+  expect(await page.text()).not.toContain("Not applied yet");
 });
 
 test("by keyboard a record is read at once, and left for the row that it was opened from", async () => {

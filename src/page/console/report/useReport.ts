@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { Overview, RowPage } from "#contract/account/staffAnswers.ts";
-import { useDeveloperStore, usePanel } from "../developerStore.ts";
+import { type DeveloperPanel, useDeveloperStore, usePanel } from "../developerStore.ts";
 import { DEFAULT_FORM, type FilterForm, questionOf } from "../timeRange.ts";
 import type { Sorting } from "../widgets/dataTable.tsx";
 import { listCommand, overviewCommand, panelOf, type Report, type ReportTable } from "./report.ts";
@@ -17,6 +17,9 @@ export function useReport<Summary>(report: Report<Summary>) {
   const [table, setTable] = useState(report.tables[0]!);
   const overview = usePanel<Overview<Summary>>(panelOf(report));
   const list = usePanel<RowPage<object>>(panelOf(report, table));
+
+  /** Its answer was lost, and what it shows is still that to the question before. */
+  const isBehind = ({ error, filter }: DeveloperPanel) => error !== null && filter?.to !== asked.question.to;
 
   const readTable = (which: ReportTable, by: DeveloperFilter) =>
     void load(panelOf(report, which), listCommand(report, which, by));
@@ -40,9 +43,9 @@ export function useReport<Summary>(report: Report<Summary>) {
 
   return {
     form,
-    isApplied: JSON.stringify(form) === JSON.stringify(asked.form),
+    isApplied: JSON.stringify(form) === JSON.stringify(asked.form) && ![overview, list].some(isBehind),
     bucket: overview.filter?.bucket,
-    sorting: asked.question,
+    sorting: list.filter,
     table,
     overview,
     list,
