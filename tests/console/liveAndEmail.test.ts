@@ -293,11 +293,16 @@ test("recipients beyond 2,000 are named, and a send whose answer is lost says so
   await fill("Reason", "Launch");
   service.faults.fail("POST /v1/developer/email/broadcasts", { drop: true, when: "after" });
   await press("Send it");
-  await page.waitFor("the doubt, within sight", () => {
-    const alerts = [...document.querySelectorAll(".console [role=alert]")];
-    const doubt = alerts.find((alert) => alert.textContent.includes("may have gone out"));
-    return doubt && doubt.getBoundingClientRect().bottom <= innerHeight;
-  });
+  const seesDoubt = () =>
+    page.waitFor("the doubt, within sight", () => {
+      const alerts = [...document.querySelectorAll(".console [role=alert]")];
+      const doubt = alerts.find((alert) => alert.textContent.includes("may have gone out"));
+      return doubt && doubt.getBoundingClientRect().bottom <= innerHeight;
+    });
+  await seesDoubt();
+  await press("Accounts", "tab");
+  await press("Email", "tab");
+  await seesDoubt();
   const [, , ...sent] = service.faults.requests("POST /v1/developer/email/broadcasts");
   expect(sent.map(({ body }) => (body as { recipients: string[] }).recipients.length)).toEqual([2_000]);
 });

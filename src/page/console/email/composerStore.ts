@@ -6,9 +6,15 @@ interface ComposerState {
   draft: BroadcastDraft;
   /** A new object with every change: a look-up's answer is dropped also when the change is taken back. */
   recipients: { typed: string };
+  /** Why the last send failed, or that it may not have. */
+  sendError: string | null;
 }
 
-export const blankMessage = (): ComposerState => ({ draft: emptyDraft(), recipients: { typed: "" } });
+export const blankMessage = (): ComposerState => ({
+  draft: emptyDraft(),
+  recipients: { typed: "" },
+  sendError: null,
+});
 
 /** The message being written, which outlives a look at another tab and ends with the sign-in. */
 export const useComposerStore = create(blankMessage);

@@ -42,10 +42,11 @@ export function EmailComposer() {
 }
 
 function Compose() {
-  const { draft, recipients } = useComposerStore();
+  const { draft, recipients, sendError } = useComposerStore();
   const lookUp = useRequest<RecipientResolution>();
   const preview = useRequest<BroadcastPreview>();
-  const sending = useRequest<BroadcastRow>();
+  const sending = useRequest<BroadcastRow>(sendError);
+  useEffect(() => useComposerStore.setState({ sendError: sending.error }), [sending.error]);
 
   // One that went out as it stands is not offered for sending again.
   const leave = useEffectEvent(() => {

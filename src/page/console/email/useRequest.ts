@@ -13,8 +13,8 @@ interface RequestState<Answer> {
 }
 
 /** One of the composer's requests, sent only at the press of a button. */
-export function useRequest<Answer>() {
-  const [state, setState] = useState<RequestState<Answer>>({ busy: false, error: null });
+export function useRequest<Answer>(error: string | null = null) {
+  const [state, setState] = useState<RequestState<Answer>>({ busy: false, error });
   const change = (patch: Partial<RequestState<Answer>>) => setState((before) => ({ ...before, ...patch }));
   return {
     ...state,
