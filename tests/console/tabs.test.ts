@@ -220,6 +220,16 @@ test("by keyboard a record is read at once, and left for the row that it was ope
   await page.press("Escape");
   expect(await focused()).toBe(row);
 
+  await staff.press("Errors", "tab");
+  await page.evaluate("document.querySelectorAll('tbody button')[3].focus()");
+  const failure = await focused();
+  await page.press("Enter");
+  await page.waitForText("Copy request id");
+  await page.press("Tab");
+  expect(await focused()).toBe("Show record");
+  await staff.press("Close");
+  expect(await focused()).toBe(failure);
+
   await staff.press("Accounts", "tab");
   await page.evaluate("document.querySelectorAll('tbody tr')[5].querySelector('button').focus()");
   const email = await focused();
@@ -227,6 +237,23 @@ test("by keyboard a record is read at once, and left for the row that it was ope
   await page.waitForText("Registered");
   await staff.press("Back to accounts");
   expect(await focused()).toBe(email);
+});
+
+test("a record that arrives late leaves the keyboard to whoever types by then", async () => {
+  const { page, service } = staff;
+  await staff.press("Email", "tab");
+  await staff.press("History", "tab");
+  const answer = service.faults.hold("GET /v1/developer/email/broadcasts/:id");
+  await page.evaluate("document.querySelector('tbody button').focus()");
+  await page.press("Enter");
+  await answer.reached;
+  await staff.press("Compose", "tab");
+  await fill("Subject", "Your ");
+  answer.release();
+  await page.waitForText('"id": "');
+  await page.type("refund");
+  expect(await page.evaluate("document.activeElement.value")).toBe("Your refund");
+  await page.press("Escape");
 });
 
 test("a failed read keeps the rows and can be tried again", async () => {

@@ -1,4 +1,4 @@
-import { Component, type ReactNode, useLayoutEffect, useRef } from "react";
+import { Component, type ReactNode } from "react";
 import { Button, Page, PillTabs, tabPanelProps, useKeys } from "../ui/index.ts";
 import { AccountsTab } from "./accounts/accountsTab.tsx";
 import { useDeveloperStore } from "./developerStore.ts";
@@ -13,6 +13,7 @@ import { OverviewTab } from "./tabs/overview.tsx";
 import { RevenueTab } from "./tabs/revenue.tsx";
 import { StorageTab } from "./tabs/storage.tsx";
 import { UtmTab } from "./tabs/utm.tsx";
+import { useOpenedRecord } from "./useOpenedRecord.ts";
 import { Failure } from "./widgets/panelStates.tsx";
 import "./console.css";
 
@@ -87,15 +88,8 @@ class TabBoundary extends Component<{ tab: DeveloperTab; children: ReactNode }, 
 function JsonDrawer() {
   const selection = useDeveloperStore((state) => state.selection);
   const select = useDeveloperStore((state) => state.select);
-  const record = useRef<HTMLPreElement>(null);
-  const opener = useRef<Element>(null);
+  const record = useOpenedRecord<HTMLPreElement>(selection);
   useKeys("screen", ({ key }) => key === "Escape" && select(null));
-  // The keyboard follows the record, and returns to the row that it was opened from.
-  useLayoutEffect(() => {
-    if (!selection) return void (opener.current as HTMLElement | null)?.focus({ preventScroll: true });
-    opener.current = document.activeElement;
-    record.current?.focus();
-  }, [selection]);
   if (!selection) return null;
   return (
     <div className="console-drawer" role="dialog" aria-label={selection.title}>

@@ -30,8 +30,8 @@ function handOut(event: KeyboardEvent): void {
   }
 }
 
-/** The key was pressed in a field, which has its own use for letters and arrows. */
-export const isTyping = ({ target }: KeyboardEvent): boolean =>
+/** The target is a field, which has its own use for letters and arrows. */
+export const isTyping = ({ target }: Pick<KeyboardEvent, "target">): boolean =>
   target instanceof HTMLElement && (target.isContentEditable || target.matches("input, textarea, select"));
 
 const KEY_NAMES: Record<string, string> = { "⌘": "Ctrl", "⌥": "Alt", "⇧": "Shift", "⌫": "Backspace" };

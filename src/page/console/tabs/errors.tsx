@@ -8,9 +8,10 @@ import type {
 import { useDeveloperStore, usePanel } from "../developerStore.ts";
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
+import { useOpenedRecord } from "../useOpenedRecord.ts";
 import { numbersField, optionsOf, selectField, textField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
-import { bringIntoView, Failure } from "../widgets/panelStates.tsx";
+import { Failure } from "../widgets/panelStates.tsx";
 import { durationOf, ErrorDetail, routeOf, statusChip } from "./errorDetail.tsx";
 import { timeColumns } from "./timeColumns.tsx";
 import { ACCOUNT_FIELD, inWords } from "./vocabulary.tsx";
@@ -81,7 +82,8 @@ const errorsReport = (open: (failure: Unchecked<ServerErrorRow>) => void): Repor
 
 export function ErrorsTab() {
   const [isOpen, setOpen] = useState(false);
-  const { data, error } = usePanel<ServerErrorDetail>(ERRORS_DETAIL_PANEL);
+  const { data, loading, error } = usePanel<ServerErrorDetail>(ERRORS_DETAIL_PANEL);
+  const place = useOpenedRecord<HTMLDivElement>(isOpen && !loading && (error ?? data));
   const report = useMemo(
     () =>
       errorsReport(({ id }) => {
@@ -100,7 +102,7 @@ export function ErrorsTab() {
   return (
     <ReportView report={report}>
       {isOpen && (error || data) && (
-        <div key={error ?? data?.id} className="console-stack" ref={bringIntoView}>
+        <div key={error ?? data?.id} className="console-stack" ref={place} tabIndex={-1}>
           <Failure message={error} />
           {data && <ErrorDetail failure={data} onClose={close} />}
         </div>
