@@ -159,8 +159,8 @@ test("an edit after the upload is shown as not synced until it is saved to the c
   await savedEdit(page, clip);
   await click(/^Synced Edited changes not saved/);
   await page.waitForText("Edited changes not synced");
-  expect(await page.evaluate(`document.querySelector(".ce-cloud .vl-button--primary").disabled`)).toBe(true);
-  await page.press("Escape");
+  await click("Turn on cloud sync");
+  await click("Not now");
   await giveConsent(computer);
   await click(/^Synced Edited changes not saved/);
   expect(await accessibilityFaults(page)).toEqual([]);

@@ -120,7 +120,18 @@ export function EditorCloudSync() {
               </Button>
             </>
           )}
-          {view.unsaved && (
+          {view.unsaved && upload.action === "consent" && (
+            <Button
+              variant="primary"
+              onClick={() => {
+                close();
+                useAccountStore.getState().openCloudConsent();
+              }}
+            >
+              Turn on cloud sync
+            </Button>
+          )}
+          {view.unsaved && upload.action !== "consent" && (
             <Button
               variant={view.conflict ? "secondary" : "primary"}
               busy={view.busy}
