@@ -65,6 +65,7 @@ export class CameraRecording {
   private ready = false;
   private ended = false;
   private isFlushing = false;
+  private awaitsNewFile = false;
   private newestPieceAt = 0;
   /** The file holds what the camera saw before this moment; in epoch milliseconds. */
   private savedUntil = 0;
@@ -104,8 +105,10 @@ export class CameraRecording {
     this.window?.send(`${this.channel}:microphone`, this.session.wanted().microphoneEnabled);
   }
 
-  /** Without missing a picture. */
+  /** Without missing a picture. On a busy computer it takes seconds, in which it may be asked for again. */
   beginNewFile(): void {
+    if (this.awaitsNewFile) return;
+    this.awaitsNewFile = true;
     this.window?.send(`${this.channel}:new-file`, null);
   }
 
@@ -175,6 +178,7 @@ export class CameraRecording {
     this.startedAt = startedAt;
     const path = join(outputDirectory, cameraFileName(startedAt));
     this.path = path;
+    this.awaitsNewFile = false;
     this.file?.end();
     this.file = createWriteStream(path);
     this.file.on("open", (descriptor) => {

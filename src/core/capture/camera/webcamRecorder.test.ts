@@ -195,10 +195,12 @@ test("after some minutes the camera goes on in another file, and misses nothing 
   expect(camera.isFileLong).toBe(false);
   passedMs = 600_000;
   expect(camera.isFileLong).toBe(true);
-  camera.beginNewFile();
+  const files = readdirSync(folder).length;
+  for (const _ of [1, 2]) camera.beginNewFile();
   await expect.poll(() => camera.getState().path).not.toBe(path);
   expect(camera.isFileLong).toBe(false);
   await firstSeconds(camera);
+  expect(readdirSync(folder)).toHaveLength(files + 1);
   const { path: next, startedAtMs: renewedAtMs } = await camera.stop();
   expect(secondsOf(path!)).toBeCloseTo((renewedAtMs! - passedMs - startedAtMs!) / 1000, 0);
   expect(secondsOf(next!)).toBeGreaterThan(1);
