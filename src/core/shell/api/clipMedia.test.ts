@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
@@ -89,6 +89,16 @@ test("a library that stayed in the old Videos folder is not copied into the new 
   await store.upsertClip(clip);
   await media.adoptLeftBehind();
   expect(store.getClip("a")).toEqual(clip);
+});
+
+test("opening a clip whose folder is away makes none in its place", async () => {
+  const { folder, store, media, footage } = setUp();
+  const clip = rawClip({ id: "a", segments: footage(1) });
+  await store.upsertClip(clip);
+  const adopted = await media.adopt(clip);
+  renameSync(join(folder, "Clips/a"), join(folder, "Clips/my best trade"));
+  await expect(media.ensurePreview(adopted)).rejects.toThrow("This clip's folder");
+  expect(readdirSync(join(folder, "Clips"))).toEqual(["my best trade"]);
 });
 
 test.each([

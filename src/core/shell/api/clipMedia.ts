@@ -84,6 +84,12 @@ export class ClipMedia {
       return remote.ensure(id);
     }
     const adopted = await this.adopt(clip);
+    const { directory } = adopted.vault ?? {};
+    // A new folder would take the place of the one that comes back with its drive or its name.
+    if (directory && !(await exists(directory)))
+      throw new Error(
+        `This clip's folder ${directory} is not there. If it lies on a drive that is not connected, connect it and open the clip again.`,
+      );
     const { path, lostFootage } = await renderer.materializeClipPreview(
       adopted,
       join(vault.directoryFor(id), "preview.mp4"),
