@@ -9,6 +9,7 @@ import { portableEdit } from "./placedBoxes.ts";
 import {
   CLOUD_CLIP_FIELDS,
   CLOUD_INPUT_REF,
+  CLOUD_MAX_EDIT_SEGMENTS,
   CLOUD_MAX_LIST_ENTRIES,
   CLOUD_MAX_SOURCE_DURATION_SECONDS,
   CLOUD_MAX_TEXT_LENGTH,
@@ -47,10 +48,12 @@ export function parseCloudRenderRecipe(value: unknown): CloudRenderRecipe {
 
 /** The user reads it where an export fails. */
 function whyUnfit({ issues }: ZodError): string {
-  const tooLong = issues.some(
-    (issue) => issue.code === "too_big" && issue.maximum === CLOUD_MAX_SOURCE_DURATION_SECONDS,
-  );
-  return tooLong ? SOURCE_TOO_LONG : "This export contains unsupported edit or source settings";
+  const exceeds = (limit: number) =>
+    issues.some((issue) => issue.code === "too_big" && issue.maximum === limit);
+  if (exceeds(CLOUD_MAX_SOURCE_DURATION_SECONDS)) return SOURCE_TOO_LONG;
+  if (exceeds(CLOUD_MAX_EDIT_SEGMENTS))
+    return `This edit has more than ${CLOUD_MAX_EDIT_SEGMENTS} segments, which the cloud cannot take`;
+  return "This export contains unsupported edit or source settings";
 }
 
 function activeEdit({ clip }: CloudRenderRecipe) {

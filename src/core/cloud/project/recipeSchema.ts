@@ -10,6 +10,7 @@ export const CLOUD_MAX_SOURCE_DURATION_SECONDS = 86_400;
 export const CLOUD_MAX_LIST_ENTRIES = 5000;
 export const CLOUD_MAX_TEXT_LENGTH = 4096;
 export const CLOUD_MAX_INPUTS = 500;
+export const CLOUD_MAX_EDIT_SEGMENTS = 256;
 export const CLOUD_INPUT_ID = /^[A-Za-z0-9_-]{1,80}$/;
 export const CLOUD_INPUT_REF = /^input:([A-Za-z0-9_-]{1,80})$/;
 export const SOURCE_TOO_LONG = "Source recordings longer than 24 hours require local export";
@@ -46,7 +47,7 @@ const editSegment = z
 const editPlan = z.looseObject({
   sourceDurationSeconds: sourceLength,
   estimatedDurationSeconds: z.number().positive(),
-  segments: z.array(editSegment).min(1).max(256),
+  segments: z.array(editSegment).min(1).max(CLOUD_MAX_EDIT_SEGMENTS),
 });
 
 const clipFields = {

@@ -623,6 +623,9 @@ describe("a project", () => {
     });
     expect((await save({ replaceLatest: true })).revision).toBe(5);
     expect([savedEnd(clip), count(UPLOADS)]).toEqual([20, 3]);
+
+    rig.change(clip.id, { userEdit: { ...edit(20), segments: Array(257).fill(edit(20).segments[0]) } });
+    await expect(save({ expectedRevision: 5 })).rejects.toThrow("This edit has more than 256 segments");
   });
 
   test("takes edits over the version that this computer's cloud export has saved, and over no other", async () => {

@@ -82,8 +82,7 @@ export async function saveProjectEdits(
   const latest = { ...journal.of(clipId), source: "export", project_snapshot: null } as const;
   const parcel = packed(use, clip, latest, mediaTracks);
   const saved = await sendProject(use, parcel, new AbortController().signal, save).catch((error) => {
-    if (!(error instanceof CloudRenderFallback)) throw error;
-    throw new Error("This clip does not have an editable cloud project yet.");
+    throw error instanceof CloudRenderFallback ? new Error(error.reason) : error;
   });
   // An older edit that still waits for its upload must not overwrite this one.
   if (journal.get(clipId)) await journal.update(clipId, { project_snapshot: null });
