@@ -5,7 +5,7 @@ import { segment } from "#page/editor/testing/plannedClip.ts";
 import { startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
 import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
-import { cloudViews, giveConsent, journalOf, untilState } from "../driver/cloud.ts";
+import { cloudViews, giveConsent, untilState } from "../driver/cloud.ts";
 import { openInEditor } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
@@ -99,8 +99,9 @@ test("a clip is edited on two computers in turn, and both say whether it is publ
     "the news of the deletion, once the window has come to the front",
     async () => {
       await desk.page.evaluate(`["blur", "focus"].forEach((type) => dispatchEvent(new Event(type)))`);
-      return journalOf(desk)[id]!.state === "local_only";
+      return !(await desk.page.has({ role: "button", name: /^Synced/ }));
     },
     90_000,
   );
+  await waitUntil("the end of its receipt", async () => !(await storedOn(desk))?.cloudProject);
 });

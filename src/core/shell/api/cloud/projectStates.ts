@@ -1,5 +1,6 @@
 import type { ClipProjectSyncState } from "#contract/desktopApi.ts";
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
+import { isGone } from "#core/account/index.ts";
 import {
   type CloudRenderRecipe,
   type ExplicitSave,
@@ -46,8 +47,11 @@ export class ProjectStates {
     if (state.revision || clip.cloudSource) return state;
     try {
       return this.stateOf(await this.adoptReceipt(account, accountId, id, limitMs));
-    } catch {
+    } catch (error) {
       if (accountId !== this.accountId) throw new Error("The signed-in account changed.");
+      const isOutdated =
+        isGone(error) && clip.cloudProject?.revision && clip.cloudProject.accountId === accountId;
+      if (isOutdated) await clips.apply(id, () => ({ cloudProject: undefined }));
       return state;
     }
   }
@@ -133,7 +137,10 @@ export class ProjectStates {
 
   private stateOf(clip: ClipRecord): ClipProjectSyncState {
     const { id: clipId, cloudProject: receipt, cloudSource } = clip;
-    if (!receipt?.revision || receipt.accountId !== this.accountId) return { clipId, state: "not-synced" };
+    const copy = cloudSource ? undefined : this.services.account?.cloud.journal.get(clipId);
+    const wasDeleted = copy?.state === "local_only" && !copy.cloud_created;
+    if (!receipt?.revision || receipt.accountId !== this.accountId || wasDeleted)
+      return { clipId, state: "not-synced" };
     const dirty = receipt.localEditsPending || receipt.savedEditFingerprint !== cloudEditFingerprint(clip);
     const latestRevision = cloudSource?.latestProjectRevision;
     return { clipId, state: dirty ? "dirty" : "synced", revision: receipt.revision, latestRevision };
