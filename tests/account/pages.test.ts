@@ -302,10 +302,8 @@ test("a post shows on the page, a double click posts one clip, and a sign-out wa
   await page.waitForText("Nothing is public yet.");
   release();
   await page.waitForText("3 synced");
-  await waitUntil("the post", () => posts() === 1);
-  await page.click(button(/^Clip library/));
-  await page.click(button("Profile"));
   await page.waitForText("1 clip · 0 views");
+  expect(posts()).toBe(1);
   await page.hover(button(/^More for/));
 
   await page.click(button("Post"));
