@@ -185,10 +185,11 @@ test("the refusal of a staff command is not shown to whoever has signed in since
 
 test("what the cloud holds is shown after a sign-out, too, until another account signs in", () => {
   const held = { cloudClips: { a: cloud("a", "synced") } };
-  useAccountStore.setState(held);
+  useAccountStore.setState({ ...held, postedClips: [post] });
   for (const id of [null, "ann"]) {
     become(id);
-    expect(state()).toMatchObject(held);
+    // A post may be another one's by the time that the service has said who has signed in.
+    expect(state()).toMatchObject({ ...held, postedClips: [] });
   }
   become(null);
   become("bob");
