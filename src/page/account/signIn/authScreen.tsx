@@ -18,7 +18,7 @@ const HEADINGS: Record<AuthScreenProps["reason"], string> = {
   unavailable: "Account service unavailable",
 };
 
-const SIGN_IN_AGAIN = "Check your internet connection, then try again in a moment.";
+const SIGN_IN_AGAIN = "Try again in a moment. If it goes on, check your internet connection.";
 
 /** Stands in place of the workspace until an account is active or the user goes on without one. */
 export function AuthScreen(props: AuthScreenProps) {
