@@ -2,12 +2,14 @@ import { expect, test } from "vitest";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { devClip } from "../testing/clips.ts";
 import { clipName, clipsSummaryLine, findClips, formatKeptDuration } from "./clipFacts.ts";
+import { clipLine } from "./clipLine.ts";
 
 const parts = ["AAPL", "TSLA", "AAPL"].map((symbol, index) => ({ symbol, clipId: `${index}` }));
 const merged = devClip(0, { symbol: "AAPL", merge: { parts } as never });
 
-test("a merged clip is named after its distinct symbols", () => {
+test("a merged clip is named after its distinct symbols, and has no one trade's side", () => {
   expect(clipName(merged)).toBe("AAPL + TSLA");
+  expect(clipLine(merged)).toMatch(/^AAPL \+ TSLA · Merged · 3 clips · \d/);
 });
 
 test.each(["", NO_SYMBOL])("a clip whose ticker was not read (%j) has a name all the same", (symbol) => {

@@ -1,10 +1,14 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { tickerOf } from "#model/trades.ts";
-import { captureTime } from "./clipFacts.ts";
+import { captureTime, clipName, mergeLabel } from "./clipFacts.ts";
 import { formatDuration, formatPnl } from "./formats.ts";
 
+const sideOf = ({ merge, side }: ClipRecord): string => {
+  if (merge) return mergeLabel(merge);
+  return side === "long" ? "Long" : "Short";
+};
+
 const tradeLine = (clip: ClipRecord): string =>
-  [tickerOf(clip), clip.side === "long" ? "Long" : "Short", formatDuration(clip.durationSeconds)].join(" · ");
+  [clipName(clip), sideOf(clip), formatDuration(clip.durationSeconds)].join(" · ");
 
 /** For example "ES1! · Long · 2:14 · Jan 2, 2026, 10:00 AM": the time tells clips of one ticker apart. */
 export const clipChoice = (clip: ClipRecord): string => `${tradeLine(clip)} · ${captureTime(clip)}`;
