@@ -19,26 +19,41 @@ export function notedPlacement(
   return { ...placement, canvasRatio: canvasRatioOf(ownLayout, picture, recordedRatioOf(clip)) };
 }
 
+type Edit = NonNullable<ClipRecord["userEdit"]>;
+
+/** An edit holds the camera in two forms. */
+function withPlacement(edit: Edit, change: (placement: WebcamPlacement) => WebcamPlacement): Edit {
+  const changed = <Camera extends { placement?: WebcamPlacement }>(camera: Camera): Camera =>
+    camera.placement ? { ...camera, placement: change(camera.placement) } : camera;
+  const elements = edit.elements?.map((element) => (element.kind === "webcam" ? changed(element) : element));
+  return { ...edit, webcam: edit.webcam && changed(edit.webcam), elements };
+}
+
+/** The clip with its camera's place noted, for which its edit's own layout must be known. */
+export const withNotedCamera = (clip: ClipRecord, ownLayout: Layout | undefined): ClipRecord =>
+  clip.userEdit
+    ? {
+        ...clip,
+        userEdit: withPlacement(clip.userEdit, (placement) => notedPlacement(clip, placement, ownLayout)),
+      }
+    : clip;
+
 /** The clip with its camera and regions where an export draws them, in the words that any build and the service know. */
 export function withDrawnBoxes(
   clip: ClipRecord,
   template: ClipTemplate,
   layout: Layout | undefined,
 ): ClipRecord {
-  const { userEdit } = clip;
-  if (!userEdit) return clip;
-  const picture = { template, aspect: userEdit.aspect };
+  if (!clip.userEdit) return clip;
+  const picture = { template, aspect: clip.userEdit.aspect };
   const recordedRatio = recordedRatioOf(clip);
   const canvasRatio = canvasRatioOf(layout, picture, recordedRatio);
-  const drawn = <Camera extends { placement?: WebcamPlacement }>(camera: Camera): Camera => {
-    if (!camera.placement) return camera;
-    const { canvasRatio: _, ...placement } = camera.placement;
-    const frame = frameOnCanvas(notedPlacement(clip, camera.placement), canvasRatio);
-    return { ...camera, placement: { ...placement, frame } };
-  };
-  const elements = userEdit.elements?.flatMap((element) => {
-    if (element.kind === "region") return drawnRegion(element, picture, recordedRatio) ?? [];
-    return element.kind === "webcam" ? drawn(element) : element;
+  const userEdit = withPlacement(clip.userEdit, (stored) => {
+    const { canvasRatio: _, ...placement } = stored;
+    return { ...placement, frame: frameOnCanvas(notedPlacement(clip, stored), canvasRatio) };
   });
-  return { ...clip, userEdit: { ...userEdit, webcam: userEdit.webcam && drawn(userEdit.webcam), elements } };
+  const elements = userEdit.elements?.flatMap((element) =>
+    element.kind === "region" ? (drawnRegion(element, picture, recordedRatio) ?? []) : element,
+  );
+  return { ...clip, userEdit: { ...userEdit, elements } };
 }

@@ -11,6 +11,7 @@ import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult, RenderService } from "#core/render/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
+import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { ClipExporter } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import type { CloudExports } from "./cloud/cloudExports.ts";
@@ -106,9 +107,10 @@ async function setUp(cloud?: CloudExports) {
     vault,
     renderer: {
       renderClip,
+      renderClipWithLayout: renderClip,
       probeClipSource: async () => ({ width: 1920, height: 1080 }),
     },
-    layouts: { getLayout: () => undefined },
+    layouts: { getLayout: (wanted: string) => BUILT_IN_LAYOUTS.find(({ id }) => id === wanted) },
     shell: { info: { platform: "linux" }, revealInFolder: (path: string) => revealed.push(path) },
   } as unknown as Services;
   const told: DesktopEvent[] = [];
@@ -200,6 +202,28 @@ test("an export leaves its choices for the next one, and for automatic ones, but
   await capture({ ...trade(await footage(1)), id: "next", webcamHasAudio: true });
   await started(renders, 2);
   expect(renders[1]!.settings).toMatchObject({ ...choices, includeCameraAudio: true });
+});
+
+test("a camera that an earlier build placed in one layout keeps its proportions in the file of another", async () => {
+  const { store, exporter, renders } = await setUp();
+  const frame = { x: 0, y: 0.5, width: 0.64, height: 0.36 };
+  const userEdit = {
+    sourceDurationSeconds: 1,
+    estimatedDurationSeconds: 1,
+    segments: [{ start: 0, end: 1, speed: 1, kind: "context" as const }],
+    overlays: [],
+    selectedLayoutId: "builtin-mobile-vertical",
+    webcam: { startSeconds: 0, endSeconds: 1, placement: { frame } },
+    updatedAt: "2126-09-04T15:00:00.000Z",
+  };
+  const clip = { ...trade(await footage(1)), webcamPath: join(folder, "camera.mp4"), userEdit };
+  await store.upsertClip(clip);
+  const layout = BUILT_IN_LAYOUTS.find(({ aspect }) => aspect === "square")!;
+  const exporting = exporter.export(clip.id, { layout });
+  await started(renders, 1);
+  expect(renders[0]!.clip.userEdit!.webcam!.placement!.frame).toMatchObject({ width: 0.36, height: 0.36 });
+  await renders[0]!.finish();
+  await exporting;
 });
 
 test("the preview of an export says that a downloaded recording has been deleted", async () => {

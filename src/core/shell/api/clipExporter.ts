@@ -5,7 +5,7 @@ import { CloudRenderFallback, outcomeOf, type RenderOrder } from "#core/cloud/in
 import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
-import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
+import { withDrawnBoxes, withNotedCamera } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
@@ -160,7 +160,7 @@ export class ClipExporter {
     { template: asked, layout, settings: patch, trigger = "manual" }: ExportRequest,
     inCloud: boolean,
   ): Promise<ClipRecord> {
-    const { store, clips, account, shell } = this.services;
+    const { store, clips, account, shell, layouts } = this.services;
     const exportedBy = account?.session.accountId ?? null;
     const owner = account?.state.ownerOfClips ?? null;
     const readAt = new Date().toISOString();
@@ -188,7 +188,9 @@ export class ClipExporter {
       );
     });
 
-    const source = { ...rendering, recordedSize: plan.recordedSize };
+    const ownLayoutId = rendering.userEdit?.selectedLayoutId;
+    const ownLayout = ownLayoutId ? layouts.getLayout(ownLayoutId) : undefined;
+    const source = withNotedCamera({ ...rendering, recordedSize: plan.recordedSize }, ownLayout);
     const order = { clip: source, template, layout, settings, outputPath, startedAt: readAt };
     const began = performance.now();
     const fromCloud = inCloud ? await this.renderInCloud(order) : undefined;
