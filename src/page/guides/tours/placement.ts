@@ -53,13 +53,13 @@ export function spotlight(target: Box, viewport: Size): Box {
   return { left, top, width: Math.max(0, right - left), height: Math.max(0, bottom - top) };
 }
 
-const TARGET_ROOM = 120;
 const BOTTOM_ROOM = 20;
 
+/** Of what is taller than half the window, so much must show. */
 export function needsScrolling(target: Box, viewport: Size): boolean {
   return (
     target.top < MARGIN ||
-    target.top + Math.min(target.height, TARGET_ROOM) > viewport.height - BOTTOM_ROOM ||
+    target.top + Math.min(target.height, viewport.height / 2) > viewport.height - BOTTOM_ROOM ||
     target.left + target.width < 0 ||
     target.left > viewport.width
   );

@@ -1,6 +1,6 @@
 import { describe, expect, test } from "vitest";
 import { TUTORIAL_IDS } from "#model/guides.ts";
-import { positionTutorial, spotlight } from "./placement.ts";
+import { needsScrolling, positionTutorial, spotlight } from "./placement.ts";
 import { presentStep, progressToTakeOver, readTutorialProgress } from "./progress.ts";
 import { TUTORIALS } from "./tutorials.ts";
 
@@ -95,6 +95,13 @@ describe("the panel", () => {
       height: 30,
     });
     expect(spotlight({ left: 1300, top: 100, width: 50, height: 20 }, window).width).toBe(0);
+  });
+
+  test("explains no more than the page shows: a long section's first strip does not do", () => {
+    const large = { width: 1680, height: 1050 };
+    const section = { left: 268, width: 1380, height: 1800 };
+    expect(needsScrolling({ ...section, top: 905 }, large)).toBe(true);
+    expect(needsScrolling({ ...section, top: 400 }, large)).toBe(false);
   });
 });
 
