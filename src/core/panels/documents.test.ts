@@ -106,6 +106,16 @@ describe("the pill's page", () => {
     expect(await places()).toEqual(before);
   });
 
+  test("a double click on the small pill ends no session", async () => {
+    await update({ collapsed: true });
+    await page.evaluate("for (const id of ['expand', 'stop']) document.getElementById(id).click()");
+    await page.waitForTimeout(600);
+    await page.getByRole("button", { name: "End session" }).click();
+    await expect
+      .poll(() => told("overlay:intent"))
+      .toEqual(['{"type":"collapse","collapsed":false}', '{"type":"stop"}']);
+  });
+
   test("where the row is too narrow the title gives way, then the levels, and never the result", async () => {
     const pnl = "+$1,234,567,890.25";
     const long = { ...levels, takeProfit: pnl, stopLoss: pnl };

@@ -13,6 +13,8 @@ declare global {
 /** The pill's page: draws what the core says, tells it every press, and keeps the clock running in between. */
 
 const CLOCK_TICK_MS = 1000;
+/** Longer than a double click takes. */
+const SETTLED_IN_MS = 500;
 
 const pill = byId("pill");
 const settings = byId("settings");
@@ -23,6 +25,7 @@ let clockStart: number | undefined;
 let clipId: string | undefined;
 let collapsed = false;
 let settingsOpen = false;
+let foldedAt = -Infinity;
 
 const send = (intent: object) => tell(OVERLAY_LINES.intent, intent);
 installTourCard(OVERLAY_LINES.tutorial, pill, "below");
@@ -164,10 +167,15 @@ setInterval(() => {
   rects.report();
 }, CLOCK_TICK_MS);
 
-const onClick = (id: string, press: () => void) => byId(id).addEventListener("click", press);
+/** The second press of a double click is not meant for the button that the first has brought under the pointer. */
+const onClick = (id: string, press: () => void) =>
+  byId(id).addEventListener("click", ({ timeStamp }) => {
+    if (timeStamp - foldedAt > SETTLED_IN_MS) press();
+  });
 
 function setCollapsed(next: boolean): void {
   collapsed = next;
+  foldedAt = performance.now();
   settingsOpen = false;
   if (collapsed) editor.hide();
   drawShape();
