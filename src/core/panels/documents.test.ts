@@ -106,14 +106,15 @@ describe("the pill's page", () => {
     expect(await places()).toEqual(before);
   });
 
-  test("a double click on the small pill ends no session", async () => {
-    await update({ collapsed: true });
-    await page.evaluate("for (const id of ['expand', 'stop']) document.getElementById(id).click()");
+  test.each([
+    ["the small pill", "expand", { collapsed: true }, '{"type":"collapse","collapsed":false}'],
+    ["a popover's Done", "settingsDone", { settingsOpen: true }, '{"type":"close-settings"}'],
+  ])("a double click on %s, which can move the pill, ends no session", async (_, id, state, intent) => {
+    await update(state);
+    await page.evaluate(`for (const id of ["${id}", "stop"]) document.getElementById(id).click()`);
     await page.waitForTimeout(600);
     await page.getByRole("button", { name: "End session" }).click();
-    await expect
-      .poll(() => told("overlay:intent"))
-      .toEqual(['{"type":"collapse","collapsed":false}', '{"type":"stop"}']);
+    await expect.poll(() => told("overlay:intent")).toEqual([intent, '{"type":"stop"}']);
   });
 
   test("where the row is too narrow the title gives way, then the levels, and never the result", async () => {

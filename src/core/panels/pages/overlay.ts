@@ -25,7 +25,8 @@ let clockStart: number | undefined;
 let clipId: string | undefined;
 let collapsed = false;
 let settingsOpen = false;
-let foldedAt = -Infinity;
+/** Folding and popovers can move the pill. */
+let movedAt = -Infinity;
 
 const send = (intent: object) => tell(OVERLAY_LINES.intent, intent);
 installTourCard(OVERLAY_LINES.tutorial, pill, "below");
@@ -167,15 +168,17 @@ setInterval(() => {
   rects.report();
 }, CLOCK_TICK_MS);
 
+const onClick = (id: string, press: () => void) => byId(id).addEventListener("click", press);
+
 /** The second press of a double click is not meant for the button that the first has brought under the pointer. */
-const onClick = (id: string, press: () => void) =>
-  byId(id).addEventListener("click", ({ timeStamp }) => {
-    if (timeStamp - foldedAt > SETTLED_IN_MS) press();
+const onSettledClick = (id: string, press: () => void) =>
+  onClick(id, () => {
+    if (performance.now() - movedAt > SETTLED_IN_MS) press();
   });
 
 function setCollapsed(next: boolean): void {
   collapsed = next;
-  foldedAt = performance.now();
+  movedAt = performance.now();
   settingsOpen = false;
   if (collapsed) editor.hide();
   drawShape();
@@ -184,18 +187,19 @@ function setCollapsed(next: boolean): void {
 
 function setSettingsOpen(open: boolean, intent = open ? "open-settings" : "close-settings"): void {
   settingsOpen = open;
+  movedAt = performance.now();
   if (open) editor.hide();
   drawShape();
   send({ type: intent });
 }
 
-onClick("stop", () => send({ type: "stop" }));
+onSettledClick("stop", () => send({ type: "stop" }));
 onClick("title", () => {
   if (clipId !== undefined) send({ type: "open-clip", clipId });
 });
 onClick("gear", () => setSettingsOpen(!settingsOpen));
-onClick("collapse", () => setCollapsed(true));
-onClick("expand", () => setCollapsed(false));
+onSettledClick("collapse", () => setCollapsed(true));
+onSettledClick("expand", () => setCollapsed(false));
 onClick("openApp", () => setSettingsOpen(false, "open-app"));
 onClick("resetPosition", () => send({ type: "reset-position" }));
 onClick("replay", () => console.info(`${OVERLAY_LINES.tutorial}replay`));
