@@ -229,6 +229,7 @@ test("by keyboard a record is read at once, and left for the row that it was ope
   expect(await focused()).toBe("Show record");
   await staff.press("Close");
   expect(await focused()).toBe(failure);
+  expect(await page.evaluate("document.activeElement.getBoundingClientRect().top")).toBeGreaterThan(0);
 
   await staff.press("Accounts", "tab");
   await page.evaluate("document.querySelectorAll('tbody tr')[5].querySelector('button').focus()");

@@ -88,7 +88,7 @@ class TabBoundary extends Component<{ tab: DeveloperTab; children: ReactNode }, 
 function JsonDrawer() {
   const selection = useDeveloperStore((state) => state.selection);
   const select = useDeveloperStore((state) => state.select);
-  const record = useOpenedRecord<HTMLPreElement>(selection);
+  const record = useOpenedRecord<HTMLPreElement>(selection, true);
   useKeys("screen", ({ key }) => key === "Escape" && select(null));
   if (!selection) return null;
   return (

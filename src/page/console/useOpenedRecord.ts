@@ -4,9 +4,9 @@ import { bringIntoView } from "./widgets/panelStates.tsx";
 
 /**
  * The `ref` of where a row's record is shown: the keyboard follows it there, and returns to the row when it closes.
- * Whoever types elsewhere when a slow answer comes goes on typing.
+ * Whoever types elsewhere when a slow answer comes goes on typing. Under a floating record the page stays in place.
  */
-export function useOpenedRecord<Place extends HTMLElement>(record: unknown) {
+export function useOpenedRecord<Place extends HTMLElement>(record: unknown, isFloating = false) {
   const place = useRef<Place>(null);
   const opener = useRef<Element>(null);
   useLayoutEffect(() => {
@@ -16,8 +16,8 @@ export function useOpenedRecord<Place extends HTMLElement>(record: unknown) {
       bringIntoView(place.current);
       if (!isTyping({ target: activeElement })) place.current?.focus({ preventScroll: true });
     } else if (activeElement === document.body && opener.current instanceof HTMLElement) {
-      opener.current.focus({ preventScroll: true });
+      opener.current.focus({ preventScroll: isFloating });
     }
-  }, [record]);
+  }, [record, isFloating]);
   return place;
 }
