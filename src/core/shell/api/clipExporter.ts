@@ -30,7 +30,7 @@ export class ClipExporter {
   constructor(
     private readonly services: Pick<
       Services,
-      "shell" | "store" | "clips" | "account" | "vault" | "reconciler" | "layouts" | "renderer" | "remote"
+      "shell" | "store" | "clips" | "account" | "vault" | "layouts" | "renderer" | "remote"
     >,
     private readonly media: ClipMedia,
     private readonly events: PageEvents,
