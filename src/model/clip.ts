@@ -359,7 +359,7 @@ export const clipSchema = z.object({
     })
     .optional(),
   status: z.enum(["raw", "ready", "rendering", "failed"]),
-  /** Its automatic export is still to begin. */
+  /** Its automatic export is not done yet. */
   awaitsExport: z.literal(true).optional(),
   /** Token of the export that started last; results that carry another token are ignored. */
   renderRevision: z.string().max(80).optional(),

@@ -252,6 +252,21 @@ test("quitting ends an export, and leaves it to the next start to tell of it", a
   expect(store.getClip(clip.id)).toMatchObject({ status: "rendering" });
 });
 
+test("an automatic export that quitting cut off begins again at the next start, and only once", async () => {
+  const before = await setUp();
+  await before.capture(trade(await footage(1)));
+  await started(before.renders, 1);
+  before.media.work.stopAll();
+  await before.renders[0]!.fail();
+  await before.store.settled();
+
+  const { store, exporter, renders } = await setUp();
+  exporter.exportLeftBehind();
+  await started(renders, 1);
+  await renders[0]!.finish();
+  await expect.poll(() => store.getClips()).toMatchObject([{ status: "ready", awaitsExport: undefined }]);
+});
+
 test("the finished file is shown and its size told only to whoever asked for the export", async () => {
   const { store, exporter, renders, capture, notices, revealed } = await setUp();
   await store.updateSettings({ exportSettings: { revealWhenDone: true } });

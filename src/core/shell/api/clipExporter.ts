@@ -44,7 +44,7 @@ export class ClipExporter {
     else void this.exportByItself(event.payload);
   };
 
-  /** Whoever quits right after a trade ends before its export could begin. */
+  /** Whoever quits right after a trade ends it before its export is done. */
   exportLeftBehind(): void {
     const { store } = this.services;
     for (const clip of store.getClips(({ awaitsExport }) => awaitsExport === true))
@@ -172,7 +172,8 @@ export class ClipExporter {
       template: asked ?? template,
       layoutId: layout && (trigger === "automatic" ? layout.id : layoutId),
       status: "rendering",
-      awaitsExport: undefined,
+      // Quitting may cut it off; a cloud export goes on by itself.
+      awaitsExport: (trigger === "automatic" && !inCloud) || undefined,
       failureReason: undefined,
     }));
 

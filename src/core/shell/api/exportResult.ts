@@ -38,6 +38,7 @@ export const exportedFields = (
     warnings: warningsOf(result),
   },
   status: "ready",
+  awaitsExport: undefined,
   failureReason: undefined,
 });
 
