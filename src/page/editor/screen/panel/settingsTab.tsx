@@ -35,8 +35,7 @@ export function SettingsTab() {
       {hasCamera && (
         <Section title="Camera">
           <p className="ce-note">
-            The camera's rectangle on screen is set by the clip's layout, not here. This editor only decides
-            when it is on.
+            The camera's rectangle on screen is set on the player and under Elements, not here.
           </p>
         </Section>
       )}
