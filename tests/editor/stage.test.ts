@@ -31,7 +31,8 @@ import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil 
  */
 
 const home = mkdtempSync(join(tmpdir(), "velmora-stage-"));
-const clip = editableClip(home, "ES", 12, [segment(1, 1.1), segment(5.8, 6.6, 4), segment(9, 9.1, 0.5)], {
+const cut = [segment(1, 1.1), segment(5.8, 6.6, 4), segment(7, 9, 20), segment(9, 9.1, 0.5)];
+const clip = editableClip(home, "ES", 12, cut, {
   region: { x: 0.1, y: 0, width: 0.9, height: 0.8 },
   recordedSize: { width: 640, height: 400 },
   webcamOffsetSeconds: -2,
@@ -207,7 +208,7 @@ test.each<[ExportAspect, ClipTemplate, string?]>([
   await ask(page, "saveClipEdit", clip.id, { ...richEdit(clip, aspect), aspect, selectedLayoutId });
   const exported = await exportWith(template);
   await openInEditor(page, clip);
-  await expectSamePicture(exported, [0.1, 0.2, 0.4]);
+  await expectSamePicture(exported, [0.1, 0.2, 0.3, 0.4]);
 });
 
 const LAYOUTS = ["builtin-desktop-chart-focus", "builtin-mobile-vertical", "builtin-square-post"];

@@ -1,5 +1,5 @@
 import { anchorOf, effectiveRegion, evenDown, framedPixels } from "#model/exporting/exportCanvas.ts";
-import type { Rect } from "#model/geometry.ts";
+import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
 import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { filterNumber } from "../programs/filterText.ts";
@@ -16,6 +16,8 @@ export interface Playback {
   startSeconds?: number;
   /** The part of the picture to show. */
   region?: Rect;
+  /** The part that stays in view when the window was resized; else it is the region. */
+  inView?: Rect;
   /** A window that was resized keeps its right edge in place instead of its middle. */
   keepRight?: boolean;
   inputOptions?: readonly string[];
@@ -118,10 +120,10 @@ function frameExpression(shots: readonly Shot[], toT: number): string {
 }
 
 /** Frames of another size are fitted into the first one's so that their region stays in view; then it is cut out. */
-function settleSize(picture: Picture, { region, keepRight }: Playback): string[] {
+function settleSize(picture: Picture, { region, inView = region, keepRight }: Playback): string[] {
   const { width, height } = picture;
-  const framed = effectiveRegion(region) ?? { x: 0, y: 0, width: 1, height: 1 };
-  const anchor = anchorOf(framed, keepRight);
+  const framed = effectiveRegion(region) ?? FULL_SOURCE;
+  const anchor = anchorOf(effectiveRegion(inView) ?? FULL_SOURCE, keepRight);
   const [across, down] = [filterNumber(anchor.x), filterNumber(anchor.y)];
   const cut = framedPixels(picture, region);
   const [x, y] = [Math.floor(framed.x * width), Math.floor(framed.y * height)];

@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ProxySegment } from "#model/editing/segmentProxy.ts";
+import type { Size } from "#model/geometry.ts";
 import { processBytes } from "../exporting/chunkProcesses.ts";
 import { measureVideo, type Video } from "../playing/media.ts";
 import { pieceSeconds, placeOnOutput } from "../playing/pieces.ts";
@@ -9,7 +10,7 @@ import { pictureArguments, x264Arguments } from "../programs/encodeArguments.ts"
 import { FilterGraph, WorkFiles } from "../programs/filterGraph.ts";
 import { assertSafeAbsoluteMediaPath, assertSafeAbsoluteMp4Path } from "../programs/mediaPaths.ts";
 import type { MediaProbe } from "../programs/mediaProbe.ts";
-import type { ProgressListener } from "../programs/mediaTools.ts";
+import type { MediaTools, ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
 
@@ -26,7 +27,7 @@ export class SegmentProxies {
   constructor(private readonly runtime: RenderRuntime) {}
 
   async materialize(
-    { rawPath }: ClipRecord,
+    { rawPath, region }: ClipRecord,
     segment: ProxySegment,
     destinationPath: string,
     onProgress?: ProgressListener,
@@ -41,13 +42,15 @@ export class SegmentProxies {
     assertSafeAbsoluteMediaPath(rawPath, "Clip preview path");
     assertSafeAbsoluteMp4Path(destinationPath, "Segment proxy path");
     assertPlayable(segment);
-    const video = await this.measure(rawPath);
+    const recording = await this.measure(rawPath);
+    const size = await sizeWithin(tools, recording, segment);
+    const video = { ...recording, picture: { ...recording.picture, ...size } };
     const { frameRate, colors } = video.picture;
     const piece = placeOnOutput([segment], frameRate);
     const probe = await inWorkingFolder(this.runtime, "proxy", (folder) =>
       placeWhenComplete(destinationPath, async (staging) => {
         const graph = new FilterGraph(new WorkFiles(folder));
-        const picture = playVideo(graph, video, piece);
+        const picture = playVideo(graph, video, piece, { inView: region });
         const args = [
           ...(await graph.arguments()),
           ...pictureArguments(picture, x264Arguments("ultrafast", 23), frameRate, colors),
@@ -69,6 +72,23 @@ export class SegmentProxies {
     this.measured = { version, video };
     return video;
   }
+}
+
+/**
+ * A window that was resized before the segment has another size in it, by which the page finds the framed part. One that
+ * is resized within it keeps the recording's first.
+ */
+async function sizeWithin(
+  tools: MediaTools,
+  { path, origin }: Video,
+  { start, end }: ProxySegment,
+): Promise<Size | undefined> {
+  const moments = [start, end].map((seconds) => `${origin + seconds}%+#1`).join();
+  const entries = ["-select_streams", "v:0", "-show_entries", "frame=width,height", "-of", "csv=p=0"];
+  const answer = await tools.ffprobe(path, ["-read_intervals", moments, ...entries]);
+  const [first, last] = answer.trim().split(/\s+/);
+  const [width, height] = (first ?? "").split(",").map(Number);
+  return first === last && width && height ? { width, height } : undefined;
 }
 
 function assertPlayable({ start, end, speed }: ProxySegment): void {

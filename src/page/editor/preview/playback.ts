@@ -171,8 +171,7 @@ export class Playback {
 
   private onProgress(): void {
     const { player, store } = this;
-    // A proxy's pictures are all of the first one's size.
-    this.measure("shownSize", player.source?.proxyKey ? store.getState().firstSize : sizeOf(player.video));
+    this.measure("shownSize", sizeOf(player.video));
     const showsExport = player.source?.isExport;
     if (showsExport !== store.getState().showsExport) store.setState({ showsExport });
     this.readClock();
