@@ -80,6 +80,26 @@ test("in a fast cut of a long trade the closest price still plays no faster than
   expect(segments.find(({ start, end }) => start <= closest && closest < end)?.speed).toBe(1);
 });
 
+test("hours in which price waits near the target do not take the place of the way there", () => {
+  // It climbs for a minute out of ten, and then stays close to the target.
+  const closes = Array.from({ length: 10_800 }, (_, i) => {
+    const climbs = Math.min(12, Math.floor(i / 600) + Math.min(1, (i % 600) / 60));
+    return 100 + 3 * climbs + 0.1 * Math.sin(i / 3);
+  });
+  const trade = { entryPrice: 100, takeProfitPrice: 140 };
+  const markers = [marker("entry", 10), marker("exit", 10_790)];
+  const { segments } = planAutoEdit(
+    clip(10_800, {
+      ...{ bars: barsOf(closes), trade, markers },
+      options: { ...options, targetSeconds: 30, maxSpeed: 100 },
+    }),
+  ).plan;
+  const shown = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10].filter((climb) =>
+    segments.some(({ start, end }) => start < climb * 600 + 60 && end > climb * 600),
+  );
+  expect(shown).toHaveLength(10);
+});
+
 test("what is lost of the footage is left out, and the length filled with the rest", () => {
   const closes = Array.from({ length: 600 }, (_, i) => 100 + 5 * Math.sin(i / 50));
   const lost = { start: 60, end: 100 };

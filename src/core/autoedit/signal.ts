@@ -104,8 +104,7 @@ export function buildSignal(input: SignalInput): AutoEditSignal {
   }
   const entryWindowStart = markEvents(signal, input.markers, cells);
   for (let i = 0; i < cells; i++) {
-    const telling = signal.event[i] || signal.nearTarget[i] || signal.nearStop[i];
-    signal.interest[i] = telling ? 1 : signal.motion[i]!;
+    signal.interest[i] = signal.event[i] ? 1 : signal.motion[i]!;
     if (i < entryWindowStart && !signal.event[i])
       signal.interest[i] = Math.min(signal.interest[i]!, PRE_ENTRY_INTEREST);
   }
