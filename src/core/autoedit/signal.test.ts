@@ -36,6 +36,17 @@ test("without bars the P&L readings tell how near the levels came", () => {
   expect([signal.closestTargetSecond, signal.closestStopSecond]).toEqual([3, 7]);
 });
 
+test("a reversed trade's levels are not looked for at the prices of its first position", () => {
+  const timeline = buildMediaTimeline([{ startedAt: 1000, endedAt: 1060 }]);
+  const bars = barsFrom(
+    1000,
+    Array.from({ length: 60 }, (_, i) => 100 - i / 6),
+  );
+  const closestStop = (...markers: SignalInput["markers"]) =>
+    signalOf({ bars, timeline, markers, trade: { entryPrice: 100, stopLossPrice: 90 } }).closestStopSecond;
+  expect([closestStop(), closestStop(marker("reversal", 30))]).toEqual([59, undefined]);
+});
+
 test("chart that stands still for twelve seconds is quiet", () => {
   const timeline = buildMediaTimeline([{ startedAt: 1000, endedAt: 1060 }]);
   const bars = barsFrom(1000, Array(60).fill(100));

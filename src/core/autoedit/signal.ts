@@ -117,11 +117,13 @@ function measure(input: SignalInput, cells: number, duration: number) {
   if (input.bars?.length) {
     const series = seriesFromBars(input.bars, input.timeline, cells, duration);
     const { entryPrice, takeProfitPrice, stopLossPrice } = input.trade;
+    // Then the entry is that of the first position, and the levels are those of the last.
+    const isReversed = input.markers.some(({ type }) => type === "reversal");
     if (series.ok)
       return {
         source: "bars" as const,
         series,
-        entry: entryPrice,
+        entry: isReversed ? undefined : entryPrice,
         target: takeProfitPrice,
         stop: stopLossPrice,
       };
