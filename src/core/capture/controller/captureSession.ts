@@ -261,6 +261,8 @@ export class CaptureSession {
   private async tellRestart(): Promise<void> {
     const { open } = this.parts.trades;
     const recovered = await this.recover("the helper restarted");
+    // The new helper could not go on.
+    if (!this.isOn) return;
     const message = describeRestart(open && { hasFootage: this.parts.footage.isOnClip(open) }, recovered);
     this.parts.announcer.notice("warning", "Capture helper restarted", message);
   }
