@@ -142,7 +142,7 @@ test("a lost helper is explained by its log and started again in a folder of its
   expect(await restarted).toMatchObject({ health: "ready" });
   expect(launches[1]!.token).not.toBe(launches[0]!.token);
   await backend.dispose();
-  expect(existsSync(dirname(launches[1]!.socketPath))).toBe(false);
+  expect(launches.filter(({ socketPath }) => existsSync(dirname(socketPath)))).toEqual([]);
 });
 
 test("a helper whose process ends is noticed though its connection stays", async () => {

@@ -83,8 +83,7 @@ export class MacCaptureBackend extends HelperBackend {
 
   override async dispose(): Promise<void> {
     await super.dispose();
-    if (this.runtimeFolder) rmSync(this.runtimeFolder, { recursive: true, force: true });
-    this.runtimeFolder = undefined;
+    this.removeRuntimeFolder();
   }
 
   override async requestScreenPermission(): Promise<{ screen: boolean; requiresRestart: boolean }> {
@@ -106,6 +105,8 @@ export class MacCaptureBackend extends HelperBackend {
   }
 
   protected async launch(helper: string, token: string): Promise<void> {
+    // A helper that cannot start is tried again and again.
+    this.removeRuntimeFolder();
     this.runtimeFolder = mkdtempSync(join(tmpdir(), "velmora-helper-"));
     this.early = [];
     this.earlyCharacters = 0;
@@ -192,6 +193,11 @@ export class MacCaptureBackend extends HelperBackend {
   protected override lossMessage(reason: string): string {
     const lines = this.recentLog.slice(-LINES_IN_LOSS_MESSAGE);
     return lines.length > 0 ? `${reason} Last native log: ${lines.join(" | ")}` : reason;
+  }
+
+  private removeRuntimeFolder(): void {
+    if (this.runtimeFolder) rmSync(this.runtimeFolder, { recursive: true, force: true });
+    this.runtimeFolder = undefined;
   }
 
   private hold(socket: Socket): void {
