@@ -92,7 +92,7 @@ testOn(
     const footage = `concat:${parts.join("|")}`;
     expect(streamsOf(footage)).toEqual(["video"]);
     const pictures = probe(footage, "-show_entries", "packet=pts_time").map(Number.parseFloat);
-    expect(Math.max(...pictures)).toBeCloseTo(clip.durationSeconds, 0);
+    expect(Math.max(...pictures) - Math.min(...pictures)).toBeCloseTo(clip.durationSeconds, 0);
     expect(streamsOf(clip.webcamPath!)).toEqual(["audio", "video"]);
   },
 );
