@@ -80,6 +80,14 @@ test("reads of the profile are joined, and one that a save overtook does not und
   expect(state().profile?.display_name).toBe("New");
 });
 
+test("a username that was chosen on the web site is shown once it is known", async () => {
+  const section = sectionOf("ann");
+  Object.assign(section.account.safe_profile!, { username: "ann" });
+  state().applyEvent({ type: "account-state", payload: section });
+  answer[0]!(profileNamed("Ann"));
+  await vi.waitFor(() => expect(state().profile?.display_name).toBe("Ann"));
+});
+
 test("a list of posts that a post overtook does not undo it", async () => {
   const listed = state().loadPostedClips();
   const posted = state().postClip("a");

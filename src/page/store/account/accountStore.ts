@@ -80,7 +80,13 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     },
 
     applyEvent({ type, payload }) {
-      if (type === "account-state") adopt(payload, undefined, { hydrated: true, unavailable: null });
+      if (type === "account-state") {
+        const { section, epoch, loadProfile } = get();
+        adopt(payload, undefined, { hydrated: true, unavailable: null });
+        // It was chosen on the web site.
+        const isRenamed = usernameIn(section) !== usernameIn(payload);
+        if (isRenamed && epoch === get().epoch) void loadProfile();
+      }
       if (type === "cloud-clip") {
         const { cloudClips, postingClipId, loadProfile, loadPostedClips } = get();
         const earlier = cloudClips[payload.clip_id];
@@ -134,6 +140,8 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     ...profileActions(set, get),
   };
 });
+
+const usernameIn = (section: AccountSection | null) => section?.account.safe_profile?.username;
 
 function sectionOf(account: AccountBootstrapSection | undefined): AccountSection | null {
   if (account?.status !== "ready") return null;
