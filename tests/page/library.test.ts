@@ -212,6 +212,12 @@ test("back from a clip a view is as it was left, and begins anew when another wa
   await search.waitFor();
   expect(await state()).toEqual(left);
 
+  await page.keyboard.press("Enter");
+  await closeTrade("NEW");
+  await button("Open clip library").click();
+  await button("Open the NEW clip").waitFor();
+  expect(await state()).toEqual([0, null]);
+
   await show("Overview");
   expect(await month.inputValue()).toBe(now);
   await show("Clip library");

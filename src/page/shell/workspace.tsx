@@ -43,6 +43,7 @@ const VIEWS: Record<AppView, ReactNode> = {
 /** The sidebar, the top bar, and one view or the open clip, with the dialogs and toasts above them. */
 export function Workspace() {
   const view = useVelmoraStore((state) => state.view);
+  const choices = useVelmoraStore((state) => state.viewsChosenFromClips);
   const clipOpen = useVelmoraStore((state) => state.editorClip !== undefined);
   const designing = useVelmoraStore((state) => state.view === "templates" && state.layoutDraft !== undefined);
   const merging = useVelmoraStore((state) => state.view === "library" && state.mergeSelection.length > 0);
@@ -76,7 +77,7 @@ export function Workspace() {
         <div className="app-main">
           <Topbar />
           {clipOpen ? <OpenClip /> : <AccountBanners onAction={followBanner} />}
-          <KeptPlace key={view} covered={clipOpen}>
+          <KeptPlace key={`${view} ${choices}`} covered={clipOpen}>
             <main className="app-view">{VIEWS[view]}</main>
           </KeptPlace>
         </div>

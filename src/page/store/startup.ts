@@ -62,13 +62,14 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
     },
 
     setView(view) {
-      set({
+      set(({ editorClip, viewsChosenFromClips }) => ({
         view,
+        viewsChosenFromClips: viewsChosenFromClips + (editorClip ? 1 : 0),
         editorClip: undefined,
         layoutPickerClipId: undefined,
         exportDialog: undefined,
         ...(view === "library" && { unseenClipIds: [] }),
-      });
+      }));
     },
 
     dismissToast(id) {

@@ -41,6 +41,8 @@ export type RenderStage = CloudRenderStage | "merging";
 
 export interface AppFields {
   view: AppView;
+  /** How often a view was chosen from an open clip: it begins anew, also where it lay below the clip. */
+  viewsChosenFromClips: number;
   loading: boolean;
   startupError?: string;
   /** The core's state as last known; absent until a start-up has succeeded. */
@@ -177,6 +179,7 @@ interface AppActions {
 
 export const initialFields = (): AppFields => ({
   view: "home",
+  viewsChosenFromClips: 0,
   loading: true,
   toasts: [],
   renderProgress: {},
