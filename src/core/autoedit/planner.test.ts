@@ -100,18 +100,6 @@ test("hours in which price waits near the target do not take the place of the wa
   expect(shown).toHaveLength(10);
 });
 
-test("where the closest price does not fit in real time, the way there is shown faster", () => {
-  const closes = Array.from({ length: 300 }, (_, i) => 100 + Math.min(i, 270) / 27);
-  const { segments } = planAutoEdit(
-    clip(300, {
-      ...{ bars: barsOf(closes), trade: { entryPrice: 100, takeProfitPrice: 110 } },
-      markers: [marker("entry", 10), marker("exit", 290.3)],
-      options: { ...options, targetSeconds: 9, maxSpeed: 100 },
-    }),
-  ).plan;
-  expect(segments.map(({ kind }) => kind)).toEqual(["entry", "context", "exit"]);
-});
-
 test("what is lost of the footage is left out, and the length filled with the rest", () => {
   const closes = Array.from({ length: 600 }, (_, i) => 100 + 5 * Math.sin(i / 50));
   const lost = { start: 60, end: 100 };

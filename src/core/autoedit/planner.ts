@@ -56,17 +56,12 @@ export function planAutoEdit(input: AutoEditInput): AutoEditResult {
   const signal = buildSignal({ ...input, sourceDurationSeconds: duration });
   for (const { start, end } of input.lostFootage ?? []) forget(signal, start, end);
 
+  const slow = options.slowNearLevels ? slowWindows(signal, cells) : [];
+  const runs = mergeStubs(buildRuns(signal, slow, cells, options.keepEventsRealTime), duration);
   const gaps = innerGaps(timeline, duration);
   const { targetSeconds, maxSpeed } = options;
   const reserve = gaps.length * MIN_SEGMENT_OUTPUT_SECONDS;
-  const solve = (slow: SlowWindows) => {
-    const runs = mergeStubs(buildRuns(signal, slow, cells, options.keepEventsRealTime), duration);
-    return solveWithCuts(runs, duration, targetSeconds, maxSpeed, signal, reserve);
-  };
-  const slow = options.slowNearLevels ? slowWindows(signal, cells) : [];
-  let outcome = solve(slow);
-  // The closest price did not fit in real time, but some of what was cut for it may.
-  if (slow.some(Boolean) && !outcome.runs.some((run) => run.slow)) outcome = solve([]);
+  const outcome = solveWithCuts(runs, duration, targetSeconds, maxSpeed, signal, reserve);
 
   const segments = withGapCuts(assemble(outcome.runs, outcome.solved, duration), gaps, duration);
   const estimated = planOutputSeconds(segments);
