@@ -176,7 +176,8 @@ export class CloudExports {
     const exported = asExported(completed, clip);
     if (synced) await this.adopt(exported, entry);
     else if (this.isLatestExport(clip)) void uploadExport(account, this.events, exported, accountId);
-    return { completed, result, synced };
+    // The trader may have taken it out of the library again, or ended the sync, before it was here.
+    return { completed, result, synced: synced && account.cloud.takesUnasked(clip.id, true) };
   }
 
   /** The job has put its video and its edit over those in the cloud library; what is newer here goes there again. */

@@ -42,6 +42,7 @@ async function computer() {
     thumbnailPath: file("a.jpg", 9),
   });
   await store.upsertClip(clip);
+  const notices: string[] = [];
   Object.assign(rig.library, {
     getClip: (id: string) => store.getClip(id),
     changeClip: (id: string, change: Parameters<typeof clips.apply>[1]) => clips.apply(id, change),
@@ -74,7 +75,8 @@ async function computer() {
       },
       shell: { info: { version: "1" } },
     } as unknown as Services;
-    const events = { send() {}, notify() {} } as unknown as PageEvents;
+    const notify: PageEvents["notify"] = ({ message }) => void notices.push(message);
+    const events = { send() {}, notify } as unknown as PageEvents;
     const projects = new ProjectStates(services, events);
     const parts = { media: {} as never, projects, exportHere: () => Promise.reject(new Error("Not here.")) };
     const cloudExports = new CloudExports(services, account, events, parts);
@@ -99,7 +101,14 @@ async function computer() {
       },
     });
   }
-  return { ...rig, clip, store, start, exported: () => store.getClip(clip.id)?.exportPath !== undefined };
+  return {
+    ...rig,
+    clip,
+    store,
+    notices,
+    start,
+    exported: () => store.getClip(clip.id)?.exportPath !== undefined,
+  };
 }
 
 type Computer = Awaited<ReturnType<typeof computer>>;
@@ -156,7 +165,7 @@ const cases = Object.entries(PHASES).flatMap(([work, phases]) =>
 test.each(cases)(
   "“%s”, pressed during %s %s the service did %s, holds at the next start after a quit",
   async (deed, work, when, route) => {
-    const { clip, start, exported, faults, state, trader, pass } = await computer();
+    const { clip, notices, start, exported, faults, state, trader, pass } = await computer();
     const { id: clip_id } = clip;
     const first = await start();
     await first.signIn();
@@ -197,6 +206,7 @@ test.each(cases)(
     if (deed === "switch off" && work === "a cloud export") expect(copy).toBeUndefined();
     else if (deed === "switch off" || deed === "cancel") expect(requests()).toBe(sent);
     if (work === "a cloud export") expect(exported()).toBe(deed !== "cancel");
+    if (!copy) expect(notices.join()).not.toContain("in your cloud library");
   },
 );
 
