@@ -224,6 +224,25 @@ test("back from a clip a view is as it was left, and begins anew when another wa
   expect(await search.inputValue()).toBe("");
 });
 
+test("back from a clip the session's clock shows the time at once", async () => {
+  page = await pages.open({ inWorkspace: true });
+  await page.clock.install({ time: "2026-01-05T10:00:00Z" });
+  await page.clock.pauseAt("2026-01-05T11:00:00Z");
+  await page.evaluate(() =>
+    window.stub.startCapture({ source: { id: "window:1", name: "Chart", kind: "window" } }),
+  );
+  await page.clock.runFor(5_000);
+  const clock = page.locator(".capture-clock");
+  await expect.poll(() => clock.textContent()).toContain("0:05");
+  await page.locator(".clip-thumbnail").first().click();
+  const back = button("Clip library");
+  await back.waitFor();
+  await page.clock.runFor(600_000);
+  await back.click();
+  await clock.waitFor();
+  expect(await clock.textContent()).toContain("10:05");
+});
+
 test("back from the designer the layouts are as they were left", async () => {
   page = await pages.open({ inWorkspace: true });
   await page.getByRole("navigation").getByRole("button", { name: "Layouts" }).click();
