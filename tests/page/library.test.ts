@@ -262,6 +262,25 @@ test("back from the designer the layouts are as they were left", async () => {
   expect(await place()).toEqual(left);
 });
 
+test("the designer's canvas can be worked on in the smallest window, below a banner and above a note", async () => {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: ({ boot }) => {
+      const camera = { placement: { frame: { x: 0.1, y: 0.1, width: 0.3, height: 0.3 } } };
+      Object.assign(boot.clips[0]!, { webcamPath: "camera.mp4", userEdit: { segments: [], camera } });
+    },
+  });
+  await page.setViewportSize({ width: 800, height: 600 });
+  await page.getByRole("navigation").getByRole("button", { name: "Layouts" }).click();
+  await skipTour(page);
+  await button("Edit").first().click();
+  await skipTour(page);
+  await page.getByLabel("Preview with a real clip").selectOption({ index: 1 });
+  await page.getByText("This clip's own edit places its camera").waitFor();
+  expect((await page.locator(".designer-canvas").boundingBox())!.height).toBeGreaterThan(100);
+  await button("Export this clip").click({ trial: true });
+});
+
 test("a new text takes the words that are typed next", async () => {
   page = await pages.open({ inWorkspace: true });
   await page.getByRole("navigation").getByRole("button", { name: "Layouts" }).click();
