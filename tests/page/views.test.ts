@@ -283,6 +283,7 @@ test("a button has the focus still when its work is done", async () => {
 test("a slider of the settings sends each position that it is dragged over once, however long storing takes", async () => {
   await openView("Settings", {
     prepare: (stub) => {
+      stub.boot.settings.recordMode = "rolling";
       const update = stub.updateSettings;
       const sent: unknown[] = [];
       Object.assign(window, { sent });
