@@ -25,8 +25,14 @@ export function receiptAfterSave(
   };
 }
 
-export const editFingerprintOf = ({ recipe }: Pick<CloudClipProject, "recipe">): string =>
-  cloudEditFingerprint(asPlaced((recipe as { clip: ClipRecord }).clip));
+/** `camera` is the clip here, whose camera may have stayed here with its sound. */
+export const editFingerprintOf = (
+  { recipe }: Pick<CloudClipProject, "recipe">,
+  camera?: Pick<ClipRecord, "webcamHasAudio">,
+): string => {
+  const clip = asPlaced((recipe as { clip: ClipRecord }).clip);
+  return cloudEditFingerprint(camera ? { ...clip, webcamHasAudio: camera.webcamHasAudio } : clip);
+};
 
 /** Whether a clip that came from the cloud has downloaded the very recordings of this project. */
 export const hasRecordingsOf = ({ cloudSource }: ClipRecord, { source, camera }: CloudClipProject): boolean =>

@@ -614,7 +614,9 @@ describe("a project", () => {
     expect((await save({ expectedRevision: 1 })).revision).toBe(2);
 
     editTo(clip, 20);
-    inCloud(clip)!.project!.revision = 3;
+    const elsewhere = inCloud(clip)!.project!;
+    elsewhere.revision = 3;
+    (elsewhere.recipe as { clip: ClipRecord }).clip.userEdit = edit(15);
     await expect(save({ expectedRevision: 2 })).rejects.toMatchObject({ latestRevision: 3 });
     service.faults.fail(SAVE, { wait: async () => inCloud(clip)!.project!.revision++ });
     await expect(save({ replaceLatest: true })).rejects.toMatchObject({
@@ -628,6 +630,20 @@ describe("a project", () => {
     await expect(save({ expectedRevision: 5 })).rejects.toThrow("This edit has more than 256 segments");
   });
 
+  test("takes edits over a version that another computer has saved without a change, as its cloud export does", async () => {
+    const clip = await upload(rig.addClip(1000, { webcamHasAudio: true, autoEdit: edit(60) }));
+    const save = () => rig.cloud.saveProjectEdits(clip.id, { expectedRevision: 1 });
+    const elsewhere = inCloud(clip)!.project!;
+    elsewhere.revision = 2;
+    // The camera stayed here.
+    const changed = Object.assign((elsewhere.recipe as { clip: ClipRecord }).clip, { webcamHasAudio: false });
+    editTo(clip, 10);
+    changed.template = "vertical";
+    await expect(save()).rejects.toMatchObject({ latestRevision: 2 });
+    changed.template = clip.template;
+    expect([(await save()).revision, savedEnd(clip)]).toEqual([3, 10]);
+  });
+
   test("takes edits over the version that this computer's cloud export has saved, and over no other", async () => {
     const clip = await upload(rig.addClip());
     const save = (exporting?: CloudClipProject) =>
@@ -637,7 +653,10 @@ describe("a project", () => {
       });
     const first = inCloud(clip)!.project!;
     editTo(clip, 10);
+    const { cloudProject } = rig.clips.get(clip.id)!;
     const second = await save();
+    // The export alone has saved it.
+    rig.change(clip.id, { cloudProject });
     editTo(clip, 20);
     await expect(save(first)).rejects.toMatchObject({ latestRevision: 2 });
     expect([(await save(second)).revision, savedEnd(clip)]).toEqual([3, 20]);

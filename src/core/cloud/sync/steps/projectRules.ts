@@ -16,6 +16,8 @@ export interface ExplicitSave {
   replaceLatest?: boolean | undefined;
   /** What this computer is exporting in the cloud: the service saves that edit before the video is here. */
   exporting?: CloudRenderRecipe | undefined;
+  /** Whether the newest version holds the very edit that this one was made on: to export it elsewhere saves it anew. */
+  isMadeOn?(newest: CloudClipProject): boolean;
 }
 
 /** Another device has saved a newer version. */
@@ -62,7 +64,8 @@ export function planSave(
   const basedOn = explicit?.expectedRevision ?? reuse?.expectedRevision ?? knownRevision ?? revision;
   const exporting = explicit?.exporting;
   const isOurExport = exporting && editFingerprintOf(existing) === editFingerprintOf({ recipe: exporting });
-  const expectedRevision = explicit?.replaceLatest || isOurExport ? revision : basedOn;
+  const replaces = explicit?.replaceLatest || isOurExport || explicit?.isMadeOn?.(existing);
+  const expectedRevision = replaces ? revision : basedOn;
   if (expectedRevision !== revision)
     throw new ProjectConflict(
       "This project was edited on another device. Review the newer cloud version before replacing it.",

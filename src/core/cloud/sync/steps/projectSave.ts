@@ -10,6 +10,7 @@ import {
   PROJECT_DEADLINE_MS,
   readCloudProject,
 } from "../../project/savedProject.ts";
+import { editFingerprintOf, receiptOf } from "../../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED, type PreparedCloudProject } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
@@ -69,7 +70,7 @@ export async function saveProjectEdits(
   save: ExplicitSave,
   isUploading: boolean,
 ): Promise<CloudClipProject> {
-  const { gate, clips, journal } = use;
+  const { gate, clips, journal, accountId } = use;
   const { replaceLatest, expectedRevision = 0 } = save;
   if (gate.blockedReason()) throw new Error("Enable cloud sync and reconnect before saving these edits.");
   if (!replaceLatest && !(Number.isSafeInteger(expectedRevision) && expectedRevision >= 1))
@@ -81,7 +82,10 @@ export async function saveProjectEdits(
   const mediaTracks = await keepsCamera(use, clip, gate.mediaTracksConsented());
   const latest = { ...journal.of(clipId), source: "export", project_snapshot: null } as const;
   const parcel = packed(use, clip, latest, mediaTracks);
-  const saved = await sendProject(use, parcel, new AbortController().signal, save).catch((error) => {
+  const isMadeOn = (newest: CloudClipProject) =>
+    editFingerprintOf(newest, clip) === receiptOf(clip, accountId)?.savedEditFingerprint;
+  const explicit = { ...save, isMadeOn };
+  const saved = await sendProject(use, parcel, new AbortController().signal, explicit).catch((error) => {
     throw error instanceof CloudRenderFallback ? new Error(error.reason) : error;
   });
   // An older edit that still waits for its upload must not overwrite this one.
