@@ -82,6 +82,18 @@ export const CONFORMANCE: ConformanceCheck[] = [
       }),
   },
   {
+    name: "carries answers of any size, each to its request",
+    run: (shell) =>
+      withWindow(shell, {}, async (window) => {
+        const library = "Zürich".repeat(15 * 1024 ** 2);
+        window.handle("ask", (_, [text]) => (text === "library" ? library : text));
+        await window.loadPage("index.html");
+        const answers = await window.run(`Promise.all(["library", "a clip"].map(desk.ask)).then(
+          ([library, clip]) => [library.length, library.slice(-6), clip])`);
+        assert.deepEqual(answers, [library.length, "Zürich", "a clip"]);
+      }),
+  },
+  {
     name: "rejects with the handler's own words, and refuses a channel that nobody handles",
     run: (shell) =>
       withWindow(shell, {}, async (window) => {

@@ -17,6 +17,8 @@ import {
 import { Surface } from "./surface.ts";
 
 const LOAD_WAIT_MS = 30_000;
+/** In letters. Chromium ends on a message of 100 MB, and a letter can take several bytes. */
+const MOST_AT_ONCE = 4 * 1024 ** 2;
 
 /** What a window needs of the shell it belongs to. */
 export interface WindowHost {
@@ -200,10 +202,20 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     } catch (error) {
       outcome = [false, error instanceof Error ? error.message : String(error)];
     }
-    this.tell("Runtime.evaluate", {
-      contextId,
-      expression: `${BRIDGE_RECEIVER}.answer(${Number(request.id)},${JSON.stringify(outcome).slice(1, -1)})`,
-    });
+    this.callPage("answer", [Number(request.id), ...outcome], contextId);
+  }
+
+  private callPage(method: "answer" | "push", values: unknown[], contextId?: number): void {
+    const run = (call: string) =>
+      this.tell("Runtime.evaluate", { contextId, expression: `${BRIDGE_RECEIVER}.${call}` });
+    const text = JSON.stringify(values).slice(1, -1);
+    if (text.length <= MOST_AT_ONCE) {
+      run(`${method}(${text})`);
+      return;
+    }
+    for (let at = 0; at < text.length; at += MOST_AT_ONCE)
+      run(`takePart(${JSON.stringify(text.slice(at, at + MOST_AT_ONCE))})`);
+    run(`${method}(...${BRIDGE_RECEIVER}.joinParts())`);
   }
 
   private focusChanged(focused: boolean): void {
@@ -271,8 +283,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
   }
 
   send(channel: string, payload: unknown): void {
-    const values = [channel, pack(payload)].map((value) => JSON.stringify(value)).join(",");
-    this.tell("Runtime.evaluate", { expression: `${BRIDGE_RECEIVER}.push(${values})` });
+    this.callPage("push", [channel, pack(payload)]);
   }
 
   async run(script: string, options: { userGesture?: boolean } = {}): Promise<unknown> {

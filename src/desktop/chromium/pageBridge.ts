@@ -149,7 +149,12 @@ function installBridge(
   if (top && (page.document as { hasFocus(): boolean }).hasFocus()) say({ type: "focus", focused: true });
   if (top) listen("visibilitychange", () => say({ type: "visibility" }));
 
+  const parts: string[] = [];
   const receive = {
+    takePart(text: string) {
+      parts.push(text);
+    },
+    joinParts: (): unknown => JSON.parse(`[${parts.splice(0).join("")}]`),
     answer(id: number, ok: boolean, value: unknown) {
       const request = waiting.get(id);
       waiting.delete(id);
