@@ -4,16 +4,24 @@ import { dirname, extname, join } from "node:path";
 import { promisify } from "node:util";
 import { flushToDisk, isInside } from "../common/index.ts";
 
-const ROOM_FOR_NEXT_TRADE = 2 * 1024 ** 3;
+/** About an hour of chart and camera. */
+export const ROOM_FOR_NEXT_TRADE = 2 * 1024 ** 3;
+
+/** Infinite where the disk cannot be asked. */
+export const freeBytes = (folder: string): Promise<number> =>
+  statfs(folder).then(
+    ({ bavail, bsize }) => bavail * bsize,
+    () => Infinity,
+  );
 
 /**
  * Copies finished footage. On a disk where that would leave too little for the next trade, both folders share the file
  * until the capture cache lets go of it.
  */
 export async function takeFootage(source: string, destination: string): Promise<void> {
-  const [{ size }, disk] = await Promise.all([stat(source), statfs(dirname(destination))]);
+  const [{ size }, free] = await Promise.all([stat(source), freeBytes(dirname(destination))]);
   const isShared =
-    disk.bavail * disk.bsize - size < ROOM_FOR_NEXT_TRADE &&
+    free - size < ROOM_FOR_NEXT_TRADE &&
     (await link(source, destination).then(
       () => true,
       () => false,

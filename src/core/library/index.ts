@@ -1,4 +1,5 @@
 export { ClipChanges } from "./clipChanges.ts";
+export { freeBytes, ROOM_FOR_NEXT_TRADE } from "./clipFiles.ts";
 export { defaultClipsRoot } from "./clipFolder.ts";
 export { clipIdForSession } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";

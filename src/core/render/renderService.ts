@@ -16,9 +16,11 @@ import { assertSafeAbsolutePath, hasLineBreakOrNul } from "./programs/mediaPaths
 import type { MediaProbe } from "./programs/mediaProbe.ts";
 import { defaultSpawn, type ProcessEnd, type ProcessSpawner } from "./programs/mediaProcess.ts";
 import { MediaTools, type ProgressListener } from "./programs/mediaTools.ts";
-import type { RenderRuntime } from "./programs/runtime.ts";
+import { inWorkingFolder, type RenderRuntime } from "./programs/runtime.ts";
 import { type CameraPart, cutCamera, joinCameras } from "./recording/cameraCut.ts";
 import { type ClipPreview, materializeClipPreview } from "./recording/clipPreview.ts";
+import { examineFootage } from "./recording/intactFootage.ts";
+import { groupSegmentsByInitialization } from "./recording/recordingGroups.ts";
 import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
 import { type MadeProxy, SegmentProxies } from "./recording/segmentProxy.ts";
 import { createClipThumbnail, writeThumbnail } from "./recording/stills.ts";
@@ -107,6 +109,18 @@ export class RenderService {
     destinationPath?: string,
   ): Promise<string | undefined> {
     return writeThumbnail(this.runtime, clip, video, destinationPath);
+  }
+
+  /** Whether all that was recorded of the clip is there and can be played. */
+  isIntact({ segments }: ClipRecord): Promise<boolean> {
+    return inWorkingFolder(this.runtime, "probe", async (folder) => {
+      const footage = await examineFootage(
+        this.runtime.tools,
+        groupSegmentsByInitialization(segments),
+        folder,
+      );
+      return footage.lost.length === 0;
+    });
   }
 
   materializeClipPreview(

@@ -31,6 +31,7 @@ import { keepLog } from "./logFile.ts";
 import { MEDIA_SCHEME, mediaRootsOf, serveMedia } from "./mediaScheme.ts";
 import { explainEnvironmentConflict, secondInstanceIntent } from "./secondInstance.ts";
 import { finishesWithin, Shutdown, type ShutdownStep } from "./shutdown.ts";
+import { SparePreviews } from "./sparePreviews.ts";
 import type { AppUpdates } from "./tray/appUpdates.ts";
 import { startTrayAndUpdates } from "./tray/trayAndUpdates.ts";
 import { endOnUncaughtErrors } from "./uncaughtErrors.ts";
@@ -107,12 +108,12 @@ export async function start(shell: Shell): Promise<void> {
 
   try {
     const [services] = await Promise.all([
-      buildServices(shell, environment, pageServer, running),
+      buildServices(shell, environment, mainWindow, pageServer, running),
       shell.whenReady(),
     ]);
     // The user has quit meanwhile: open nothing.
     if (!services || shutdown.started) return;
-    openApplication(mainWindow, pageServer, services, running);
+    openApplication(pageServer, services, running);
     running.updates = startTrayAndUpdates(shell, mainWindow, services, logger, () => shutdown.started);
   } catch (error) {
     // The quit has closed what the start was still using.
@@ -123,7 +124,7 @@ export async function start(shell: Shell): Promise<void> {
   }
 }
 
-type BuiltServices = Omit<Services, "mainWindow" | "panels">;
+type BuiltServices = Omit<Services, "panels">;
 
 /**
  * Builds every service in one fixed order, while the desktop gets ready to show windows; nothing when the application
@@ -132,6 +133,7 @@ type BuiltServices = Omit<Services, "mainWindow" | "panels">;
 async function buildServices(
   shell: Shell,
   environment: RuntimeEnvironment,
+  mainWindow: MainWindow,
   pageServer: string | undefined,
   running: Running,
 ): Promise<BuiltServices | undefined> {
@@ -172,6 +174,7 @@ async function buildServices(
   await reconcile(store, clipsRoot, reconciler);
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
+  const previews = new SparePreviews({ store, clips, vault, renderer, mainWindow });
   const account = await startAccountLayer(shell, environment, { store, clips, layouts, renderer }, tempRoot);
   running.account = account;
   const remote = account && new RemoteClipLibrary({ account, store, clips, layouts, renderer });
@@ -182,6 +185,7 @@ async function buildServices(
   const controller = new CaptureController(backend, store, camera, {
     videosFolder: shell.folder("videos"),
     vault,
+    makeRoom: () => previews.makeRoom(),
     joinCameras: (...part) => renderer.joinCameras(...part),
     createThumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     ...(account && activityHooks(account)),
@@ -191,6 +195,7 @@ async function buildServices(
   const notices = [libraryNotice, layoutsNotice, overlayNotice(shell, backend, store)];
   return {
     shell,
+    mainWindow,
     store,
     clips,
     account,
@@ -203,18 +208,14 @@ async function buildServices(
     camera,
     controller,
     renderer,
+    previews,
     startupNotices: notices.filter((notice) => notice !== undefined),
   };
 }
 
 /** Opens the panels and the main window, and answers the page. */
-function openApplication(
-  mainWindow: MainWindow,
-  pageServer: string | undefined,
-  services: BuiltServices,
-  running: Running,
-): void {
-  const { shell, backend, controller, store, clips, reconciler, account, renderer } = services;
+function openApplication(pageServer: string | undefined, services: BuiltServices, running: Running): void {
+  const { shell, mainWindow, backend, controller, store, clips, reconciler, account, renderer } = services;
   const panels = new CapturePanels({
     shell,
     backend,
@@ -225,10 +226,7 @@ function openApplication(
   });
   running.panels = panels;
   const { packaged, pageAddress } = shell.info;
-  running.unregisterIpc = registerIpc(
-    { ...services, mainWindow, panels },
-    { packaged, pageAddress, pageServer },
-  );
+  running.unregisterIpc = registerIpc({ ...services, panels }, { packaged, pageAddress, pageServer });
   mainWindow.open();
   // What it brings back is told of as any other trade.
   void recoverRecordings(controller, store, clips, renderer, reconciler);

@@ -5,10 +5,9 @@ import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { layoutSummary } from "../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
-import { useVelmoraStore } from "../store/index.ts";
+import { useRecording, useVelmoraStore } from "../store/index.ts";
 import { Badge, Button, Dialog, EmptyState } from "../ui/index.ts";
 import { LayoutSurface } from "./layoutSurface.tsx";
-import { useRecording } from "./useRecording.ts";
 import "./layoutPicker.css";
 
 /** Picks the layout that a clip is exported through. */

@@ -3,13 +3,12 @@ import { type KeyboardEvent, type ReactNode, useState } from "react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
 import { tickerOf } from "#model/trades.ts";
-import { localDeviceNoun, useVelmoraStore } from "../store/index.ts";
+import { localDeviceNoun, useRecording, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog, EmptyState, KeptPlace, Menu, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { LayoutEditor } from "./designer/layoutEditor.tsx";
 import { LayoutCard } from "./layoutCard.tsx";
 import { PreviewClipSelect } from "./previewClipSelect.tsx";
 import { StrategyCards } from "./strategies/strategyCards.tsx";
-import { useRecording } from "./useRecording.ts";
 import "./layoutsView.css";
 
 /** The saved layouts and the editing strategies, or the designer while a layout is open in it. */

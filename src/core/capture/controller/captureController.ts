@@ -99,7 +99,16 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       now,
     });
     const { trades, footage } = this;
-    this.session = new CaptureSession({ native, camera, trades, footage, settings, announcer, clock });
+    this.session = new CaptureSession({
+      native,
+      camera,
+      trades,
+      footage,
+      settings,
+      announcer,
+      clock,
+      makeRoom: options.makeRoom,
+    });
 
     backend.on("event", (event) => {
       const { isOn } = this.session;

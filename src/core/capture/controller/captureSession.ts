@@ -25,6 +25,7 @@ interface Collaborators {
   settings: SessionSettings;
   announcer: Announcer;
   clock: SteadyClock;
+  makeRoom?: () => Promise<void>;
 }
 
 /** Opens, reopens and closes a capture session: the helper's recording, the chart watcher and the camera. */
@@ -42,6 +43,7 @@ export class CaptureSession {
   private wanted = new AbortController();
   private ticking?: NodeJS.Timeout;
   private knowsOfLittleRoom = false;
+  private makingRoom?: Promise<void>;
   private comeback?: NodeJS.Timeout;
 
   constructor(private readonly parts: Collaborators) {}
@@ -271,13 +273,22 @@ export class CaptureSession {
     const { camera, footage, announcer } = this.parts;
     this.expireHeldClose();
     camera.tellChanges();
-    for (const work of [footage.shortenCamera(), this.tellLittleRoom()])
+    for (const work of [footage.shortenCamera(), this.watchRoom()])
       work.catch((error) => announcer.recordError(error));
   }
 
-  private async tellLittleRoom(): Promise<void> {
-    if (this.knowsOfLittleRoom) return;
-    const littleRoom = await describeLittleRoom(this.parts.native.cacheFolder);
+  private watchRoom(): Promise<void> {
+    this.makingRoom ??= this.keepRoom().finally(() => {
+      this.makingRoom = undefined;
+    });
+    return this.makingRoom;
+  }
+
+  private async keepRoom(): Promise<void> {
+    const { cacheFolder } = this.parts.native;
+    if (!(await describeLittleRoom(cacheFolder))) return;
+    await this.parts.makeRoom?.();
+    const littleRoom = await describeLittleRoom(cacheFolder);
     if (!littleRoom || this.knowsOfLittleRoom) return;
     this.knowsOfLittleRoom = true;
     this.parts.announcer.notice("warning", "Your disk is almost full", littleRoom);

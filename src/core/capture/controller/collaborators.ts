@@ -27,6 +27,8 @@ export interface CaptureControllerOptions {
   videosFolder: string;
   /** Copies finished clips into folders of their own; without it they stay in the capture cache. */
   vault?: Pick<ClipVault, "adopt" | "isAdopted" | "writeSidecar">;
+  /** Deletes what can be made again, where the disk has too little room for the next trade. */
+  makeRoom?: () => Promise<void>;
   joinCameras?: JoinCameras;
   /** Makes the clip's library still. */
   createThumbnail?: (clip: ClipRecord) => Promise<string | undefined>;

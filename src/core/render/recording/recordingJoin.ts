@@ -1,10 +1,11 @@
-import { rm, stat, writeFile } from "node:fs/promises";
+import { mkdtemp, rm, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { secondsIn } from "#model/editing/lostFootage.ts";
 import { hasPicture, measureMedia, measureVideo, type Video } from "../playing/media.ts";
 import type { SourceRange } from "../playing/pieces.ts";
 import {
+  addressOf,
   BYTE_LIST_EXTENSION,
   buildConcatManifest,
   byteList,
@@ -17,7 +18,7 @@ import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
 import { examineFootage, type Footage, firstIntact } from "./intactFootage.ts";
-import { writeRuns } from "./recordingFiles.ts";
+import { type RecordedFile, writeRuns } from "./recordingFiles.ts";
 import { groupSegmentsByInitialization, type RecordingGroup, splitAtHoles } from "./recordingGroups.ts";
 
 /** Turns recorded fragments into one file whose seconds are the clip's source seconds. */
@@ -53,7 +54,8 @@ export async function joinRecording(
   options?: { forPlayers: boolean },
 ): Promise<void> {
   if (runs.length === 0) throw failure;
-  const paths = await writeRuns(runs, workingDirectory);
+  const inPlace = await listInPlace(runtime, runs, workingDirectory, MOST_FRAGMENTS_IN_JOIN);
+  const paths = inPlace?.paths ?? (await writeRuns(runs, workingDirectory));
   // A restarted recorder's time stamps run on from its first start, so the length of each part must be told.
   const entries = paths.map((path, index) => ({
     path,
@@ -63,7 +65,7 @@ export async function joinRecording(
   if (lostFirst > 0) {
     const still = join(workingDirectory, "first-frame.mp4");
     const firstFrame = ["-map", "0:v:0", "-c", "copy", "-frames:v", "1"];
-    await runtime.tools.runFfmpeg(["-i", paths[0]!, ...firstFrame, still], "concat");
+    await runtime.tools.runFfmpeg(["-i", addressOf(paths[0]!), ...firstFrame, still], "concat");
     entries.unshift({ path: still, durationSeconds: lostFirst });
   }
   await joinByCopy(runtime, entries, outputPath, options);
@@ -132,24 +134,43 @@ async function openJoined(
   return { video, seconds: video.durationSeconds, lost, sources: new Map([[path, size]]) };
 }
 
-/** ffmpeg keeps all of them open, and opens them again behind every cut. */
+/** ffmpeg keeps all of them open, which some systems allow for 256 files. */
+const MOST_FRAGMENTS_IN_JOIN = 240;
+/** It opens them again behind every cut. */
 const MOST_FRAGMENTS_IN_PLACE = 120;
 
-/**
- * Reads fragments without a break between them straight from their files, which saves writing them twice. Answers
- * nothing where this ffmpeg cannot do so.
- */
+/** Reads fragments without a break between them straight from their files. */
 async function openInPlace(
-  { tools }: RenderRuntime,
+  runtime: RenderRuntime,
   groups: readonly RecordingGroup[],
   workingDirectory: string,
 ): Promise<Video | undefined> {
   const [run, afterBreak] = splitAtHoles(groups);
-  if (!run || afterBreak || run.segments.length > MOST_FRAGMENTS_IN_PLACE) return undefined;
-  const path = join(workingDirectory, `recording${BYTE_LIST_EXTENSION}`);
-  await writeFile(path, byteList([run.initializationPath, ...run.segments.map((segment) => segment.path)]));
-  const media = await measureMedia(tools, path).catch(() => undefined);
-  return media && hasPicture(media) ? ofOneSize(media) : undefined;
+  if (!run || afterBreak) return undefined;
+  const runs = [{ initializationPath: run.initializationPath, media: run.segments }];
+  const listed = await listInPlace(runtime, runs, workingDirectory, MOST_FRAGMENTS_IN_PLACE);
+  return listed && ofOneSize(listed.first);
+}
+
+/**
+ * Names the files of each run in a list that ffmpeg reads as one file, which saves writing them twice. Answers nothing
+ * where this ffmpeg cannot do so.
+ */
+async function listInPlace(
+  { tools }: RenderRuntime,
+  runs: readonly RecordedFile[],
+  workingDirectory: string,
+  mostFragments: number,
+): Promise<{ paths: string[]; first: Video } | undefined> {
+  const isListable = ({ media }: RecordedFile) =>
+    media.length <= mostFragments && media.every(({ from, to }) => from === undefined && to === undefined);
+  if (!runs.every(isListable)) return undefined;
+  const folder = await mkdtemp(join(workingDirectory, "lists-"));
+  const paths = runs.map((_, index) => join(folder, `${index}${BYTE_LIST_EXTENSION}`));
+  for (const [index, { initializationPath, media }] of runs.entries())
+    await writeFile(paths[index]!, byteList([initializationPath, ...media.map(({ path }) => path)]));
+  const first = await measureMedia(tools, paths[0]!).catch(() => undefined);
+  return first && hasPicture(first) ? { paths, first } : undefined;
 }
 
 /** All footage behind one initialization segment has one picture size. */

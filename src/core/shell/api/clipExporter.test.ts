@@ -105,6 +105,7 @@ async function setUp(cloud?: CloudExports) {
     store,
     clips: new ClipChanges(store, vault),
     vault,
+    previews: { makeRoom: async () => {} },
     renderer: {
       renderClip,
       renderClipWithLayout: renderClip,

@@ -30,7 +30,7 @@ export class ClipExporter {
   constructor(
     private readonly services: Pick<
       Services,
-      "shell" | "store" | "clips" | "account" | "vault" | "layouts" | "renderer" | "remote"
+      "shell" | "store" | "clips" | "account" | "vault" | "layouts" | "renderer" | "previews" | "remote"
     >,
     private readonly media: ClipMedia,
     private readonly events: PageEvents,
@@ -160,11 +160,13 @@ export class ClipExporter {
     { template: asked, layout, settings: patch, trigger = "manual" }: ExportRequest,
     inCloud: boolean,
   ): Promise<ClipRecord> {
-    const { store, clips, account, shell, layouts } = this.services;
+    const { store, clips, account, shell, layouts, previews } = this.services;
     const exportedBy = account?.session.accountId ?? null;
     const owner = account?.state.ownerOfClips ?? null;
     const readAt = new Date().toISOString();
     await this.media.adopt(clip);
+    // Its own preview may go, too: an export reads the footage.
+    await previews.makeRoom();
     // Quitting before this leaves no export that the next start would call interrupted.
     this.media.work.signalOf(clip.id).throwIfAborted();
     const rendering = await clips.apply(clip.id, ({ layoutId, template }) => ({

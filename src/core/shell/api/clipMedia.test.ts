@@ -1,17 +1,22 @@
-import { mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
-import { expect, onTestFinished, test } from "vitest";
+import { describe, expect, onTestFinished, test } from "vitest";
+import { SmallDisk } from "#core/capture/controller/testing/smallDisk.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
+import type { ShellWindow } from "#desktop/shell.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import { SparePreviews } from "../sparePreviews.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
 /** The real library; only the join of the footage is stood in for, by `join`. */
-function setUp(joinFootage: (clip: ClipRecord) => unknown = () => {}) {
-  const folder = temporaryFolder(onTestFinished);
+function setUp(
+  joinFootage: (clip: ClipRecord) => unknown = () => {},
+  folder = temporaryFolder(onTestFinished),
+) {
   const store = new ClipStore(join(folder, "state.json"));
   const vault = new ClipVault(join(folder, "Clips"));
   const renderer = {
@@ -22,13 +27,24 @@ function setUp(joinFootage: (clip: ClipRecord) => unknown = () => {}) {
       return { path, lostFootage: [] };
     },
   };
+  const clips = new ClipChanges(store, vault);
+  const damaged: string[] = [];
+  const shown: string[] = [];
+  const previews = new SparePreviews({
+    store,
+    clips,
+    vault,
+    renderer: { isIntact: async ({ id }) => !damaged.includes(id) },
+    mainWindow: { current: { run: async () => shown } as unknown as ShellWindow },
+  });
   const events = { send() {}, notify() {} } as unknown as PageEvents;
   const media = new ClipMedia(
     {
       store,
-      clips: new ClipChanges(store, vault),
+      clips,
       vault,
       renderer,
+      previews,
     } as unknown as Services,
     events,
   );
@@ -38,7 +54,7 @@ function setUp(joinFootage: (clip: ClipRecord) => unknown = () => {}) {
       writeFileSync(path, "media");
       return { path, initializationPath: path, startedAt: index, endedAt: index + 1, durationSeconds: 1 };
     });
-  return { folder, store, media, footage };
+  return { folder, store, media, previews, footage, damaged, shown };
 }
 
 test("what the user changes while a copied clip is being saved is kept", async () => {
@@ -122,3 +138,47 @@ test.each([
     expect(store.getClip("a")).toMatchObject({ rawPath: playable.rawPath, durationSeconds });
   },
 );
+
+describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade", () => {
+  function onSmallDisk() {
+    const disk = new SmallDisk(4096);
+    onTestFinished(() => disk.remove());
+    return { disk, ...setUp(undefined, disk.folder) };
+  }
+
+  test("only previews go that are not shown and can be joined again", async () => {
+    const { store, media, previews, footage, damaged, shown } = onSmallDisk();
+    const fields: Record<string, Partial<ClipRecord>> = {
+      spare: {},
+      shown: {},
+      damaged: {},
+      "joined with losses": { lostFootage: [{ start: 0, end: 1 }] },
+      exporting: { status: "rendering" },
+      merged: { segments: [] },
+    };
+    shown.push(...Object.keys(fields));
+    for (const [id, change] of Object.entries(fields)) {
+      const clip = rawClip({ id, segments: footage(1) });
+      await store.upsertClip(clip);
+      const { rawPath } = await media.ensurePreview(clip);
+      await store.upsertClip({ ...store.getClip(id)!, rawPath, ...change });
+    }
+    shown.splice(0, Infinity, "shown");
+    damaged.push("damaged");
+    await previews.makeRoom();
+    const kept = store.getClips(({ rawPath }) => rawPath !== undefined && existsSync(rawPath));
+    expect(kept.map(({ id }) => id).sort()).toEqual(Object.keys(fields).slice(1).sort());
+    const { rawPath } = await media.ensurePreview(store.getClip("spare")!);
+    expect(existsSync(rawPath!)).toBe(true);
+  });
+
+  test("a clip that cannot be joined for lack of room says so", async () => {
+    const { disk, store, media, footage } = onSmallDisk();
+    const clip = rawClip({ id: "a", segments: footage(1) });
+    writeFileSync(clip.segments[0]!.path, Buffer.alloc(2_000_000));
+    await store.upsertClip(clip);
+    await media.adopt(clip);
+    disk.fill();
+    await expect(media.ensurePreview(clip)).rejects.toThrow("this recording needs 2 MB on the disk");
+  });
+});

@@ -10,6 +10,7 @@ import type { ClipChanges, ClipReconciler, ClipStore, ClipVault, LayoutStore } f
 import type { AccountGraph } from "#core/online/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
+import type { SparePreviews } from "../sparePreviews.ts";
 import type { MainWindow } from "../windows/mainWindow.ts";
 import type { CapturePanels } from "../windows/panels.ts";
 
@@ -32,6 +33,7 @@ export interface Services {
   camera: WebcamRecorder;
   controller: CaptureController;
   renderer: RenderService;
+  previews: SparePreviews;
   panels: CapturePanels;
   /** What start-up has to say, told once the page listens. */
   startupNotices: readonly DesktopNotice[];

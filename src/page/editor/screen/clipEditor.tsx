@@ -1,5 +1,5 @@
 import { memo, useEffect, useLayoutEffect, useState } from "react";
-import { useAccountStore, useVelmoraStore } from "../../store/index.ts";
+import { useAccountStore, useRecording, useVelmoraStore } from "../../store/index.ts";
 import { useAnyDialogOpen, useKeys } from "../../ui/index.ts";
 import { selectedSegmentView } from "../model/view.ts";
 import { EditorContext, useDocument, useEdit, useEditor, useScreen } from "./context.ts";
@@ -66,11 +66,7 @@ function Errands({ clipId }: { clipId: string }) {
     if (behindDialog) playback.pause();
   }, [behindDialog, playback]);
 
-  // Asked once for each state of the footage: a clip opened right after its trade has none yet.
-  const unjoinedParts = useDocument(({ clip }) => (clip.rawPath ? 0 : clip.segments.length));
-  useEffect(() => {
-    if (unjoinedParts > 0) void useVelmoraStore.getState().ensureClipPreview(clipId);
-  }, [clipId, unjoinedParts]);
+  useRecording(useDocument(({ clip }) => clip));
 
   const consent = useAccountStore((state) => state.consentOutcome);
   useEffect(() => {
