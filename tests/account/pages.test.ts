@@ -312,17 +312,25 @@ test("a post shows on the page, a double click posts one clip, and a sign-out wa
   await seeNoBanner();
   expect(posts()).toBe(2);
 
+  const takeDown = async () => {
+    await page.hover(button(/^More for/));
+    await page.click(button(/^More for/));
+    await page.click({ role: "menuitem", name: "Delete from profile" });
+    await page.click(button("Delete from profile"));
+  };
+  service.faults.fail("DELETE /v1/clips/:clipId/post", { status: 500 });
+  await takeDown();
+  await page.waitForText("1 clip ·", 60_000);
+  await page.waitFor("no error of the first try", '!document.querySelector(".profile .vl-alert")');
+
   service.faults.fail("*", { drop: true, times: Infinity });
-  await page.hover(button(/^More for/));
-  await page.click(button(/^More for/));
-  await page.click({ role: "menuitem", name: "Delete from profile" });
-  await page.click(button("Delete from profile"));
+  await takeDown();
   await see(UNREACHABLE);
   await page.click(button("Sign out"));
   await see("1 clip is still on your public page, waiting to be taken down.");
-  expect(posts()).toBe(2);
+  expect(posts()).toBe(1);
   service.faults.heal();
   // The next try is half a minute away.
   await page.waitForText("You are signed out", 60_000);
-  expect(posts()).toBe(1);
+  expect(posts()).toBe(0);
 });

@@ -69,7 +69,8 @@ function ProfilePage() {
     setTakingDown(undefined);
     setNotice(undefined);
     const outcome = await unpostClip(id);
-    if (!outcome.ok) setNotice(outcome.message);
+    // What the service answered is told as the error, which goes once a later try has worked.
+    if (!outcome.ok && !useAccountStore.getState().profileError) setNotice(outcome.message);
   }
 
   return (
