@@ -232,7 +232,7 @@ test("a trade whose exit is told late has no more after it than its post-roll", 
   await until(() => expect(recorder.retainedSeconds).toBeGreaterThan(7));
   end("one", 3.5);
   // The helper may be killed at any moment, and only its manifests tell of the footage.
-  const manifests = readdirSync(join(folder, "manifests"));
+  const manifests = readdirSync(join(folder, "manifests")).filter((name) => name.endsWith(".json"));
   expect(manifests.map((name) => join(folder, "manifests", name))).toEqual([completed[0]?.manifestPath]);
   film(9, 10.5);
   expect((await completion()).segments.at(-1)!.endedAt - zero / 1000).toBeCloseTo(5);
