@@ -5,12 +5,14 @@ import { pageScript } from "./scripts/pageScript.ts";
 /** On a busy machine everything can take ten times as long. What waits for something gives up before its test does. */
 const patience = { expect: { poll: { timeout: 60_000 } }, testTimeout: 120_000, hookTimeout: 120_000 };
 
-/** Tests of whole trades take longest, however short they are. They begin first, so that none is waited for alone. */
-class WholeTradesFirst extends BaseSequencer {
+/** Files that take a minute or more, by their folder or name. They begin first, so that the end waits for none alone. */
+const LONG_FILES = /\/tests\/(capture|cloud|day|oneLook|editor\/(stage|editor)|page\/views)/;
+
+class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
     const sorted = await super.sort(files);
-    const hasWholeTrades = ({ moduleId }: TestSpecification) => /\/tests\/(capture|cloud|day)/.test(moduleId);
-    return [...sorted.filter(hasWholeTrades), ...sorted.filter((file) => !hasWholeTrades(file))];
+    const isLong = ({ moduleId }: TestSpecification) => LONG_FILES.test(moduleId);
+    return [...sorted.filter(isLong), ...sorted.filter((file) => !isLong(file))];
   }
 }
 
@@ -23,7 +25,7 @@ const ON_X_DISPLAY = ["tests/capture/{panels,realWindow}.test.ts"];
 export default defineConfig({
   test: {
     globalSetup: "src/core/common/testing/temporaryFolder.ts",
-    sequence: { sequencer: WholeTradesFirst },
+    sequence: { sequencer: LongFilesFirst },
     projects: [
       {
         plugins: [pageScript()],
