@@ -3,8 +3,8 @@ import type { Rect } from "#model/geometry.ts";
 export const percent = (fraction: number) => `${fraction * 100}%`;
 
 /**
- * Places a box on a canvas that is a size container. Its corners are rounded as the export rounds them: by a share
- * of the shorter side, and from one half on to the ellipse that fills the box.
+ * Places a box on its canvas, an element with `container-type: size`. The corners are rounded as an export rounds them:
+ * `radius` is a share of the shorter side, and from one half on the box becomes an ellipse.
  */
 export function boxStyle({ x, y, width, height }: Rect, radius = 0) {
   const corner = `min(${width * radius * 100}cqw, ${height * radius * 100}cqh)`;

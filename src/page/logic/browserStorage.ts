@@ -7,7 +7,7 @@ export function browserStorage(): Storage | undefined {
   }
 }
 
-/** A flag is a convenience: where storage is missing or refuses, it was never set. */
+/** Flags are a convenience: without a storage that works, none is set. */
 export function readFlag(key: string): boolean {
   try {
     return browserStorage()?.getItem(key) === "1";

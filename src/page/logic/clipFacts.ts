@@ -7,7 +7,7 @@ import { localTime } from "./formats.ts";
 /** A clip is named after its trades. */
 export const clipName = (clip: ClipRecord): string => [...new Set(tradesOf(clip).map(tickerOf))].join(" + ");
 
-/** In the place of one trade's side and size. */
+/** What a merged clip shows where others show their trade's side and size. */
 export const mergeLabel = ({ parts }: MergeInfo): string => `Merged · ${parts.length} clips`;
 
 export const dateAndTime = localTime({ dateStyle: "medium", timeStyle: "short" });

@@ -13,6 +13,6 @@ const tradeLine = (clip: ClipRecord): string =>
 /** For example "ES1! · Long · 2:14 · Jan 2, 2026, 10:00 AM": the time tells clips of one ticker apart. */
 export const clipChoice = (clip: ClipRecord): string => `${tradeLine(clip)} · ${captureTime(clip)}`;
 
-/** With its result: "ES1! · Long · 2:14 · +$420.00". */
+/** For example "ES1! · Long · 2:14 · +$420.00". */
 export const clipLine = (clip: ClipRecord): string =>
   `${tradeLine(clip)} · ${formatPnl(clip.pnl, clip.pnlUnit)}`;

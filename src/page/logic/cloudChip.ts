@@ -56,11 +56,11 @@ export const blockedLabel = (reason: CloudBlockedReason): string =>
 
 const uploadingLabel = (percent: number): string => `Uploading · ${wholePercent(percent)}%`;
 
-/** What failed is not tried again until the trader asks. */
+/** The upload or post has failed, and Velmora does not try it again by itself. */
 export const isGivenUp = ({ error }: CloudClipView): boolean =>
   error?.verdict === "trader" || error?.verdict === "never";
 
-/** Why a clip that was to be uploaded or posted is not, where somebody has to know. */
+/** Why a clip was not uploaded or posted. A failed upload that Velmora tries again by itself is not a problem yet. */
 export function sharingProblem(view: CloudClipView | undefined): string | undefined {
   if (!view?.error || view.posted || view.deleting) return undefined;
   const { error, state, to_be_posted } = view;

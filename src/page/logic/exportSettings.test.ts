@@ -14,10 +14,14 @@ test.each([
 });
 
 test.each([
-  ["without camera sound", { webcamHasAudio: false }, false],
-  ["whose edit hides the camera", { userEdit: { segments: [], webcam: { hidden: true } } as never }, false],
-  ["with camera sound", {}, true],
-])("the sound of a clip %s", (_, facts, isIncluded) => {
+  ["is left out without any", { webcamHasAudio: false }, false],
+  [
+    "is left out when the edit hides the camera",
+    { userEdit: { segments: [], webcam: { hidden: true } } as never },
+    false,
+  ],
+  ["is exported otherwise", {}, true],
+])("the camera's sound %s", (_, facts, isIncluded) => {
   const clip = devClip(0, { webcamHasAudio: true, userEdit: undefined, ...facts });
   const settings = defaultExportSettings(clip, { exportSettings: DEFAULT_EXPORT_SETTINGS }, null);
   expect(settings.includeCameraAudio).toBe(isIncluded);

@@ -19,8 +19,8 @@ export function formatPnl(pnl: number | undefined, unit: PnlUnit = "USD"): strin
 }
 
 /**
- * Writes moments in the computer's time zone. A formatter keeps the zone that it was made in, while a date follows the
- * system's: so the date says what the clock shows, and the formatter writes just that.
+ * Writes times in the computer's present time zone. An `Intl` formatter keeps the zone in which it was made, even when
+ * the trader travels on. So each time is moved by the present offset, and then written as if it were UTC.
  */
 export function localTime(options: Intl.DateTimeFormatOptions): (time: Date | number) => string {
   const { format } = new Intl.DateTimeFormat(undefined, { ...options, timeZone: "UTC" });

@@ -40,7 +40,7 @@ export function createLayout(aspect: LayoutAspect, name: string): ClipLayout {
   };
 }
 
-/** A new element for the list, placed clear of it and on top of it. */
+/** A new element, on top of the existing ones and not exactly in the place of any of them. */
 export function createElement(
   kind: LayoutElementKind,
   aspect: LayoutAspect,
@@ -59,7 +59,7 @@ export function createElement(
   return {
     ...element,
     fontSize: defaultFontSizeFor(kind, aspect),
-    // At the right edge of the wide canvas its figure would run out of the picture.
+    // On the wide canvas this box stands at the right edge, where a long figure must grow to the left.
     align: kind === "finalPnl" && aspect === "desktop" ? "right" : "left",
     ...(label && { label }),
     ...(BOLD_KINDS.includes(kind) && { bold: true }),
@@ -116,7 +116,7 @@ export function retargetAspect(layout: ClipLayout, aspect: LayoutAspect): ClipLa
   };
 }
 
-/** In the order in which an export draws them: of two at one height, the later lies on top. */
+/** In the order in which an export draws them: of two with the same `z`, the later in the list lies on top. */
 export const sortedByZ = (elements: readonly LayoutElement[]): LayoutElement[] =>
   elements.toSorted((a, b) => a.z - b.z);
 

@@ -16,7 +16,7 @@ test.each([
     "consent",
   ],
   [
-    "an account on its way out",
+    "for an account that is being deleted",
     { blocked_reason: "deletion_pending" },
     undefined,
     "Upload to cloud",

@@ -113,7 +113,10 @@ export interface PostStateInput {
   removed: boolean;
 }
 
-/** Whether a clip is on the public page, by the most direct word there is. */
+/**
+ * Whether a clip is on the public page. A take-down just done here counts first, then the service's answer about this
+ * clip, and last the clips and posts as the page last heard of them.
+ */
 export function editorPostState({ clipId, cloud, posts, status, removed }: PostStateInput): {
   posted: boolean;
   publicId?: string;
