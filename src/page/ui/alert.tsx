@@ -7,7 +7,7 @@ const ICONS = { info: Info, success: Check, warning: TriangleAlert, error: Trian
 export interface AlertProps {
   tone?: keyof typeof ICONS;
   icon?: typeof Info;
-  /** It is read out at once, as every error is. */
+  /** Screen readers interrupt themselves to read it out, as they do for every error. */
   urgent?: boolean;
   title?: string;
   action?: ReactNode;

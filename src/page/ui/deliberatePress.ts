@@ -1,10 +1,10 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
 
-/** Longer than a click takes that had begun before the button came. */
+/** A click that comes this soon after the button was begun before it, and meant for something else. */
 const TAKEN_IN_MS = 500;
 
 /**
- * The handlers of a button whose press cannot be taken back. They leave alone what was meant for something else: the
+ * The handlers of a button whose press cannot be taken back. They ignore presses that were meant for something else: the
  * second press of a double click, and one on a button that the page has just brought under a resting pointer.
  */
 export function useDeliberatePress(act: () => void) {

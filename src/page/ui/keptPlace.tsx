@@ -2,12 +2,15 @@ import { Activity, type ReactNode, useLayoutEffect, useRef } from "react";
 import { scrollerOf } from "./scrollerOf.ts";
 
 export interface KeptPlaceProps {
-  /** Something else stands in its place for a while. */
+  /** Something else is shown in place of the children for a while. */
   covered: boolean;
   children: ReactNode;
 }
 
-/** What comes back as it was left: scrolled, chosen, typed and focused. It does no work while it is covered. */
+/**
+ * Hides its children while something else is shown, and brings them back as they were left: with their scroll position,
+ * choices, typed texts and focus. While they are hidden they do no work.
+ */
 export const KeptPlace = ({ covered, children }: KeptPlaceProps) => (
   <Activity mode={covered ? "hidden" : "visible"}>
     {children}
@@ -15,7 +18,7 @@ export const KeptPlace = ({ covered, children }: KeptPlaceProps) => (
   </Activity>
 );
 
-/** Its effects end when the place is covered, and begin anew when it is back. */
+/** Remembers scroll position and focus. Its effects end when the place is covered, and run anew when it is back. */
 function Bookmark() {
   const mark = useRef<HTMLElement>(null);
   const focused = useRef<Element>(null);
@@ -24,7 +27,7 @@ function Bookmark() {
     const scroller = scrollerOf(mark.current!);
     scroller.scrollTop = scrolledTo.current;
     if (focused.current instanceof HTMLElement) focused.current.focus({ preventScroll: true });
-    // Not asked for at the end, when half the page has changed already.
+    // Noted with each scroll: when the place is being covered, the page has half changed, and the position with it.
     const follow = () => {
       scrolledTo.current = scroller.scrollTop;
     };

@@ -36,7 +36,7 @@ export interface CardProps extends Omit<ComponentProps<"section">, "title"> {
   help?: ReactNode;
   description?: ReactNode;
   actions?: ReactNode;
-  /** "roomy" where it holds settings, whose own labels are bold too. */
+  /** "roomy" has a larger title, to stand above settings, whose own labels are bold too. */
   density?: "roomy";
 }
 
@@ -75,7 +75,7 @@ export interface TileProps {
   children: ReactNode;
 }
 
-/** The ground of the icon beside or above a heading. */
+/** The framed square behind an icon that stands beside or above a heading. */
 export const Tile = ({ size, tone, children }: TileProps) => (
   <span className={classes("vl-tile", size && `vl-tile--${size}`, tone && `vl-tile--${tone}`)} aria-hidden>
     {children}

@@ -8,11 +8,11 @@ interface DragMove {
 }
 
 export interface PointerDrag {
-  /** Moves count once the pointer has travelled this far on an axis, and from then on all do. */
+  /** The drag begins once the pointer has travelled this far on one axis. */
   thresholdPx?: number;
   /** "x": only sideways travel passes the threshold. */
   axis?: "x";
-  /** Keeps the pointer, in place of the pressed element; for one that changes its place in the page meanwhile. */
+  /** Captures the pointer in place of the pressed element, for a drag that moves that element within the page. */
   holder?: Element;
   onMove(move: DragMove): void;
   /** Once, at the release or when the system takes the pointer away. */
@@ -27,7 +27,7 @@ export function startDrag(press: PressEvent, drag: PointerDrag): void {
   try {
     holder.setPointerCapture(pointerId);
   } catch {
-    // The pointer is gone already; without a capture the window still hears what there is to hear.
+    // The pointer is gone already. The listeners on the window work without a capture, too.
   }
 
   let moved = false;

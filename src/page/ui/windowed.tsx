@@ -28,7 +28,7 @@ export interface WindowedProps<Item> {
   children: (item: Item) => ReactNode;
 }
 
-/** How many items have arrived before those that were there when the beginning of the list was last in view. */
+/** How many items have arrived at the list's beginning since that was last in view. */
 function useArrivals<Item>({ items, itemKey, search }: WindowedProps<Item>) {
   const [settled, setSettled] = useState({ items, search });
   // biome-ignore lint/correctness/useExhaustiveDependencies: an item always has the same key
@@ -57,7 +57,8 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
   const shownFor = useRef(search);
   const [grid, setGrid] = useState(UNMEASURED);
   const { columns, pitch, gap } = grid;
-  // Above a list that is scrolled, whole rows come in and the rest waits: nothing moves on under the hand.
+  // While the list is scrolled, arrivals are drawn in whole rows alone and the rest wait. A part of a row would move
+  // every item in view to another column.
   const [arrived, settle] = useArrivals(props);
   const rowsArrived = Math.floor(arrived / columns);
   const followed = useRef(0);
@@ -115,7 +116,8 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
   const drawn = rows.getVirtualItems();
   const from = (drawn[0]?.index ?? 0) * columns;
   const to = pitch ? ((drawn.at(-1)?.index ?? 0) + 1) * columns : FIRST_GUESS;
-  // Padding keeps every drawn item where it is on the page, so that nothing is painted twice.
+  // Padding fills the place of the rows above, which are not drawn. So the drawn ones stay where they are on the page,
+  // and need no new painting.
   const above = (from / columns) * pitch;
   return (
     <div
@@ -143,8 +145,8 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
 }
 
 /**
- * Tab comes from outside to what is in view, not to the spare rows beyond it. The browser has brought its own choice
- * into view already; `scrolledTo` is where the user left the list.
+ * Lets Tab, on its way into the list, focus an item in view. The browser would take one of the spare rows beyond, and has
+ * scrolled there already; `scrolledTo` is where the user had left the list.
  */
 function enter(focus: FocusEvent<HTMLUListElement>, scrolledTo: number): void {
   const { target, relatedTarget: left, currentTarget: list } = focus;

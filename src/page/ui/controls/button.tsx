@@ -8,7 +8,7 @@ type ButtonBase = ComponentProps<"button"> & {
   variant?: "primary" | "secondary" | "ghost" | "danger";
   /** "tiny" for what appears on a row of a list. */
   size?: "tiny" | "small" | "medium" | "large";
-  /** "compact" in a row of tools: as high as its size, with less beside the text. A narrow window, or row, shows its icon alone. */
+  /** "compact" in a row of tools: with less space beside the text, and in a narrow row or window with the icon alone. */
   density?: "compact";
   /** "heading" for a title that a press changes. */
   tone?: "heading";
@@ -34,7 +34,8 @@ export function Button(props: ButtonProps) {
       {children}
     </button>
   );
-  // A reason comes and goes; the button must stay the same element meanwhile, or it would lose the focus.
+  // The tooltip's wrapper stays also while there is no text: without it React would make a new button, and the focus
+  // would be lost.
   if (!("hint" in props || "disabledReason" in props)) return button;
   const text = props.disabledReason ?? hint;
   return (

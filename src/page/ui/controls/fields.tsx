@@ -132,7 +132,7 @@ export function Select<Value extends string>({
       onChange={(event) => onChange(event.target.value as Value)}
       {...rest}
     >
-      {/* The browser keeps a copy of the chosen option in it, which, unlike its own, can end in an ellipsis. */}
+      {/* The browser copies the chosen option into this element. A long one can end in an ellipsis only here. */}
       <button type="button">{createElement("selectedcontent")}</button>
       {options.map((option) => (
         <option key={option.value} value={option.value} disabled={option.disabled}>
@@ -167,7 +167,7 @@ export function NumberField({ label, value, min = 0, onChange }: NumberFieldProp
           value={draft ?? Math.round(value * 1000) / 10}
           {...NUMBER_ENTRY}
           onChange={({ target, nativeEvent }) => {
-            // The field's arrows step on from the stored value.
+            // What is typed stays as it is until the field is left. The field's arrows show the stored value at once.
             setDraft(nativeEvent instanceof InputEvent ? target.value : undefined);
             onChange(Number(target.value) / 100);
           }}
@@ -191,7 +191,7 @@ export interface SliderFieldProps {
   density?: "roomy";
   disabled?: boolean;
   onChange: (value: number) => void;
-  /** The hand or the key has let go. */
+  /** Called when the pointer or the key is released. */
   onSettle?: () => void;
 }
 

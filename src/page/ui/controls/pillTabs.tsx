@@ -21,7 +21,7 @@ export interface PillTabsProps<Id extends string> {
   label: string;
   /** "compact" for a long row, "shared" for tabs that together take the whole width. */
   density?: "compact" | "shared";
-  /** A click leaves the focus where it was, and so the arrow keys to the screen. */
+  /** A click leaves the focus where it was, so that the arrow keys still work for the screen. */
   leavesFocus?: true;
 }
 

@@ -7,7 +7,7 @@ interface SegmentedOption<Value> {
   label: string;
   /** Shown in place of the label, which becomes the tooltip. */
   icon?: ReactNode;
-  /** The label is written in this weight, where that is what it chooses. */
+  /** The font weight of the label, for options that stand for font weights. */
   weight?: number;
 }
 
@@ -19,7 +19,7 @@ export interface SegmentedProps<Value> {
   onChange: (value: Value) => void;
 }
 
-/** One of a few values, all in view. `PillTabs` is its like for switching between panels. */
+/** Chooses one of a few values, which are all in view. `PillTabs` looks alike, and switches between panels. */
 export function Segmented<Value>({ label, value, options, disabled, onChange }: SegmentedProps<Value>) {
   return (
     <fieldset className="vl-tabs" aria-label={label} disabled={disabled}>

@@ -48,7 +48,8 @@ function usePopover(kind: "dialog" | "menu", align: "start" | "end" = "start", c
       popover: "auto",
       className: classes("vl-popover", `vl-popover--${align}`, className),
       onBeforeToggle: (event: ToggleEvent) => event.newState === "open" && setOpen(true),
-      // Not before it has closed: only from an element that is still there does the browser return the focus.
+      // The content is removed only after the popover has closed: if the focused element were gone, the browser would
+      // not return the focus to the trigger.
       onToggle: (event: ToggleEvent) => event.newState === "closed" && setOpen(false),
     },
   } as const;

@@ -43,7 +43,7 @@ export function Tooltip({ text, names = false, children }: TooltipProps) {
     <span
       ref={wrapper}
       className="vl-tooltip-target"
-      // At a movement, since a page that scrolls beneath a resting pointer needs no tooltips.
+      // Not `onPointerEnter`, which also comes when the page scrolls beneath a resting pointer.
       onPointerMove={showSoon}
       onPointerLeave={hide}
       onPointerDown={hide}
