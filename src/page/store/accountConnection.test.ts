@@ -54,7 +54,7 @@ test.each<[string, Partial<CloudClipView>[], object, string[]]>([
     ["was not posted", "is posted"],
   ],
   ["called off", [{ to_be_taken_down: true, error: failure("away") }], {}, []],
-])("a post that was wished and is %s is told once", (_, views, screen, told) => {
+])("a post that was asked for and is %s is told once", (_, views, screen, told) => {
   useVelmoraStore.setState(screen);
   for (const view of [{ to_be_posted: true }, ...views])
     push({ type: "cloud-clip", payload: { clip_id: clip.id, state: "synced", ...view } as CloudClipView });

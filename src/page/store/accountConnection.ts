@@ -31,7 +31,7 @@ function tellOfPosts({ cloudClips, epoch }: AccountStoreState, before: AccountSt
 function tellOfPost(view: CloudClipView, earlier: CloudClipView): void {
   const { boot, editorClip, view: screen } = useVelmoraStore.getState();
   const clip = boot?.clips.find(({ id }) => id === view.clip_id);
-  // Its editor says it where the post was asked for.
+  // While the clip is open, its editor says so itself.
   if (!clip || editorClip?.id === clip.id) return;
   const ticker = tickerOf(clip);
   const tell = (...notice: Parameters<typeof toast>) => useVelmoraStore.setState(toast(...notice));
@@ -48,7 +48,10 @@ function tellOfPost(view: CloudClipView, earlier: CloudClipView): void {
 
 let shown: AccountErrorRecord | null = null;
 
-/** What the service did not answer is asked again, which also takes the error off the screen once it has been read. */
+/**
+ * Asks the service again after a failure that will pass, and so takes the error off the screen once it answers. A new
+ * error stands for a whole interval first, so that it can be read.
+ */
 async function askAgain(): Promise<void> {
   const { lastError, online, loadProfile, loadPostedClips } = useAccountStore.getState();
   const isNew = lastError !== shown;

@@ -5,8 +5,9 @@ import { isRemoteClip } from "./stateHelpers.ts";
 const GATHER_MS = 50;
 
 /**
- * Hears the core until the returned function is called. A sign-in names every clip of a cloud library by itself, by
- * the thousand: those of a moment are handed over together, so that the page is drawn once for all of them.
+ * Passes on the core's events until the returned function is called. After a sign-in the core sends an event for every
+ * clip of the cloud library, which can be thousands. Those of one moment are passed on together, so that the page is
+ * drawn once for all of them.
  */
 export function hearDesktop(apply: (events: DesktopEvent[]) => void): () => void {
   let gathered: DesktopEvent[] = [];

@@ -57,7 +57,8 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
 function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
   if (!state.boot || state.deletedClipIds.includes(clip.id)) return {};
   const others = state.boot.clips.filter(({ id }) => id !== clip.id);
-  // A clip of another computer may be an old one, and is announced again with each new version.
+  // A clip of another computer may be an old one, so its date decides where it goes. It is announced again with each
+  // new version.
   const place = isRemoteClip(clip) ? others.filter((other) => cameToBe(other) > cameToBe(clip)).length : 0;
   const library = withBoot(state, { clips: others.toSpliced(place, 0, clip) });
   const listedAgain = isRemoteClip(clip) && others.length < state.boot.clips.length;

@@ -3,7 +3,7 @@ import type { ClipRecord } from "#model/clip.ts";
 
 export interface RemoteDownloadPresentation {
   failed: boolean;
-  /** All that is needed is here, unless another device has saved a newer edit. */
+  /** The recording is on this computer. Velmora only looks whether another device has saved a newer edit. */
   checking: boolean;
   updating: boolean;
   /** 0..1, when the size is known. */

@@ -26,7 +26,7 @@ test("of two start-ups only the later answer counts, and one subscription remain
   expect(toastTitles()).toEqual(["Hello"]);
 });
 
-test("a start-up that fails after a success leaves its reason and folds only preview frames", async () => {
+test("after a start-up that failed its reason is shown, and of all events only preview frames count", async () => {
   const { stub } = await startStore();
   stub.bootstrap = async () => {
     throw new Error("The library file is locked.");
@@ -51,7 +51,7 @@ test("a start-up that fails after a success leaves its reason and folds only pre
 test.each([
   [1, "1 clip whose folder is gone"],
   [3, "3 clips whose folder is gone"],
-])("clips that vanished while Velmora was closed are told: %i", async (removed, words) => {
+])("a warning counts the clips that vanished while Velmora was closed: %i", async (removed, words) => {
   const library = { at: "", folders: 0, orphanFolders: 0, removed };
   await startStore({}, { changes: { library } });
   expect(state().toasts[0]?.message).toContain(words);
@@ -103,7 +103,7 @@ test("opening another view closes what stood over the last one", async () => {
   });
 });
 
-test("a cloud library that is listed at once changes the page once, before whatever follows", async () => {
+test("clips of a cloud library that arrive together change the page once, and before the next event", async () => {
   const { stub, store } = await startStore();
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());

@@ -41,7 +41,10 @@ export type RenderStage = CloudRenderStage | "merging";
 
 export interface AppFields {
   view: AppView;
-  /** How often a view was chosen from an open clip: it begins anew, also where it lay below the clip. */
+  /**
+   * How often a view was chosen while a clip was open. Such a view begins anew, also if it is the one below the clip,
+   * which comes back as it was left only when the clip is closed.
+   */
   viewsChosenFromClips: number;
   loading: boolean;
   startupError?: string;
@@ -54,7 +57,7 @@ export interface AppFields {
   renderStages: Record<string, RenderStage>;
   /** Clips created while the user was not looking at the library, newest first. */
   unseenClipIds: string[];
-  /** Clips that went, or are going, during this page's life, newest first: late news about them is dropped. */
+  /** Clips deleted, or being deleted, since the page was loaded, newest first. Late events about them are ignored. */
   deletedClipIds: string[];
 
   /** The usable sources of `sourceListing`, in the core's order. */
@@ -112,7 +115,10 @@ export interface AppFields {
   previewClipId?: string;
   layoutPickerClipId?: string;
   exportDialog?: { clipId: string; target: ExportTarget };
-  /** Of the clip in the editor: the edit without which an export through the layout would lack the camera. */
+  /**
+   * Set by the open editor. Gives the edit that has to be saved before an export through the layout, if that would lack
+   * the camera otherwise.
+   */
   unsavedCamera?: (layout: ClipLayout | undefined) => ClipUserEdit | undefined;
 }
 
@@ -120,7 +126,7 @@ type ExportForUploadOutcome = { ok: true } | { ok: false; message: string };
 
 /** No action lets a failure escape, except `saveGuideSettings` and `setClipSymbol`. */
 interface AppActions {
-  /** Answers the operation that ends the event subscription. */
+  /** Resolves to the function that ends the event subscription. */
   initialize(): Promise<() => void>;
   setView(view: AppView): void;
   dismissToast(id: string): void;
@@ -144,7 +150,7 @@ interface AppActions {
   closeEditor(): void;
   ensureCloudClipSource(clipId: string): Promise<void>;
   ensureClipPreview(clipId: string): Promise<void>;
-  /** Answers why the edit was not saved, if it was not. */
+  /** Resolves to the reason if the edit was not saved. */
   saveClipEdit(clipId: string, edit: ClipUserEdit, template?: ClipTemplate): Promise<string | undefined>;
   setClipSymbol(clipId: string, symbol: string): Promise<"updated" | "failed" | "not-synced">;
   deleteClip(clip: ClipRecord): Promise<void>;
@@ -214,7 +220,7 @@ type Change = Partial<AppStoreState>;
 export type SetState = (change: Change | ((state: AppStoreState) => Change)) => void;
 export type GetState = () => AppStoreState;
 
-/** One group of actions, given the road to the state. */
+/** Makes one group of the store's actions. */
 export type ActionGroup<Name extends keyof AppActions> = (
   set: SetState,
   get: GetState,

@@ -29,13 +29,13 @@ export function withClip(state: AppFields, clip: ClipRecord): Pick<AppFields, "b
   };
 }
 
-/** The change that ends the editor. The library may lie below it, whose new clips are seen then. */
+/** The change that closes the editor. If the library lies below it, its new clips are then seen. */
 export const editorClosed = ({ view }: AppFields): Partial<AppFields> => ({
   editorClip: undefined,
   ...(view === "library" && { unseenClipIds: [] }),
 });
 
-/** The edit without which an export would lack the camera that the editor shows. */
+/** The edit that has to be saved before this export, if that would lack the camera that the editor shows. */
 export const unsavedCameraOf = (
   { editorClip, unsavedCamera }: AppFields,
   { id }: ClipRecord,

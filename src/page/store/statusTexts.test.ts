@@ -62,9 +62,12 @@ test.each([
   ["not-determined", true, "Request access"],
   ["not-determined", false, "Not granted · Settings"],
   ["granted", true, "Granted"],
-] as const)("the button for %s, asked on purpose: %s", (access, deliberate, label) => {
-  expect(permissionActionLabel(access, deliberate)).toBe(label);
-});
+] as const)(
+  "the button for access that is %s, when a press can ask for it: %s",
+  (access, deliberate, label) => {
+    expect(permissionActionLabel(access, deliberate)).toBe(label);
+  },
+);
 
 test("a size carries the sign of its side", () => {
   expect(signedQuantity({ side: "short", quantity: 3 })).toBe("−3");

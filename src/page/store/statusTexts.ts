@@ -82,7 +82,7 @@ const PHASE_LABELS: Record<CapturePhase, string> = {
 };
 export const phaseLabel = (phase: CapturePhase): string => PHASE_LABELS[phase];
 
-/** An error has only interrupted a session that still says when it began. */
+/** A session in error that still has its start time is only interrupted, and may still go on. */
 export const isCaptureActive = (boot: DesktopBootstrap | undefined): boolean =>
   boot !== undefined &&
   boot.capture.phase !== "idle" &&
@@ -112,7 +112,7 @@ export function permissionActionLabel(state: AccessState, deliberateScreenReques
 
 export function autoWatcherGuidance(boot: DesktopBootstrap): string {
   const { phase, chartWatcher } = boot.capture;
-  // The watcher sees no picture either, whatever it has said last.
+  // Without new pictures the chart watcher sees nothing either, and what it said last no longer holds.
   switch (phase === "stalled" ? undefined : chartWatcher?.phase) {
     case "watching":
       return "Watching the selected window — open and close a trade; this status flips to In trade, then a clip is created.";

@@ -3,7 +3,7 @@ import { normaliseLayouts } from "#model/layouts/sanitiseLayout.ts";
 import { browserStorage } from "../logic/browserStorage.ts";
 import type { AppFields } from "./state.ts";
 
-/** The designer's unsaved draft outlives the page: closing the window asks nobody whether to save it. */
+/** Keeps the layout designer's unsaved draft for the next start, as closing the window asks nobody whether to save it. */
 
 type Draft = Pick<AppFields, "layoutDraft" | "layoutDraftDirty">;
 const KEY = "velmora.layout.unsaved";
@@ -13,7 +13,7 @@ export function keepUnsavedLayout({ layoutDraft, layoutDraftDirty }: Draft): voi
     if (layoutDraft && layoutDraftDirty) browserStorage()?.setItem(KEY, JSON.stringify(layoutDraft));
     else browserStorage()?.removeItem(KEY);
   } catch {
-    // A storage that refuses costs only this safety.
+    // Without a storage the draft is only not there at the next start.
   }
 }
 
@@ -21,7 +21,7 @@ export function readUnsavedLayout(): Draft | undefined {
   try {
     const kept: ClipLayout | null = JSON.parse(browserStorage()?.getItem(KEY) ?? "null");
     if (!kept) return undefined;
-    // Only a saved layout needs a name: this one's may just be typed anew.
+    // A layout without a name counts as damaged, but a draft may have none yet: so it is checked under another.
     const [layout] = normaliseLayouts([{ ...kept, name: "Draft" }], new Date().toISOString()).layouts;
     return layout && { layoutDraft: { ...layout, name: kept.name }, layoutDraftDirty: true };
   } catch {

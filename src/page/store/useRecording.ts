@@ -5,7 +5,7 @@ import { useVelmoraStore } from "./store.ts";
 /** One for each place that shows a clip's recording. */
 const places = new Set<{ clipId: string }>();
 
-/** The core keeps the playable recordings of these clips. */
+/** The clips whose recording is on screen. The core does not delete their playable files. */
 export const shownClips = (): string[] => [...places].map(({ clipId }) => clipId);
 
 /** Has the clip's footage joined into one playable recording, and kept for as long as it is shown. */

@@ -145,7 +145,7 @@ test("a post whose take-down had to wait leaves the page once it is done", async
 
 test.each<[string, AccountResult, object]>([
   ["turns sync on", { type: "state", account: sectionOf("ann") }, { uploadPrompt: { clipId: "a" } }],
-  ["leaves the gate closed", { type: "state", account: sectionOf("ann", false) }, { uploadPrompt: null }],
+  ["leaves sync off", { type: "state", account: sectionOf("ann", false) }, { uploadPrompt: null }],
   [
     "is refused",
     refused(sectionOf("ann", false)),
@@ -196,7 +196,7 @@ test("what the cloud holds is shown after a sign-out, too, until another account
   useAccountStore.setState({ ...held, postedClips: [post] });
   for (const id of [null, "ann"]) {
     become(id);
-    // A post may be another one's by the time that the service has said who has signed in.
+    // The posts go at once: until the service has said who signs in, they may belong to another account.
     expect(state()).toMatchObject({ ...held, postedClips: [] });
   }
   become(null);
@@ -222,7 +222,7 @@ test("an account service that never started does not read as a sign-out after a 
   });
 });
 
-test("who goes on without an account calls off the code that is still on its way, and reads no word of it", async () => {
+test("going on without an account calls off a sign-in that has just begun, and shows no error of it", async () => {
   become(null);
   const started = state().startSignIn();
   state().chooseLocalOnly();

@@ -19,7 +19,7 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
 
   function adopt(
     section: AccountSection | null,
-    /** The error that the section came with, if that is not its own. */
+    /** The error that was answered together with the section. Without one the section's own last error is shown. */
     refusal?: AccountErrorRecord | null,
     also: Partial<AccountStoreState> = {},
   ) {
@@ -83,7 +83,7 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
       if (type === "account-state") {
         const { section, epoch, loadProfile } = get();
         adopt(payload, undefined, { hydrated: true, unavailable: null });
-        // It was chosen on the web site.
+        // The username was chosen on the web site, and the profile here does not have it yet.
         const isRenamed = usernameIn(section) !== usernameIn(payload);
         if (isRenamed && epoch === get().epoch) void loadProfile();
       }
@@ -91,7 +91,7 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         const { cloudClips, postingClipId, loadProfile, loadPostedClips } = get();
         const earlier = cloudClips[payload.clip_id];
         set(withCloudClip(get(), payload));
-        // What is posted or taken down here is counted when its answer comes.
+        // A post or take-down that was started here brings the new figures with its answer.
         if (earlier && earlier.posted !== payload.posted && !postingClipId)
           void Promise.all([loadProfile(), loadPostedClips()]);
       }
@@ -127,7 +127,8 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     chooseLocalOnly() {
       // Whoever goes on without an account need not read why a sign-in failed.
       set({ localOnly: true, lastError: null });
-      // Nobody waits for its approval any more. While it is open, the sidebar calls this computer signed in.
+      // Nobody waits any more for the sign-in code to be approved. While it is open, the sidebar calls this computer
+      // signed in.
       if (["starting", "waiting"].includes(get().signIn.phase))
         void get().send({ type: "account.sign-in.cancel" });
     },

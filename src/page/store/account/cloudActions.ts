@@ -1,6 +1,6 @@
 import { type AccountActions, isSignedIn, outcomeOf, refusalOf, withCloudClip } from "./state.ts";
 
-/** Of the consent dialog's wording, recorded with every consent. */
+/** The version of the consent dialog's wording. It is recorded with every consent. */
 const COPY_VERSION = 2;
 
 export const cloudActions: AccountActions<

@@ -22,7 +22,7 @@ export const profileActions: AccountActions<
   | "openProfilePage"
   | "openPostedClip"
 > = (set, get) => {
-  /** The read under way. Forgotten at every write and post, since its answer may be older than they are. */
+  /** The profile's reading under way. It is forgotten with every change and post, which its answer may not know yet. */
   let reading: { epoch: number; done: Promise<void> } | undefined;
 
   async function writeProfile(command: AccountCommand): Promise<Outcome> {
@@ -42,7 +42,7 @@ export const profileActions: AccountActions<
     return outcomeOf(refusal);
   }
 
-  /** The list, the count and the clip's chip change together. */
+  /** Posts a clip or takes it down, and changes the list of posts, their count and the clip's cloud state at once. */
   async function changePost(type: `account.profile.${"post" | "unpost"}`, clipId: string): Promise<Outcome> {
     const { postingClipId, epoch } = get();
     if (postingClipId) return outcomeOf("Velmora is already changing a clip.");
@@ -105,7 +105,7 @@ export const profileActions: AccountActions<
         const newer = before.filter(({ id }) => !listed.has(id));
         return set({ postedClips: [...newer, ...clips], morePostedClips: next_cursor });
       }
-      // Whoever has read on keeps the older ones, unless others may have come in between.
+      // Older posts that were listed already stay, unless there may be unlisted ones between them and the newest.
       const last = next_cursor ? before.findLastIndex(({ id }) => listed.has(id)) : -1;
       const older = last < 0 ? [] : before.slice(last + 1);
       set({

@@ -9,13 +9,13 @@ import type { AccountBootstrapSection } from "#contract/desktopApi.ts";
 export type SignInFailure =
   "credentials" | "unverified" | "incomplete" | "network" | "error" | "expired" | "denied" | "cancelled";
 
-/** Where the page is in the conversation; the core does the signing in. */
+/** How far a sign-in has come. The core does the signing in. */
 export type SignInState =
   | { phase: "idle" | "starting" | "submitting" | "approved" }
   | { phase: "waiting"; userCode: string; verificationUri: string; intervalSeconds: number }
   | { phase: "failed"; reason: SignInFailure; message: string };
 
-/** For the screen that asked: it may be the only one in sight. */
+/** What became of an action. Whoever called it shows the message, as no other part of the page may be in sight. */
 export type Outcome = { ok: true } | { ok: false; message: string };
 
 export interface ConsentChoice {
@@ -32,7 +32,7 @@ type FieldsOf<Type extends AccountCommand["type"]> = Omit<Extract<AccountCommand
 export interface AccountStoreState {
   /** Rises with every change of account: an answer asked for under an older one is for somebody else. */
   epoch: number;
-  /** Null until one was adopted, and while the account service is unavailable. */
+  /** What the core last said of the account. Null until it has, and while the account service is unavailable. */
   section: AccountSection | null;
   /** Why the account service is unavailable. */
   unavailable: string | null;
@@ -40,10 +40,10 @@ export interface AccountStoreState {
   hydrated: boolean;
   /** An account was active on this computer at least once. */
   everSignedIn: boolean;
-  /** "Continue without an account": asked again at every launch. */
+  /** "Continue without an account" was chosen, which holds until the next launch. */
   localOnly: boolean;
   signIn: SignInState;
-  /** They outlast a sign-out, and go when another account is signed in. */
+  /** The clips' cloud states by clip id. They stay after a sign-out, and go when another account signs in. */
   cloudClips: Record<string, CloudClipView>;
   /** The consent dialog is open; `clipId` names the clip whose upload asked for it. */
   consentPrompt: { clipId?: string } | null;
@@ -56,7 +56,7 @@ export interface AccountStoreState {
   profileError: string | null;
   /** Newest posting first. */
   postedClips: PostedClipView[];
-  /** Leads to the older ones that have not been read yet. */
+  /** The service's cursor for older posts that have not been listed yet. */
   morePostedClips: string | null;
   /** The clip that is being posted or taken down. */
   postingClipId: string | null;
@@ -79,7 +79,7 @@ export interface AccountStoreState {
   pollSignIn(): Promise<void>;
   cancelSignIn(): Promise<void>;
 
-  /** Fails with a sentence for the picker, and leaves the store alone. */
+  /** Rejects with a message for the ticker picker to show. Changes nothing in the store. */
   searchTickers(query: FieldsOf<"tickers.search">): Promise<Ticker[]>;
   refreshCloudList(): Promise<void>;
   openCloudConsent(prompt?: { clipId?: string }): void;
@@ -103,7 +103,7 @@ export interface AccountStoreState {
   /** The newest posts, or those that follow the ones that are listed. */
   loadPostedClips(which?: "newest" | "older"): Promise<void>;
   postClip(clipId: string): Promise<Outcome>;
-  /** What waits to be posted no longer is. Its upload goes on. */
+  /** Withdraws a post that has not been made yet. The clip's upload goes on. */
   callOffPost(clipId: string): Promise<void>;
   /** Takes the clip's own id or its post's. */
   unpostClip(clipId: string): Promise<Outcome>;
@@ -116,10 +116,10 @@ export type AccountActions<Names extends keyof AccountStoreState> = (
   get: () => AccountStoreState,
 ) => Pick<AccountStoreState, Names>;
 
-/** Also before the service has said whose the sign-in is. */
+/** True also before the service has said who has signed in. */
 export const isSignedIn = (section: AccountSection | null): boolean => section?.account.status === "active";
 
-/** Null until the service has said it. A signed-out section can still carry the last profile. */
+/** Null until the service has said who has signed in. A signed-out section can still carry the last profile. */
 export const activeAccountId = (section: AccountSection | null): string | null =>
   isSignedIn(section) ? (section?.account.safe_profile?.id ?? null) : null;
 

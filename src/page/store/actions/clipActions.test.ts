@@ -26,7 +26,7 @@ test("a clip the core did not remove stays, with a warning", async () => {
   expect(toastTitles()).toEqual(["Clip not deleted"]);
 });
 
-test("a clip that is asked for twice while its folder goes is deleted without a warning", async () => {
+test("a clip whose deletion is asked for twice is deleted without a warning", async () => {
   const { stub } = await startStore();
   const removed = deferred<boolean>();
   vi.spyOn(stub, "deleteClip").mockReturnValueOnce(removed.promise).mockResolvedValue(false);

@@ -57,7 +57,8 @@ export const clipActions: ActionGroup<
   },
 
   async deleteClip({ id }) {
-    // Deleting a large folder takes a while. What fails meanwhile since the clip is gone is no news.
+    // The clip counts as deleted before its folder is gone, which can take a while. So no other action tells of a
+    // failure that only comes of the deletion.
     if (get().deletedClipIds.includes(id)) return;
     set(({ deletedClipIds }) => ({ deletedClipIds: [id, ...deletedClipIds] }));
     try {

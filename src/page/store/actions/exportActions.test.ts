@@ -61,7 +61,7 @@ test("a wish to post is not dropped in silence while a cloud export reconnects",
   expect(toastTitles()).toEqual(["Not posted yet"]);
 });
 
-test("an export that ends since its clip is being deleted is no failure", async () => {
+test("an export that fails because its clip is being deleted tells of no failure", async () => {
   const clip = devClip(0);
   const [exported, removed] = [deferred<typeof clip>(), deferred<boolean>()];
   const answers = { renderClip: () => exported.promise, deleteClip: () => removed.promise };

@@ -9,7 +9,7 @@ import { toast } from "../toasts.ts";
 
 const EXPORT_FAILED = "The renderer did not complete the export.";
 
-/** Every export goes through the export dialog; these decide what it renders through and send the request. */
+/** Opens the export dialog, decides which template or layout a clip is exported through, and has the core export it. */
 export const exportActions: ActionGroup<
   | "renderClip"
   | "openExportDialog"
@@ -26,7 +26,7 @@ export const exportActions: ActionGroup<
   const layoutOf = (id: string) => get().boot?.layouts.find((layout) => layout.id === id);
   const warn = (title: string, message: string) => set(toast("warning", title, message));
 
-  /** What the clip looks like. Nothing when the user's edit names a layout that was deleted since. */
+  /** The layout or template that belongs to the clip. None when its edit names a layout that was deleted since. */
   function ownTarget(clip: ClipRecord): ExportTarget | undefined {
     const { layoutId } = effectiveEdit(clip);
     const layout = layoutId ? layoutOf(layoutId) : undefined;

@@ -49,7 +49,7 @@ export const layoutActions: ActionGroup<
     },
 
     updateLayoutDraft(layoutDraft) {
-      // A drag may outlast the layout that it moves.
+      // The last moves of a drag may come after the designer was closed.
       if (get().layoutDraft) set({ layoutDraft, layoutDraftDirty: true });
     },
 
