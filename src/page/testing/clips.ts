@@ -54,7 +54,7 @@ export function devClip(index: number, changes: Partial<ClipRecord> = {}): ClipR
 
 const round2 = (value: number) => Math.round(value * 100) / 100;
 
-/** Mulberry32. */
+/** Random numbers that a seed repeats, by the Mulberry32 generator. */
 function randomFrom(seed: number): () => number {
   let state = seed * 0x9e3779b9;
   return () => {
