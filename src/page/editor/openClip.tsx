@@ -4,7 +4,7 @@ import { ClipDocument } from "./screen/clipDocument.ts";
 import { ClipEditor } from "./screen/clipEditor.tsx";
 import { RemoteClipDownload } from "./screen/remoteClipDownload.tsx";
 
-// Before the page goes, every edit is saved, also those that could not be when their editor was left.
+// Before the page closes, every edit is saved, also those that could not be saved when their editor was left.
 window.velmoraSaveEdits = ClipDocument.saveAll;
 for (const type of ["pagehide", "beforeunload"])
   window.addEventListener(type, () => void ClipDocument.saveAll());

@@ -27,7 +27,7 @@ export const cameraLane = (
   placement,
 });
 
-/** The camera as an export has it. */
+/** What an export learns of the camera: its lane, that it was taken out, or nothing, which leaves it to the layout. */
 export const cameraOfDocument = (state: EditorState): CameraLane | undefined =>
   cameraElement(state) ?? (state.isCameraLeftToLayouts ? undefined : TAKEN_OUT);
 

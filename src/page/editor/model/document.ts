@@ -22,13 +22,13 @@ export interface EditorState {
   tracks: EditorTrack[];
   /** Sorted by their ranges. */
   elements: EditorElement[];
-  /** The editing strategy, of exports without a layout. */
+  /** The editing strategy, which shapes exports without a layout. */
   template: ClipTemplate;
   /** Until the user chooses one, the shape is that of the strategy. */
   aspect?: ExportAspect;
   selectedLayoutId?: string;
   hasWebcamRecording: boolean;
-  /** True for a merge without a camera lane, whose layouts show the camera all the same. In other edits they do not. */
+  /** True for a merged clip without a camera lane: its layouts still show the camera, which those of others do not. */
   isCameraLeftToLayouts: boolean;
 
   // What follows is neither saved nor undone.
@@ -49,7 +49,7 @@ export type EditorSelection =
   { kind: "none" } | { kind: "segment"; index: number } | { kind: "element"; id: string };
 export const NO_SELECTION: EditorSelection = { kind: "none" };
 
-/** What an operation that can refuse answers. A refusal carries the state it was given. */
+/** The result of an operation that can refuse. A refusal carries the unchanged state. */
 export type EditResult =
   | { changed: true; state: EditorState; message?: undefined }
   | { changed: false; state: EditorState; message: string };
@@ -80,7 +80,7 @@ export const elementRows = ({ tracks }: Pick<EditorState, "tracks">): EditorTrac
 export const findElement = ({ elements }: EditorState, id: string): EditorElement | undefined =>
   elements.find((element) => element.id === id);
 
-/** In which boxes are placed. */
+/** The kind of picture in which boxes are placed now. Stored with them, it tells where they lie in any other. */
 export const pictureOf = ({ template, aspect }: EditorState): PictureShape => ({ template, aspect });
 
 export const cameraElement = ({ elements }: EditorState): WebcamElement | undefined =>

@@ -35,7 +35,7 @@ const ELEMENT_ALL_CUT =
 
 export type TextElementInput = Pick<TextElement, "content" | "startSeconds" | "endSeconds" | "style">;
 
-/** Puts an element in place of the one of its id. */
+/** Replaces the element that has the same id. */
 export const withElement = (state: EditorState, element: EditorElement): EditResult =>
   changedTo({ ...state, elements: state.elements.map((old) => (old.id === element.id ? element : old)) });
 
@@ -55,13 +55,13 @@ function withNewElement(state: EditorState, element: EditorElement): EditorState
   };
 }
 
-/** At the bottom, above the captions that show at the same time, as long as there is room. */
+/** A new caption goes to the bottom, above the captions that show at the same time, as long as there is room. */
 function freePosition(
   state: EditorState,
   input: TextElementInput,
   frameRatio: number,
 ): TextElement["position"] {
-  /** Of the frame's height. */
+  /** As a share of the frame's height. */
   const heightOf = ({ content, style: { fontSize } }: TextElementInput): number => {
     const lines = wrapLines(content.trim(), roomInFrame(frameRatio, fontSize)).split("\n");
     return (lines.length * 1.2 + 2 * CAPTION_MARGIN) * fontSize;

@@ -9,9 +9,9 @@ import { reconcileState } from "./reconcile.ts";
 import { automaticState } from "./savedEdit.ts";
 
 /**
- * The open document once a newer record of its clip has arrived, which says `stored`. Without changes of its own it
- * becomes that. An edit stays, be it under way or saved, and takes over what came with the footage: a clip opened right
- * after its trade has a provisional length and plan, and no camera yet.
+ * What becomes of the open document when a newer record of its clip arrives, which holds the document `stored`. Without
+ * changes of its own the open one is replaced by that. An edited one stays, saved or not, and takes over only what came
+ * with the footage: a clip opened right after its trade has a provisional length and plan, and no camera yet.
  */
 export function followRecord(
   history: EditorHistory,
@@ -22,9 +22,10 @@ export function followRecord(
   const { present } = history;
   const changed = canUndo(history) || canRedo(history) || history.beforeGesture !== undefined;
   const isSameEdit = after.userEdit !== undefined && sameData(before.userEdit, after.userEdit);
-  // What was done without a plan, as to a merge being joined, was never saved and must not replace its parts' edits.
+  // Changes made before there was a plan, as while a merge is being joined, were never saved. They must not replace the
+  // edits that the merge brings along from its parts.
   const unsaved = present.segments.length === 0 && !effectiveEdit(before).plan && effectiveEdit(after).plan;
-  // An export that was asked for in another strategy leaves that on the clip.
+  // An export in another strategy stores that strategy with the clip.
   const isRestyled = isSameEdit && before.template !== after.template;
   if ((!changed && (!isSameEdit || isRestyled)) || unsaved)
     return documentsEqual(stored, present) ? history : createHistory(after.id, keepView(stored, present));
@@ -37,7 +38,7 @@ const footageOf = (clip: ClipRecord) => {
   return { durationSeconds, autoEdit, hasCamera: Boolean(webcamPath), webcamOffsetSeconds, lostFootage };
 };
 
-/** Changes every document that undo and redo can bring back, too. */
+/** Takes over the new footage, also into every document that undo and redo can bring back. */
 function withFootage(
   history: EditorHistory,
   before: ClipRecord,
@@ -46,7 +47,7 @@ function withFootage(
 ): EditorHistory {
   const [old, next] = [automaticState(before), automaticState(after)];
   const { hasWebcamRecording, webcamOffsetSeconds } = next;
-  // Another computer's camera may have been taken out there.
+  // The edit of a clip from another computer may have taken the camera out there, so it is not added here.
   const camera = before.webcamPath || after.cloudSource ? undefined : cameraElement(next);
   const measured = next.sourceDurationSeconds !== old.sourceDurationSeconds;
   const carried = (state: EditorState): EditorState => {

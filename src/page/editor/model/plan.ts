@@ -60,7 +60,7 @@ export function newElementRange(segments: Plan, from: number): ElementRange | un
   const start = mapOutputToSource(segments, startsAt);
   const end = mapOutputToSource(segments, Math.min(startsAt + NEW_ELEMENT_SECONDS, length));
   if (!start || !end) return undefined;
-  // What ends with a segment must not reach over the cut behind it.
+  // A range that ends with a segment must not reach over the cut to where the next one starts.
   const endsBefore = end.sourceSeconds === segments[end.segmentIndex]!.start;
   return {
     startSeconds: start.sourceSeconds,

@@ -13,7 +13,7 @@ import {
 import { clampToSource } from "./limits.ts";
 import { outputDurationSeconds } from "./plan.ts";
 
-/** The playhead and the selection. Where these cannot act they return the state they were given. */
+/** Moving the playhead and selecting. An operation that cannot act returns the state that it was given. */
 
 /** What plays at a moment of the output. */
 export interface PlayerCue {
@@ -29,7 +29,7 @@ export const playheadCue = memoize(
   },
 );
 
-/** The source second whose picture stands for a cue: the frame at a segment's very end is already cut. */
+/** The source second whose picture is shown for a cue. At a segment's very end it is the last one that was not cut. */
 export const shownSeconds = ({ sourceSeconds, segment }: PlayerCue): number =>
   Math.min(sourceSeconds, segment.end - 0.001);
 

@@ -19,7 +19,7 @@ const oldEdit = (fields: Partial<ClipUserEdit> = {}): ClipUserEdit => ({
 const load = (userEdit?: ClipUserEdit, webcamPath: string | undefined = "/camera.webm") =>
   createEditorState(plannedClip({ userEdit, webcamPath, webcamOffsetSeconds: -3 }));
 
-test("captions saved before there were rows sit at their band, unless they were dragged", () => {
+test("captions saved before there were rows stand at their top, middle or bottom, unless they were dragged", () => {
   const overlay = { text: "{pnl}", startSeconds: 1, endSeconds: 50, position: "top" } as const;
   const { tracks, elements } = load(
     oldEdit({

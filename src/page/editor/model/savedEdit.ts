@@ -24,7 +24,7 @@ const FIRST_ROW: EditorTrack = { id: "track-elements", kind: "element", name: de
 
 type Layouts = readonly Pick<ClipLayout, "id" | "aspect">[];
 
-/** What the clip looks like. The camera's lane stands beside a clip that was never edited, ready to be placed. */
+/** The document that a clip's record holds. A clip that was never edited gets a camera lane, ready to be placed. */
 export function createEditorState(clip: ClipRecord, layouts: Layouts = []): EditorState {
   const { userEdit: saved, autoEdit } = clip;
   const { aspect, plan, layoutId, camera } = effectiveEdit(clip);
@@ -56,7 +56,7 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
 export const automaticState = (clip: ClipRecord): EditorState =>
   createEditorState({ ...clip, userEdit: undefined });
 
-/** Edits saved before there were elements hold only the flat form that the export reads. */
+/** Edits saved before there were elements hold only what the export reads: `overlays` and `webcam`. */
 function savedElements({ elements, overlays, webcam }: ClipUserEdit): EditorElement[] {
   const read = elements?.length ? elements : overlays.map(captionOfOverlay);
   const lacksCamera = webcam && !webcam.hidden && !read.some(({ kind }) => kind === "webcam");
@@ -83,7 +83,10 @@ const captionOfOverlay = (overlay: TextOverlay): TextElement => ({
   position: captionPoint(overlay),
 });
 
-/** The flat form for the export and the editor's own, in one record; none while the plan is illegal. */
+/**
+ * The edit to be saved: the export reads its `overlays` and `webcam`, the editor its `tracks` and `elements`. None while
+ * the plan is illegal.
+ */
 export function toUserEdit(
   state: EditorState,
   updatedAt = new Date().toISOString(),

@@ -159,7 +159,7 @@ export interface PlacedMarker extends ClipMarker {
   /** Along the recording. */
   percent: number;
   lane: number;
-  /** The cut plays it. */
+  /** The moment was not cut out. */
   kept: boolean;
 }
 

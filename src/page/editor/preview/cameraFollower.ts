@@ -31,7 +31,7 @@ export class CameraFollower {
       });
   }
 
-  /** The camera's picture. Nothing while no camera ran, where the export draws nothing either. */
+  /** The camera's picture. None for moments when the camera did not record, where the export shows none either. */
   get picture(): HTMLVideoElement | undefined {
     return this.cue?.seen && this.ran ? this.video : undefined;
   }

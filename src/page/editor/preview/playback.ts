@@ -23,7 +23,7 @@ import {
 import type { SegmentProxies } from "./segmentProxies.ts";
 import { sizeOf } from "./videoElement.ts";
 
-/** Times and captions follow a scrubbing hand this much later: to draw them anew takes half a frame of the display. */
+/** While the user scrubs, times and captions are drawn only this often: each time takes half a frame of the display. */
 const CATCH_UP_MS = 70;
 
 export interface PlaybackState {
@@ -64,7 +64,7 @@ export class Playback {
     },
   });
   private readonly pictureListeners = new Set<() => void>();
-  /** What the player was last told, or has itself reported. */
+  /** The source that the player was last sent to, or has reached by itself while playing. */
   private followed: PreviewSource | undefined;
   private clockIsMoving = false;
   private frame = 0;
@@ -115,7 +115,7 @@ export class Playback {
     this.setPlaying(false);
   }
 
-  /** The picture and the playhead's marks follow a hand at once; the document, and with it every text, a moment later. */
+  /** While the user scrubs, picture and playhead follow at once; the document, and with it every text, a moment later. */
   scrubTo(outputSeconds: number): void {
     // Rounded as the document rounds it, so that nothing moves when the document catches up.
     const { playheadOutputSeconds: hand } = setPlayheadOutput(this.host.state, outputSeconds);
@@ -219,7 +219,7 @@ export class Playback {
     }
   }
 
-  /** Follows the player's own clock; to send the player there would make it seek. */
+  /** Moves the playhead to where the player is. `follow` must not send the player there meanwhile, or it would seek. */
   private moveClock(outputSeconds: number): void {
     this.clockIsMoving = true;
     this.host.seek(outputSeconds);
@@ -232,7 +232,8 @@ export class Playback {
     const { cue } = this;
     const lane = cameraOfDocument(state);
     const shown = lane || state.selectedLayoutId ? cameraStretches(clip, lane) : [];
-    // A camera that was taken out still comments on the chart. An export has that in it already.
+    // A camera that was taken out of the picture can still be heard, as it comments on the chart. An export has that
+    // sound in it already.
     const voice = clip.merge ? lane : cameraElement(state);
     const heard = this.source?.isExport ? [] : cameraStretches(clip, voice);
     if (!src || !cue || shown.length + heard.length === 0) {

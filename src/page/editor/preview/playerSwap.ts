@@ -65,7 +65,7 @@ export function playerSwapReducer(state: PlayerSwapState, event: PlayerEvent): S
       if (standby?.phase === "due") return swapped(state, standby.source);
       return standby?.phase === "loading" ? [{ ...state, standby: { ...standby, phase: "ready" } }] : [state];
     case "intent":
-      // What was prepared before a pause may have gone to sleep since.
+      // The browser may have put a video that was prepared before a pause to sleep since.
       return [{ ...state, playing: event.playing, standby: isDue(state) ? standby : undefined }];
     case "failed":
       return [event.slot === active ? { ...state, showing: undefined } : { ...state, standby: undefined }];

@@ -36,7 +36,7 @@ export interface PlayerListener {
 export class PreviewPlayer {
   readonly videos: Record<Slot, HTMLVideoElement> = { a: this.createSlot("a"), b: this.createSlot("b") };
   private state: PlayerSwapState = { active: "a", playing: false };
-  /** Where a slot has to go once it can. A new seek would cancel the running one, and a scrub would show nothing. */
+  /** Where a slot seeks next, once its running seek is done. If that were cancelled, a scrub would show no pictures. */
   private readonly nextSeek: Partial<Record<Slot, number>> = {};
   private deadline: number | undefined;
 
@@ -99,7 +99,7 @@ export class PreviewPlayer {
     });
     for (const type of ["loadedmetadata", "loadeddata", "canplay", "seeked"])
       video.addEventListener(type, () => this.onSettled(slot));
-    // A hidden window gets no frames, but these still come.
+    // A hidden window gets no frames, but these events still come.
     for (const type of ["timeupdate", "ended"])
       video.addEventListener(type, () => isActive() && this.isRunning && this.listener.onProgress());
     video.addEventListener("pause", () => {

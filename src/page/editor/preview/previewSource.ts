@@ -4,7 +4,7 @@ import { maximumPreviewPlaybackRate, needsProxy, proxyKeyFor } from "#model/edit
 import { clipMediaUrl } from "../../logic/mediaAddresses.ts";
 import { type PlayerCue, shownSeconds } from "../model/playhead.ts";
 
-/** The edit is never rendered to be shown. These decide what a video element has to play for a moment of it. */
+/** The preview plays an edit without rendering it first. This decides which file plays for each moment, and how. */
 
 export type ProxyEntry =
   { status: "rendering"; ratio?: number } | { status: "ready"; url: string } | { status: "failed" };
@@ -59,13 +59,13 @@ const BOUNDARY_MARGIN_SECONDS = 0.04;
 export const crossedBoundary = (currentTime: number, { end, rate }: PreviewSource): boolean =>
   (end - currentTime) / rate <= BOUNDARY_MARGIN_SECONDS;
 
-/** A video takes this long to get going, and would stand still for it after its cut. */
+/** A video takes this long to get going. Started only at its cut, it would stand still for so long. */
 export const RUN_UP_SECONDS = 0.03;
 
 export const runUpDue = (currentTime: number, { end, rate }: PreviewSource): boolean =>
   (end - currentTime) / rate <= BOUNDARY_MARGIN_SECONDS + RUN_UP_SECONDS;
 
-/** A video that has stood still for a quarter of a minute is put to sleep, and would wake only at its cut. */
+/** How long before its cut the next video is prepared. One that waits for 15 s is put to sleep by the browser. */
 const PRELOAD_LEAD_SECONDS = 5;
 
 export const lookaheadDue = (currentTime: number, { end, rate }: PreviewSource): boolean =>

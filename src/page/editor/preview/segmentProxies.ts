@@ -9,7 +9,10 @@ const SETTLE_MILLISECONDS = 600;
 
 type QueueCounts = Record<"pending" | "done" | "total", number>;
 
-/** Asks the core for the proxies of one clip's fast segments and follows each to "ready" or "failed". */
+/**
+ * Asks the core for the proxies of one clip's fast segments, and follows each to "ready" or "failed". A proxy is a video
+ * that already runs at its segment's speed, for players that cannot play so fast.
+ */
 export class SegmentProxies {
   readonly store = createStore<{ proxies: Proxies; queue?: QueueCounts }>(() => ({ proxies: {} }));
   private segments: readonly ProxySegment[] = [];
@@ -22,7 +25,7 @@ export class SegmentProxies {
     private readonly desktop: Pick<DesktopApi, "ensureSegmentProxy">,
   ) {}
 
-  /** Tells the plan as it is now; an empty one ends all asking. */
+  /** Asks for the proxies that this plan lacks, once it has stood still. An empty plan ends all asking. */
   want(segments: readonly ProxySegment[]): void {
     this.segments = segments.filter((segment) => needsProxy(segment, this.platform));
     clearTimeout(this.timer);

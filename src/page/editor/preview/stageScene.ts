@@ -20,8 +20,9 @@ import type { EditorState } from "../model/document.ts";
 /** Where the stage draws what, by the rules that the export follows. */
 
 /**
- * A region of the first picture, found in one of another size, as after the recorded window was resized. The export fits
- * such a picture into the first one so that the region stays in view; it may reach beyond the picture.
+ * Finds a region of the recording's first picture in a later one of another size, as after the recorded window was
+ * resized. The export fits such a picture into the first one's size so that the region stays in view. The region may
+ * then reach beyond the picture.
  */
 function regionIn(shown: Size, first: Size, region: Rect, keepRight: boolean): Rect {
   const scale = Math.min(first.width / shown.width, first.height / shown.height);
@@ -37,11 +38,11 @@ function regionIn(shown: Size, first: Size, region: Rect, keepRight: boolean): R
 }
 
 export interface StageScene {
-  /** What an export without a layout shows. */
+  /** The strategy and shape that an export without a layout has. */
   picture: PictureShape;
   /** Width over height of the export's canvas. */
   ratio: number;
-  /** The part of the shown picture that the clip was framed with. */
+  /** The part of the shown picture that the trader chose to record. */
   region: Rect;
   /** Width over height of that part. */
   recordedRatio: number;
@@ -49,7 +50,7 @@ export interface StageScene {
   chart: Sample;
   /** The chosen layout with the editor's camera in it. */
   layout?: ClipLayout;
-  /** While the edit has a camera lane. */
+  /** Absent while the edit does not show the camera. */
   camera?: Required<WebcamPlacement>;
 }
 

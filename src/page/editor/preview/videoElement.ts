@@ -33,7 +33,7 @@ export function openFile(video: HTMLVideoElement, src: string): boolean {
   return true;
 }
 
-/** An element at its file's end would start over. A start is only refused for a pause or a failure, which tell. */
+/** An element at its file's end would start over. `play` only fails for a pause or an error, which have events, too. */
 export function start(video: HTMLVideoElement): void {
   if (video.paused && !video.ended) video.play().catch(() => {});
 }

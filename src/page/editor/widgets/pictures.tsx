@@ -40,7 +40,7 @@ interface RegionCanvasProps {
   camera: Required<WebcamPlacement> | undefined;
 }
 
-/** Magnifies the composed picture, so the camera too where it lies there. */
+/** Magnifies a part of the whole picture, with the camera where that lies in it. */
 export function RegionCanvas({ playback, region: { source }, scene, camera }: RegionCanvasProps) {
   const { chart, ratio } = scene;
   const draw = useCallback<Draw>(

@@ -24,7 +24,10 @@ export const rectBetween = (a: Point, b: Point): Rect => ({
   height: Math.abs(a.y - b.y),
 });
 
-/** From a fixed corner to the pointer; with a `ratio` as large as the pointer's farther side, within the stage. */
+/**
+ * The box from a fixed corner to the pointer. With a `ratio` it keeps its proportions: it is as large as the side on
+ * which the pointer is farther away asks for, and stays on the stage.
+ */
 function boxTo(anchor: Point, pointer: Point, ratio?: number): Rect {
   if (!ratio) return rectBetween(anchor, pointer);
   const [right, down] = [pointer.x >= anchor.x, pointer.y >= anchor.y];
@@ -48,7 +51,7 @@ export interface StageBoxProps {
   cornerRadius: number;
   selected: boolean;
   className: string;
-  /** Its corners change its size alone. */
+  /** Its corners resize it without changing its proportions. */
   keepsProportions?: boolean;
   onSelect(): void;
   /** Each move of a drag, and its end. */

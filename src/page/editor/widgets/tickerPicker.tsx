@@ -194,7 +194,7 @@ function TickerPanel(props: TickerPanelProps) {
               tabIndex={-1}
               aria-selected={index === active}
               disabled={saving}
-              // The field keeps the keyboard: a row that took it would lose it once it is disabled.
+              // The focus stays in the field: a row that took it would lose it once it is disabled.
               onMouseDown={(event) => event.preventDefault()}
               onPointerMove={() => setActive(index)}
               onClick={() => apply(symbol, close)}
@@ -223,7 +223,7 @@ function TickerPanel(props: TickerPanelProps) {
                 size="small"
                 onClick={() => {
                   retry();
-                  // The button goes, and the keyboard with it.
+                  // The button goes, and would take the focus with it.
                   field.current?.focus();
                 }}
               >

@@ -59,7 +59,8 @@ export function drawSample(
   const to = rectWithin(box, destination);
   const seen = landsOnCanvas(context, from, to);
   const part = cutOut(video, seen);
-  // Before they draw, the better smoothings make smaller copies of the whole picture. So the best is only for small parts.
+  // The better smoothings first make smaller copies of the whole picture, which takes time. So the best is only for a
+  // small part that was cut out.
   const scale = (context.getTransform().a * to.width) / from.width;
   context.imageSmoothingQuality = scale < 0.5 ? "medium" : scale > 1 && part ? "high" : "low";
   // Beyond the picture of a resized window the export is black.
@@ -70,7 +71,10 @@ export function drawSample(
   part?.close();
 }
 
-/** The pixels of the video that the canvas shows, with a rim to smooth by, and even, as colours are stored in pairs. */
+/**
+ * The part of the video that the canvas shows, in pixels, with a rim for the smoothing. Its sides are even numbers, as a
+ * video stores one colour for two pixels.
+ */
 function landsOnCanvas(context: CanvasRenderingContext2D, from: Rect, to: Rect): Rect {
   const toUser = context.getTransform().inverse();
   const pixelAt = (corner: DOMPointInit, rim: number) => {
