@@ -146,7 +146,7 @@ test("what was edited before the footage arrived stays, on the finished plan, an
   expect(document.state).toMatchObject({ sourceDurationSeconds: 40, elements: [{ kind: "webcam" }] });
 });
 
-test("also when the editor was left before the footage arrived", async () => {
+test("an edit whose editor was left before the footage arrived is carried over to it all the same", async () => {
   const { document, core, update } = await open(PROVISIONAL);
   document.run((state) => setAspect(state, "9:16"));
   void document.close();
@@ -161,7 +161,7 @@ test("also when the editor was left before the footage arrived", async () => {
   expect(ClipDocument.of(core.clip)).not.toBe(document);
 });
 
-test("and when it was edited on an earlier visit; only a camera from another computer stays out", async () => {
+test("an edit from an earlier visit takes over the footage, too, but no camera of another computer", async () => {
   const provisional = { ...PROVISIONAL.autoEdit, overlays: [], updatedAt: "2026-01-02" };
   const userEdit: ClipUserEdit = { ...provisional, aspect: "9:16" };
   const here = await open({ ...PROVISIONAL, userEdit });

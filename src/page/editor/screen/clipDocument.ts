@@ -51,7 +51,7 @@ export class ClipDocument {
     return held.get(clip.id) ?? new ClipDocument(clip);
   }
 
-  /** The requests leave before this returns, as a closing window needs it. */
+  /** All requests are sent before this first waits, as a closing window may not wait for more. */
   static async saveAll(): Promise<void> {
     await Promise.all([...held.values()].map((document) => document.saveChanges()));
   }
@@ -99,7 +99,7 @@ export class ClipDocument {
     this.reportFailure(`Edit of ${tickerOf(this.clip)} not saved`, `${saveError} ${kept}`);
   }
 
-  /** For work that can outlast the editor: its notice while it is open, else a toast. */
+  /** Tells why work failed that can outlast the editor: in the editor's notice while it is open, else in a toast. */
   reportFailure(title: string, message: string): void {
     if (this.onScreen) this.notify(message);
     else useVelmoraStore.setState(toast("error", title, message));
@@ -168,7 +168,7 @@ export class ClipDocument {
     else this.notify(ILLEGAL_PLAN);
   }
 
-  /** Whether the stored edit is the document, after saving it if need be. */
+  /** Saves the document if need be, and resolves to whether the stored edit is now the same. */
   async flushSave(): Promise<boolean> {
     await this.lastSave;
     if (isDirty(this.store.getState())) {
@@ -180,8 +180,8 @@ export class ClipDocument {
   }
 
   /**
-   * The stage shows the camera of a clip that was never edited. Its export does only once this edit is saved, or through
-   * a layout with a box for the camera.
+   * The stage shows the camera of a clip that was never edited. An export shows it only through a layout with a box for
+   * the camera, or once the edit that this gives is saved.
    */
   readonly unsavedCamera = (layout: ClipLayout | undefined): ClipUserEdit | undefined => {
     const isMissing = !this.clip.userEdit && cameraElement(this.state) && !hasCameraBox(layout);
@@ -211,7 +211,7 @@ export class ClipDocument {
       );
       return;
     }
-    // An edit of the provisional plan has yet to be carried over to the footage.
+    // This edit was made before the footage arrived, and has yet to be carried over to it.
     const provisional = clip.userEdit && !hasMedia(clip);
     if (!this.onScreen && !provisional) this.letGo();
   }
@@ -232,7 +232,7 @@ export class ClipDocument {
     if (!edit || !held.has(this.clip.id)) return;
     clearTimeout(this.timer);
     this.store.setState({ saving: true });
-    // A merge without a lane would leave a camera that was taken out to its layouts.
+    // In a merged clip a missing lane leaves the camera to the layouts. So a camera that was taken out is saved as such.
     if (this.clip.merge) edit.webcam ??= cameraOfDocument(this.state);
     const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit, this.state.template);
     this.lastSave = save;

@@ -38,7 +38,7 @@ export const useClip = (): ClipRecord => useDocument(({ clip }) => clip);
 
 export const useOutputSeconds = (): number => outputDurationSeconds(useEdit(({ segments }) => segments));
 
-/** Where the playhead is drawn, which under a scrubbing hand is ahead of the document's. */
+/** Where the playhead is drawn. While the user scrubs, that is ahead of the document's playhead. */
 export function usePlayheadPercent(): number {
   const playhead = useEdit((state) => state.playheadOutputSeconds);
   return percentOf(usePlayback(({ hand }) => hand) ?? playhead, useOutputSeconds());

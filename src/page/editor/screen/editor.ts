@@ -21,7 +21,7 @@ export type EditorDialog =
 export interface ScreenState {
   tool: "cursor" | "split";
   showSource: boolean;
-  /** The speed menu is out of sight while no segment is selected. */
+  /** The speed menu is open. It is drawn only while a segment is selected. */
   speedOpen: boolean;
   /** The next drag over the stage pins a region. */
   picking: boolean;
@@ -29,7 +29,7 @@ export interface ScreenState {
   autoEditRun?: { phase?: "market" | "planning" };
   /** What the last Auto Edit was planned from. */
   autoEditDataSource?: string;
-  /** Stands until the document changes again. */
+  /** Asks whether to keep the last Auto Edit, until the document changes again. */
   autoEditOffer?: { summary: string; budget?: string; before: EditorState; applied: EditorState };
 }
 
@@ -136,7 +136,7 @@ export class Editor {
     this.screen.setState({ autoEditOffer: undefined });
   }
 
-  /** The next change ends the offer, so until then Auto Edit's step, if it made one, is the newest. */
+  /** Undoes Auto Edit's step, if it made one. It is still the newest, as the next change ends the offer. */
   revertAutoEdit(): void {
     const offer = this.screen.getState().autoEditOffer;
     if (offer && !documentsEqual(offer.before, offer.applied)) this.document.undo();

@@ -8,7 +8,7 @@ import type { Editor } from "./editor.ts";
 
 const STEP_SECONDS = 0.1;
 const LARGE_STEP_SECONDS = 1;
-/** Escape also closes what else is open, and with Ctrl a C copies the message that is selected. */
+/** Others may act on these keys, too: Escape closes whatever else is open, and Ctrl+C copies a selected message. */
 const KEYS_PASSED_ON = ["escape", "c", "v"];
 
 const TEXTS = "input:not([type=range], [type=checkbox]), textarea";

@@ -79,7 +79,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
       aside={<span className="ce-time">{formatRange(draft)}</span>}
       className="ce-dialog"
       onClose={close}
-      // One slip in a field must not throw away what was typed.
+      // Escape does not close the dialog from within a field: one slip would throw away what was typed.
       onKey={(event) => event.key === "Escape" && content && isInField(event) && event.preventDefault()}
       footer={
         <>
@@ -157,7 +157,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
   );
 }
 
-/** All but the size, which stands with the other measures. */
+/** The caption's colours and font. Its size is chosen beside the times. */
 function Look({ style, onChange }: { style: TextStyle; onChange(patch: Partial<TextStyle>): void }) {
   return (
     <div className="ce-text-style">

@@ -8,7 +8,7 @@ import { useClip, useDocument, useEditor } from "../context.ts";
 import { editorCloudSyncPresentation, initialEditorCloudState } from "./cloudSyncView.ts";
 import { askForAccess, useUploadButton } from "./sharing.ts";
 
-/** The upload button, and once the clip has a cloud project, whether that holds this edit. Lives for one account. */
+/** The upload button. Once the clip is in the cloud, it tells whether this edit is. Give it the account as its key. */
 export function EditorCloudSync() {
   const editor = useEditor();
   const { document } = editor;

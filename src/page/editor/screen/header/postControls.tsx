@@ -21,7 +21,7 @@ import { askForAccess, useUploadButton } from "./sharing.ts";
 
 const STILL_PUBLIC = "The post is still public, and is removed once the service answers.";
 
-/** Posts the clip on the public profile, shows its views and takes it down. Lives for one account. */
+/** Posts the clip on the public profile, shows its views and takes it down. Give it the account as its key. */
 export function PostControls() {
   const editor = useEditor();
   const clip = useClip();
@@ -148,7 +148,7 @@ export function PostControls() {
   );
 }
 
-/** Whether the clip's file shows its edit, once the document is saved. */
+/** Whether the clip's exported file shows its saved edit. */
 function showsEdit({ document }: Editor): boolean {
   const { clip } = document;
   const layouts = useVelmoraStore.getState().boot?.layouts ?? [];

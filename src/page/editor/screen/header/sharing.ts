@@ -13,7 +13,7 @@ export function useUploadButton(): UploadButtonModel {
   return uploadButtonModel(section?.cloud, cloudClip, isSignedIn(section));
 }
 
-/** Leads to what has to come before a clip can leave this computer. */
+/** Opens what has to be done before a clip can leave this computer: the consent to cloud sync, or the sign-in. */
 export function askForAccess({ document }: Editor, action: string): void {
   if (action === "consent") useAccountStore.getState().openCloudConsent({ clipId: document.clip.id });
   if (action !== "sign-in") return;

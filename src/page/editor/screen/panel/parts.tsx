@@ -55,7 +55,7 @@ interface ChoiceProps extends ComponentProps<"button"> {
   label: string;
   detail: ReactNode;
   on?: boolean;
-  /** In place of the check that a chosen row ends in. */
+  /** Stands at the row's end, in place of the check mark of a chosen one. */
   end?: ReactNode;
 }
 

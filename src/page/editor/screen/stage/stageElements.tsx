@@ -101,7 +101,7 @@ const RegionBox = memo(function RegionBox({ region, scene, camera }: RegionBoxPr
   );
 });
 
-/** A caption that was put over the frame's edge is held inside it, and moves on from where it is seen. */
+/** Where a caption is seen, and a drag starts: one that was placed over the frame's edge is drawn inside the frame. */
 function drawnPosition(
   caption: Element,
   stage: DOMRect,

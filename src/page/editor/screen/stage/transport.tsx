@@ -16,7 +16,7 @@ import {
 import { scrub } from "../scrub.ts";
 import { useNothingToPlay } from "./useNothingToPlay.ts";
 
-/** Lies over the stage's foot. */
+/** The player's controls. They lie over the lower edge of the stage. */
 export function Transport() {
   const editor = useEditor();
   const segments = useEdit((state) => state.segments);

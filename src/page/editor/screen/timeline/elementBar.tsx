@@ -14,7 +14,7 @@ import { outputAxis } from "../scrub.ts";
 const DRAG_THRESHOLD_PX = 4;
 const NARROWEST_PERCENT = 0.6;
 
-/** All that lies on one row. */
+/** The bars of all elements on one row. */
 export function ElementBars({ trackId }: { trackId: string }) {
   const elements = useEdit(useShallow((state) => state.elements.filter((each) => each.trackId === trackId)));
   const segments = useEdit((state) => state.segments);
@@ -60,7 +60,7 @@ const ElementBar = memo(function ElementBar({ element, covered }: ElementBarProp
       style={{
         left: `min(${first.startPercent}%, 100% - 8px)`,
         width: `${Math.max(width, NARROWEST_PERCENT)}%`,
-        // A short bar lies over a long one on its row, so that both can be reached; of equals, the selected.
+        // A short bar lies over a long one on its row, so that both can be reached. Of equals the selected is on top.
         zIndex: 2 * (101 - Math.round(width)) + Number(selected),
       }}
       onPointerDown={drag("body")}
@@ -91,8 +91,8 @@ const ElementBar = memo(function ElementBar({ element, covered }: ElementBarProp
 });
 
 /**
- * The body moves in time and, at the release, to the row below it; an edge moves in time alone. All of a drag is one
- * undo step.
+ * Drags an element's bar. Its body moves in time and, at the release, to the row under the pointer; an edge moves only
+ * in time. The whole drag is one undo step.
  */
 function dragElement(
   press: PointerEvent,

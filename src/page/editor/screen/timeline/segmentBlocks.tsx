@@ -67,7 +67,7 @@ const SegmentBlock = memo(function SegmentBlock({ view, selected, playing }: Seg
       className="ce-segment"
       title={title}
       aria-pressed={selected}
-      // One stop for all: the arrows take the playhead to the others.
+      // Tab stops only at the segment under the playhead. The arrow keys move the playhead to the others.
       tabIndex={playing ? 0 : -1}
       data-kind={kind}
       data-jumps={view.jumpsInSource || undefined}

@@ -32,7 +32,7 @@ export function SourceBand() {
               style={{
                 left: `${percent}%`,
                 top: lane * LANE_PX,
-                // At the end of a long trade its name would be cut off.
+                // Near the right edge the chip moves to the left, or its label would be cut off.
                 translate: `min(0px, ${100 - percent}cqw - 100%)`,
               }}
             >
