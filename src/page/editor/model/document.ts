@@ -28,7 +28,7 @@ export interface EditorState {
   aspect?: ExportAspect;
   selectedLayoutId?: string;
   hasWebcamRecording: boolean;
-  /** True for a merged clip without a camera lane: its layouts still show the camera, which those of others do not. */
+  /** True for a merged clip without a camera lane, whose layouts still show the camera. Those of other clips do not. */
   isCameraLeftToLayouts: boolean;
 
   // What follows is neither saved nor undone.

@@ -29,7 +29,7 @@ export const playheadCue = memoize(
   },
 );
 
-/** The source second whose picture is shown for a cue. At a segment's very end it is the last one that was not cut. */
+/** The source second whose picture is shown for a cue. At a segment's very end it lies just before the cut. */
 export const shownSeconds = ({ sourceSeconds, segment }: PlayerCue): number =>
   Math.min(sourceSeconds, segment.end - 0.001);
 

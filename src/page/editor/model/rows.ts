@@ -19,7 +19,7 @@ export function addTrack(state: EditorState): EditResult {
   return changedTo({ ...state, tracks: [...state.tracks, newRow(elementRows(state).length)] });
 }
 
-/** Takes everything on the row with it. */
+/** Removes the row and everything on it. */
 export function removeTrack(state: EditorState, trackId: string): EditResult {
   if (trackId === VIDEO_TRACK.id)
     return unchanged(state, "The video row is the clip itself, so it cannot be removed.");

@@ -56,14 +56,14 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
 export const automaticState = (clip: ClipRecord): EditorState =>
   createEditorState({ ...clip, userEdit: undefined });
 
-/** Edits saved before there were elements hold only what the export reads: `overlays` and `webcam`. */
+/** Edits saved before there were elements have their captions in `overlays` and the camera in `webcam`. */
 function savedElements({ elements, overlays, webcam }: ClipUserEdit): EditorElement[] {
   const read = elements?.length ? elements : overlays.map(captionOfOverlay);
   const lacksCamera = webcam && !webcam.hidden && !read.some(({ kind }) => kind === "webcam");
   return lacksCamera ? [...read, cameraLane(webcam, webcam.placement)] : read;
 }
 
-/** Boxes of earlier builds do not say in which picture they were placed. It was the edit's own. */
+/** Adds to boxes of earlier builds in which kind of picture they were placed. It was always that of their edit. */
 function withPlace(element: EditorElement, clip: ClipRecord, layouts: Layouts): EditorElement {
   const { template, userEdit } = clip;
   if (element.kind === "region") return { pickedIn: { template, aspect: userEdit?.aspect }, ...element };
@@ -84,8 +84,8 @@ const captionOfOverlay = (overlay: TextOverlay): TextElement => ({
 });
 
 /**
- * The edit to be saved: the export reads its `overlays` and `webcam`, the editor its `tracks` and `elements`. None while
- * the plan is illegal.
+ * The edit to be saved; none while the plan is illegal. Captions and camera are in it twice: exports read them from
+ * `overlays` and `webcam`, the editor from `elements`.
  */
 export function toUserEdit(
   state: EditorState,

@@ -65,7 +65,7 @@ export function playerSwapReducer(state: PlayerSwapState, event: PlayerEvent): S
       if (standby?.phase === "due") return swapped(state, standby.source);
       return standby?.phase === "loading" ? [{ ...state, standby: { ...standby, phase: "ready" } }] : [state];
     case "intent":
-      // The browser may have put a video that was prepared before a pause to sleep since.
+      // A video that was prepared before the pause is prepared anew: the browser puts one that waits for long to sleep.
       return [{ ...state, playing: event.playing, standby: isDue(state) ? standby : undefined }];
     case "failed":
       return [event.slot === active ? { ...state, showing: undefined } : { ...state, standby: undefined }];

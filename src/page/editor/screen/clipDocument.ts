@@ -51,7 +51,7 @@ export class ClipDocument {
     return held.get(clip.id) ?? new ClipDocument(clip);
   }
 
-  /** All requests are sent before this first waits, as a closing window may not wait for more. */
+  /** Sends every request at once, before it waits for any answer: a closing window may be gone by then. */
   static async saveAll(): Promise<void> {
     await Promise.all([...held.values()].map((document) => document.saveChanges()));
   }
@@ -143,7 +143,7 @@ export class ClipDocument {
   /** Opens the version that was saved on another computer, as a step that Undo takes back. */
   async openCloudVersion(): Promise<void> {
     if (!(await this.flushSave())) return;
-    // As in a drag, the step begins with what is on screen now, whatever the record brings meanwhile.
+    // As in a drag, the undo step begins with what is on screen now, even if a newer record changes that meanwhile.
     this.live(changedTo);
     try {
       const clip = await desktop().ensureCloudClipSource(this.clip.id, { takeLatest: true });

@@ -27,7 +27,7 @@ export interface ScreenState {
   picking: boolean;
   dialog?: EditorDialog;
   autoEditRun?: { phase?: "market" | "planning" };
-  /** What the last Auto Edit was planned from. */
+  /** Says in a sentence what the last Auto Edit was planned from. */
   autoEditDataSource?: string;
   /** Asks whether to keep the last Auto Edit, until the document changes again. */
   autoEditOffer?: { summary: string; budget?: string; before: EditorState; applied: EditorState };

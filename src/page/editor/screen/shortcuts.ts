@@ -8,7 +8,7 @@ import type { Editor } from "./editor.ts";
 
 const STEP_SECONDS = 0.1;
 const LARGE_STEP_SECONDS = 1;
-/** Others may act on these keys, too: Escape closes whatever else is open, and Ctrl+C copies a selected message. */
+/** The browser may act on these keys, too: Escape closes whatever else is open, and Ctrl+C copies a selected message. */
 const KEYS_PASSED_ON = ["escape", "c", "v"];
 
 const TEXTS = "input:not([type=range], [type=checkbox]), textarea";

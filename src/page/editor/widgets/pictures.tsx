@@ -36,7 +36,7 @@ interface RegionCanvasProps {
   playback: Playback;
   region: Pick<RegionElement, "source">;
   scene: StageScene;
-  /** While the camera shows. */
+  /** Undefined while the camera does not show. */
   camera: Required<WebcamPlacement> | undefined;
 }
 

@@ -25,8 +25,8 @@ export const rectBetween = (a: Point, b: Point): Rect => ({
 });
 
 /**
- * The box from a fixed corner to the pointer. With a `ratio` it keeps its proportions: it is as large as the side on
- * which the pointer is farther away asks for, and stays on the stage.
+ * The box from a fixed corner to the pointer. With a `ratio` it keeps that: it reaches the pointer only in the direction
+ * in which that is farther away, and ends at the edge of the stage.
  */
 function boxTo(anchor: Point, pointer: Point, ratio?: number): Rect {
   if (!ratio) return rectBetween(anchor, pointer);

@@ -22,7 +22,7 @@ export function defaultAssetClassFor(symbol: string): TickerAssetClass {
   return kind === "stock" && !findFuturesContract(normalizeSymbol(symbol)) ? "equity" : "future";
 }
 
-/** A futures root stands for its continuous front contract. */
+/** A futures root such as ES stands for its continuous front contract, ES1!. */
 function appliedSymbolFor(ticker: Ticker): string {
   const bare = normalizeSymbolInput(ticker.ticker);
   return ticker.asset_class === "future" && bare && !parseFuturesSymbol(bare) ? `${bare}1!` : bare;

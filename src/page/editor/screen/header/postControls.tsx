@@ -181,7 +181,7 @@ async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => v
   return succeeded(outcome);
 }
 
-/** The service's word on the post, asked again whenever there is reason to doubt it. Only the latest answer counts. */
+/** What the service says of the clip's post. It is asked again whenever that may have changed; its last answer counts. */
 function usePostStatus(clipId: string) {
   const canAsk = useAccountStore(({ section, online }) => online && isSignedIn(section));
   const posted = useAccountStore(({ cloudClips }) => cloudClips[clipId]?.posted);

@@ -17,7 +17,7 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   const { merge, verified } = clip;
   const trades = tradesOf(clip);
   const ofEach = (tell: (trade: ClipTrade) => string) => [...new Set(trades.map(tell))].join(" + ");
-  // The parts of a merged clip lie joined in one file.
+  // A merged clip has a single file. What counts are the parts that it was joined from.
   const segments: { durationSeconds: number }[] = merge?.parts ?? clip.segments;
   const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);

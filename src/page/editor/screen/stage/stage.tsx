@@ -90,7 +90,7 @@ function EditorLayoutPreview({ layout, region }: { layout: ClipLayout; region: R
   const atSeconds = useEdit((state) => playheadCue(state)?.sourceSeconds ?? 0);
   const renderMedia = ({ kind, crop, fit }: LayoutElement) => {
     if (kind === "chart") return <ChartCanvas playback={playback} region={region} crop={crop} fit={fit} />;
-    // An export leaves the place of a camera empty that was not recorded.
+    // If no camera was recorded, an export leaves its place empty.
     return clip.webcamPath ? <WebcamPicture playback={playback} crop={crop} fit={fit} /> : "";
   };
   return (

@@ -69,7 +69,7 @@ const ElementBar = memo(function ElementBar({ element, covered }: ElementBarProp
     >
       {windows.map(({ startPercent, widthPercent }) => (
         <span
-          // Stays the same while the bar moves: a page that gains and loses elements in every frame costs time.
+          // The key stays the same while the bar moves: a page that gains and loses elements in every frame costs time.
           key={startPercent - first.startPercent}
           className="ce-bar-window"
           style={{

@@ -17,7 +17,7 @@ export function ProblemLine() {
     wantsLayout && !layout
       ? "The selected layout no longer exists. Choose another layout or Original composition from Layouts."
       : undefined;
-  // A merge has its plan only once it is joined; the stage says so.
+  // A merged clip has no plan until its parts are joined. Meanwhile the stage says what it waits for.
   const planned = useDocument(({ clip }) => hasMedia(clip));
   const planProblem = planned ? validatePlan(segments, duration) : undefined;
   const text = planProblem ?? saveError ?? missingLayout ?? notice;
