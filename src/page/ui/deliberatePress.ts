@@ -1,6 +1,6 @@
 import { type MouseEvent, type PointerEvent, useRef } from "react";
 
-/** A click that comes this soon after the button was begun before it, and meant for something else. */
+/** How long presses are ignored after the page has moved the button under the pointer: they may have begun before. */
 const TAKEN_IN_MS = 500;
 
 /**

@@ -27,7 +27,7 @@ function Bookmark() {
     const scroller = scrollerOf(mark.current!);
     scroller.scrollTop = scrolledTo.current;
     if (focused.current instanceof HTMLElement) focused.current.focus({ preventScroll: true });
-    // Noted with each scroll: when the place is being covered, the page has half changed, and the position with it.
+    // The position is noted with each scroll. When this effect ends, the page has half changed, and the position too.
     const follow = () => {
       scrolledTo.current = scroller.scrollTop;
     };

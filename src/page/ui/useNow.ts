@@ -1,6 +1,6 @@
 import { useLayoutEffect, useState } from "react";
 
-/** The time in milliseconds, read anew at every interval while the component is on screen, and when it is back there. */
+/** The time in milliseconds. It is read at every interval while the component is shown, and at once when it is again. */
 export function useNow(intervalMs = 500): number {
   const [now, setNow] = useState(Date.now);
   useLayoutEffect(() => {

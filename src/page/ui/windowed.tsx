@@ -145,8 +145,8 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
 }
 
 /**
- * Lets Tab, on its way into the list, focus an item in view. The browser would take one of the spare rows beyond, and has
- * scrolled there already; `scrolledTo` is where the user had left the list.
+ * When Tab enters the list, this focuses an item in view. The browser itself may choose one of the spare rows beyond, and
+ * has then scrolled there already; `scrolledTo` is where the user had left the list.
  */
 function enter(focus: FocusEvent<HTMLUListElement>, scrolledTo: number): void {
   const { target, relatedTarget: left, currentTarget: list } = focus;

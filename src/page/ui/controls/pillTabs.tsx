@@ -16,7 +16,7 @@ export interface PillTabsProps<Id extends string> {
   tabs: readonly PillTab<Id>[];
   active: Id;
   onSelect: (id: Id) => void;
-  /** Starts the ids of the triggers and of the panels that the host draws; see `tabPanelProps`. */
+  /** Begins the ids of the tabs, and of the panels that the caller draws for them with `tabPanelProps`. */
   idPrefix: string;
   label: string;
   /** "compact" for a long row, "shared" for tabs that together take the whole width. */

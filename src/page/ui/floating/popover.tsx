@@ -20,7 +20,7 @@ export interface PopoverProps {
   className?: string;
 }
 
-/** A light surface beside its trigger. A press elsewhere and Escape close it; the focus returns to the trigger. */
+/** A small panel beside its trigger. A press elsewhere and Escape close it; the focus returns to the trigger. */
 export function Popover({ label, trigger, children, align, className }: PopoverProps) {
   const { open, close, triggerProps, surfaceProps } = usePopover("dialog", align, className);
   return (
