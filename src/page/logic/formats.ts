@@ -19,8 +19,8 @@ export function formatPnl(pnl: number | undefined, unit: PnlUnit = "USD"): strin
 }
 
 /**
- * Writes times in the computer's present time zone. An `Intl` formatter keeps the zone in which it was made, even when
- * the trader travels on. So each time is moved by the present offset, and then written as if it were UTC.
+ * Writes times in the computer's time zone, also after that has changed: an `Intl` formatter keeps the zone in which it
+ * was made. So each time is moved by the zone's present offset, and then written as if it were UTC.
  */
 export function localTime(options: Intl.DateTimeFormatOptions): (time: Date | number) => string {
   const { format } = new Intl.DateTimeFormat(undefined, { ...options, timeZone: "UTC" });

@@ -25,7 +25,7 @@ export type AppStoreState = AppFields & AppActions;
 export type AppView =
   "home" | "library" | "cloud-rendering" | "capture" | "profile" | "templates" | "settings" | "developer";
 
-/** What an export renders through. */
+/** What shapes an exported video: an editing strategy or a layout. */
 export type ExportTarget =
   { kind: "template"; template: ClipTemplate } | { kind: "layout"; layout: ClipLayout };
 
@@ -124,7 +124,7 @@ export interface AppFields {
 
 type ExportForUploadOutcome = { ok: true } | { ok: false; message: string };
 
-/** No action lets a failure escape, except `saveGuideSettings` and `setClipSymbol`. */
+/** No action rejects, except `saveGuideSettings` and `setClipSymbol`. */
 interface AppActions {
   /** Resolves to the function that ends the event subscription. */
   initialize(): Promise<() => void>;

@@ -10,7 +10,7 @@ import { type AccountStoreState, activeAccountId, isSignedIn, withCloudClip } fr
 const EVER_SIGNED_IN_KEY = "velmora.account.everSignedIn";
 const NO_BRIDGE =
   "This window is running without the Velmora bridge, so the account panel is unavailable. Reopen Velmora.";
-/** Answers to these are dropped when another account has signed in meanwhile. */
+/** The answers to these commands are dropped when another account has signed in meanwhile. */
 const OWNED_ANSWERS = /^(account\.profile|developer)\./;
 
 export const useAccountStore = create<AccountStoreState>((set, get) => {

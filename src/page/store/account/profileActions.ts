@@ -22,7 +22,7 @@ export const profileActions: AccountActions<
   | "openProfilePage"
   | "openPostedClip"
 > = (set, get) => {
-  /** The profile's reading under way. It is forgotten with every change and post, which its answer may not know yet. */
+  /** The request for the profile that is under way. Every change and post forgets it, as its answer may be older. */
   let reading: { epoch: number; done: Promise<void> } | undefined;
 
   async function writeProfile(command: AccountCommand): Promise<Outcome> {
@@ -116,7 +116,8 @@ export const profileActions: AccountActions<
 
     postClip: (clipId) => changePost("account.profile.post", clipId),
     async callOffPost(clip_id) {
-      // The wish is withdrawn also when the service cannot be told yet: the clip's view says so.
+      // An error needs no message here: the post is called off even while the service cannot be reached, and the clip's
+      // cloud state shows it.
       await get().send({ type: "account.profile.unpost", clip_id });
     },
     unpostClip: (clipId) => changePost("account.profile.unpost", clipId),

@@ -123,7 +123,7 @@ export const isSignedIn = (section: AccountSection | null): boolean => section?.
 export const activeAccountId = (section: AccountSection | null): string | null =>
   isSignedIn(section) ? (section?.account.safe_profile?.id ?? null) : null;
 
-/** Why a command failed, in the core's words or, without an answer, in these. Nothing when it did not fail. */
+/** Why a command failed, in the core's words, or `unanswered` if no answer came. Undefined when it did not fail. */
 export function refusalOf(result: AccountResult | null, unanswered: string): string | undefined {
   if (!result) return unanswered;
   return result.type === "error" ? result.error.message : undefined;

@@ -42,7 +42,7 @@ test("without a region picker the whole source is recorded, and the user is told
   const { stub, chart } = await readyToStart();
   vi.mocked(stub.pickCaptureRegion).mockResolvedValue({ status: "unavailable", reason: "No bounds." });
   await state().startCapture(chart);
-  // The whole source is sent as a region, too. Without any the core would take that of an earlier session.
+  // Even the whole source is sent as a region. Without one the core would take that of an earlier session.
   expect(vi.mocked(stub.startCapture).mock.calls[0]![0].region).toEqual({ x: 0, y: 0, width: 1, height: 1 });
   expect(state()).toMatchObject({ captureRegion: undefined, regionPickerNotice: "No bounds." });
 });
