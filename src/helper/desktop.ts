@@ -2,12 +2,12 @@ import type { Picture, Size } from "./picture.ts";
 
 /** Where the helper's pictures come from: the real screens and windows, or drawn ones. */
 export interface Desktop {
-  /** Whose coordinates the bounds are in: pixels on "win32", points elsewhere. */
+  /** The system's name. On "win32" the bounds of sources are in pixels, elsewhere in points. */
   readonly platform: string;
   mayRecord(): Promise<boolean>;
   /** Whether the system lets the helper control other applications; it never does. */
   mayControl(): Promise<boolean>;
-  /** Has the system ask the trader, where it asks at all. */
+  /** Has the system ask the trader for the permission to record, where it needs one. Answers whether it was given. */
   askToRecord(): Promise<boolean>;
   list(): SourceEntry[];
   /** Fails with a sentence when there is no such source. */
@@ -32,9 +32,9 @@ export interface SourceEntry extends Size {
 
 export interface Source {
   readonly appName?: string;
-  /** For a source that has no more to show: pictures a second, and frames a second worth recording. */
+  /** The most pictures to take in a second, and the most frames a second of the video, whatever the settings say. */
   readonly limits?: { pictures: number; frames: number };
-  /** A window's title changes with the chart in it. */
+  /** Asked anew each time, as a window's title changes with the chart in it. */
   name(): string;
   /** Fails with a sentence for the trader while there is nothing to see. */
   take(): Promise<Picture>;

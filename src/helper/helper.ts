@@ -91,7 +91,7 @@ export class CaptureHelper {
     }
   }
 
-  /** Ends the recording as it stands; its manifests stay for whoever comes next. */
+  /** Ends the recording, and finishes its trades with the footage that there is. */
   async stopCapture(): Promise<void> {
     this.stops += 1;
     this.stopWatcher();

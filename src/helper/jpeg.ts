@@ -19,7 +19,10 @@ const CHANNELS = [
   [0.5, -0.4187, -0.0813, 0],
 ] as const;
 
-/** The size of a block's mean takes four bits; the end of a block two; a run of zeros with the size behind it eight. */
+/**
+ * The lengths of the Huffman codes: four bits for the size of a block's mean, two for the end of a block, and eight for
+ * a run of zeros together with the size of the value behind it.
+ */
 const SIXTEEN_ZEROS = 64;
 const RUNS = range(160).map((index) => (Math.floor(index / 10) << 4) + (index % 10) + 1);
 const lengths = (counts: Record<number, number>): number[] => range(16).map((at) => counts[at + 1] ?? 0);
@@ -109,7 +112,7 @@ function transformRows(from: Float32Array, to: Float32Array): void {
     }
 }
 
-/** Answers whether the block is full, and so needs no end. */
+/** Answers whether the block's last value was written, so that no code for its end must follow. */
 function putDetail(bits: Bits, block: Float32Array): boolean {
   let zeros = 0;
   for (let at = 1; at < 64; at++) {

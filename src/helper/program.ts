@@ -18,8 +18,8 @@ const OPTIONS = {
 } as const;
 
 /**
- * The helper's command lines: one of the two single runs, or the protocol over a socket (macOS) or the standard
- * streams (Windows). `greet` says the hello and answers who takes the commands.
+ * Does what the command line asks for: one of two single tasks, or the protocol, over a socket (macOS) or the standard
+ * streams (Windows). `greet` sends the "hello" event and answers with the object that handles the commands.
  */
 export async function runHelper(
   desktop: Desktop,
@@ -32,7 +32,7 @@ export async function runHelper(
   }
   if (options["request-screen-permission"] && options["result-file"]) {
     const screen = await desktop.askToRecord();
-    // A process that runs already learns of a new grant only by starting again.
+    // A helper that is already running learns of the new permission only when it is started again.
     writeFileSync(options["result-file"], JSON.stringify({ screen, requiresRestart: screen }));
     return;
   }
@@ -52,7 +52,7 @@ export async function runHelper(
     version: VERSION,
     bundleId: "com.velmora.capture",
     screenPermission,
-    // What the system's launcher starts is a child of its first process.
+    // macOS counts the helper's permissions as its own only when the system's launcher, process 1, has started it.
     responsibleIsSelf: process.ppid === 1,
   });
   await connection.serve((command, payload) => helper.handle(command, payload));

@@ -7,13 +7,16 @@ import { Worker } from "node:worker_threads";
 
 const require = createRequire(import.meta.url);
 
-/** Only the Windows core names the encoder. An installed macOS helper lies in the resources' folder "native". */
+/**
+ * The ffmpeg to use when "startCapture" names none, as only the Windows core does. An installed macOS helper lies in
+ * "native" among the application's resources, and ffmpeg beside it in "bin".
+ */
 export function ffmpegPath(): string {
   const installed = join(dirname(process.execPath), "../../../../bin/ffmpeg");
   return process.execPath.includes("VelmoraMacHelper.app") && existsSync(installed) ? installed : "ffmpeg";
 }
 
-/** A native addon. */
+/** A native addon cannot be bundled, so it is loaded from its package. */
 export const loadScreenshots = (): typeof import("node-screenshots") => require("node-screenshots");
 
 /** The built `watching/readerMain.ts`. */

@@ -86,7 +86,7 @@ export class Session {
     void this.preview();
   }
 
-  /** Since the last report; a frame that the encoder had no time for does not count. */
+  /** The frames a second since the last report, without those that the encoder had no time for. */
   private measureRate(): number {
     const before = this.counted;
     this.counted = { frames: this.feed.framesTaken - this.recorder.framesDropped, at: performance.now() };

@@ -181,7 +181,7 @@ test("a line that has turned red under an unreadable row is still the position's
   expect(readChart({ picture, held: blue }, reader).observation.positionLinePresent).toBe(false);
 });
 
-/** Where a position was held, with other things on its line since. */
+/** Reads a chart on which a position was held, and which now shows what `draw` puts there. */
 function placeOfHeld(
   draw: (pen: CanvasRenderingContext2D) => void,
   entry: { price?: number; colour?: number } = {},
@@ -253,7 +253,7 @@ test("a loss keeps its minus where its red is nearly that of the line", () => {
   expect(isExact(readChart({ picture }, reader).observation, truth)).toBe(true);
 });
 
-test("most of a row's places may lie under a crosshair", SLOW, () => {
+test("a row under a crosshair is mostly read exactly, and never wrongly", SLOW, () => {
   const scans = [0.1, 0.3, 0.5, 0.7, 0.9].flatMap((crosshair) =>
     seeds(0, 6).map((seed) => {
       const { picture, truth } = generateChart(seed, { crosshair });
@@ -437,7 +437,7 @@ test.each([
   [14, -2],
   [53, -1],
 ])(
-  "a position that is about to be closed with the mouse is not turned by the crosshair (%i, %i)",
+  "a crosshair that comes to close a position does not turn it from long to short, or back (%i, %i)",
   (seed, crosshairBelow) => {
     const { picture, truth } = generateChart(seed, { tick: 3, crosshair: 0.93, crosshairBelow });
     const { anchor: held, sightings: earlier } = readChart(generateChart(seed), reader);

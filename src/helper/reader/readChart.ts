@@ -26,9 +26,10 @@ import { findPhrases } from "./text/phrases.ts";
 import type { TextReader } from "./text/textReader.ts";
 
 /**
- * From a picture to what it says of a position. `picture` lifts the crosshair and finds lines and the panels that lie
+ * From a picture to what it says of a position. `picture` removes the crosshair and finds lines and the panels that lie
  * over the charts; `axis` finds the charts themselves, with their prices and instruments; `rows` gathers the texts that
- * stand on a line, and `roles` tells which of these rows is the position, and which are its levels.
+ * stand on a line, and `roles` tells which of these rows is the position, and which are its take-profit and stop-loss,
+ * its "levels".
  *
  * "Ink" is how much of a pixel is text, whatever its colours. A "veil" is where the crosshair was: what it may have
  * hidden counts as not read. A "bare" text has no box, and the chart behind it.
@@ -51,7 +52,7 @@ export interface Scan {
   symbol?: string;
   /** The instruments of the charts, where none of them is the held position's. */
   elsewhere?: string;
-  /** With a position that was read. */
+  /** Where the position stands, if one was read. */
   anchor?: Anchor;
   /** The place of the held position is in plain view, and empty. */
   isGone: boolean;

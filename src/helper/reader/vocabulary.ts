@@ -26,7 +26,7 @@ interface Entry {
   written: string[];
   /** A number may cling to it, as in "1.5LONG". */
   mayCling?: boolean;
-  /** One letter that was misread is told by the others. "Buy" and "Sell" are too near to "BUD" and "DELL". */
+  /** A single misread letter is put right by the others. "Buy" and "Sell" are too near to "BUD" and "DELL" for that. */
   isSure?: boolean;
   /** What may follow, as a pattern: no letter, where nothing is said. */
   end?: string;

@@ -7,14 +7,15 @@ import { flushSoon, workSoon } from "./flushSoon.ts";
 const PREFIX = "capture-";
 const MAX_KEPT_BYTES = 4 * 1024 ** 3;
 const MAX_KEPT_TRADES = 200;
-/** The core may still be copying the footage of a manifest that is younger, however large it is. */
+/** A trade stays for this long even where there is no room for it: the core may still be copying its footage. */
 const COPY_GRACE_MS = 30 * 60_000;
 const RENAME_TRIES = 5;
 const RENAME_PAUSE_MS = 10;
 
 /**
- * The folder of footage and manifests, as one recorder uses it. A finished trade's footage stays for as long as
- * there is room, in case it never reached the library; the oldest goes first.
+ * The folder of footage, and of the manifests that tell which files belong to which trade, as one recorder uses it. A
+ * finished trade's footage stays for as long as there is room, in case it never reached the library; the oldest goes
+ * first.
  */
 export class Cache {
   private readonly manifests: string;
@@ -76,7 +77,7 @@ export class Cache {
   dropUnfinished(sessionId: string): void {
     for (const which of [0, 1, "secure"] as const)
       rmSync(this.unfinishedPath(sessionId, which), { force: true });
-    // It may just be being written, and is then deleted afterwards.
+    // The second copy may just be being written: once it is, it is deleted, too.
     const secured = this.unfinishedPath(sessionId, "secure");
     workSoon(secured, async () => rmSync(secured, { force: true }));
     flushSoon(this.manifestPath(sessionId));

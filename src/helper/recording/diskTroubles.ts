@@ -1,7 +1,7 @@
 /** How the system names a full disk. */
 const NO_ROOM = "ENOSPC";
 const DISK_FULL = "The disk is full. Velmora records again as soon as there is room.";
-/** On a nearly full disk the same trouble ends and begins again every few seconds. */
+/** Trouble counts as over only after this long: on a nearly full disk it ends and begins again every few seconds. */
 const TROUBLE_IS_OVER_MS = 60_000;
 
 export const isFullDisk = (reason: string): boolean => reason.includes(NO_ROOM);

@@ -49,7 +49,7 @@ export class KeptTrades {
     return [...this.running.values()].some(({ retainThrough }) => moment >= retainThrough);
   }
 
-  /** `ring` is the footage from before the trade was known. */
+  /** `ring` is the footage from before the trade was known. It has the video's present size only from `since` on. */
   mark({ sessionId, occurredAt, preRollSeconds }: MarkTradePayload, since: number, ring: Segment[]): void {
     if (this.running.has(sessionId)) return;
     const entry = occurredAt / 1000;
@@ -124,7 +124,7 @@ export class KeptTrades {
         // Described anew, since segments on a drive that was away for a while may be there again.
         const manifest = this.describe(trade);
         this.cache.write(manifest);
-        // Only now: until the manifest is written, nothing else tells the next start of the last segment.
+        // Only now: should this process end earlier, only the unfinished manifests would name the last segment.
         if (this.finished.includes(trade)) this.cache.dropUnfinished(trade.sessionId);
         else this.cache.secure(manifest);
         this.unwritten.delete(trade);

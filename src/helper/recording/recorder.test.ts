@@ -19,7 +19,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CaptureManifest, StartCapturePayload } from "#contract/helperProtocol.ts";
 import { Recorder } from "./recorder.ts";
 
-// To spy on all of it would change the streams of whoever comes later, too.
+// Only these three are mocked: a spy on all of `node:fs` would also change the file streams of later tests.
 vi.mock("node:fs", async (original) => {
   const fs = await original<typeof import("node:fs")>();
   const { appendFileSync, renameSync, writeFileSync } = fs;
@@ -77,7 +77,7 @@ function start(recordMode: "rolling" | "on-trade", settings: Partial<StartCaptur
   recorder.start();
 }
 
-/** Seven pictures a second, which is no part of the video's rate. */
+/** Records seven pictures a second, so that the video's 30 frames do not fall evenly on them. */
 function film(from: number, until: number, size = SIZE) {
   for (let second = from; second < until; second += 1 / 7) {
     const pixels = Buffer.alloc(size.width * size.height * 4, second * GREY_PER_SECOND);
@@ -95,7 +95,7 @@ async function completion(index = 0): Promise<CaptureManifest> {
   return completed[index]!;
 }
 
-/** The largest distance, in seconds, between what a frame shows and where it stands. Fails on another size. */
+/** By how many seconds the worst frame is off: its grey tells when it was taken. Fails at a frame of another size. */
 function worstDrift({ segments }: CaptureManifest): number {
   const drifts = segments.flatMap(({ initializationPath, path, startedAt, durationSeconds }) => {
     const pixels = execFileSync(
@@ -391,7 +391,7 @@ test("a disk that runs full costs a trade only the seconds that found no room", 
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
-test("a full disk has room for a trade where the ring has taken it all, and the trade before let go of it", async () => {
+test("on a disk that the ring has filled, what no trade needs any more makes room for the next one", async () => {
   start("rolling", { segmentSeconds: 1 });
   mark("before", 0);
   film(0, 9);
@@ -406,7 +406,7 @@ test("a full disk has room for a trade where the ring has taken it all, and the 
   });
   film(9, 11);
   await until(() => expect(recorder.failure).toContain("disk is full"));
-  // The next take begins once the clock has moved on.
+  // The recorder tries again only two seconds after a failure, so the next frames are dated later than now.
   zero = Date.now();
   mark("one", 5);
   film(5, 8);
@@ -504,7 +504,7 @@ test("a cache that is deleted during a session is made again, and no trade names
   rmSync(folder, { recursive: true });
   film(3.5, 5);
   await until(() => expect(recorder.failure).toContain("its files were deleted"));
-  // The next take begins once the clock has moved on.
+  // The recorder tries again only two seconds after a failure, so the next frames are dated later than now.
   zero = Date.now();
   mark("one", 5, 100);
   film(5, 6.5);

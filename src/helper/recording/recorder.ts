@@ -26,8 +26,8 @@ export interface RecorderListener {
 }
 
 /**
- * Records frames into segments and keeps a ring of them, out of which trades take theirs. In "on-trade" mode nothing is
- * written until a trade is marked.
+ * Records frames into short files, the segments. It keeps a ring of the newest ones, out of which each trade takes
+ * those that show it. In "on-trade" mode nothing is written until a trade is marked.
  */
 export class Recorder {
   framesDropped = 0;
@@ -145,7 +145,10 @@ export class Recorder {
     if (opening) take.write(frame);
   }
 
-  /** No frames come for now: the footage has a hole from here, and no finished trade waits for its end. */
+  /**
+   * No frames come for now, so the footage has a hole from here. A trade whose post-roll is over by now is finished at
+   * once: otherwise it would wait for footage from after it.
+   */
   interrupt(): void {
     this.endTake();
     // No footage from before this moment is still to come.

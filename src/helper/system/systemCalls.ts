@@ -1,13 +1,13 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 
-/** Three things that the addon cannot do, asked through each system's own scripting. */
+/** Three things that `node-screenshots` cannot do, done through each system's own scripting. */
 
 const run = promisify(execFile);
 const CHECK_PATIENCE_MS = 5_000;
 const ANSWER_PATIENCE_MS = 240_000;
 
-/** macOS answers for the application that a process was started by, which is the helper. */
+/** Asks macOS by a script. The answer is about the application that has started the script, which is the helper. */
 async function askMac(framework: string, call: string, timeout: number): Promise<boolean> {
   const script = `ObjC.import("${framework}"); ObjC.bindFunction("${call}", ["bool", []]); $.${call}()`;
   const { stdout } = await run("/usr/bin/osascript", ["-l", "JavaScript", "-e", script], { timeout });
@@ -22,7 +22,7 @@ export const hasScreenGrant = (how: "check" | "ask"): Promise<boolean> =>
     // When the system cannot be asked, the attempt to record will tell.
     .catch(() => true);
 
-/** Whether the user has listed it under Accessibility. */
+/** Whether the user has allowed the helper to control the computer, under Accessibility. */
 export const isTrusted = (): Promise<boolean> =>
   askMac("ApplicationServices", "AXIsProcessTrusted", CHECK_PATIENCE_MS).catch(() => false);
 
@@ -47,7 +47,7 @@ const RAISER = `
     bool isAttached = AttachThreadInput(own, front, true);
     SetForegroundWindow(window);
     if (isAttached) AttachThreadInput(own, front, false);
-    // The window comes forward in its own thread's time.
+    // The window's own thread brings it forward, which may take a moment.
     for (int look = 0; look < 25; look++) {
       if (GetForegroundWindow() == window && !IsIconic(window)) return true;
       System.Threading.Thread.Sleep(20);

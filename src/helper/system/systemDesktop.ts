@@ -6,7 +6,7 @@ import { hasScreenGrant, isTrusted, raiseWindow } from "./systemCalls.ts";
 
 /** Menu bar items, tool tips and the like are windows too. */
 const MIN_WINDOW_SIDE = 80;
-/** Some systems list all windows to answer one question about one. */
+/** A window is not asked about itself more often: some systems list all windows to answer one question about one. */
 const FACTS_LIFETIME_MS = 250;
 
 /** The screens and windows of this computer. It only looks at them. */
@@ -128,7 +128,7 @@ function windowEntry(window: Window): SourceEntry {
   const isOnScreen = !window.isMinimized();
   return {
     id: `window:${window.id()}`,
-    // macOS tells no titles before the screen's grant.
+    // macOS tells no titles before the user has allowed recording the screen.
     name: attempt(() => window.title()) || (appName ?? ""),
     appName,
     displayId: attempt(() => window.currentMonitor().id()),

@@ -5,7 +5,7 @@ import { standsElsewhere } from "./confirmation.ts";
 const KEEP_EVERY_MS = 100;
 const MAX_BYTES = 80e6;
 
-/** Keeps a few pictures of the time since the last clear look, evenly spread. */
+/** Keeps a few pictures, evenly spread over the time since the last look that was clear (see `Look`). */
 export class RecentFrames {
   private frames: Frame[] = [];
   private start = 0;

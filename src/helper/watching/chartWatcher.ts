@@ -40,7 +40,7 @@ export class ChartWatcher implements Watcher {
   private readonly confirmation = new Confirmation();
   private readonly recent: RecentFrames;
   private earlier: Pick<Scan, "sightings" | "brackets"> = { sightings: [] };
-  /** The last one that was clear. */
+  /** The last look that was clear. */
   private before: Look | undefined;
   private timer: NodeJS.Timeout | undefined;
   private isStopped = false;
@@ -139,7 +139,7 @@ export class ChartWatcher implements Watcher {
     const { takenAt } = frame;
     const { recorder } = this.session;
     const { observation, reading } = this.confirmation.judge(scan, takenAt);
-    // A position that has only just been believed was not looked for.
+    // Asked again, as the position may be believed only since this scan was made: then the scan did not look for it.
     if (this.isClear(scan)) {
       this.before = look;
       this.recent.keepFrom(takenAt);

@@ -12,8 +12,8 @@ const anchor = {
 const INTERVAL_MS = 750;
 
 /**
- * A size that is read, from 6 on at another price, "." for an empty place, "?" for a scan that cannot tell, "o" for
- * another chart, "p" with a position.
+ * The scan that a sign stands for. A digit is a position of that size, from 6 on at another price; "." the position's
+ * place, empty; "?" a scan that cannot tell; "o" another instrument's chart, and "p" the same with a position on it.
  */
 function scanOf(sign: string): Scan {
   const other = { symbol: "NQ1!", elsewhere: "NQ1!", isGone: false, sightings: [] };
@@ -51,7 +51,7 @@ test.each([
   ["22..77", ["2 at 0", "0 at 2", "7 at 4"]],
   ["22.oppp", ["2 at 0", "0 at 2", "5 at 4"]],
   ["22o.oo.o2", ["2 at 0"]],
-])("%s is %j", (scans, expected) => {
+])("the scans %s are told as %j", (scans, expected) => {
   const confirmation = new Confirmation();
   const readings = judgeAll(confirmation, [...scans].map(scanOf)).flatMap(({ reading }) => reading ?? []);
   expect(readings.map(({ position, occurredAt }) => `${position} at ${occurredAt / INTERVAL_MS}`)).toEqual(
@@ -103,7 +103,7 @@ test.each([
   ["2222", [2]],
   ["2222.........", [2]],
   ["2222...77777", [2, 7]],
-])("looks that lie 100 ms apart are not believed any sooner: %s is %j", (looks, expected) => {
+])("scans that lie 100 ms apart are not believed any sooner: %s are told as %j", (looks, expected) => {
   const confirmation = new Confirmation();
   const sizes = [...looks].flatMap(
     (sign, index) => confirmation.judge(scanOf(sign), index * 100).reading?.position ?? [],

@@ -81,11 +81,11 @@ export class Confirmation {
       return { observation: withoutPosition(observation), reading: this.endBefore(scan, held, pending, at) };
     const size = anchor ? observation.position : scan.isGone && !mayStillCome ? 0 : undefined;
     if (size === undefined || size === (held?.size ?? 0)) {
-      // An unclear scan does not interrupt the count towards a trade's end, but one towards an open or a change.
+      // An unclear scan interrupts the count of scans towards an open or a change, but not the one towards an end.
       if (size !== undefined || this.isInDoubt) this.pending = undefined;
       if (!held || !anchor) return { observation };
       this.hold(held.size, anchor, observation);
-      // The trade began under no name.
+      // A trade that began before its symbol could be read is told again, with the symbol.
       const isNamed = !held.anchor.symbol && anchor.symbol;
       return { observation, reading: isNamed ? this.describe(observation, at) : undefined };
     }
@@ -103,7 +103,7 @@ export class Confirmation {
     this.pending = undefined;
     if (!anchor) return { observation, reading: held && this.end(held, since) };
     this.hold(size, { ...anchor, symbol }, observation);
-    // The P&L of the moment at which it began, as it has moved since.
+    // The reading is dated to the first scan that showed the size, so its P&L is that scan's, too.
     const { pnl, currency } = first;
     return { observation, reading: this.describe({ ...observation, pnl, currency }, since) };
   }
@@ -116,7 +116,10 @@ export class Confirmation {
     return { symbol: anchor.symbol ?? NO_SYMBOL, position, occurredAt, ...figures };
   }
 
-  /** The trader may have gone to another instrument's chart before enough scans agreed that the trade is over. */
+  /**
+   * Judges a scan that shows only charts of other instruments. The trader may have gone there before enough scans
+   * agreed that the trade is over.
+   */
   private judgeElsewhere(held: Held, scan: Scan, charts: string, at: number): Verdict {
     const selectionLog = [`The chart shows ${charts}, while the open position is in ${held.anchor.symbol}.`];
     const unseen = { observation: { detected: false, selectionLog } };
@@ -179,7 +182,7 @@ export function standsElsewhere(
   return Math.abs(entryPrice - before) > Math.max(entryPriceTolerance, tolerance);
 }
 
-/** The core would take the figures of another size for those of the open trade. */
+/** Leaves out the figures of a size that is not believed yet: the core would take them for those of the open trade. */
 function withoutPosition(observation: ChartObservation): ChartObservation {
   const {
     pnl: _pnl,

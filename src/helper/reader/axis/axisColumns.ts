@@ -4,7 +4,7 @@ import { MIN_LABELS, SURE_LABELS } from "./priceScale.ts";
 
 const MAX_COLUMNS = 6;
 
-/** The columns that may be the labels of an axis, the highest first. Mostly only reading them tells. */
+/** The columns that may be the labels of an axis, the highest first. Only reading them tells whether they are. */
 export const findColumns = (phrases: Phrase[]): Phrase[][] =>
   columnsOf(phrases)
     .filter(

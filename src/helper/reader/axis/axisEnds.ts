@@ -33,7 +33,10 @@ export function paneEdge(
   return y;
 }
 
-/** The border above the times seldom crosses the price axis, and looks like a line of the grid. */
+/**
+ * Where the chart ends and the strip with its times begins. The times tell: the border above them seldom crosses the
+ * price axis, and looks like a line of the grid.
+ */
 export function timeAxisTop(
   surface: Surface,
   phrases: Phrase[],

@@ -18,8 +18,9 @@ export interface Panes extends Pane {
 }
 
 /**
- * A list of quotes beside the chart, a table below it and a neighbouring chart have rows level with its lines. Between
- * charts may be no border: `room` ends at the next one's axis.
+ * Finds the chart's borders. A list of quotes beside it, a table below it and a neighbouring chart have rows level with
+ * its lines, and must not be taken for its own. Two charts may have no border between them, so `room` ends at the axis
+ * of the next one.
  */
 export function panesAround(surface: Surface, axis: PriceAxis | undefined, room: Pane): Panes {
   const size = textHeightBy(axis);

@@ -89,7 +89,10 @@ const mayBeAnother = (column: Phrase[], axes: PriceAxis[]): boolean => {
   );
 };
 
-/** "193.422" is another price on a chart of yen than on one of futures, whose symbol the window may have named. */
+/**
+ * The axis with its prices read as this symbol's. They were read for the symbol that the window names first, which may
+ * be another chart's, and "193.422" is 193.422 on a chart of yen, but 193,422 on one of futures.
+ */
 export function withPricesOf(symbol: string, axis: PriceAxis): PriceAxis {
   const tick = axis.ticks.find(({ price }) => price !== 0);
   const factor = tick ? Math.abs((priceReader(symbol)(tick) ?? tick.price) / tick.price) : 1;

@@ -30,11 +30,11 @@ export function readScale(
   priceOf: PriceReader,
   play: number,
 ): { scale: Scale; ticks: Tick[] } | undefined {
-  // A digit may be lost under what touches a label, but not under the marks that touch them all.
+  // What touches a label may hide a digit. Where most labels are touched, it is only by the marks of the axis.
   const touched = new Set(column.filter((phrase) => isTouched(surface, phrase)));
   const isLegible = (phrase: Phrase) => !touched.has(phrase) || touched.size > column.length / 2;
   const ticks: Tick[] = [];
-  // Tags cover labels, and tell the scale too. An indicator's pane has next to none.
+  // Tags, which are prices on a ground of their own, cover some of the labels and tell the scale in their place.
   for (const [index, phrase] of [...endsFirst(column), ...tags].entries()) {
     const text = reader.read(surface, phrase);
     const price = priceOf(text);
@@ -77,7 +77,7 @@ function endsFirst(column: Phrase[]): Phrase[] {
   return [...new Set([...ends, ...column])].slice(0, MAX_LABELS);
 }
 
-/** The mark of a tick may cling to its price, and looks like a minus. */
+/** An axis's mark may cling to its price and be read as a minus, so all prices are also tried without signs. */
 const scaleOf = (ticks: Tick[], play: number) =>
   bestScale(ticks, play) ??
   bestScale(

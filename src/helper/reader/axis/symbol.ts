@@ -5,10 +5,13 @@ import { isTouched, type Phrase, wordsOf } from "../text/phrases.ts";
 import { EDGE_CONTRAST } from "../text/pieces.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 
-/** Behind an exchange, or the "/" or "@" of a future, and before whatever a broker hangs on to it. */
+/**
+ * A ticker in a window's title. Before it may stand an exchange, or the "/" or "@" of a future, and behind it whatever
+ * a broker hangs on to its symbols, as in "EURUSDm".
+ */
 const TITLE_TICKER =
   /(?<![^\s[(])([A-Z_]+:(?=\w)|[/@])?((?=\d*[A-Z])[A-Z\d]+(?:\/[A-Z]{3,4}|-USD[TC]?)?(?:!|\.[A-Z]\b)?)(?![A-Z\d*]|[a-z]+(?![a-z]*,))/g;
-/** A price, a time frame, a contract's month or "Chart". A whole number may be an index's own, as in "CAC 40". */
+/** A price, a time frame, a contract's month or "Chart". A whole number is no price: it may be part of "CAC 40". */
 const BEHIND_TICKER =
   /^(?:(?:@\w+|\))?(?: [-–])? \(?(?:[$€£]\d|\d+(?:,\d+)*[.,]\d+(?![.\d])|\d+ ?(?:[▲▼]|[smhDW]\b|[Mm]in)|Charts?\b)|[a-z.#]*, ?(?:[MH]\d|\d+[smhDW]\b|Daily|Weekly|Monthly)| (?:[MHmh]\d\d?|[A-Z]{3}\d\d|\d\d-\d\d)\b)/;
 const BEFORE_TICKER = /(?:\d[.,]\d+ (?:[|·] )?|Chart - )$/;
@@ -43,7 +46,10 @@ const MIN_BLANK = 0.6;
 const [NARROW_BLANK, LONG_WORD] = [0.25, 8];
 const MAX_MARK_WIDTH = 0.3;
 const MIN_COLUMN = 3;
-/** In heights of the text: a short time frame is no word. */
+/**
+ * How far behind a ticker the next words of its legend may stand, in heights of the text. A short time frame between
+ * them is not found as a word.
+ */
 const LEGEND_REACH = 16;
 
 /** The ticker at its place. */
@@ -104,18 +110,19 @@ export function symbolInLegend(
       ? [{ ...word, ...read, text: ticker, isNamed, isLone, isOfChart: OF_CHART.test(line) }]
       : [];
   };
-  // The labels of a price axis on the left stand before the legend only by chance.
+  // The words that others may belong to. The labels of a price axis on the left stand before a legend only by chance.
   const leaders = words.filter((word) => words.filter((other) => isAsWide(word, other)).length < MIN_COLUMN);
   const all = words
     .filter(({ left }) => left < place.left + width / 3)
-    // Only down to here, as a comma may follow.
+    // What touches a word may hide a letter. Only its upper part is looked at, as a comma may follow it.
     .filter((word) => !isTouched(surface, word, word.bottom - Math.ceil(heightOf(word) * 0.35)))
     .filter((word) => !isBesideCandle(surface, word))
     .filter((word) => !leaders.some((other) => follows(word, other)))
     .sort((a, b) => a.left + a.top * 2 - (b.left + b.top * 2))
     .slice(0, LEGEND_WORDS)
     .flatMap(legendAt);
-  // A legend mostly goes on, or has the instrument's name below: beside it, a lone word in capitals may be anything.
+  // Behind its ticker a legend mostly has more words, or the instrument's name below. Where one such ticker is found, a
+  // lone word in capitals may be anything, and does not count.
   const isTold = all.some(({ isLone }) => !isLone);
   const tickers = all.filter(({ isLone }) => !isTold || !isLone);
   const quotes = tickers.filter(
@@ -179,7 +186,7 @@ function narrowWordsOf(surface: Surface, line: Phrase): Phrase[] {
   return words;
 }
 
-/** Behind the legend's first word stand its time frame and exchange, and below it the indicators. */
+/** Whether a word belongs to the legend that another begins: a time frame or exchange behind it, indicators below. */
 function follows(word: Phrase, other: Phrase): boolean {
   const size = Math.max(heightOf(word), heightOf(other));
   const [across, down] = [word.left - other.left, word.bottom - other.bottom];

@@ -11,7 +11,7 @@ const MIN_COUNT = 20;
 const MAX_LINES = 3;
 const MAX_DASH_GAP = 14;
 const MAX_WIDTH = 4;
-/** A zero that is crossed looks much like a nine. */
+/** A zero with the crosshair's line through it looks much like a nine. */
 const MIN_CONFIDENCE = 0.99;
 
 /** A crosshair's line: its columns, or its rows, and the places along it where it is seen. */
@@ -35,7 +35,7 @@ export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil
   const right = { length: width, along: 1, breadth: height, across: width };
   const upright = findStrokes(colours, down, () => true);
   if (upright.length === 0) return { surface };
-  // A position and its levels have coloured lines.
+  // Only a grey line in the upright one's colour is the crosshair's: a position and its levels have coloured lines.
   const isLevels = (colour: Colour) =>
     hueOf(colour) === undefined && upright.some((stroke) => contrast(colour, stroke.colour) < 24);
   const standingOut = findStrokes(colours, right, isLevels);

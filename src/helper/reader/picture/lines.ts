@@ -46,7 +46,7 @@ export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | u
     size * 20,
   );
   const through = longest(level, size * 2.5);
-  // An amount has the colour of the price's dotted line where both are red for a fall.
+  // A dotted line in the label's colour may be the last price's, as both are red for a fall: a solid one goes first.
   return own && (own.isSolid || !through?.isSolid) ? own : through;
 }
 
@@ -67,7 +67,7 @@ export function findHints(
       const colour = colours[at]!;
       const [above, below] = [colours[at - 4 * width]!, colours[at + 4 * width]!];
       if (colour === above || colour === below) continue;
-      // Another line may run that close by.
+      // One of the two is enough: at the other, another line may run close by.
       if (Math.max(contrast(colour, above), contrast(colour, below)) <= LINE_CONTRAST) continue;
       if (colour === last || colour === second || colour === third) count++;
       [last, second, third] = [colour, last, second];

@@ -7,7 +7,7 @@ const LABEL_HEIGHT = 3.2;
 const HIDDEN_SHARE = 0.1;
 /** The share of a panel's side that another panel may cover. */
 const MAX_HIDDEN = 0.7;
-/** How much sooner one of two round corners may end. */
+/** By how many pixels one round corner may end before the other. */
 const CORNER = 3;
 /** The width of a line with soft edges on a large screen, in pixels. */
 const MAX_LINE = 5;
@@ -132,7 +132,10 @@ function withSides(
   return left === undefined || right === undefined ? undefined : { ...box, left: left + 1, right };
 }
 
-/** The lines of a grid, or those of two levels, go on beyond its corners. A single one may run along a panel. */
+/**
+ * Whether a box is no panel but the room between the lines of a grid, or of two levels: these go on beyond its corners.
+ * A single line may run along a real panel.
+ */
 function isBetweenLines(surface: Surface, { left, right, top, bottom }: Box, size: number): boolean {
   const reach = Math.round(size * CORNER_REACH);
   const [column, row] = [(left + right) >> 1, (top + bottom) >> 1];

@@ -126,7 +126,10 @@ const hasHue = ({ line }: Entry, from: number, to: number): boolean => {
 };
 export const isGreen = (entry: Entry): boolean => hasHue(entry, 80, 185);
 export const isBlue = (entry: Entry): boolean => hasHue(entry, 195, 290);
-/** Red is also the colour of a short position, whose size has a sign. A level at the entry makes nothing. */
+/**
+ * A level's colour is green, and where the row shows no gain also orange or red. Red counts only beside a positive
+ * size, as short positions are red, too.
+ */
 export const hasLevelColour = (entry: Entry): boolean =>
   isGreen(entry) ||
   (entry.amount <= 0 &&

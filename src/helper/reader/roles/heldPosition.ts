@@ -31,7 +31,7 @@ interface PlacedLevel {
   price?: number;
 }
 
-/** Where it stands on the chart that is shown now. */
+/** The height at which a price stands on the chart as it is shown now, or `y` where that cannot be told. */
 const placeOf = ({ price, y }: { price?: number; y: number }, axis?: PriceAxis): number =>
   axis && price !== undefined ? axis.yOf(price) : y;
 
@@ -43,19 +43,19 @@ export function isCoveredLevel(level: PlacedLevel, size: number, panels: Box[], 
   return level.size === size && isUnder(panels, { ...level, y: placeOf(level, axis) });
 }
 
-/** The row that stands where the position was. */
+/** Whether a line stands where the held position's did, and is drawn like it. */
 export const isInPlaceOf = (held: Anchor, line: Line, axis?: PriceAxis): boolean =>
   Math.abs(line.y - placeOf({ price: held.entryPrice, y: held.line.y }, axis)) < held.textHeight * 0.4 &&
   alike(line.colour, held.line.colour) &&
   line.isSolid === held.line.isSolid;
 
-/** Its entry price lies beyond the prices in view; nothing when that cannot be told. */
+/** Whether the position's entry price lies beyond the prices in view; nothing when that cannot be told. */
 export const isOutOfSight = ({ entryPrice }: Anchor, axis?: PriceAxis): boolean | undefined =>
   axis && entryPrice !== undefined
     ? !(axis.yOf(entryPrice) > axis.top && axis.yOf(entryPrice) < axis.bottom)
     : undefined;
 
-/** A row that is not read may be covered, scrolled away, or on a chart that is not shown just now. */
+/** Looks for a held position whose row was not read: it may be covered, scrolled away, or gone. */
 export function lookFor(
   held: Anchor,
   { surface, lifted }: { surface: Surface; lifted: Surface },

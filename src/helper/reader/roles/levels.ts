@@ -55,11 +55,11 @@ export function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boo
     : isPart && (level.label.amount.isSigned || isProfit(level, axis));
 }
 
-/** "TP 3 375.00 USD" */
+/** Whether the size may really be the thousands of the amount, as in "TP 3 375.00 USD". */
 const mayBeThousands = ({ label: { size, amount } }: Entry): boolean =>
   size?.cell === amount.cell && !size.isDoubtful && /^\d{3}(?!\d)/.test(amount.text);
 
-/** "TP" and "3 375.00 USD" in cells of their own, on a chart that gives a size its own cell too. */
+/** Whether it surely is: "TP" and "3 375.00 USD" have a cell each, on a chart that gives a size its own cell, too. */
 const hasThousands = (level: Entry, { label: { size, amount } }: Entry): boolean =>
   mayBeThousands(level) &&
   size?.cell !== amount.cell &&

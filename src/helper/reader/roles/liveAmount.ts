@@ -4,8 +4,9 @@ import { type Currency, isMoney, type PnlUnit } from "#model/pnlUnits.ts";
 import type { PriceAxis } from "../axis/priceAxis.ts";
 
 /**
- * What a position has made follows from its entry and the current price, which has a tag on the axis. The amount of a
- * take-profit or stop-loss follows from its own price and the position's entry, and so asks for a price without a tag.
+ * Tells a position from its take-profit and stop-loss by their amounts. What a position has made follows from its entry
+ * and the current price, which has a tag on the axis. The amount of a level follows from the position's entry and the
+ * level's own price: if the level were the position, the current price would have to be one that has no tag.
  */
 
 interface Row {
@@ -21,7 +22,7 @@ interface Range {
   high: number;
 }
 
-/** No one trades so many lots; it is the number of units. */
+/** From this size on it counts units: nobody trades so many lots. */
 const LEAST_UNITS = 1000;
 const UNITS_OF_A_LOT = 100_000;
 const OUNCES_OF_A_LOT = 100;
@@ -59,16 +60,18 @@ export function evidenceFor(
     ...worthsOfOne(row, axis, symbol),
     ...worthByLevels(row, others, axis),
   ]);
-  // A notification of a trade at the last price, on its line.
+  // A row on the last price's line that names a price is the notification of a trade.
   if (namesPrice && ways.length === 0 && axis.tags.length > 0 && moves.length > 0) return measured || -1;
-  // The position's own tag hides that of the price, and a level so near to its entry would have the position beside it.
+  // In a fresh trade the price is still so near that the position's own tag may hide the price's. A level so near to
+  // its entry would have the position's row beside it.
   const heightsTo = (place: number) => Math.abs(place - y) / axis.textHeight;
   const [move] = moves;
   const isFresh =
     move !== undefined &&
     [move.low, move.high].every((way) => heightsTo(axis.yOf(entry + way)) < TAG_HEIGHT) &&
     neighbours.every((line) => heightsTo(line) > TAG_HEIGHT * 2);
-  // A tag beside the row may as well be its own, and the row's line that of the price.
+  // Only tags further away speak against that. A tag beside the row may be the position's own, where the line that was
+  // taken for the row's is really the last price's.
   const isAway = ways.length > 0 && ways.every((way) => heightsTo(axis.yOf(entry + way)) > TAG_HEIGHT);
   if (isFresh && !isAway) return measured + 1;
   if (ways.length === 0) return measured;

@@ -60,7 +60,7 @@ export function findAmount(text: string): Amount | undefined {
     if (!found) continue;
     const { open, sign, inner, unit: written, number } = found.groups!;
     const unit = UNITS.find(([, names]) => new RegExp(`^(?:${names})$`, "i").test(written!))?.[0];
-    // No chart counts thousandths of a tick or of a cent's money: those three digits are a group.
+    // No chart counts thousandths of a tick or of a dollar, so three digits behind a point are no decimals.
     const isWhole = unit && (unit === "TICKS" || isMoney(unit));
     const magnitude =
       number && parseNumber(isWhole ? number.replace(/^(\d{1,3})\.(?=\d{3}$)/, "$1,") : number);

@@ -21,7 +21,7 @@ const BEGINS_WITH_SIDE = new RegExp(`^(${TRADED}) `, "i");
 const BEGINS_WITH_TICKET = new RegExp(`^\\W{0,2}\\d{6,} (${TRADED}) `, "i");
 const COVERED = "something covers a part of it";
 
-/** The texts without a box on, above or below these lines, of which the plainest comes first. */
+/** The texts without a box that stand on, above or below these lines. The plainest line comes first. */
 export function readBareRows(
   surface: Surface,
   {
@@ -124,7 +124,10 @@ function readBehindTicket(surface: Surface, phrase: Phrase, reader: TextReader):
   return undefined;
 }
 
-/** "-2   427.50 USD": a blank between thousands is no wider than the others. */
+/**
+ * Parts the size from the amount by a "|" where the blank between them is wide, as in "-2   427.50 USD": a blank
+ * between thousands is no wider than the others.
+ */
 function partSize({ surface, phrase }: BareText, text: string): string {
   if (!/^[+-]?\d+ \d/.test(text)) return text;
   const columns = Array.from({ length: widthOf(phrase) }, (_, x) =>

@@ -16,10 +16,10 @@ export interface Label {
   words: { meaning: Meaning; cell: number }[];
 }
 
-/** What else a row may show. */
+/** What a row may show of its chart, and what is then neither a size nor an amount. */
 export interface Chart {
   symbol?: string;
-  /** Whether it is the price of the row's line. */
+  /** Whether a number is the price at which the row's line stands. */
   isPrice?: (value: number) => boolean;
 }
 

@@ -30,7 +30,7 @@ type Cell = Phrase & Text & { isFilled: boolean };
 /** Labels side by side on a horizontal line. */
 export interface Row extends Box {
   line: Line;
-  /** The colours of a bare text. Its line has one of them too, but the last price's may have hidden that. */
+  /** The colours of a bare text. Its line has one of them, too, but `line` may be the last price's, drawn over it. */
   inks?: Colour[];
   cells: Cell[];
   /** A text says why it is no label. */
@@ -117,7 +117,7 @@ export const chartAt = ({ y }: Line, { symbol, axis }: Setting): Chart => ({
 export const isWithin = ({ left, right }: Pane, pane: Pane): boolean =>
   left >= pane.left && right <= pane.right;
 
-/** A position, a level or an order: no other reading of it would add anything. */
+/** Whether a row was read as a position, a level or an order: then another reading of it would add nothing. */
 export function isWhole(row: Row | undefined): boolean {
   if (!row || typeof row.label === "string") return false;
   const { label } = row;

@@ -77,7 +77,7 @@ export interface Truth {
   };
 }
 
-/** With the share of the way from the chart's left and upper side. */
+/** Something that lies over the chart. `x` and `y` say how far from its left and upper side, from 0 to 1. */
 export interface Panel {
   kind: keyof typeof PANELS;
   x: number;
@@ -85,14 +85,14 @@ export interface Panel {
 }
 
 export interface Moment {
-  /** The market moves with it, and the P&L. */
+  /** Counts the moments: with each the market moves, and the P&L. */
   tick?: number;
-  /** Another one of its day's, with a size and a price of its own. */
+  /** Which of the day's trades the chart shows: each has a size and a price of its own. */
   trade?: number;
   position?: "open" | "none" | "scrolled-away" | "label-covered" | "line-covered";
-  /** The crosshair stands so far into the position's row, from 0 to 1. */
+  /** How far into the position's row the crosshair stands, from 0 to 1. */
   crosshair?: number;
-  /** Its level line runs so many pixels below the position's. */
+  /** How many pixels below the position's line the crosshair's own level line runs. */
   crosshairBelow?: number;
   size?: { width: number; height: number };
   panels?: Panel[];

@@ -62,7 +62,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   });
   const ink = liftInk(picture, area, spot, lines, box);
   const { width, height, values } = ink;
-  // The ground of a box has taken in whatever line shines through it.
+  // In a box no line needs to be told from the text, as the box's own ground lies over the chart's lines.
   const lineYs = box ? [] : lines.map(({ y }) => y - area.top);
   for (const y of lineYs) clearGlimpse(ink, y, moved(spot, -1));
   const digits = rowsOfDigits(ink, moved(spot, -1), lineYs);

@@ -28,7 +28,7 @@ interface Band {
 }
 
 /**
- * The texts of the label that `seed` stands in, left to right, found column by column. This also finds the letters
+ * The texts of the label that `phrase` stands in, left to right, found column by column. This also finds the letters
  * that stand so close to a border that their edges are one with it.
  */
 export function cutIntoCells(surface: Surface, phrase: Phrase, least: number): Phrase[] {

@@ -22,7 +22,7 @@ export const recognize: Recognize = (ink) => {
     looks.push(chancesAlong(lineOf(ink, stretch)));
     const seen = looks.map(likeliest);
     best = surest(seen, looks);
-    // "PINS" are no "PIPS" where it is plain to see.
+    // A word with one wrong letter is put right only where it is hard to read: a plain "PINS" is no "PIPS".
     if (best.confidence < PLAIN) best = surest(seen.map(spelt), looks);
     if (best.confidence > BEYOND_DOUBT || !/[\da-z]/i.test(best.text)) break;
   }
@@ -37,7 +37,7 @@ const surest = (texts: string[], looks: Float32Array[][]) =>
     }))
     .sort((a, b) => b.confidence - a.confidence)[0]!;
 
-/** A character lasts for one step or several; the same one twice has a step without any between. */
+/** A character lasts for one step or several. Where it stands twice, there is a step without any character between. */
 function likeliest(steps: Float32Array[]): string {
   const places = steps.map((chances) => chances.indexOf(Math.max(...chances)));
   const characters = places.filter((place, at) => place > 0 && place !== places[at - 1]);
