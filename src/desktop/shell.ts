@@ -95,13 +95,13 @@ export interface Shell {
   /** Moves a file or folder to the system's trash; rejects where there is none for it. */
   moveToTrash(path: string): Promise<void>;
 
-  /** macOS: to the application that had it before. The windows that show go on showing. */
+  /** macOS: gives the keyboard to the application that had it before. Windows that are shown stay on the screen. */
   giveKeyboardBack?(): void;
 
   createWindow(options: WindowOptions): ShellWindow;
   windows(): ShellWindow[];
 
-  /** Before the shell is ready: addresses `<scheme>://…` are secure, streamable and fetchable by every page. */
+  /** Lets every page fetch and play addresses `<scheme>://…`, as secure ones. Only before the shell is ready. */
   registerMediaScheme(scheme: string): void;
   handleMediaScheme(scheme: string, handler: (request: MediaRequest) => Promise<MediaResponse>): void;
   /** Rules of a page session: the default one, or the named partition of its own. */
@@ -325,7 +325,9 @@ export interface Tray {
 
 /** Encrypts small secrets with a key that the operating system keeps for the user. */
 export interface Keychain {
-  /** Of a store that may answer later than the desktop is ready: until then it counts as unavailable. */
+  /**
+   * Settles once the system's store has answered, which may take longer than the desktop. Until then it is unavailable.
+   */
   readonly opened?: Promise<void>;
   /** Throws when the system could not be asked. */
   isAvailable(): boolean;

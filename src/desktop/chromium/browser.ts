@@ -14,7 +14,7 @@ export interface BrowserOptions {
   program: string;
   profile: string;
   headless: boolean;
-  /** With a mark after it, the address at which every window opens. */
+  /** The address at which every window opens, without the mark at its end. */
   blankAddress: string;
   /** The size of the first window, which opens together with Chromium. */
   firstWindow: { width: number; height: number };
@@ -24,13 +24,16 @@ export interface BrowserOptions {
 export interface OpenedPage {
   sessionId: string;
   targetId: string;
-  /** Ends the window's first address, after which Chromium names the window on the display. */
+  /**
+   * The end of the address at which the window opened. On the display, Chromium names the window after that address, by
+   * which it is found there.
+   */
   mark: string;
   /** The window that opened together with Chromium. */
   first: boolean;
 }
 
-/** What a profile of the application's own leaves out of Chromium: nothing offers to save, fill or translate. */
+/** The first settings of a profile: Chromium offers neither to save passwords, nor to fill in forms or translate. */
 const PREFERENCES = {
   credentials_enable_service: false,
   profile: { password_manager_enabled: false, exit_type: "Normal" },
@@ -47,7 +50,7 @@ export const LEFT_OUT = [
   "GlobalMediaControls",
   "OptimizationHints",
   "OptimizationGuideModelDownloading",
-  // Pages behind the address line, loaded with every start: half of the work of starting.
+  // The pages behind the address line, which no window has. To load them was half of the work of starting.
   "WebUIOmniboxPopup",
   "WebUIOmniboxAimPopup",
 ];
@@ -73,7 +76,7 @@ export function commonArguments(profile: string): string[] {
     "--hide-crash-restore-bubble",
     "--force-dark-mode",
     "--class=velmora",
-    // Only there can windows float, hide and let clicks through.
+    // Only on an X display can windows float, hide and let clicks through.
     ...(process.env.DISPLAY ? ["--ozone-platform=x11"] : []),
     // Chromium's sandbox refuses to run for root.
     ...(process.getuid?.() === 0 ? ["--no-sandbox", "--test-type"] : []),
@@ -157,7 +160,7 @@ export class Browser {
     ]);
   }
 
-  /** The window that opened together with Chromium; once. */
+  /** The window that opened together with Chromium. Only the first call gets it. */
   takeFirstPage(): Promise<OpenedPage> | undefined {
     const first = this.firstPage;
     this.firstPage = undefined;
@@ -189,13 +192,16 @@ export class Browser {
     return opened;
   }
 
-  /** One that finds no running Chromium becomes one, which nobody would end, and keeps the profile. */
+  /**
+   * Ends the starts that were to open a window (see `openWindow`). One that no longer finds a running Chromium would go
+   * on as a Chromium of its own, which nobody ends and which holds the profile.
+   */
   private endOpeners(): void {
     for (const opener of this.openers) opener.kill("SIGKILL");
   }
 
   private expectPage(first: boolean): { address: string; opened: Promise<OpenedPage> } {
-    // A display may also show the windows of another profile.
+    // The mark names the profile, as the display may also show the windows of another one.
     const profile = createHash("sha256").update(this.options.profile).digest("hex").slice(0, 8);
     const mark = `${profile}-${++this.lastWindow}-window`;
     const address = this.options.blankAddress + mark;
@@ -236,7 +242,10 @@ export class Browser {
     else this.send("Target.closeTarget", { targetId }).catch(() => {});
   }
 
-  /** Every page refuses their keys, but a window that is still opening or has crashed has no page that could. */
+  /**
+   * Closes the developer tools. Our pages refuse the keys that open them, but a window that is still opening or has
+   * crashed has no page that could.
+   */
   private closeTools(event: DevtoolsEvent): void {
     const { targetId, url } = event.params.targetInfo as { targetId: string; url: string };
     if (!url.startsWith("devtools:")) return;
@@ -260,7 +269,7 @@ export class Browser {
   }
 }
 
-/** A profile that exists stays as it is. */
+/** Makes a new profile with its first settings. One that exists stays as it is. */
 export function prepareProfile(profile: string): void {
   const folder = join(profile, "Default");
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -47,7 +47,7 @@ export interface ChromiumShellOptions {
   packaged: boolean;
   pageFolder: string;
   resourcesPath?: string;
-  /** Without a display there is nothing else. */
+  /** Shows no windows. Where there is no display, this is so by itself. */
   headless?: boolean;
   chromiumArguments?: string[];
 }
@@ -96,14 +96,15 @@ export class ChromiumShell implements Shell {
   private instance?: Promise<Instance>;
   private ready?: Promise<void>;
   private firstPageSettled: () => void = () => {};
-  /** Panels that start hidden open only then, so that the main window has Chromium to itself. */
+  /** Panels that start hidden wait until the first page has loaded, so that the main window has Chromium to itself. */
   private readonly afterFirstPage = new Promise<void>((resolve) => {
     this.firstPageSettled = resolve;
   });
 
   constructor(private readonly options: ChromiumShellOptions) {
     const { name, version, packaged, pageFolder, resourcesPath } = options;
-    // Requests for these never leave Chromium. The page is of one site with the blank document, and so keeps its process.
+    // Requests to these two addresses never leave Chromium. The page has the host of the blank document with which its
+    // window opens, so that Chromium shows it in the same process.
     this.files = new PageFiles(pageFolder, "http://127.0.0.1", "https://document.velmora.invalid");
     this.server = new LoopbackServer(this.files);
     this.serverReady = this.server.start();
@@ -142,7 +143,7 @@ export class ChromiumShell implements Shell {
   startAhead(): void {
     this.openInstance()
       .then(({ first }) => (first ? this.whenReady() : undefined))
-      // Whoever acquires the instance is told.
+      // `acquireSingleInstance` fails with the same error.
       .catch(() => {});
   }
 
@@ -178,7 +179,7 @@ export class ChromiumShell implements Shell {
       if (this.headless && !this.options.headless)
         console.log("There is no display here: Velmora runs without a window until you press Ctrl+C.");
     } catch (error) {
-      // Without windows there is no application, and nobody it could tell but the terminal.
+      // Without Chromium there are no windows, and so only the terminal can be told.
       if (!this.quitting) console.error((error as Error).message);
       this.exit(1);
       await new Promise(() => {});
@@ -188,7 +189,7 @@ export class ChromiumShell implements Shell {
   private async openDisplay(): Promise<void> {
     const { DISPLAY } = process.env;
     if (this.headless || !DISPLAY || this.display) return;
-    // Without it, windows stay plain: what only the display can do is unsupported.
+    // Where the display refuses, windows stay plain, and `supports` denies what only the display can do.
     this.display = await XDesktop.open(DISPLAY, () => this.screens[0]?.scaleFactor ?? 1).catch(
       () => undefined,
     );

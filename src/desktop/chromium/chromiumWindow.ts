@@ -43,7 +43,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     return browser.send("Page.getFrameTree", {}, sessionId);
   });
   private readonly opened: Promise<OpenedPage & { browser: Browser }>;
-  /** Settles when the page has its bridge and tells of its events. Its scripts and every command wait for that. */
+  /** Settles when the page has its bridge and reports its events. Its scripts and every command wait for that. */
   readonly connected: Promise<void>;
   private browser?: Browser;
   private targetId?: string;
@@ -100,7 +100,10 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     return { ...opened, browser };
   }
 
-  /** The page may have arrived before Chromium carries this out; what it missed is made up for. */
+  /**
+   * Gives the page its bridge, and has Chromium report the page's events. The page may have loaded already: then it
+   * gets the bridge at once, and its address is asked for.
+   */
   private async connect(): Promise<void> {
     const { browser, sessionId } = await this.opened;
     const send = <T>(method: string, params?: object) => browser.send<T>(method, params, sessionId);
@@ -151,7 +154,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
           this.reached(params.name as string);
         return;
       case "Page.frameRequestedNavigation":
-        // What Chromium loads itself is decided when it asks for the document.
+        // Only addresses for other programs: those that Chromium loads itself are decided when it asks for them.
         if (!/^(https?|file):/.test(params.url as string)) this.decide(params.url as string);
         return;
       case "Inspector.targetCrashed":
@@ -385,7 +388,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
   setVisibleOnAllWorkspaces(visible: boolean): void {
     this.surface.setVisibleOnAllWorkspaces(visible);
   }
-  /** The windows of Chromium itself are opaque. */
+  /** Needed here, as Chromium's windows cannot be transparent. */
   setShape(parts: RoundedBounds[]): void {
     this.surface.setShape(parts);
   }
@@ -400,7 +403,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     return frameId === this.targetId;
   }
 
-  /** Whether this window's page may go there: where the application sends it always, elsewhere as it decides. */
+  /** Whether this window's page may go there. Where the application itself sends it, it always may. */
   allowsNavigation(frameId: string, url: string): boolean {
     return !this.isFrame(frameId) || this.navigating > 0 || this.decide(url) === "allow";
   }

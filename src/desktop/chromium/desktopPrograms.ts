@@ -22,7 +22,7 @@ export async function openWithDesktop(target: string): Promise<void> {
 
 /** Shows the file selected in the file manager, or at least its folder. */
 export async function revealFile(path: string): Promise<void> {
-  // A comma would part two files.
+  // The call takes a list of files, in which a comma would begin the next one.
   const file = pathToFileURL(path).href.replaceAll(",", "%2C");
   const manager = "org.freedesktop.FileManager1";
   const call = ["--session", "--print-reply", `--dest=${manager}`, "/org/freedesktop/FileManager1"];

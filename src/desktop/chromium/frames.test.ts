@@ -17,11 +17,11 @@ const navigated = (url: string) => ({
 const askTree = async () => ({ frameTree: { frame: { id: "main", url: PAGE } } });
 const answered = () => new Promise(setImmediate);
 
-/** As Chromium 150 told it on a busy machine, where the blank document arrived while the page was on its way. */
+/** The events of Chromium 150 on a busy machine, when the blank document arrived while the page was loading. */
 test.each([
   ["either navigation", [created(1), cleared, created(2), cleared, created(1)]],
   ["the page's navigation", [created(1), cleared, navigated(BLANK), cleared, created(1)]],
-])("the page is known although Chromium did not tell of %s", async (_, events) => {
+])("the page's address is known although Chromium did not report %s", async (_, events) => {
   const frames = new Frames(askTree);
   frames.navigated({ id: "main", url: ":" });
   for (const event of events) frames.follow(event);
@@ -30,7 +30,7 @@ test.each([
   expect(frames.url).toBe(PAGE);
 });
 
-test("an answer that a navigation has overtaken changes nothing", async () => {
+test("an answer about the page's address is ignored once the page has gone elsewhere", async () => {
   const frames = new Frames(askTree);
   for (const event of [cleared, created(1), cleared, navigated(BLANK), created(2)]) frames.follow(event);
   await answered();

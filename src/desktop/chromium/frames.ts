@@ -19,7 +19,7 @@ export class Frames {
 
   /** The page's current address. */
   url = "";
-  /** Whether the page's present scripts came with word of the navigation that brought them. */
+  /** Whether Chromium has reported the navigation that brought the page's present scripts. */
   private told = true;
 
   constructor(private readonly askTree: () => Promise<FrameTree>) {}
@@ -57,7 +57,10 @@ export class Frames {
     }
   }
 
-  /** Where navigations overlap, Chromium may listen to the page's new process only once the page has arrived in it. */
+  /**
+   * Asks for the page's address. Where navigations overlap, Chromium may listen to the page's new process only once the
+   * page has arrived in it, and then never reports the navigation.
+   */
   private async catchUp(): Promise<void> {
     const { frameTree } = await this.askTree();
     if (!this.told) this.navigated(frameTree.frame);

@@ -10,7 +10,7 @@ type Handler = (request: MediaRequest) => Promise<MediaResponse>;
 /** Every window starts with an empty document, as dark as the application. */
 const BLANK_DOCUMENT = '<title>Velmora</title><body style="background:#0c0d10">';
 const BLANK_PATH = "/velmora-blank/";
-/** The next start has another port. */
+/** An answer is not worth keeping: at the next start its address has another port. */
 const NOT_KEPT = { "cache-control": "no-store" };
 
 export function isBlank(url: string): boolean {
@@ -45,7 +45,7 @@ export class LoopbackServer {
     return `${this.origin}/${this.token}?${encodeURIComponent(url)}`;
   }
 
-  /** Whatever follows it gives the blank document. */
+  /** Every address that begins so shows the blank document. */
   get blankAddress(): string {
     return this.origin + BLANK_PATH;
   }

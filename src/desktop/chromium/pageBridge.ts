@@ -8,12 +8,12 @@ export type PageMessage =
   | { type: "request"; id: number; channel: string; args: unknown }
   | { type: "send"; channel: string; args: unknown }
   | { type: "open"; url: string }
-  /** To an address that no page of Chromium's own shows. */
+  /** A press on a link to an address that Chromium cannot show, such as one for another program. */
   | { type: "navigate"; url: string }
   | { type: "focus"; focused: boolean }
   | { type: "visibility" };
 
-/** What the page's side reads of a press on a link. */
+/** The part of a click's event that the bridge reads. */
 interface LinkEvent {
   defaultPrevented: boolean;
   button: number;
@@ -29,10 +29,13 @@ export const BRIDGE_BINDING = "velmoraShellSend";
 /** Where the core finds the page's side of the bridge. */
 export const BRIDGE_RECEIVER = "velmoraShellReceive";
 
-/** Chromium fetches no scheme that it does not know; the page asks its own origin, with the address after this. */
+/**
+ * Chromium fetches no address of a scheme that it does not know, such as that of the clips' media. So the page asks its
+ * own origin for this path, with the address behind it.
+ */
 export const MEDIA_DETOUR = "/.velmora-media?";
 
-/** Self-contained: its source also runs in the page. */
+/** Uses nothing from outside, as its source also runs in the page. */
 export function pack(value: unknown): unknown {
   if (value === undefined) return { $: "undefined" };
   if (typeof value === "function" || typeof value === "symbol") throw new Error("A function cannot be sent.");
@@ -55,7 +58,7 @@ export function pack(value: unknown): unknown {
   return "$" in fields ? { $: "record", value: fields } : fields;
 }
 
-/** Self-contained: its source also runs in the page. */
+/** Uses nothing from outside, as its source also runs in the page. */
 export function unpack(value: unknown): unknown {
   if (typeof value !== "object" || value === null) return value;
   if (Array.isArray(value)) return value.map(unpack);
@@ -180,7 +183,7 @@ function hideBrowser(): void {
   page.addEventListener("keydown", (event) => opensTools(event) && event.preventDefault(), true);
 }
 
-/** Runs in every document. */
+/** Runs in every document, and has the page's scripts fetch media by the detour. */
 function fetchMediaByDetour(schemes: string[], detour: string): void {
   const isMedia = (address: string) => schemes.some((scheme) => address.startsWith(`${scheme}:`));
   const byDetour = (address: string) => detour + encodeURIComponent(address);
@@ -193,7 +196,7 @@ function fetchMediaByDetour(schemes: string[], detour: string): void {
     return plainFetch(byDetour(address), options);
   };
 
-  // A video that is redirected there counts as foreign, and a script could not take a part of its picture.
+  // A video that is only redirected there counts as another site's, and a script could not read its pictures.
   const media = (globalThis as unknown as { HTMLMediaElement: { prototype: object } }).HTMLMediaElement;
   const { set } = Object.getOwnPropertyDescriptor(media.prototype, "src")!;
   Object.defineProperty(media.prototype, "src", {

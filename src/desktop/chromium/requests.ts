@@ -18,7 +18,7 @@ interface RequestRules {
   server: LoopbackServer;
   /** Decides about the documents that pages want to go to. */
   allowsNavigation(frameId: string, url: string): boolean;
-  /** The page that a frame is, if it is one. */
+  /** The window whose page this frame is; nothing for a frame inside a page. */
   pageOf(frameId: string): { url(): string; connected: Promise<void> } | undefined;
   /** Laid over every response. */
   responseHeaders(): Record<string, string>;

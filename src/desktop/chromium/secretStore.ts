@@ -7,7 +7,7 @@ const ATTRIBUTES = ["application", "velmora", "purpose", "encryption-key"];
 function secretTool(args: string[], input = ""): Promise<string> {
   return new Promise((resolve, reject) => {
     const tool = execFile("secret-tool", args, (error, output, complaint) => {
-      // An unknown secret is no complaint.
+      // For a secret that it does not know, the tool ends with 1 and writes nothing.
       if (error && (complaint || error.code !== 1)) reject(error);
       else resolve(output);
     });

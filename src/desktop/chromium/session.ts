@@ -57,7 +57,7 @@ export class ChromiumSession implements PageSession {
   private rule: (permission: PagePermission) => boolean = () => false;
   private running?: Promise<Browser>;
   private process?: Browser;
-  /** One that is still starting gets the rule when it answers. */
+  /** The Chromium that has been given the rule. One that is still starting gets it once it answers. */
   private ruled?: Browser;
   private pages = 0;
   private stops = 0;
@@ -73,19 +73,22 @@ export class ChromiumSession implements PageSession {
     return this.running;
   }
 
-  /** For one more page, which is released when it has closed. */
+  /** Keeps Chromium running for one more page, until `release` is called for it. */
   hold(): Promise<Browser> {
     this.pages++;
     return this.start();
   }
 
-  /** Chromium ends with its last window anyway; so it ends in order. */
+  /** Ends Chromium after its last page. It would end by itself then, but not in order. */
   release(): void {
     this.pages--;
     if (this.pages === 0) void this.stop();
   }
 
-  /** A Chromium that a crash of the application left behind ends soon, and until then it keeps the profile. */
+  /**
+   * Tries for a while: after a crash of the application, the Chromium that was left behind still holds the profile
+   * until it has ended.
+   */
   private async launch(): Promise<Browser> {
     const stops = this.stops;
     const [options] = await Promise.all([this.options(), this.ending]);
@@ -165,7 +168,7 @@ const lastLine = (complaints: string) =>
     .at(-1)!
     .replace(/^\[[^\]]*\] /, "");
 
-/** One that stays silent is ended. */
+/** Whether Chromium answers. One that stays silent is ended. */
 async function answers(browser: Browser): Promise<boolean> {
   const silence = setTimeout(() => browser.kill(), ANSWER_WAIT_MS);
   try {

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { openInstance } from "./singleInstance.ts";
 
-test("of several starts after a crash one is first, behind a door that only its user passes", async () => {
+test("of several starts after a crash only one goes on, and only its user can reach it", async () => {
   const home = mkdtempSync(join(tmpdir(), "velmora-instance-"));
   onTestFinished(() => rmSync(home, { recursive: true }));
   const userData = join(home, "a-long-name".repeat(15));

@@ -39,7 +39,7 @@ export async function openInstance(
   throw new Error(`Velmora could not find out whether it runs already on ${userData}.`);
 }
 
-/** A socket's path may have only about a hundred bytes, so the folder goes by its descriptor. */
+/** A socket's path may have only about a hundred bytes, so the folder is named by its open descriptor. */
 function openSocketFolder(userData: string): string {
   const folder = join(userData, "instance");
   mkdirSync(folder, { recursive: true, mode: 0o700 });

@@ -2,7 +2,7 @@ import type { Bounds, RoundedBounds, WindowOptions } from "../shell.ts";
 import type { WindowState, XDesktop } from "../x11/xDesktop.ts";
 import type { Browser, OpenedPage } from "./browser.ts";
 
-/** A window that is not found stays a plain rectangle for good, so a busy machine is given its time. */
+/** A window that is not found on the display stays a plain one for good, so a busy machine is given its time. */
 const FIND_WAIT_MS = 20_000;
 const LOOK_AGAIN_MS = 10;
 
@@ -27,8 +27,8 @@ async function findOnDisplay(desktop: XDesktop, mark: string): Promise<DisplayWi
 }
 
 /**
- * The window around a page: where it stands and how the desktop treats it. Wishes are carried out one after another
- * once the window exists; what it is told last is what `bounds` and `isVisible` answer.
+ * The window around a page: where it stands and how the desktop treats it. What it is told is carried out in order,
+ * once the window exists. `bounds` and `isVisible` answer at once as if it were done.
  */
 export class Surface {
   bounds: Bounds;
@@ -56,7 +56,9 @@ export class Surface {
   }
   private begin: () => void = () => {};
 
-  /** Chromium shows a new window at once, empty and as large as the first one. */
+  /**
+   * Hides a new window until `adopt` has made it ready: Chromium shows it at once, empty and as large as the first one.
+   */
   async conceal({ mark }: OpenedPage, desktop: XDesktop | undefined): Promise<void> {
     this.window = desktop && (await findOnDisplay(desktop, mark));
     this.window?.desktop.setShape(this.window.id, []);
@@ -110,7 +112,10 @@ export class Surface {
     if (!this.placed) await this.lookWhere();
   }
 
-  /** Headless, only the first window has contents of its size; the page of another is told its size and that it is seen. */
+  /**
+   * In a headless Chromium only the first window's contents can be resized. The page of another is told that it has
+   * this size, and that it is in view.
+   */
   private async emulateSize({ width, height }: Bounds): Promise<void> {
     const metrics = { width, height, deviceScaleFactor: 0, mobile: false };
     await this.browser?.send("Emulation.setFocusEmulationEnabled", { enabled: true }, this.sessionId);
@@ -150,7 +155,7 @@ export class Surface {
     this.visible = true;
     this.onDisplay((desktop, id) => {
       desktop.map(id);
-      // A window manager forgets them when a window is hidden.
+      // A window manager forgets a window's states when it is hidden.
       for (const state of this.states) desktop.changeState(id, state, true);
       if (this.onTop) desktop.raise(id);
     });
@@ -160,7 +165,7 @@ export class Surface {
   hide(): void {
     if (!this.visible) return;
     this.visible = false;
-    // The user may have moved it; it comes back where it was.
+    // The user may have moved the window, which is to come back where it was.
     this.enqueue(async () => {
       await this.lookWhere();
       this.placed = true;

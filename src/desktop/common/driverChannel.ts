@@ -35,7 +35,7 @@ export function openDriverChannel(shell: DrivenShell, windows: Windows): void {
       (error: Error) => answer({ driver: request.driver, error: error.message }),
     );
   });
-  // Whoever drives may go away without telling; the application goes on.
+  // An open channel must not keep the application from ending.
   process.channel?.unref();
 }
 

@@ -4,7 +4,7 @@ import type { Keychain } from "../shell.ts";
 export const KEY_BYTES = 32;
 const NONCE_BYTES = 12;
 const TAG_BYTES = 16;
-/** Long enough that a slow store, or one that asks to be unlocked, does not sign the user out. */
+/** How long the store may take to answer. A slow one, or one that asks to be unlocked, must not sign the user out. */
 const PATIENCE_MS = 30_000;
 
 /** Encrypts by itself, with a key that is kept for the user elsewhere. Without that key there is no encryption. */

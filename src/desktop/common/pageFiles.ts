@@ -1,7 +1,7 @@
 import { readFile } from "node:fs/promises";
 import { extname, join, sep } from "node:path";
 
-/** A document in memory reaches nothing but itself. */
+/** The policy of a document in memory, which may load nothing from elsewhere. */
 const DOCUMENT_POLICY =
   "default-src data: blob: 'unsafe-inline'; frame-src 'none'; object-src 'none'; base-uri 'none'; form-action 'none'";
 

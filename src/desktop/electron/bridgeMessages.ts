@@ -1,6 +1,6 @@
 import type { BridgeDefinition } from "../shell.ts";
 
-/** What the preload and the core say to each other. The page's own channel is each message's first argument. */
+/** The channels between preload script and core. The first argument of each message names the page's own channel. */
 
 export const REQUEST = "velmora-shell:request";
 export const SEND = "velmora-shell:send";
@@ -8,10 +8,10 @@ export const PUSH = "velmora-shell:push";
 
 const BRIDGE_SWITCH = "--velmora-bridge=";
 
-/** A refusal travels as a value: Electron would put words of its own before a thrown one. */
+/** The answer to a request. An error is sent as a value, as Electron would put words of its own before a thrown one. */
 export type Outcome = { value: unknown } | { error: string };
 
-/** Encoded, because Windows takes quotes and colons in a command line for its own. */
+/** The bridge, for the preload script's command line. It is encoded, as Windows takes quotes and colons for its own. */
 export const bridgeArgument = (definition: BridgeDefinition): string =>
   BRIDGE_SWITCH + encodeURIComponent(JSON.stringify(definition));
 

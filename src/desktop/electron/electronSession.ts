@@ -8,7 +8,9 @@ export const PAGE_SCHEME = "velmora-app";
 
 export type MediaHandlers = Map<string, (request: MediaRequest) => Promise<MediaResponse>>;
 
-/** Takes its rules at any time; Electron has sessions only once it is ready, and hears of them with the first window. */
+/**
+ * Takes its rules at any time. Electron has sessions only once it is ready, and gets the rules with the first window.
+ */
 export class ElectronSession implements PageSession {
   private rule: (permission: PagePermission) => boolean = () => false;
   private headers: Record<string, string> = {};

@@ -54,11 +54,13 @@ export interface ElectronShellOptions {
 }
 
 const onLinux = process.platform === "linux";
-/** By then macOS has passed the keyboard on; the panels are gone for no longer. */
+/** How long the windows are hidden, until macOS has passed the keyboard on. */
 const STEP_BACK_MS = 200;
 const USUAL_NAMES: Partial<Record<ShellFolder, string>> = { videos: "Videos", pictures: "Pictures" };
 
-/** Runs the application in Electron. To be made, and told its media scheme, before the program's first wait. */
+/**
+ * Runs the application in Electron. It must be made, and given the media scheme, before the program waits for anything.
+ */
 export class ElectronShell implements Shell {
   readonly info: ShellInfo;
   keychain: Keychain & { open(): void } = new ElectronKeychain();
@@ -131,7 +133,7 @@ export class ElectronShell implements Shell {
   whenReady(): Promise<void> {
     this.ready ??= app.whenReady().then(() => {
       nativeTheme.themeSource = "dark";
-      // Not earlier: while it starts, macOS loads the program's own, and copy and paste would have no keys.
+      // Not earlier: while the program starts, macOS would replace this menu, and copy and paste would have no keys.
       const menu = applicationMenu(process.platform);
       Menu.setApplicationMenu(menu ? Menu.buildFromTemplate(menu) : null);
       screen.on("display-added", () => this.displayEvents.emit("changed", "added"));
@@ -146,7 +148,7 @@ export class ElectronShell implements Shell {
   exit = (code: number) => app.exit(code);
   startAgain = () => app.relaunch();
   setLoginItem(openAtLogin: boolean): void {
-    // What a development run would register is Electron, not the application.
+    // A development run would register Electron itself, not the application.
     if (app.isPackaged) app.setLoginItemSettings({ openAtLogin });
   }
   setAppUserModelId(id: string): void {
@@ -200,7 +202,7 @@ export class ElectronShell implements Shell {
 
   windows = () => [...this.openWindows];
 
-  /** Electron takes all schemes in one call, so the pages' own goes along. */
+  /** Electron takes all schemes in one call, so that of the application's own pages is registered here, too. */
   registerMediaScheme(scheme: string): void {
     const privileges = { standard: true, secure: true, supportFetchAPI: true, stream: true };
     protocol.registerSchemesAsPrivileged([
@@ -241,7 +243,7 @@ export class ElectronShell implements Shell {
   }
 }
 
-/** Not where macOS runs it from a disk image, or from the read-only copy that it makes of a download. */
+/** Whether an update can replace the program. Not where macOS runs it from a disk image, or from a read-only copy. */
 function canBeReplaced(): boolean {
   try {
     accessSync(app.getPath("exe"), constants.W_OK);

@@ -7,10 +7,13 @@ import { outcomeOf, PUSH, REQUEST, SEND, withoutAbsentFields } from "./bridgeMes
 /** A load that another one replaced, or a navigation that was denied. */
 const ABORTED = -3;
 
-/** Has no `setShape`: its windows are transparent, and the pill would take a shape for the end of click-through. */
+/**
+ * Has no `setShape`, as its windows can be transparent. If it had, the status pill would rely on that, and no longer
+ * let clicks through.
+ */
 export class ElectronWindow extends PageWindow implements ShellWindow {
   readonly id: number;
-  /** As last ordered: at a scale such as 150 % Windows would add a rounding error to the size with every move. */
+  /** As last set. What Windows answers at a scale such as 150 % would grow by a rounding error with every move. */
   private placed: Bounds;
   private isToHide = false;
 
@@ -46,7 +49,7 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
     window.on("focus", () => events.emit("focus"));
     window.on("move", () => events.emit("moved"));
     window.on("closed", () => events.emit("closed"));
-    // At the end of a log-on Windows asks the windows and never the application. It waits until that has ended.
+    // When the user logs off, Windows asks the windows, never the application, and waits until that has ended.
     window.on("query-session-end", (event) => {
       event.preventDefault();
       app.quit();
@@ -57,7 +60,7 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
   private followPage(): void {
     const { page, events } = this;
     page.on("did-finish-load", () => {
-      // The way back leads to a forgotten document, and "will-navigate" is not asked about it.
+      // Going back would lead to a document that is no longer kept, and "will-navigate" is not asked about it.
       page.navigationHistory.clear();
       events.emit("load-finished");
     });
@@ -167,7 +170,10 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
     // Windows puts a window that becomes focusable into the task bar.
     this.native?.setSkipTaskbar(this.options.skipTaskbar ?? false);
   }
-  /** The page hears when the pointer leaves it. On Windows that would cost every program a system-wide hook. */
+  /**
+   * On macOS the page still hears of the pointer's moves, and so when it leaves. On Windows that would need a hook that
+   * slows down every program.
+   */
   setIgnoreMouse = (ignore: boolean) =>
     this.native?.setIgnoreMouseEvents(ignore, { forward: process.platform === "darwin" });
   setAlwaysOnTop = (onTop: boolean, level?: "floating" | "screen-saver") =>

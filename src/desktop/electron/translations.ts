@@ -84,13 +84,13 @@ export function withHeaders(
   return { ...Object.fromEntries(kept), ...laidOver };
 }
 
-/** The media scheme is another origin than the page, and no pages but the application's are ever loaded. */
+/** Lets every page read the answer, as the media scheme is another origin than theirs. All pages are our own. */
 export function webResponse({ status, headers, body }: MediaResponse): Response {
   const readable = { ...headers, "access-control-allow-origin": "*", "access-control-expose-headers": "*" };
   return new Response(typeof body === "string" ? body : webStream(body), { status, headers: readable });
 }
 
-/** A player cancels with every seek, often before the first byte; the file must be closed all the same. */
+/** Closes the file when a player cancels, which it does with every seek, often before the first byte. */
 function webStream(source: Readable): ReadableStream<Uint8Array> {
   const chunks = source[Symbol.asyncIterator]();
   return new ReadableStream({

@@ -170,7 +170,7 @@ export class XDesktop {
     this.connection.tell(MAP_WINDOW, 0, words(window));
   }
 
-  /** Takes the window off the screen; the second message tells a window manager that it is meant so. */
+  /** Takes the window off the screen. The second message tells a window manager that it is withdrawn, not minimised. */
   unmap(window: number): void {
     const EVENT_MASK = 0x800;
     const STRUCTURE_NOTIFY = 0x2_0000;
@@ -190,7 +190,10 @@ export class XDesktop {
     this.connection.tell(CONFIGURE_WINDOW, 0, words(window, STACK_MODE, 0));
   }
 
-  /** Its places are those of its contents: otherwise it would sink by its title bar with every showing. */
+  /**
+   * Also has a window's position mean that of its contents. Otherwise the window manager would put the frame there, and
+   * the window would sink by the height of its title bar every time it is shown.
+   */
   setMinimumSize(window: number, width: number, height: number): void {
     const [MINIMUM_SIZE, GRAVITY, STATIC] = [0x10, 0x200, 10];
     const hints = new Array<number>(18).fill(0);
@@ -206,7 +209,7 @@ export class XDesktop {
     this.setProperty(window, hints, hints, [DECORATIONS, 0, 0, 0, 0]);
   }
 
-  /** What a window that is not on the screen asks for when it is shown. */
+  /** Sets the states in which a window that is not on the screen yet will be shown. */
   setStates(window: number, states: WindowState[]): void {
     const atoms = states.map((state) => this.atom(`_NET_WM_STATE_${state}`));
     this.setProperty(window, this.atom("_NET_WM_STATE"), ATOM_TYPE, atoms);
@@ -232,7 +235,7 @@ export class XDesktop {
   setFocusable(window: number, focusable: boolean): void {
     const INPUT_HINT = 1;
     this.setProperty(window, WM_HINTS, WM_HINTS, [INPUT_HINT, focusable ? 1 : 0, 0, 0, 0, 0, 0, 0, 0]);
-    // Without the wish to be told of the focus, a window manager never gives it.
+    // Without WM_TAKE_FOCUS among its protocols, the window is never given the keyboard.
     if (!focusable)
       this.setProperty(window, this.atom("WM_PROTOCOLS"), ATOM_TYPE, [this.atom("WM_DELETE_WINDOW")]);
     this.setProperty(window, this.atom("_NET_WM_USER_TIME"), CARDINAL_TYPE, [0]);
@@ -250,7 +253,7 @@ export class XDesktop {
     else this.tellShape(SHAPE_MASK, SHAPE_INPUT, words(window, 0, 0));
   }
 
-  /** Leaves of the window only these parts, for the eye and for the pointer. */
+  /** Cuts the window down to these parts: beside them nothing of it is seen or takes clicks. */
   setShape(window: number, parts: RoundedBounds[]): void {
     if (this.shape !== undefined && !this.shapes.has(window))
       this.connection.tell(this.shape, SHAPE_SELECT_INPUT, words(window, 1));
@@ -266,7 +269,7 @@ export class XDesktop {
     this.tellShape(SHAPE_RECTANGLES, SHAPE_BOUNDING, Buffer.concat([words(window, 0), rectangles]));
   }
 
-  /** The whole rectangle again. */
+  /** Makes the window a whole rectangle again. */
   clearShape(window: number): void {
     const NO_MASK = 0;
     this.shapes.delete(window);
@@ -312,7 +315,7 @@ export class XDesktop {
       this.keycodes.set(reply.readUInt32LE(32 + key * perKey * 4), first + key);
   }
 
-  /** Chromium makes its windows whole again whenever it resizes them. */
+  /** Cuts a window down again, as Chromium makes its windows whole whenever it resizes them. */
   private keepShape(event: Buffer): void {
     const window = event.readUInt32LE(4);
     const parts = this.shapes.get(window);
@@ -329,7 +332,7 @@ export class XDesktop {
   }
 }
 
-/** The plain rectangles that make up one with round corners: a row of pixels each where it curves. */
+/** The plain rectangles that make up one with round corners. Where it curves, each is one row of pixels. */
 function rowsOf({ radius, ...part }: RoundedBounds, scale: number): Bounds[] {
   const [left, top] = [Math.round(part.x * scale), Math.round(part.y * scale)];
   const [width, height] = [Math.round(part.width * scale), Math.round(part.height * scale)];
