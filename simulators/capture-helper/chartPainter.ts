@@ -27,7 +27,7 @@ const TOOLS = [
 ];
 
 const CANDLE_SPACING = 12.75;
-/** Between the newest candle and the price axis, in candles. */
+/** The room between the newest candle and the price axis, in candles. */
 const ROOM_AHEAD = 6;
 const AVERAGE_CANDLES = 9;
 /** How far the visible prices move away when the position's line is out of sight, in visible ranges. */
@@ -39,7 +39,7 @@ interface Scale {
   y(price: number): number;
 }
 
-/** A browser's page has the same. */
+/** What the painter draws with: on a browser's page its own canvas, elsewhere the one of a package. */
 export interface Drawing {
   createCanvas: typeof createCanvas;
   Path2D: typeof Path2D;
@@ -56,7 +56,7 @@ export class ChartPainter {
   private lastEntry: number | undefined;
   private middle: number | undefined;
 
-  /** The size is in pixels; texts, lines and candles are `scale` times as large as they are drawn for. */
+  /** `size` is in pixels; `scale` enlarges texts, lines and candles. */
   constructor(
     private readonly market: Market,
     private readonly drawing: Drawing,
@@ -127,7 +127,7 @@ export class ChartPainter {
     const { position, positionHidden } = this.market;
     const prices = candles.flatMap((candle) => [candle.low, candle.high]);
     this.lastEntry = position?.entryPrice ?? this.lastEntry;
-    // An exit can be seen only where the position stood.
+    // The entry price stays in view after the exit, too: the reader sees an exit only where the position stood.
     if (this.lastEntry !== undefined && !positionHidden) prices.push(this.lastEntry);
     const highest = Math.max(...prices);
     const lowest = Math.min(...prices);

@@ -21,7 +21,7 @@ export function drawClockMark(frame: Canvas, now: number): void {
   }
 }
 
-/** Epoch milliseconds, from a frame's brightness (0 to 255) by pixel, of a frame of the last 200 days. */
+/** Reads when a frame of the last 200 days was drawn, in epoch milliseconds. `brightness` goes from 0 to 255. */
 export function readClockMark(brightness: (x: number, y: number) => number, frameHeight: number): number {
   let ticks = 0;
   for (let bit = 0; bit < BITS; bit++)

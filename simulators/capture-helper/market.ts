@@ -11,7 +11,7 @@ export interface Position {
 
 /** A trade as a broker books it, from one flat to the next. */
 export interface BookedTrade {
-  /** What the contracts have made that are closed. */
+  /** What the contracts that are closed have made. */
   result: number;
 }
 
@@ -89,7 +89,7 @@ export class Market {
     return passed;
   }
 
-  /** As `advance`, for a helper that takes up a scenario already under way: what went wrong then is past. */
+  /** Begins anew and goes to this moment, for a helper that takes up a scenario under way: past faults stay past. */
   skipTo(seconds: number): void {
     this.position = null;
     this.positionHidden = false;

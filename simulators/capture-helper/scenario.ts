@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 
-/** What happens on the chart, in seconds since the recording began, and what goes wrong. */
+/** Something that happens on the chart, or goes wrong; `at` counts the seconds since the recording began. */
 export type ScenarioStep = { at: number } & (
   | {
       do: "trade";
@@ -11,12 +11,12 @@ export type ScenarioStep = { at: number } & (
       takeProfit?: number;
       stopLoss?: number;
     }
-  /** In money; null takes the level off the chart. */
+  /** Moves the levels. They are in money, and null takes one off the chart. */
   | { do: "levels"; takeProfit?: number | null; stopLoss?: number | null }
   /** The position's line scrolls out of the visible prices, and back. */
   | { do: "hide-position" }
   | { do: "show-position" }
-  /** One frame is misread as this size. */
+  /** One scan reads this size, whatever the chart shows. */
   | { do: "misread"; quantity: number }
   | { do: "die" }
   | { do: "hang" }

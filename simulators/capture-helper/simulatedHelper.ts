@@ -90,7 +90,7 @@ export class SimulatedHelper {
       watch: ({ feed, recorder }, sourceId, interval) => {
         const watcher = new ScriptedWatcher(this.market, sourceId, interval);
         const scans = setInterval(async () => {
-          // As with a real watcher, a scan is as old as its picture.
+          // As with a real watcher, a scan is dated to the moment of its picture.
           const frame = await feed.frame(FRESH_MS);
           const now = frame?.takenAt ?? Date.now();
           const { status, position } = watcher.scan(now, this.run.seconds(now), this.misread);

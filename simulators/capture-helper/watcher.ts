@@ -51,7 +51,7 @@ export class ScriptedWatcher {
     const changed = wentFlat || (detected && quantity !== this.reported);
     if (changed) this.reported = wentFlat ? 0 : quantity;
 
-    // A flat is told late, as of the scan that first showed it.
+    // The end of a position is told late, but dated to the scan that first showed it.
     const occurredAt = wentFlat ? this.lineGoneAt : now;
     const reading = detected ? this.reading(position, seconds) : {};
     return {

@@ -23,7 +23,7 @@ export interface Profile {
   updated_at: string;
 }
 
-/** A random id or secret that says what it is. */
+/** A random id or secret, whose prefix says what it is. */
 export const randomId = (prefix: string, bytes = 12): string =>
   `${prefix}_${randomBytes(bytes).toString("hex")}`;
 

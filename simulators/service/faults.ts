@@ -4,7 +4,7 @@ import { setTimeout } from "node:timers/promises";
 import type { FastifyInstance, FastifyReply, FastifyRequest } from "fastify";
 import type { ServiceClock } from "./clock.ts";
 
-/** How a route misbehaves. It may wait and then do one of the rest. */
+/** How a route misbehaves. It may `wait`, and then do one thing more: `drop`, `endless` or `status`. */
 export interface Fault {
   /** "after": the route has done its work, and only the answer suffers. Default "before". */
   when?: "before" | "after";
@@ -12,7 +12,7 @@ export interface Fault {
   skip?: number;
   /** How many requests suffer; one unless given. */
   times?: number;
-  /** Milliseconds, or until the function's promise settles. */
+  /** Keeps the request waiting: for so many milliseconds, or until the function's promise settles. */
   wait?: number | (() => Promise<unknown>);
   /** Closes the connection without an answer. */
   drop?: boolean;

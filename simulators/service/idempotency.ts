@@ -12,8 +12,8 @@ export class IdempotencyKeys {
   constructor(private readonly clock: ServiceClock) {}
 
   /**
-   * A refusal is not remembered; the same key with another request is refused. The answer is given as it was, also when
-   * what it tells of is gone by now.
+   * A refusal is not remembered, and the same key with another request is refused. A repeated answer is the first one,
+   * even when what it describes is gone by now.
    */
   once<T>(account: Account | undefined, { headers, url, body }: FastifyRequest, work: () => T): T {
     if (!headers["idempotency-key"])

@@ -10,7 +10,7 @@ import { Refusal } from "./refusal.ts";
 import { RenderJobs } from "./renders/renderJobs.ts";
 import { Sessions } from "./sessions.ts";
 
-/** What the service knows of those who really use it. */
+/** What the service knows of those who really use it, without the customers that are made up for the staff console. */
 export class Records {
   readonly clock = new ServiceClock();
   readonly accounts = new Accounts(this.clock);
@@ -36,7 +36,7 @@ export class Records {
     return this.sessions.of(request).account;
   }
 
-  /** As `caller`, for what only a complete account in good standing may do. */
+  /** As `caller`, but an account that is incomplete or locked is refused, too. */
   activeCaller(request: FastifyRequest): Account {
     const account = this.caller(request);
     assertActive(account);

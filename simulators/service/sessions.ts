@@ -14,7 +14,7 @@ export interface Installation {
   app_version: string;
 }
 
-/** One sign-in of one installation, through all its rotations. */
+/** One sign-in of one installation. It stays the same while its tokens are replaced. */
 export interface Session {
   id: string;
   account: Account;

@@ -15,7 +15,7 @@ import type { ObjectStore, StorageSession, StoredFile } from "./objectStore.ts";
 export interface CloudClip {
   account: Account;
   cloud_id: string;
-  /** Rises with each clip; pages of a list are cut by it. */
+  /** Rises with each clip. A page of a list goes on below the number at which the page before ended. */
   number: number;
   facts: CreateClipRequest;
   objects: Partial<Record<ObjectKind, StoredFile>>;
@@ -35,7 +35,7 @@ interface ClipUpload {
   finalized: boolean;
 }
 
-/** Public copies, apart from the library's own objects. */
+/** A clip's public copies, which stay when the library's own files change. */
 interface Post {
   number: number;
   posted_at: string;
@@ -65,7 +65,7 @@ export class ClipLibrary {
     return posted.sort((one, other) => other.post!.number - one.post!.number);
   }
 
-  /** By the clip's own id or its cloud id. */
+  /** Finds a clip by its own id or its cloud id. */
   find(account: Account, id: string): CloudClip | undefined {
     return this.of(account).find(({ facts, cloud_id }) => facts.id === id || cloud_id === id);
   }

@@ -145,7 +145,7 @@ export function clipOf(state: ServiceState, request: FastifyRequest): CloudClip 
   return clip;
 }
 
-/** One page of clips whose numbers fall; clips that come or go between two pages shift nothing. */
+/** One page of a list in which the clips' numbers fall. It begins below a number, so other clips may come and go. */
 export function pageOf<Item>(
   clips: CloudClip[],
   { query }: FastifyRequest,

@@ -54,7 +54,7 @@ export class ObjectStore {
     return `${this.origins.api}/storage/uploads/${token}`;
   }
 
-  /** Nothing once it has expired or is forgotten. */
+  /** The session with this token; nothing once it has expired or is forgotten. */
   session(token: string): StorageSession | undefined {
     const session = this.sessions.get(token);
     return session && session.expiresAt > this.clock.now() ? session : undefined;
@@ -94,7 +94,7 @@ export class ObjectStore {
     if (file) rmSync(file.path, { force: true });
   }
 
-  /** An address that anybody who knows it can read, for a while or for as long as the file is there. */
+  /** An address at which anybody who knows it can read the file, until it expires or the file is deleted. */
   link(file: StoredFile, lifetimeMs = LINK_LIFETIME_MS): string {
     const token = randomId("obj");
     this.links.set(token, { file, expiresAt: this.clock.now() + lifetimeMs });

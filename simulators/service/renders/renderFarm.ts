@@ -9,7 +9,9 @@ import { exportSettingsSchema } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { ObjectStore, StoredFile } from "../library/objectStore.ts";
 
-/** A recipe names a merged clip's trades in its automatic plan. */
+/**
+ * A recipe keeps the trades of a merged clip in its automatic edit, and the application's clip keeps them beside that.
+ */
 const recipeClipSchema = z
   .looseObject({ autoEdit: z.looseObject({}).optional() })
   .transform((clip) => ({ ...clip, merge: clip.autoEdit?.merge }) as z.input<typeof clipSchema>)
@@ -36,7 +38,7 @@ export class RenderFarm {
 
   constructor(private readonly storage: ObjectStore) {}
 
-  /** Answers the video and its facts, and the recordings as an editor needs them. */
+  /** Answers the finished video with its facts, and the recordings of chart and camera that an editor needs. */
   async render(recipe: Recipe, footage: Footage, onProgress: (ratio: number) => void) {
     const folder = this.storage.newPath();
     mkdirSync(folder);

@@ -33,7 +33,7 @@ export interface RenderJob {
   order: Order;
   status: "awaiting_upload" | "queued" | "running" | "succeeded" | "failed" | "cancelled" | "expired";
   progress: number;
-  /** By input id; none when earlier recordings serve. */
+  /** The upload sessions by input id. There are none when recordings that were uploaded earlier are used again. */
   sessions: Map<string, StorageSession>;
   footage?: Footage;
   files: Partial<Record<DownloadKind, StoredFile>>;
@@ -179,7 +179,7 @@ export class RenderJobs {
     const { clip_id, recipe, inputs } = order;
     const clip = clips.find(account, clip_id) ?? clips.add(account, order.library_metadata!);
     clips.store(clip, "export", storage.copy(final));
-    // Other computers know the recordings by their checksums, so the same ones are not replaced.
+    // Recordings from the same inputs are not replaced: other computers know the present ones by their checksums.
     if (!isDeepStrictEqual(clip.project?.inputs, inputs)) {
       clips.store(clip, "editable_source", storage.copy(source));
       if (camera) clips.store(clip, "editable_camera", camera);

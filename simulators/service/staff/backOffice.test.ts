@@ -52,6 +52,6 @@ test.each(["hour", "day", "week", "month"])("a chart by the %s adds up to its su
   expect(sum(clips.series, ({ values }) => values.posted)).toBe(clips.summary.posted_in_range);
 });
 
-test("a filter of another route is refused, never passed over", () => {
+test("a filter that only another route knows is refused, not ignored", () => {
   expect(() => listErrors(world, new URLSearchParams("symbol=NQ"))).toThrow("The request is not valid.");
 });

@@ -8,7 +8,7 @@ import { World } from "./world/world.ts";
 
 const BUSTLE_MS = 700;
 
-/** The staff's side of the service. Its world is made up when someone first looks, so nobody else waits for it. */
+/** What the staff console shows. Its customers are made up when someone first looks, so that nobody else waits. */
 export class BackOffice {
   readonly live: LiveFeed;
   private seeded?: { world: World; catchUp: () => void };

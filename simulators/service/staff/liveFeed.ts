@@ -8,7 +8,7 @@ const MAX_UNSENT_BYTES = 8 * 1024 * 1024;
 
 /** The service's end of the live socket. */
 export class LiveFeed {
-  /** With the streams that each one's ticket named. */
+  /** The open sockets, each with the streams that its ticket named. */
   readonly sockets = new Map<WebSocket, string[]>();
   private readonly tickets = new Map<string, { streams: string[]; endsAt: number }>();
 

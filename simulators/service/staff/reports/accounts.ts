@@ -24,7 +24,7 @@ export function accountRow(world: World, account: Account): DeveloperAccountRow 
   };
 }
 
-/** The window bounds the chart only: an account is found however old it is. */
+/** The accounts asked for. The time window bounds the chart only: an account is found however old it is. */
 function selectAccounts(world: World, parameters: URLSearchParams) {
   const rules: Rules<Account> = {
     search: mentions((one) => [

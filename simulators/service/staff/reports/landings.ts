@@ -2,7 +2,7 @@ import type { LandingRow, LandingsSummary, Overview } from "#contract/account/st
 import type { World } from "../world/world.ts";
 import { breakdown, distinct, is, mentions, Query, type Read, type Rules, sum } from "./query.ts";
 
-/** Each has a filter key and a breakdown. */
+/** What visits can be filtered by, each with the name of its breakdown. */
 const DIMENSIONS: [key: string, breakdown: string, read: (row: LandingRow) => string | undefined][] = [
   ["utm", "by_utm", (row) => row.utm],
   ["utm_source", "by_source", (row) => row.utm_source],

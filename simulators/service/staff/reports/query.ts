@@ -42,7 +42,7 @@ export class Query {
   private readonly to: string;
   private readonly accountId: string | undefined;
 
-  /** A key that none of the rules knows is refused, never passed over. */
+  /** Refuses a query with a key that none of the rules knows, instead of ignoring it. */
   constructor(
     world: World,
     private readonly parameters: URLSearchParams,

@@ -7,7 +7,7 @@ const HOME_CURRENCY = "USD";
 
 type Billed = BillingRow & { plan_key: string | null; currency?: string; status?: string; kind?: string };
 
-/** One filter serves all three tables; a key about another table's rows lets every row pass. */
+/** One filter serves all three tables. A key that only another table's rows have lets every row pass. */
 function selectBilling(world: World, parameters: URLSearchParams) {
   const rules: Rules<Billed> = {
     environment: is((row) => row.environment),

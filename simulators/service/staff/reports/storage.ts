@@ -37,7 +37,7 @@ const RULES: Rules<StoredClip> = {
   min_bytes: atLeast(bytesOf),
 };
 
-/** What is stored today; the window bounds the charts only. */
+/** The clips that are stored today. The time window bounds the charts only. */
 function selectStored(world: World, parameters: URLSearchParams) {
   const query = new Query(world, parameters, RULES);
   return { query, clips: query.select(allClips(world), RULES, (clip) => clip.account.id) };

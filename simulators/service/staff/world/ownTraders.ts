@@ -3,9 +3,9 @@ import { type CloudClip, recordOf } from "../../library/clipLibrary.ts";
 import { noteActivity } from "./rows.ts";
 import { iso, type StoredClip, type World } from "./world.ts";
 
-/** The accounts that really use this service stand in the world beside the made-up ones. */
+/** Shows the accounts that really use this service in the staff console, beside the made-up ones. */
 
-/** Gives the function that notes what they have done since it last ran. */
+/** Answers a function that notes what these accounts have done since it last ran. */
 export function followOwnTraders(world: World): () => void {
   const { accounts, activity, sessions } = world.state;
   let [seenSessions, seenActivity] = [0, 0];

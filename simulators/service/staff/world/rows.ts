@@ -74,10 +74,10 @@ const DEEDS: Record<string, string> = {
 
 type Trade = NonNullable<StoredEvent["trade"]>;
 
-/** Begins again after the last. */
+/** The item with this number; after the last one the list begins again. */
 export const nth = <Item>(items: readonly Item[], number: number): Item => items[number % items.length]!;
 
-/** Without the accounts that really use this service, which join the world later. */
+/** The made-up accounts. Those that really use this service come after them. */
 export const madeUpCustomers = ({ habits }: World): Account[] => [...habits.keys()].slice(0, CUSTOMERS);
 
 export function seedRows(world: World, operator: Account): void {
@@ -315,7 +315,7 @@ export function noteFailure(world: World, number: number, time: number): void {
   });
 }
 
-/** Every fourth is the visitor before it, who has come back. */
+/** A visit to the web site. Every fourth is by the visitor before it, who has come back. */
 function seedLanding({ landings, now }: World, number: number): void {
   const before = number % 4 === 0 ? landings.at(-1) : undefined;
   const [utm, utm_source, utm_medium, utm_campaign, referrer_host] = nth(CAMPAIGNS, number);

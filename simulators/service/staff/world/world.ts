@@ -49,7 +49,7 @@ interface Habits {
   marketing_email: boolean;
 }
 
-/** The records that only staff ever see, and the ways in which one of them leads to another. */
+/** The records that only staff ever see. Whatever is booked, mailed or done is noted among the events, too. */
 export class World {
   readonly habits = new Map<Account, Habits>();
   readonly sessions: Owned<SessionRow>[] = [];
@@ -89,7 +89,7 @@ export class World {
       : (accounts.byId(name) ?? accounts.byEmail(name));
   }
 
-  /** Something that happened to an account; unless the facts name another actor, it did so itself. */
+  /** Notes an event of an account. Unless `facts` names another actor, the account's owner caused it. */
   note(
     account: Account,
     facts: Pick<StoredEvent, "source" | "kind" | "summary"> & Partial<StoredEvent>,
