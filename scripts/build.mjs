@@ -37,7 +37,7 @@ export async function vite(name, mode, folder) {
   // Builds into folders of their own may run side by side.
   const elsewhere = folder ? ["--outDir", folder, "--bypass-lock"] : [];
   const options = ["--mode", mode, "--logLevel", "warn", ...elsewhere];
-  // Whatever the caller's says: any other value gives React's slow build for developers, with this computer's paths.
+  // Any other NODE_ENV, such as the caller's, gives React's slow build for developers, with this computer's paths.
   const env = { ...process.env, NODE_ENV: "production" };
   const [code] = await once(
     spawn(process.execPath, [...program, ...options], { cwd: root, env, stdio: "inherit" }),

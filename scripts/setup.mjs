@@ -53,7 +53,7 @@ const hasFont = (file) =>
     readdirSync(folder, { recursive: true }).some((path) => basename(path) === file),
   );
 
-/** What exports need and some builds of ffmpeg were made without. */
+/** Which abilities this ffmpeg was built without, of those that exports need. */
 export function lackingAbilities(ffmpeg) {
   const run = (...args) => spawnSync(ffmpeg, args, { encoding: "utf8", timeout: 60_000 });
   const known = ["-encoders", "-filters", "-protocols"].flatMap((kind) => run(kind).stdout?.split(/\s+/));
@@ -108,7 +108,7 @@ const NEEDED_BY_TESTS =
         },
       ]
     : onMac
-      ? // Windows has Edge.
+      ? // On Windows, Edge serves for this.
         [
           {
             name: "a browser for the page's own tests",
@@ -153,7 +153,7 @@ function installPrograms(needs) {
     const [program, ...before] = [...(isRoot ? [] : ["sudo"]), "env", "DEBIAN_FRONTEND=noninteractive"];
     const asRoot = (complaints, ...command) =>
       run(program, [...before, ...command], { stdio: ["ignore", "ignore", complaints] });
-    // One that Ctrl+C left behind ends its work first.
+    // Waits for an earlier apt-get that Ctrl+C has left working.
     const apt = (...args) => asRoot("inherit", "apt-get", "-qq", "-o", "DPkg::Lock::Timeout=600", ...args);
     apt("update");
     // What a closed terminal left half installed would keep apt from everything else.

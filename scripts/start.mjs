@@ -10,7 +10,7 @@ import { installElectron, onWindows, root, runsInElectron, setUp } from "./setup
 const args = process.argv.slice(2);
 const name = ["demo", "service", "conformance"].find((other) => args.includes(`--${other}`)) ?? "main";
 
-// The service calls other programs only for the application, which needs them itself.
+// The service calls ffmpeg only for exports that the application asks for, and the application's own start installs it.
 await setUp({ programs: name !== "service" });
 const needsElectron = name === "conformance" || (name !== "service" && runsInElectron);
 const electron = needsElectron ? installElectron() : undefined;

@@ -75,7 +75,10 @@ const KNOWS_ENLARGED_SCREENS = `<application xmlns="urn:schemas-microsoft-com:as
   <dpiAwareness xmlns="http://schemas.microsoft.com/SMI/2016/WindowsSettings">PerMonitorV2, PerMonitor</dpiAwareness>
 </windowsSettings></application>`;
 
-/** Node's own signature goes: it would not survive the change, and a broken one cannot be replaced. */
+/**
+ * Gives the copy of a Node for Windows its own name, and lets it see enlarged screens. Node's signature is taken off:
+ * it would not survive the change, and a broken one cannot be replaced.
+ */
 function forWindows(program) {
   if (program.toString("latin1", 0, 2) !== "MZ") return program;
   const executable = NtExecutable.from(program, { ignoreCert: true });
@@ -101,8 +104,8 @@ function forWindows(program) {
 }
 
 /**
- * The Screen Recording grant goes to this identity. It shows no icon in the Dock, nor any window, and macOS would
- * slow the recording down for that.
+ * What macOS knows of the helper. The user allows this identity to record the screen. As the helper shows no icon in
+ * the Dock, nor any window, macOS would slow its recording down unless told not to.
  */
 const propertyList = (version) => `<?xml version="1.0" encoding="UTF-8"?>
 <plist version="1.0">

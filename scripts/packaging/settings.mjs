@@ -103,7 +103,7 @@ function missingForRelease(platform) {
     : [];
 }
 
-/** What Homebrew installs is tied to Homebrew's libraries. */
+/** Whether a program needs libraries that other computers lack, as those that Homebrew installs do. */
 function needsLibraries(program) {
   if (process.platform !== "darwin") return false;
   const { stdout } = spawnSync("otool", ["-L", program], { encoding: "utf8" });

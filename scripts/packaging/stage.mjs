@@ -56,7 +56,7 @@ function stageMediaPrograms(folder) {
   }
 }
 
-/** electron-builder adds Electron's and Chromium's. */
+/** Gathers the licences of all that is packaged. electron-builder adds Electron's and Chromium's. */
 function gatherLicences(folder) {
   const gathered = join(folder, "resources/licences");
   mkdirSync(gathered, { recursive: true });

@@ -90,7 +90,7 @@ export function drawSheet({ texts, faces }: { texts: string[]; faces: string[] }
     if (chance(0.02)) pen.fillRect(left, Math.round(middle), width, 1);
   }
 
-  /** Now and then twice over, or each word in its own colour. Answers the box of its ink. */
+  /** Writes the text, now and then twice over or with each word in its own colour. Answers the box around its ink. */
   function write(text: string, start: number, baseline: number, ground: number[]): Box {
     const ink = pen.measureText(text);
     let x = start;
@@ -107,7 +107,9 @@ export function drawSheet({ texts, faces }: { texts: string[]; faces: string[] }
     };
   }
 
-  /** A border, the line or a candle on one side of the text, which its box grows over. Answers what is read then. */
+  /**
+   * Draws a border, a line or a candle on one side of the text, into its box. Answers what is to be read in that box.
+   */
   function beside(text: string, box: Box, middle: number, size: number, ground: number[]): string {
     const thin = Math.max(1, Math.round(size / 12));
     const { read, wide, above, high } = pick([

@@ -66,7 +66,7 @@ def read(path):
 
 
 def batches(samples):
-    """Of lines that are about as wide as each other."""
+    """Batches of lines that are about equally wide."""
     while True:
         random.shuffle(samples)
         samples.sort(key=lambda sample: sample[0].shape[1] // 4)
@@ -75,7 +75,7 @@ def batches(samples):
 
 
 def varied(pictures):
-    """Bolder or thinner, and paler."""
+    """The pictures with bolder or thinner, and with paler letters."""
     each = lambda low, high: torch.empty(len(pictures), 1, 1, 1).uniform_(low, high)
     return pictures ** each(-0.4, 0.4).exp() * each(0.8, 1.05)
 
