@@ -326,7 +326,7 @@ function twoCharts(amount: string) {
   return { width: 1400, height: 600, pixels: canvas.data() };
 }
 
-test("a row waits for its amount to move beside another chart too", () => {
+test("a row that may be a target counts as a position once its amount moves, also beside another chart", () => {
   const first = readChart({ picture: twoCharts("+500 USD"), title: "ES1!" }, reader);
   expect(first.observation.position).toBeUndefined();
   const second = readChart(

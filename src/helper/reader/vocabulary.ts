@@ -82,7 +82,7 @@ const patternOf = ({ written, mayCling, end = "(?![a-z])" }: Entry): RegExp => {
 
 export const PATTERNS: [Meaning, RegExp][] = VOCABULARY.map((entry) => [entry.meaning, patternOf(entry)]);
 
-/** In which a misread letter is put right. */
+/** The words in which a misread letter is put right. */
 export const SURE_WORDS: string[] = [
   ...new Set(
     VOCABULARY.filter(({ isSure }) => isSure).flatMap(({ written }) =>
@@ -94,7 +94,7 @@ export const SURE_WORDS: string[] = [
     .filter((unit) => unit.endsWith("s")),
 ];
 
-/** All that mean one of these. */
+/** All spellings of the words that have one of these meanings. */
 export const writtenFor = (...meanings: Meaning[]): string[] =>
   VOCABULARY.filter(({ meaning }) => meanings.includes(meaning)).flatMap(({ written }) => written);
 

@@ -103,7 +103,7 @@ export class Cache {
     this.deleteUnnamed(isInUse);
   }
 
-  /** All footage that is neither a trade's nor in use. */
+  /** Deletes all footage that no manifest names and nobody uses. */
   private deleteUnnamed(isInUse: (path: string) => boolean): void {
     const segments = this.newestFirst().flatMap((manifest) => manifest.segments);
     const named = new Set(

@@ -25,7 +25,7 @@ const MONTHS = "JAN FEB MAR APR MAY JUN JUL AUG SEP OCT NOV DEC".split(" ");
 const MONTH_CODES = "FGHJKMNQUVXZ";
 /** Capitals that name an account, a program, an order or a time frame. */
 const NO_TICKER = /^(DEMO|LIVE|PAPER|SIM\d*|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+)$/;
-/** In a chart's corner also a button, a candle's price, an indicator, an order, an exchange or the start of a name. */
+/** In a chart's corner, capitals may also be a button, a price, an indicator, an order, an exchange or half a name. */
 const NO_LEGEND =
   /^(REAL|PRO|DOM|CHARTS?|TRADER?|LOGIN|MENU|NEWS|HOME|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME|US|UK|EU|CAC|FTSE|IBEX)$/;
 /** A continuous or dated future, an index, or a name in letters. Any other digit was misread, or lost its "!". */

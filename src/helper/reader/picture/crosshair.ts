@@ -116,7 +116,7 @@ function findStrokes(
   const least = Math.max(MIN_COUNT, (length / STEP) * MIN_SHARE);
   for (let line = 4; line < breadth - 6; line++) {
     if (metAt(line, LINE_CONTRAST).length < least) continue;
-    // Where it falls between two pixels, the stronger one has its colour.
+    // Where a line falls between two rows of pixels, the stronger one has its colour.
     const strengthOf = (place: number) => metAt(place, LINE_CONTRAST * 2).length;
     const core = [line + 1, line - 1].find((beside) => strengthOf(beside) > strengthOf(line)) ?? line;
     const met = metAt(core, LINE_CONTRAST);

@@ -160,7 +160,7 @@ function trace(
   const colour = commonest(some.map((x) => surface.at(x, y)))!;
   const ground = commonest(some.flatMap((x) => [surface.at(x, y - reach * 2), surface.at(x, y + reach)]))!;
   const strength = contrast(colour, ground);
-  // It is only the gaps between the digits of a tag.
+  // What was found is no line but the gaps between the digits of a tag.
   if (strength < LINE_CONTRAST / 2) return undefined;
 
   let best = { start: 0, length: 0, inked: 0, bare: 0 };

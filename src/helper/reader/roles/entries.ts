@@ -29,7 +29,7 @@ export interface Entry extends Sighting {
   named?: "takeProfit" | "stopLoss";
   /** It was taken for a level, but its amount has moved by more than an exchange rate does, while its line stays. */
   isNoLevel: boolean;
-  /** What the amounts on the chart say for it, or against it when negative. */
+  /** How much the amounts on the chart speak for the row as the position. Negative when they speak against it. */
   evidence: number;
   /** What the other amounts say of one in plain brackets: 1 for a gain, -1 for a loss. */
   sign?: number;

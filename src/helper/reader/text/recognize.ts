@@ -84,7 +84,7 @@ function chanceOf(text: string, steps: Float32Array[]): number {
 
 function twinsAt(text: string, at: number): string {
   const character = text[at]!;
-  // "2 - +40" and "2 · +40": what stands before a sign is none.
+  // "2 - +40" and "2 · +40" mean the same: a "-" before a sign only parts two numbers.
   if (character === "-" && /^- [+-]/.test(text.slice(at))) return "-·";
   // "1,000" and "1.000" are a thousand times apart; anywhere else the digits tell what the sign means.
   const tells =

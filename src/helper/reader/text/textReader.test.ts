@@ -4,7 +4,7 @@ import { Surface } from "../picture/surface.ts";
 import { recognize } from "./recognize.ts";
 import { TextReader } from "./textReader.ts";
 
-/** The network has not been trained on the first. */
+/** The network was not trained on the first of these fonts. */
 const FONTS = [
   '13px "DejaVu Serif"',
   'bold 11px "Liberation Sans"',
