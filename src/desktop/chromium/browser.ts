@@ -151,7 +151,7 @@ export class Browser {
     return () => void this.listeners.delete(listener);
   }
 
-  /** Pages are attached as they appear, so that nothing of them runs unseen. */
+  /** Has Chromium report the events of each page from its beginning. */
   async watchPages(): Promise<void> {
     const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
     await Promise.all([

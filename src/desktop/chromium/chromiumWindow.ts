@@ -70,7 +70,8 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
       // The commands died with the page's process. Sent again, they wait for the one that the next load brings.
       return this.connect();
     });
-    // The first window is on the screen already; Chromium is done with a later one once its page answers.
+    // The first window is on the screen already. A later one is adopted once its page answers, as only then Chromium is
+    // done with it.
     this.opened
       .then(async ({ browser, ...page }) => {
         if (!page.first) await Promise.all([this.connected, this.surface.conceal(page, host.display())]);
@@ -169,7 +170,7 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     }
     if (stage === "networkAlmostIdle") this.host.settled();
     if (stage !== "load") return;
-    // The way back leads to the blank document, and Chromium asks nobody before it goes there.
+    // Going back would lead to the blank document, and Chromium would ask nobody about that.
     this.tell("Page.resetNavigationHistory");
     this.events.emit("load-finished");
   }

@@ -27,7 +27,7 @@ async function startSilentChromium() {
   return { session, failure, starts };
 }
 
-test.runIf(process.platform === "linux")("a Chromium that never answers is ended, and said to", async () => {
+test.runIf(process.platform === "linux")("a Chromium that never answers is ended and reported", async () => {
   const { failure, starts } = await startSilentChromium();
   vi.advanceTimersByTime(60_000);
   expect(await failure).toBe("Chromium, which shows Velmora's windows, did not start. (It did not answer.)");
@@ -35,7 +35,7 @@ test.runIf(process.platform === "linux")("a Chromium that never answers is ended
 });
 
 test.runIf(process.platform === "linux")(
-  "one whose last page closes while it starts is not started again",
+  "a Chromium whose last page closes while it starts is not started again",
   async () => {
     const { session, failure, starts } = await startSilentChromium();
     session.release();

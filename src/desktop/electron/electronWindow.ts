@@ -136,7 +136,7 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
       native?.hide();
       return;
     }
-    // macOS would leave a black screen in its place, and takes a second to bring the window back from there.
+    // Hidden in full screen, a window would leave a black screen behind. To leave full screen takes macOS a second.
     this.isToHide = true;
     native.once("leave-full-screen", () => this.isToHide && native.hide());
     native.setFullScreen(false);

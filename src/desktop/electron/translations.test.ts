@@ -19,7 +19,7 @@ test("a window starts hidden, and its page gets neither the system nor tools nor
   expect(webPreferences).not.toHaveProperty("preload");
 });
 
-test("a bridge reaches the preload through a command line, without a character that Windows would read", () => {
+test("a bridge reaches the preload through a command line, without characters that mean something to Windows", () => {
   const bridge = { camera: { send: { send: 'velmora:camera "1"' } } };
   const commandLine =
     browserWindowOptions({ ...WINDOW, bridge }, INSTALLED).webPreferences?.additionalArguments ?? [];

@@ -3,7 +3,7 @@ import type { BrowserWindowConstructorOptions, MenuItemConstructorOptions } from
 import type { MediaResponse, MenuItem, PagePermission, WindowOptions } from "../shell.ts";
 import { bridgeArgument } from "./bridgeMessages.ts";
 
-/** The shell's words in Electron's, and back. Nothing here needs Electron to run. */
+/** Translates between the shell's types and Electron's. Nothing here needs Electron to run. */
 
 const TITLE_BAR_STYLES = { default: "default", hidden: "hidden", "hidden-inset": "hiddenInset" } as const;
 

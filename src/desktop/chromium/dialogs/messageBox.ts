@@ -35,8 +35,8 @@ function escapeText(text: string): string {
 }
 
 /**
- * The page of a message box. A press calls `answer` with the button's number, written by whoever shows the page;
- * Escape answers as `cancelId` says.
+ * The page of a message box. `answer` is the source of a function, which the page calls with the number of the pressed
+ * button. Escape answers as `cancelId` says.
  */
 export function messageBoxPage(options: MessageBoxOptions, answer: string): string {
   const [glyph, color] = MARKS[options.type];
