@@ -30,7 +30,7 @@ async function bundle(entry: string, format: "iife" | "cjs") {
       write: false,
       target: "es2023",
       minify: false,
-      // Of a module that only lends a function, nothing else comes along.
+      // Of a module that lends only a function, nothing but that function becomes a part of the script.
       rolldownOptions: { treeshake: { moduleSideEffects: false }, external: ["electron"] },
       lib: { entry, formats: [format], name: "velmoraPanel" },
     },

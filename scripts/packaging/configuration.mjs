@@ -15,7 +15,7 @@ export async function checkedConfiguration(staged, trial) {
     productName: "Velmora",
     electronVersion: JSON.parse(readFileSync(join(root, "node_modules/electron/package.json"), "utf8"))
       .version,
-    // Each kind of processor has a feed of its own: all builds for one system write the same list of releases.
+    // Each kind of processor has a feed of its own, as all builds for one system name their list of releases alike.
     directories: { output: join(root, "dist/release", process.arch) },
     files: ["package.json", "dist/**"],
     // Everything is bundled: there are no packages to rebuild or to gather.

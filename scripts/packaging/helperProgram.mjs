@@ -70,7 +70,7 @@ require("node:module").createRequire(start)(start);
 `;
 
 const MANIFEST = 24;
-/** Without it Windows tells a program the sizes of 100 %, and shows it only a part of an enlarged screen. */
+/** Without it Windows pretends that an enlarged screen is at 100 %, and shows the program only a part of it. */
 const KNOWS_ENLARGED_SCREENS = `<application xmlns="urn:schemas-microsoft-com:asm.v3"><windowsSettings>
   <dpiAwareness xmlns="http://schemas.microsoft.com/SMI/2016/WindowsSettings">PerMonitorV2, PerMonitor</dpiAwareness>
 </windowsSettings></application>`;

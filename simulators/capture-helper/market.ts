@@ -9,7 +9,7 @@ export interface Position {
   stopLoss?: number;
 }
 
-/** A trade as a broker books it, from one flat to the next. */
+/** A trade as a broker books it: from the first contract until none is held any more. */
 export interface BookedTrade {
   /** What the contracts that are closed have made. */
   result: number;

@@ -49,7 +49,7 @@ const ticketSchema = z.strictObject({ streams: z.array(z.enum(DEVELOPER_LIVE_STR
 
 type Request = FastifyRequest<{ Params: { id: string } }>;
 
-/** What the staff console reads and does. The flag is checked at every request. */
+/** What the staff console reads and does. Every request is checked for coming from a staff account. */
 export function staffRoutes({ api, state }: Servers): void {
   const { backOffice } = state;
   const route = (

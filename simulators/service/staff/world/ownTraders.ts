@@ -72,7 +72,7 @@ function storedClipOf(world: World, clip: CloudClip): StoredClip {
   };
 }
 
-/** Whether the account had such a clip posted. */
+/** Takes a posted clip down. Answers whether the account had posted one with this id. */
 export function unpostClip(world: World, account: Account, id: string): boolean {
   const uploaded = world.state.clips.find(account, id);
   if (uploaded?.post) {
