@@ -27,7 +27,7 @@ const child = spawn(
   {
     cwd: root,
     stdio: "inherit",
-    // Ctrl+C reaches a whole process group: Chromium would close the windows before their work is saved.
+    // In a group of its own Ctrl+C does not reach Chromium, which would close the windows before their work is saved.
     detached: !onWindows,
     // The demonstration starts the application itself. Some editors' terminals tell Electron to be plain Node.
     env: { ...process.env, VELMORA_ELECTRON: electron, ELECTRON_RUN_AS_NODE: undefined },

@@ -44,7 +44,7 @@ const PRICE = new RegExp(
 const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*(?:-[A-Z]{3,4})?!?/g;
 /** Between two parts of a label, where it is no sign. */
 const DASH = / [-/] ?(?=[+(-]|[a-z]{1,2}[^$])/gi;
-/** The round ends of a label are read as brackets. Before a bare amount, one may as well mean a loss. */
+/** The round ends of a label are read as brackets. Before an amount a bracket stays, as it may mean a loss. */
 const ROUND_ENDS = /^(?:\( ?(?=[a-z+-])(?!US))?([^()]*)\)?$/i;
 /** Only a closing bracket. The opening one may have been lost in the label's round end. */
 const LAST_BRACKET = /^[^()]*\)$/;
