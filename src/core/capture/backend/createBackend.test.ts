@@ -11,7 +11,7 @@ const backendFor = (platform: NodeJS.Platform, packaged: boolean, environment: N
     environment,
   );
 
-test("without a helper for the system everything says so, and nothing pretends", async () => {
+test("without a helper for the system every answer says so, and none pretends to work", async () => {
   const backend = backendFor("linux", false);
   const sentence = /^Velmora cannot record on Linux yet: /;
   expect(await backend.start()).toMatchObject({ health: "unavailable", restartCount: 0, recentLog: [] });

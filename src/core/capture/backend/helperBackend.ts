@@ -30,7 +30,7 @@ interface HelperTexts {
   missing: string;
   noHandshake: string;
   notRunning: string;
-  /** Fails what was under way when the helper was stopped. */
+  /** The error of requests that were under way when the helper was stopped. */
   stopping: string;
   stopped: string;
   disposed: string;
@@ -210,7 +210,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
     handshake?.succeed();
   }
 
-  /** The helper is gone or can no longer be understood. A launch that this ends reports it by itself. */
+  /** The helper is gone or can no longer be understood. When that happens during its launch, `startHelper` reports it. */
   protected lose(reason: string): void {
     if (this.stopping) return;
     const wasReady = this.stored.health === "ready";
@@ -259,7 +259,7 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
       const reason = describeError(error);
       if (this.handshake) this.lose(reason);
       this.setStatus({ health: "error", message: reason, lastExitReason: reason, binaryPath });
-      // At its first start the system may examine a program for longer than it is waited for.
+      // The system may examine a program at its first start for longer than we wait, so the next try may succeed.
       this.scheduleRestart();
       return this.getStatus();
     }

@@ -105,7 +105,7 @@ export class MacCaptureBackend extends HelperBackend {
   }
 
   protected async launch(helper: string, token: string): Promise<void> {
-    // A helper that cannot start is tried again and again.
+    // A helper that cannot start is tried again and again, and each try makes a folder.
     this.removeRuntimeFolder();
     this.runtimeFolder = mkdtempSync(join(tmpdir(), "velmora-helper-"));
     this.early = [];

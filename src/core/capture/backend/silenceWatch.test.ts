@@ -2,9 +2,9 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { SilenceWatch } from "./silenceWatch.ts";
 
 test.each([
-  ["that has told its status", 30, 0.5, 6],
-  ["that has not begun to", 0, 0.5, 20],
-  ["that has told one before its long work", 1, 0.5, 19],
+  ["that falls silent while it records", 30, 0.5, 6],
+  ["that has never said anything", 0, 0.5, 20],
+  ["that has sent one message while it was starting", 1, 0.5, 19],
   ["on an overloaded computer", 60, 4, 24],
 ])("a helper %s is given up once, and no sooner than it should be", (_, statuses, crowding, seconds) => {
   vi.useFakeTimers();

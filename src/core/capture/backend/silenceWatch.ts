@@ -27,7 +27,8 @@ export class SilenceWatch {
   }
 
   heard(): void {
-    // A word that was on its way when the helper was told to finish does not cut its time for that.
+    // Never less than is left: a helper that has just been told to finish has more time for that, and this message may
+    // have been on its way before.
     this.secondsLeft = Math.max(this.secondsLeft, PATIENCE_SECONDS);
   }
 

@@ -2,12 +2,12 @@ import { mkdir, open, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { CameraFacts, JoinCameras } from "./types.ts";
 
-/** A recording is named after the moment of its first picture, so that it can be used without the run that made it. */
+/** A recording is named after the moment of its first picture, so that it can still be used after a crash. */
 
 const NAME = /^webcam-(\d+)\.webm$/;
 const JOINED_FOLDER = "joined";
 const LEAST_PART_MS = 500;
-/** The description of the streams stands at the very beginning. */
+/** So much of a file is read to learn which streams it has. */
 const HEADER_BYTES = 4096;
 
 export const cameraFileName = (startedAtMs: number): string => `webcam-${Math.round(startedAtMs)}.webm`;
@@ -20,8 +20,8 @@ export async function cameraRecordings(folder: string): Promise<string[]> {
 }
 
 /**
- * What shows these moments, in epoch milliseconds. A long session, a full disk, sleep, a crash or a loose cable begins
- * another recording: those of one trade are joined, and where that fails it gets the one that shows most.
+ * The camera's recording of these moments, in epoch milliseconds. A long session, a full disk, sleep, a crash or a loose
+ * cable begins another file: those of one trade are joined, and where that fails the one that shows most is taken.
  */
 export async function findCameraRecording(
   folder: string,
@@ -67,7 +67,7 @@ async function findParts(folder: string, fromMs: number, untilMs: number) {
     const file = await stat(path).catch(() => undefined);
     // The camera was stopped before its first picture was written.
     if (!file?.size) continue;
-    // There is one camera: it had ended when the next began.
+    // There is one camera, so each recording had ended when the next began.
     const endedAtMs = Math.min(file.mtimeMs, starts[index + 1] ?? untilMs);
     const shownMs = endedAtMs - Math.max(startedAtMs, fromMs);
     if (shownMs >= 0) parts.push({ path, startedAtMs, shownMs, hasSound: await hasSound(path) });

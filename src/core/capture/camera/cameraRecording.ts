@@ -55,7 +55,7 @@ function deferred<T>(): Deferred<T> {
 /** One recording of the camera: the hidden page that encodes it and the file that it grows in now. */
 export class CameraRecording {
   bytesWritten = 0;
-  /** Of the file; known once the first picture has come. */
+  /** Where the file lies; known once the first picture has come. */
   path?: string;
   private window: ShellWindow | undefined;
   private file: WriteStream | undefined;
@@ -105,7 +105,7 @@ export class CameraRecording {
     this.window?.send(`${this.channel}:microphone`, this.session.wanted().microphoneEnabled);
   }
 
-  /** Without missing a picture. On a busy computer it takes seconds, in which it may be asked for again. */
+  /** Goes on in a new file without missing a picture. That can take seconds, in which asking again changes nothing. */
   beginNewFile(): void {
     if (this.awaitsNewFile) return;
     this.awaitsNewFile = true;
@@ -168,7 +168,7 @@ export class CameraRecording {
     return window;
   }
 
-  /** Without waiting for anything: the first piece may come right behind the report. */
+  /** Waits for nothing: the first piece of the recording may come right behind the page's report. */
   private openFile(report: ReadyReport): void {
     this.tellMicrophone();
     const { outputDirectory, now } = this.session;
@@ -194,7 +194,7 @@ export class CameraRecording {
     else this.started.resolve(start);
   }
 
-  /** The page cannot tell sleep from a system's clock that was set forward; the session's time passes in sleep alone. */
+  /** The page cannot tell whether the computer slept or its clock was set forward. The session's clock is never set. */
   private checkPace(recordedMs: number): void {
     if (this.session.now() - this.startedAt - recordedMs > PACE_TOLERANCE_MS) this.listener.fellBehind();
   }
@@ -212,7 +212,7 @@ export class CameraRecording {
   private append(bytes: unknown): void {
     if (!(bytes instanceof Uint8Array) || bytes.length === 0 || !this.file) return;
     this.bytesWritten += bytes.length;
-    // Pictures take a while to be encoded: those seen before the last piece came are sure to be in this one.
+    // Pictures take a while to be encoded: those seen before the previous piece came are sure to be in this one.
     const holdsUntil = this.newestPieceAt;
     this.newestPieceAt = this.session.now();
     this.file.write(bytes, () => {

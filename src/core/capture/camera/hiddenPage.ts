@@ -6,7 +6,7 @@ export type CameraShell = Pick<
   "info" | "createWindow" | "session" | "mediaAccessStatus" | "askForMediaAccess"
 >;
 
-/** Camera ids are remembered by page session, so every camera page uses this one. */
+/** The browser gives a camera another id in each partition, so every camera page uses this one. */
 export const WEBCAM_PARTITION = "persist:velmora-webcam";
 
 const LOAD_TIMEOUT_MS = 60_000;
@@ -35,7 +35,7 @@ export function openHiddenPage(shell: CameraShell, bridge: BridgeDefinition): Sh
   return window;
 }
 
-/** The camera's time runs from the moment its page is there: a desktop may first have to start a browser for it. */
+/** The camera's time limit runs from the moment its page is there: a browser may first have to be started for it. */
 export async function loadAndAwait<T>(
   window: ShellWindow,
   page: string,

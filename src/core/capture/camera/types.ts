@@ -42,15 +42,15 @@ export type JoinCameras = (
 export interface WebcamCapture {
   start(input: CameraStartInput): Promise<CameraState>;
   stop(): Promise<unknown>;
-  /** Spares the one that is being written. */
+  /** Deletes the unwanted recordings, though never the one that is being written. */
   deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void>;
   /** What the user wants has changed: what was switched off is not recorded from now on. */
   follow(): void;
-  /** While no trade needs it, its recording should go on in another file, so that this one can be deleted. */
+  /** The file has grown long. While no trade needs it, the recording should go on in another: then it can be deleted. */
   readonly isFileLong: boolean;
   beginNewFile(): void;
   describeForClip(clipStartMs: number): CameraFacts | undefined;
-  /** Resolves once the file holds what the camera saw up to this moment; one that gives nothing is not waited for. */
+  /** Resolves once the file holds what the camera saw up to this moment, or soon when the camera gives no pictures. */
   savedUntil(momentMs: number): Promise<void>;
   getState(): CameraState;
 }

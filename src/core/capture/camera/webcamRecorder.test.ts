@@ -126,7 +126,7 @@ test("what a clip copies while the camera goes on holds every second up to its e
   expect(secondsOf(copy)).toBeGreaterThan(secondsOf(path!) - secondsAfterClip);
 });
 
-test("nothing is heard while the microphone is off, nor in the file that a lost page leaves to the next", async () => {
+test("nothing is heard while the microphone is off, nor in the next file after the camera's page was lost", async () => {
   const camera = new WebcamRecorder(shell);
   const wanted = { ...ON };
   const { path: first } = await camera.start(input({}, { wanted: () => wanted }));

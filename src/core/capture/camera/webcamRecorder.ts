@@ -37,7 +37,7 @@ export class WebcamRecorder implements WebcamCapture {
   /** Aborted, and then replaced, when the camera is no longer wanted, even while the system still asks the user for it. */
   private opening = new AbortController();
   private recording: CameraRecording | null = null;
-  /** Set once the microphone was wanted in this session, and then kept: a running recorder takes no further track. */
+  /** Set once the microphone was wanted in this session, and then kept: no track can be added to a running recorder. */
   private takesMicrophone = false;
   private hasSound = false;
   /** Runs while the camera should record and does not. */
@@ -72,7 +72,7 @@ export class WebcamRecorder implements WebcamCapture {
     void this.lane.run(async () => {
       const { cameraEnabled, microphoneEnabled } = input.wanted();
       const isOn = this.state.status !== "disabled";
-      // A recorder that runs takes no further track.
+      // No track can be added to a running recorder.
       const lacksMicrophone = microphoneEnabled && !this.takesMicrophone && this.recording !== null;
       if (cameraEnabled !== isOn || (isOn && lacksMicrophone)) await this.recordAnew(input);
     });
@@ -131,7 +131,7 @@ export class WebcamRecorder implements WebcamCapture {
     });
   }
 
-  /** In a file of its own, as long as the session lasts and the camera is wanted. */
+  /** Goes on in a new file, if the session still lasts and the camera is wanted. */
   private async recordAnew(input: CameraStartInput): Promise<void> {
     await this.endRecording();
     if (this.input !== input) return;
@@ -224,7 +224,7 @@ export class WebcamRecorder implements WebcamCapture {
     return recording;
   }
 
-  /** While the camera is wanted, until it records: a page may have died, a camera was unplugged, a disk is full or away. */
+  /** Until the camera records or is not wanted any longer: its page may have died, it was unplugged, a disk is full. */
   private tryAgain(input: CameraStartInput, delayMs = FIRST_RETRY_MS): void {
     const { status } = this.state;
     // After a refusal the system would only ask the user again and again.

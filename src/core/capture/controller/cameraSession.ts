@@ -35,7 +35,7 @@ export class CameraSession {
     return present({ status, audio, message, audioMessage, deviceLabel, bytesWritten, width, height });
   }
 
-  /** Does nothing when it is open: a helper was restarted, and the camera goes on for the trade that goes on. */
+  /** Does nothing when the camera is on already: it goes on while a lost helper is started again. */
   async start(): Promise<void> {
     const { camera, announcer } = this;
     if (!camera || this.isOpen) return;
@@ -57,7 +57,7 @@ export class CameraSession {
     this.camera?.follow();
   }
 
-  /** The main window is away during a session: nobody would see there that camera or microphone have stopped. */
+  /** Gives notice when the camera or its sound has stopped. The main window, which shows it, is hidden in a session. */
   tellChanges(): void {
     const { told, camera, announcer } = this;
     const state = camera?.getState();
@@ -65,11 +65,11 @@ export class CameraSession {
     const [wasRecording, isRecording] = [told, state].map(({ status }) => status === "recording");
     if (isRecording && !wasRecording && told.status !== "disabled")
       announcer.notice("info", "Recording your camera again", "What was recorded meanwhile has no camera.");
-    // While it is away, each try to open it may fail for another reason.
+    // While the camera is away, each try to open it may fail for another reason, which is no news.
     if (isRecording !== wasRecording || (isRecording && state.audio !== told.audio)) this.tell(state);
   }
 
-  /** The file has grown long. It can be deleted only as a whole. */
+  /** Whether the camera's file has grown long. It can be deleted only as a whole. */
   get isFileLong(): boolean {
     return this.camera?.isFileLong === true;
   }
@@ -78,7 +78,7 @@ export class CameraSession {
     this.camera?.beginNewFile();
   }
 
-  /** The recording of these moments, this session's or an interrupted run's, once its file holds them all. */
+  /** The camera's recording of these moments, from this session or an interrupted one, once its file holds them all. */
   async find({
     firstStartedAt,
     lastEndedAt,
@@ -94,7 +94,7 @@ export class CameraSession {
     return findCameraRecording(this.folder, fromMs, untilMs, this.joinCameras).catch(() => undefined);
   }
 
-  /** What it has recorded stays until no trade is left that could want it. */
+  /** Stops the camera. What it has recorded stays until no trade is left that could want it. */
   stop(): Promise<void> {
     if (!this.isOpen) return this.ended;
     this.isOpen = false;

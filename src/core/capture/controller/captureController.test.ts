@@ -1260,7 +1260,7 @@ describe("an interrupted recording", () => {
       (second) => [nothing, { positionOpen: second === 21 }],
       undefined,
     ],
-  ])("ends unseen or goes on when the scans %s", async (_, isRestarted, scanAt, closedAt) => {
+  ])("ends or goes on by what the scans tell: they %s", async (_, isRestarted, scanAt, closedAt) => {
     const rig = await startedRig();
     await rig.at(0).position(2, { price: 100 });
     if (isRestarted) {
@@ -1324,7 +1324,7 @@ describe("an interrupted recording", () => {
 
   test("whose library was damaged comes back as its folder describes it, and nothing there changes", async () => {
     const rig = await startedRig();
-    // No helper can be told to release the trade.
+    // The helper keeps the trade's footage, as one does that could not be told to release it.
     const keepTrades = () => {
       rig.helper.answers.releaseTrade = () => ({});
     };

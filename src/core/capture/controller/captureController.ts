@@ -135,7 +135,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return [...this.announcer.recentErrors];
   }
 
-  /** One that has failed is over, too, though its status goes on saying why. */
+  /** A session that has failed is over, too, though the status goes on saying why it failed. */
   get isSessionOver(): boolean {
     return !isUnderWay(this.session.state);
   }
@@ -218,12 +218,12 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return this.footage.recover({ isFirst: true });
   }
 
-  /** All footage so far is in its clips. A stopped session does not wait for that. */
+  /** Resolves once all footage so far is in its clips. */
   footageSettled(): Promise<void> {
     return this.footage.settled();
   }
 
-  /** An event that cannot be handled stops none behind it. */
+  /** Takes in an event of the helper. One that cannot be handled does not stop those behind it. */
   private async take({ event, result = {} }: NativeEvent, wasOn: boolean): Promise<void> {
     const { session, announcer } = this;
     if (event === "trade-completed") return this.footage.delivered(readManifest(result));

@@ -13,7 +13,7 @@ import { isUnderWay, type SessionRequest, type SessionState } from "./sessionSta
 import type { TradeKeeper } from "./tradeKeeper.ts";
 
 const TICK_MS = 1000;
-/** A lost helper has so long to come back. */
+/** How long the session waits for a lost helper to come back. */
 const COMEBACK_MS = 60_000;
 const WATCHER_STOPPED: ChartWatcherStatus = { phase: "stopped", message: "Chart detector is stopped" };
 
@@ -48,12 +48,12 @@ export class CaptureSession {
 
   constructor(private readonly parts: Collaborators) {}
 
-  /** What happens counts, and is recorded, only while this holds. Whoever ends a session ends it at once. */
+  /** False from the moment when somebody ends the session. Only while it is true, events count and the camera records. */
   get isOn(): boolean {
     return isUnderWay(this.state) && !this.stopping;
   }
 
-  /** `refusal` says why not, when a session is running. */
+  /** Throws the `refusal` when a session is running. */
   async start(request: SessionRequest, refusal: () => Error): Promise<void> {
     const { signal } = this.wanted;
     if (this.stopping)
@@ -62,7 +62,7 @@ export class CaptureSession {
     await this.transitions.run(async () => {
       signal.throwIfAborted();
       if (this.isRunning) throw refusal();
-      // What a broken session still holds, an open trade above all, is brought home first.
+      // What a broken session still holds, above all an open trade, is saved first.
       if (isUnderWay(this.state)) await this.close();
       this.parts.clock.restart();
       this.parts.trades.begin();
@@ -143,7 +143,7 @@ export class CaptureSession {
     this.fail(request, `The session has ended: its capture helper did not come back. ${reason}`);
   }
 
-  /** The session is over, though nobody has ended it. What it has recorded is brought home all the same. */
+  /** The session is over, though nobody has ended it. What it has recorded is saved all the same. */
   private fail(request: SessionRequest, reason: string): void {
     const failed = { type: "failed", request, reason } as const;
     this.report = {};
@@ -151,7 +151,7 @@ export class CaptureSession {
     this.transitions.run(() => this.close(failed)).catch(() => {});
   }
 
-  /** With `startedAt` the session goes on. */
+  /** `startedAt` is that of a session which has recorded before, and goes on with another helper. */
   private async open(request: SessionRequest, signal: AbortSignal, startedAt?: string): Promise<void> {
     signal.throwIfAborted();
     const { sourceId } = request;
@@ -176,7 +176,7 @@ export class CaptureSession {
     } catch (error) {
       signal.throwIfAborted();
       const reason = this.parts.announcer.recordError(this.parts.native.explainFailedStart(error));
-      // One that has recorded waits for the next helper.
+      // A session that has recorded before waits for the next helper instead.
       if (!startedAt || this.state.type !== "lost") this.fail(request, reason);
       throw new Error(reason, { cause: error });
     }
@@ -215,7 +215,7 @@ export class CaptureSession {
     );
   }
 
-  /** Ends whatever fails on the way; then the first failure is thrown. */
+  /** Goes through all steps whatever fails on the way, and throws the first failure then. */
   private async close(end: SessionState = { type: "idle" }): Promise<void> {
     const { native, trades, announcer } = this.parts;
     const failures: unknown[] = [];
@@ -263,7 +263,7 @@ export class CaptureSession {
   private async tellRestart(): Promise<void> {
     const { open } = this.parts.trades;
     const recovered = await this.recover("the helper restarted");
-    // The new helper could not go on.
+    // The session has ended meanwhile, or could not go on with the new helper.
     if (!this.isOn) return;
     const message = describeRestart(open && { hasFootage: this.parts.footage.isOnClip(open) }, recovered);
     this.parts.announcer.notice("warning", "Capture helper restarted", message);
@@ -294,7 +294,7 @@ export class CaptureSession {
     this.parts.announcer.notice("warning", "Your disk is almost full", littleRoom);
   }
 
-  /** A held close expires even when the chart watcher reports nothing more. */
+  /** An exit is confirmed by the passing of time, even when the chart watcher reports nothing more. */
   private expireHeldClose(): void {
     if (this.parts.trades.desk.goneSince === undefined) return;
     this.readings

@@ -25,7 +25,7 @@ export interface CaptureFacts {
   report: HelperReport;
   /** The session's newest trade. */
   trade?: Trade;
-  /** The price the open trade stands at now. */
+  /** The open trade's average entry price, as the chart showed it last. */
   entryPrice?: number;
   /** Present while the open trade's exit is being confirmed. */
   exit?: { remainingSeconds?: number };

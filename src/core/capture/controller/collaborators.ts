@@ -30,7 +30,7 @@ export interface CaptureControllerOptions {
   /** Deletes what can be made again, where the disk has too little room for the next trade. */
   makeRoom?: () => Promise<void>;
   joinCameras?: JoinCameras;
-  /** Makes the clip's library still. */
+  /** Makes the picture by which the library shows the clip. */
   createThumbnail?: (clip: ClipRecord) => Promise<string | undefined>;
   recordTradeActivity?: (
     type: "trade_started" | "trade_exited",

@@ -70,7 +70,7 @@ export class FootageKeeper {
     await this.parts.snapshots.clear(trade.id);
   }
 
-  /** A helper hands over a trade's footage; when it is told to end, also the part it has of a trade that goes on. */
+  /** A helper hands over the footage of a trade: when the trade has ended, or when the helper itself is told to end. */
   delivered(delivery: Delivery): void {
     const isPart = this.trades.get(delivery.sessionId)?.stage === "open";
     this.lane
@@ -81,9 +81,9 @@ export class FootageKeeper {
   }
 
   /**
-   * No helper will hand over what was recorded before now: there is none yet, or it has ended. Brings what lies on disk at
-   * this moment to its clips, and gives up what nobody needs. Answers how many clips grew. A trade that fails stops none
-   * behind it; the first failure is thrown.
+   * Brings the footage that lies on disk at this moment to its clips, and gives up what nobody needs. Called when no
+   * helper will hand it over: there is none yet, or the one that recorded it has ended. Answers how many clips grew. A trade
+   * that fails stops none behind it; the first failure is thrown.
    */
   async recover({ isFirst = false } = {}): Promise<number> {
     // Listed now, since the next helper may write its own before the lane gets there.
@@ -113,8 +113,8 @@ export class FootageKeeper {
   }
 
   /**
-   * While the chart is flat the camera goes on in a new file now and then, and what no clip needs goes. The last file
-   * stays: it may hold what the next trade's clip begins with.
+   * While no trade is open the camera goes on in a new file now and then, and those that no clip needs are deleted. The
+   * last one stays: it may hold what the next trade's clip begins with.
    */
   async shortenCamera(): Promise<void> {
     const { camera } = this.parts;
@@ -129,8 +129,9 @@ export class FootageKeeper {
   }
 
   /**
-   * A lost helper may have left a part of a trade that its clip still lacks, so a look at the disk decides. Answers whether
-   * there is such a part: its drive may have been away a moment ago.
+   * Lets the helper delete the footage that clips have in their own folders. A look at the disk decides, since a lost
+   * helper may have left a part that a clip still lacks. Answers whether there is such a part: its drive may have been
+   * away a moment ago.
    */
   async releaseSettled(): Promise<boolean> {
     const { wanted, others } = await this.look(manifestNames(this.parts.manifestFolder));
@@ -142,7 +143,7 @@ export class FootageKeeper {
     return this.idsAt("closed").map(clipIdForSession);
   }
 
-  /** Everything that was handed over or left so far is where it belongs. */
+  /** Resolves once all footage that was handed over or found so far is on its clips. */
   settled(): Promise<void> {
     return this.lane.run(async () => {});
   }
@@ -169,7 +170,10 @@ export class FootageKeeper {
     return findFootage(this.parts.manifestFolder, manifests, isWanted);
   }
 
-  /** Closed trades that nobody has handed over, and one that an ended run left open with a part of it on its clip. */
+  /**
+   * The trades that have ended without their footage being handed over, and the one that was open when the application
+   * last ended, if a part of it is on its clip.
+   */
   private abandoned(closed: string[]): string[] {
     const waiting = closed.filter((id) => this.trades.get(id)?.stage === "closed");
     const { left } = this.parts.snapshots;
@@ -178,7 +182,7 @@ export class FootageKeeper {
       : waiting;
   }
 
-  /** A part is what a lost helper had of a trade that goes on. */
+  /** With `isPart` the delivery is only what a lost helper had of a trade that goes on. */
   private async take(delivery: Delivery, isPart: boolean): Promise<void> {
     const { sessionId } = delivery;
     const trade = this.trades.get(sessionId);

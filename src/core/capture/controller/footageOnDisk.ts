@@ -31,7 +31,7 @@ export async function lastHelperToFinish(folder: string, manifests: string[]): P
 export interface FoundFootage {
   /** Footage that never reached the library, as one delivery for each trade. */
   wanted: Delivery[];
-  /** The other trades of which there are manifests, by their sessions' ids; none whose files may only be away. */
+  /** The ids of the other trades that have manifests. Those whose files may only be out of reach for now are left out. */
   others: string[];
 }
 

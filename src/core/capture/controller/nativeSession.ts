@@ -21,7 +21,7 @@ const CACHE_TIMEOUT_MS = 10_000;
 
 /** The session's commands to the helper. */
 export class NativeSession {
-  /** The helper that runs now is the one that records the session; only that one knows its trades. */
+  /** Whether the helper that runs now records the session. Another one does not know the session's trades. */
   isRecording = false;
 
   constructor(
@@ -109,7 +109,7 @@ export class NativeSession {
     await this.tellCache("releaseTrade", payload);
   }
 
-  /** Has the helper spare the files that clips play from, as those of a clip that has just failed to be copied. */
+  /** Tells the helper which of its files clips play from, as after a failed copy, so that it does not delete them. */
   async keepClipFiles(): Promise<void> {
     const payload: KeepClipFilesPayload = { clipFiles: this.clipFiles() };
     await this.tellCache("keepClipFiles", payload);
@@ -120,7 +120,7 @@ export class NativeSession {
   }
 
   private clipFiles(): string[] {
-    // A large library has hundreds of thousands of files, and a trade has just ended.
+    // The library copies every clip that it hands out, and a large one has hundreds of thousands of files.
     const folder = this.cacheFolder + sep;
     const isHere = (path: string) => path.startsWith(folder);
     const clips = this.library.getClips(({ segments }) => segments.some(({ path }) => isHere(path)));

@@ -4,7 +4,7 @@ import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 
 const SAMPLED_WRITE_SPACING_MS = 5000;
-/** Each write is one of the whole library: with this pause after it, a large one takes 2 % of the time at most. */
+/** A write stores the whole library. The pause after it is so many times as long: it takes 2 % of the time at most. */
 const PAUSE_PER_WRITE = 50;
 
 /**
@@ -13,7 +13,10 @@ const PAUSE_PER_WRITE = 50;
  */
 export class OpenTradeSnapshots {
   private nextSampledMs = 0;
-  /** The trade that the last run did not finish. Its footage may land only after the next trade is kept in its place. */
+  /**
+   * The trade that was open when the application last ended. It is kept here, too, as the next trade may take its place
+   * on disk before its footage has arrived.
+   */
   left?: LeftTrade;
 
   constructor(
@@ -50,7 +53,7 @@ export class OpenTradeSnapshots {
     return position;
   }
 
-  /** Once it is settled what became of the trade: a stale snapshot would rebuild a trade that has its clip. */
+  /** Called once it is settled what became of the trade: a stale snapshot would rebuild a trade that has its clip. */
   async clear(sessionId: string): Promise<void> {
     if (this.left?.sessionId === sessionId) this.left = undefined;
     if (this.library.getOpenTrade()?.sessionId === sessionId)

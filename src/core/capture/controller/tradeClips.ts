@@ -101,7 +101,7 @@ export class TradeClips {
         "Its footage cannot be reached. Velmora looks for it again when its window comes to the front.",
       );
     const adopted = await this.moveIntoOwnFolder({ ...record, segments: footage, ...camera });
-    // The start-up backfill tries again.
+    // The next start of the application tries again.
     const still = adopted.thumbnailPath
       ? undefined
       : await options.createThumbnail?.(adopted).catch(() => undefined);
@@ -118,7 +118,7 @@ export class TradeClips {
       webcamHasAudio: adopted.webcamHasAudio,
       vault: adopted.vault,
       thumbnailPath: still ?? current.thumbnailPath,
-      // A recording joined from the footage before this one is too short now.
+      // A video that was joined from the earlier footage alone is too short now.
       rawPath: hasGrown ? undefined : current.rawPath,
       status,
       awaitsExport: (isFinished && library.getSettings().autoExportEnabled) || undefined,

@@ -44,7 +44,8 @@ export class TradeKeeper {
   }
 
   onPosition(reading: ChartPosition): Promise<void> {
-    // An exit tells what the position was worth last, also when the next trade begins before it is certain.
+    // The reading of an exit tells what the position was last worth. That is noted at once, as the next trade may begin
+    // before the exit is certain.
     if (reading.position === 0) this.open?.leaveChart(reading);
     return this.obey(() => this.desk.onPosition(reading));
   }
@@ -165,7 +166,7 @@ export class TradeKeeper {
     if (!sameMetadata(before, trade.metadata)) this.writeSnapshot("sampled");
   }
 
-  /** Asks the helper to keep the trade's footage, from the pre-roll on. The trade goes on without it. */
+  /** Asks the helper to keep the trade's footage, from the pre-roll on. If it cannot, the trade goes on all the same. */
   private async pin({ session }: Trade, failure: string, whatFailed: string): Promise<void> {
     try {
       await this.native.markTrade(session);

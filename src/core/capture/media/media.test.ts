@@ -101,7 +101,7 @@ test.each([
     },
   ],
   [
-    "a stopped macOS helper as well",
+    "a stopped macOS helper leaves it open, too",
     withoutHelper(MAC_BACKEND_DESCRIPTOR, "The native capture helper is stopped."),
     { screen: "unknown", screenDetail: expect.stringMatching(/^The native capture helper is stopped\. /) },
   ],

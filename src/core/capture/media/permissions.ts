@@ -85,7 +85,7 @@ export class PermissionService {
     const shellState = this.shellMediaStatus("screen");
     return {
       ...media,
-      // The shell speaks for the application; whether the helper may record it cannot confirm.
+      // The shell answers for the application. It cannot confirm that the helper may record.
       screen: shellState === "granted" ? "unknown" : shellState,
       screenAuthority: "desktop-shell",
       screenDetail: `${reason} The desktop shell's own Screen Recording status ("${shellState}") is shown because the helper could not be queried; capture may still fail.`,

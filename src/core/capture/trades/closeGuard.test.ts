@@ -30,7 +30,7 @@ test.each([
   ["999 against 2", 2, 999, "pass"],
   ["1200 against 30", 30, 1200, "pass"],
   ["-1500 against 30", 30, -1500, "misread"],
-])("%s", (_, size, reading, verdict) => {
+])("a reading of %s open contracts", (_, size, reading, verdict) => {
   const { guard, misreads } = openGuard(size);
   expect(guard.observe(reading, 1000).type).toBe(verdict);
   expect(misreads).toHaveLength(verdict === "misread" ? 1 : 0);

@@ -50,7 +50,7 @@ export class TradeCloseGuard {
     return release ? { type: "pass", release } : { type: "hold" };
   }
 
-  /** The confirmed flat, once it has stood for the whole hold. */
+  /** Ends the trade once the chart has shown no position for the whole hold. */
   tick(now: number): GuardRelease | undefined {
     if (this.flatSince === null || now - this.flatSince < this.holdMs) return undefined;
     return this.close(this.flatSince, "confirmed-flat");
@@ -69,7 +69,7 @@ export class TradeCloseGuard {
     return this.flatSince !== null;
   }
 
-  /** When the flat that is being held began. */
+  /** Since when the chart has shown no position, while the end of the trade is not confirmed yet. */
   get heldSince(): number | undefined {
     return this.flatSince ?? undefined;
   }

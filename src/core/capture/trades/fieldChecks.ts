@@ -1,11 +1,11 @@
 import { isRecord } from "#model/isRecord.ts";
 import { PNL_UNITS, type PnlUnit } from "#model/pnlUnits.ts";
 
-/** Each answers the field's value, or nothing when the helper sent something else; never a plausible stand-in. */
+/** Each function here answers a field's value, or nothing when the helper sent something else; it never guesses one. */
 
 const LIST_LIMIT = 80;
 const SECONDS_BELOW = 1e11;
-/** The last moment that a date can name. */
+/** The last moment that a `Date` can hold. */
 const LAST_TIME_MS = 8.64e15;
 
 export type JsonRecord = Record<string, unknown>;

@@ -30,7 +30,7 @@ export const readManifest = (manifest: JsonRecord): Delivery => ({
   isOrphan: false,
 });
 
-/** Out of a manifest's list; an entry that names no playable fragment is dropped. */
+/** Reads a manifest's list of fragments, and drops every entry that names no playable one. */
 export function parseSegmentRefs(value: unknown): SegmentRef[] {
   if (!Array.isArray(value)) return [];
   return value.flatMap((entry) => parseSegmentRef(entry) ?? []).sort(byStart);

@@ -68,7 +68,7 @@ export function planOverFootage(
 const secondsOn = (timeline: MediaTimeline, moment: number): number =>
   Math.min(timeline.totalMediaSeconds, toMilliseconds(mediaSecondsAt(timeline, moment)));
 
-/** The moment that a second of the record stands for: by its footage, or without any by its entry. */
+/** Tells when a second of the clip was recorded: by its footage, or without any by the time of the trade's entry. */
 function clockOf(clip: ClipRecord): (seconds: number) => number {
   const timeline = buildMediaTimeline(clip.segments);
   if (clip.segments.length > 0) return (seconds) => momentAt(timeline, seconds);

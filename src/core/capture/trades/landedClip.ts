@@ -11,14 +11,14 @@ import { type Framing, isoTime, provisionalClip } from "./tradeClip.ts";
 const END_TOLERANCE_SECONDS = 2;
 
 interface Known {
-  /** Absent when this run has not seen the trade. */
+  /** Absent for a trade from before the application's start, and for one that has had footage already. */
   trade?: Trade;
-  /** What the last run has left of the trade, when it did not see the end. */
+  /** What was noted of the trade while it was open, when the application ended before the trade did. */
   left?: LeftTrade;
   framing: Framing;
 }
 
-/** The record with all footage that there is of its trade now. */
+/** The clip's record, brought up to date with all footage that there is of its trade now. */
 export function landedClip(
   record: ClipRecord,
   delivery: Delivery,
@@ -44,7 +44,7 @@ export function landedClip(
   };
 }
 
-/** What the trade says now, over the stored record; how that is framed, and what the user named, stays. */
+/** The stored record with the trade's newest facts. Its framing stays, and so does a symbol that the user has changed. */
 export function withTrade(
   stored: ClipRecord,
   trade: Trade,

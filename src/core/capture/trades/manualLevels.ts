@@ -10,7 +10,7 @@ export interface ManualLevels {
   stopLossPrice?: number;
 }
 
-/** What the typed prices are worth at this side and size; a side without a price is absent. */
+/** What the typed prices are worth for a position of this direction and size; a level without a price is absent. */
 export function manualLevelAmounts(
   instrument: Instrument,
   levels: ManualLevels,

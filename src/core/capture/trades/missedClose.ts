@@ -1,6 +1,6 @@
 import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
 
-/** As many as a watcher wants before it reports a flat itself. */
+/** The helper's own watcher wants as many before it reports that a position is gone. */
 const EMPTY_SCANS_FOR_ABSENCE = 4;
 
 /**
@@ -24,12 +24,12 @@ export class MissedClose {
     }
   }
 
-  /** Since when every scan has shown nothing, be it a single one. */
+  /** When the position's absence began, even if only a single scan has shown it so far. */
   get emptySince(): number | undefined {
     return this.emptyScans > 0 ? this.firstEmptyAt : undefined;
   }
 
-  /** The same; absent while that could be a few missed labels. */
+  /** The same, but only once so many scans agree that the reader cannot just have missed the position's label. */
   get goneSince(): number | undefined {
     return this.emptyScans >= EMPTY_SCANS_FOR_ABSENCE ? this.firstEmptyAt : undefined;
   }
@@ -38,7 +38,10 @@ export class MissedClose {
     return this.goneSince !== undefined && this.lastEmptyAt - this.goneSince >= seconds * 1000;
   }
 
-  /** The new watcher does not know the entry price, so it cannot tell that the chart is scrolled away from it. */
+  /**
+   * Whether an open position would be in sight. The new watcher does not know the entry price, so it cannot tell that the
+   * chart is scrolled away from it.
+   */
   private wouldShow({
     priceAxisReadable,
     visiblePriceLow = -Infinity,

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { Delivery } from "./footage.ts";
 import { type LeftTrade, rebuiltClip, recoveredOnFootage } from "./recoveredClip.ts";
 
-test("a recovered trade takes its times from the helper; of what the footage lacks only the exit is marked, at its end", () => {
+test("a recovered trade takes its times from the helper; of the markers after the footage only the exit stays, at its end", () => {
   const fragment = { path: "/1.m4s", initializationPath: "/init.mp4" };
   const delivery: Delivery = {
     sessionId: "session-1",

@@ -5,7 +5,7 @@ import type { Delivery } from "./footage.ts";
 import { layOnFootage } from "./footagePlan.ts";
 import { exitMarker, type Framing, isoTime } from "./tradeClip.ts";
 
-/** The clip of a trade that this run has not seen, from what is left of it. Nothing about it is guessed. */
+/** Builds the clip of a trade from before the application's start out of what is left of it, and guesses nothing. */
 
 /** The library knows a recovered clip by this sentence. */
 const RECOVERY_EVIDENCE = "Recovered from the native capture manifest after startup or capture shutdown.";
@@ -61,7 +61,7 @@ export function rebuiltClip(
   });
 }
 
-/** A stored record on all of its footage. While it was open, the trade's snapshot went on where the record stopped. */
+/** The stored record, laid on all of its footage. While a trade is open, its snapshot is newer than the record. */
 export function recoveredOnFootage(
   record: ClipRecord,
   delivery: Delivery,
@@ -93,6 +93,6 @@ function latestFacts(snapshot: LeftTrade) {
   return { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers, continuesClipId };
 }
 
-/** The exit that the helper was told, else the end of the footage. */
+/** When the trade ended: at the exit that the helper was told, else with its footage. */
 const endOf = ({ exitedAt }: Delivery, footage: SegmentRef[]): string =>
   isoTime((exitedAt ?? buildMediaTimeline(footage).lastEndedAt) * 1000);

@@ -11,14 +11,17 @@ export interface Sighting {
   entryPriceTolerance?: number | null;
 }
 
-/** How the chart was between two sightings: "gone" is too short to end a trade, "unwatched" may last for days. */
+/**
+ * What lies between two sightings. "gone": the chart was without the position, but too briefly to end the trade.
+ * "unwatched": nobody looked at the chart, perhaps for days.
+ */
 type Between = "in sight" | "gone" | "unwatched";
 
 /** Whether the chart still shows the trade that it showed before. Whoever needs to know that asks here. */
 export function isSameTrade(before: Sighting, now: Sighting, between: Between): boolean {
   const hasTurned = before.position > 0 !== now.position > 0;
   const isRenamed = before.symbol !== now.symbol && before.symbol !== NO_SYMBOL && now.symbol !== NO_SYMBOL;
-  // A price that was not measured proves neither.
+  // A price that was not measured proves neither that the position's line has moved nor that it has stayed.
   const distance = Math.abs((now.price ?? Number.NaN) - (before.price ?? Number.NaN));
   const tolerance = Math.max(before.entryPriceTolerance ?? Number.NaN, now.entryPriceTolerance ?? Number.NaN);
   const [hasMoved, hasStayed] = [distance > tolerance, distance <= tolerance];

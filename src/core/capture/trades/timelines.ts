@@ -9,7 +9,7 @@ const LEVEL_SAMPLE_LIMIT = 500;
 /** What one trade was worth and how it was protected, in seconds since its entry. Nothing is interpolated. */
 export class TradeTimelines {
   private pnl: PnlSample[] = [];
-  /** Came too soon after the one before. It counts where none follows: a trade ends with what it made. */
+  /** A sample too soon after the one before. It counts only while it is the last: the curve ends with the result. */
   private latestPnl?: PnlSample;
   private readonly levels: LevelSample[] = [];
   private minIntervalMs = PNL_SAMPLE_MIN_INTERVAL_MS;
@@ -45,7 +45,7 @@ export class TradeTimelines {
     this.levels.push({ atSeconds, ...(takeProfit && { takeProfit }), ...(stopLoss && { stopLoss }) });
   }
 
-  /** As a clip stores them whose entry lies at `entrySeconds`; an absent one means "not recorded". */
+  /** Both timelines in the seconds of a clip whose trade begins at `entrySeconds`; an absent one means "not recorded". */
   describe(entrySeconds: number): { pnlTimeline?: PnlSample[]; levelTimeline?: LevelSample[] } {
     const place = (seconds: number) => entrySeconds + seconds;
     const pnl = this.latestPnl ? [...this.pnl, this.latestPnl] : this.pnl;

@@ -43,7 +43,7 @@ export class Trade {
     public session: TradeSession,
     opening: ChartPosition | undefined,
     now: number,
-    /** How an earlier session has left its position. */
+    /** The position that an earlier session left on the chart, when this trade goes on with it. */
     readonly continues?: OpenPosition,
   ) {
     this.timelines = new TradeTimelines(session.openedAt);
@@ -82,7 +82,8 @@ export class Trade {
 
   /** Takes in a scan that saw the position, and answers the moves of its levels that are worth recording. */
   follow(observation: ChartObservation, atMs: number): LevelChange[] {
-    // A restarted helper sees a new size before it believes it.
+    // After a restart the helper's first scans may show another size, which it reports only once it is sure. Until then
+    // their figures do not fit the position that we know.
     const { position = positionOf(this.session) } = observation;
     if (position !== positionOf(this.session)) return [];
     this.takeFigures(observation, atMs);
@@ -92,7 +93,7 @@ export class Trade {
     return this.levelChanges.observe(this.metadata, atMs);
   }
 
-  /** The chart no longer shows its position, and says what that was worth last. */
+  /** The position has left the chart; the reading tells what it was last worth. */
   leaveChart(reading: ChartPosition): void {
     this.takeFigures(reading, reading.occurredAt);
     this.result.wasGone = true;

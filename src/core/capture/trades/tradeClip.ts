@@ -6,7 +6,7 @@ import type { Sighting } from "./sameTrade.ts";
 import type { Trade } from "./trade.ts";
 import { ESTIMATE_EVIDENCE } from "./tradeResult.ts";
 
-/** What the library keeps of a trade before its footage: everything by the trade's own timing. */
+/** What the library keeps of a trade until its footage arrives. Its seconds are worked out from the trade's own times. */
 
 /** How the session records and frames its clips. */
 export interface Framing extends Pick<ClipRecord, "template" | "region"> {
@@ -61,7 +61,7 @@ export function openTradeSnapshot(clipId: string, trade: Trade, now: number): Op
   });
 }
 
-/** What the next session needs to know the position again. */
+/** What the next session needs to recognise the position. */
 export const openPosition = (clipId: string, { continues, result }: Trade, seen: Sighting): OpenPosition =>
   present({ clipId: continues?.clipId ?? clipId, ...seen, banked: result.banked });
 

@@ -6,10 +6,10 @@ import type { ChartPosition } from "./readings.ts";
 import { isSameTrade, type Sighting } from "./sameTrade.ts";
 import { TradeEngine, type TradeEngineResult } from "./tradeEngine.ts";
 
-/** What a believed reading did. */
+/** What a reading that was believed did to the trade. */
 export interface Ruling extends TradeEngineResult {
   reading?: ChartPosition;
-  /** The opened trade is one that an earlier session has left on the chart. */
+  /** The position that an earlier session left on the chart, when the opened trade goes on with it. */
   continues?: OpenPosition;
 }
 
@@ -19,9 +19,9 @@ export class TradeDesk {
   private readonly guard: TradeCloseGuard;
   /** The position was really gone from the chart since the last reading that showed one. */
   private wasGone = false;
-  /** Dismissed as a misread while the open trade's end was being confirmed. */
+  /** A reading that was dismissed as a misread while the open trade's end was being confirmed. */
   private dismissed?: ChartPosition;
-  /** A new watcher tells of a position, but never that there is none. */
+  /** Notices the trade's end until the watcher has seen its position: before, that never reports that there is none. */
   private firstLook: MissedClose | null = new MissedClose(undefined);
 
   constructor(
@@ -43,7 +43,7 @@ export class TradeDesk {
     return this.goneSince === undefined ? this.engine.getSighting() : undefined;
   }
 
-  /** The price the open trade stands at now. */
+  /** The open trade's average entry price, as the chart showed it last. */
   get entryPrice(): number | undefined {
     return this.engine.getObservedEntryPrice();
   }
@@ -76,13 +76,13 @@ export class TradeDesk {
       : (this.takeUpDismissed(status) ?? this.recognisePosition(status, now));
   }
 
-  /** Closes the trade once a held flat has stood long enough. */
+  /** Closes the trade once the chart has shown no position for long enough. */
   tick(now: number): Ruling | undefined {
     const release = this.guard.tick(now);
     return release && this.believe(release);
   }
 
-  /** Ends the open trade, as of the moment its position went if it has. */
+  /** Ends the open trade: now, or as of the moment when its position left the chart. */
   stop(now: number): Ruling | undefined {
     this.dismissed = undefined;
     const release = this.guard.release(this.firstLook?.emptySince ?? now);
@@ -117,7 +117,7 @@ export class TradeDesk {
     const position = status.currentPosition ?? seen.position;
     if (!symbol || price === undefined || entryPriceTolerance === undefined || !position) return undefined;
     const ruling = this.onPosition({ symbol, position, occurredAt, price, entryPriceTolerance });
-    // The scan's figures are taken as those of any scan, and must not count twice.
+    // Whoever called takes in this scan's figures, as those of every scan. They must not count twice.
     return ruling && { ...ruling, reading: undefined };
   }
 

@@ -70,7 +70,7 @@ describe("a position that is back after a gap", () => {
     expect([symbol, activeSession?.symbol]).toEqual(["NQ1!", "NQ1!"]);
   });
 
-  test("beyond them, on the other side and in another instrument is another trade, too", () => {
+  test("beyond both tolerances, on the other side and in another instrument is another trade, too", () => {
     expect(back({}, -2).events.map(({ type }) => type)).toEqual(["close", "entry"]);
   });
 
@@ -118,7 +118,7 @@ test("nobody outside can change a trade", () => {
   expect(engine.getActiveSession()?.events).toHaveLength(1);
 });
 
-test("a reading without a time is as old as the engine's clock, and no id is used twice", () => {
+test("a reading without a time takes that of the engine's clock, and no id is used twice", () => {
   const engine = new TradeEngine(
     () => 7000,
     (kind) => ` ${kind} `,

@@ -6,7 +6,7 @@ import { isSameTrade, type Sighting } from "./sameTrade.ts";
 export interface PositionUpdate extends Sighting {
   /** The position was really gone from the chart since the last reading that showed one. */
   afterAbsence?: boolean;
-  /** When it went, in epoch milliseconds, where that was seen: another trade that follows ended the open one then. */
+  /** When the position went, in epoch milliseconds, if that was seen. A trade that another one replaces ended then. */
   goneSince?: number;
   /** Epoch milliseconds; the engine's clock when absent. */
   timestamp?: number;
@@ -21,7 +21,7 @@ export interface TradeEngineResult {
 
 export type TradeIdFactory = (kind: "session" | "event", timestamp: number) => string;
 
-/** As many as the smallest part of a coin has. */
+/** As many as the smallest part of a bitcoin has. */
 const SIZE_DECIMALS = 8;
 
 interface Reading extends Required<Sighting> {
@@ -70,7 +70,7 @@ export class TradeEngine {
     return this.active ? copySession(this.active) : undefined;
   }
 
-  /** The price the open trade stands at now, where its `entryPrice` is the one it began at. */
+  /** The open trade's average entry price, as the chart showed it last. Its session's `entryPrice` is the first one. */
   getObservedEntryPrice(): number | undefined {
     return this.seen?.price ?? this.active?.entryPrice ?? undefined;
   }
@@ -137,7 +137,7 @@ export class TradeEngine {
   private follow(session: TradeSession, reading: Reading, result: TradeEngineResult): void {
     const seen = this.seen!;
     const { symbol, position, price, entryPriceTolerance } = reading;
-    // Its chart has only now told its name.
+    // The trade began before its symbol could be read.
     if (session.symbol === NO_SYMBOL) session.symbol = seen.symbol = symbol;
     if (price !== null && entryPriceTolerance !== null) Object.assign(seen, { price, entryPriceTolerance });
     if (position === seen.position) return;

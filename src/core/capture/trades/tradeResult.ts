@@ -6,12 +6,12 @@ export const ESTIMATE_EVIDENCE =
 
 const UNREAD: PositionShare = { pnl: 0, quantity: 0, estimated: true };
 
-/** What a trade has made in all. The chart tells only of what is still held, so what is closed is banked before. */
+/** What a trade has made in all. The chart shows only the P&L of what is still held; that of closed parts is `banked`. */
 export class TradeResult {
   /** The size that was closed before the position's P&L was read. The next reading tells roughly what it made. */
   private unread = 0;
   private held?: PositionShare;
-  /** The chart was without the position since it was read: it may have been closed, and opened again at its price. */
+  /** The position has left the chart since its P&L was read: it may have been closed, and opened again at its price. */
   wasGone = false;
 
   constructor(
@@ -32,7 +32,7 @@ export class TradeResult {
     this.unread = 0;
   }
 
-  /** Readings are of this position from now on. */
+  /** The position has another size or side from now on. What its closed part has made is banked. */
   resize(position: number): void {
     const { held } = this;
     const isTurned = Math.sign(position) !== Math.sign(this.position);

@@ -2,7 +2,7 @@
 
 const VIDEO_BITS_PER_SECOND = 3_500_000;
 const AUDIO_BITS_PER_SECOND = 128_000;
-/** A clip takes its part from a key frame on: it holds at most this much from before the clip. */
+/** A clip's part of the recording begins with a key frame, so at most this much before the clip does. */
 const KEY_FRAME_INTERVAL_MS = 1_000;
 const CLOCK_TOLERANCE_MS = 2000;
 
@@ -23,7 +23,8 @@ const typeWithoutSound = () => {
 async function findCamera({ id, label }) {
   const inputs = await videoInputs();
   if (inputs.some(({ deviceId }) => deviceId === id)) return id;
-  // A look through another camera lights its lamp, and a missing one is looked for again and again.
+  // To learn hidden names, some camera has to be opened, and its lamp lights up. A missing camera is looked for again and
+  // again, so that is done only where it must be.
   const probe = inputs.some((input) => input.label) ? undefined : await openAnyCamera(inputs);
   const named = (await videoInputs()).filter((input) => input.label === label);
   if (probe) closeTracks(probe);
@@ -119,7 +120,10 @@ function createFileRecorder(stream, options) {
   };
 }
 
-/** The recording's own clock knows nothing of a system clock that is set forward, nor of some computers' sleep. */
+/**
+ * Notices when the system's clock runs ahead of the recording's own: it was set forward, or the computer slept, in which
+ * the recording's clock stands still on some computers.
+ */
 function watchClock(recordedMs) {
   const lag = () => Date.now() - performance.now();
   let least = lag();
@@ -135,7 +139,7 @@ async function record() {
   try {
     stream = await openCamera();
     const [camera] = stream.getVideoTracks();
-    // Its failures say enough without their names.
+    // The messages of `createRecorder` say enough without the names of their errors.
     describeFailure = messageOf;
     const { recorder, options, audioError } = await createRecorder(stream);
     describeFailure = describe;
@@ -146,7 +150,7 @@ async function record() {
     if (microphone) {
       microphone.onended = () =>
         velmoraWebcam.audioFailed("The microphone disconnected or access was revoked.");
-      // The track stays: a recorder that runs takes no other.
+      // A microphone that is off is only muted: no track can be added to a running recorder.
       microphone.enabled = false;
       velmoraWebcam.onMicrophone((isOn) => {
         microphone.enabled = isOn;

@@ -7,7 +7,7 @@ import { CaptureRig, SOURCE } from "../testing/captureRig.ts";
 import { simulatedCameraShell } from "../testing/simulatedCameraPage.ts";
 import { SmallDisk } from "../testing/smallDisk.ts";
 
-/** As much smaller than 1 GB as this camera's bytes are fewer than a real one's. */
+/** A disk of 1 GB and a real camera, both made smaller by the same factor. */
 const [DISK_KILOBYTES, BYTES_PER_SECOND] = [2250, 1000];
 const ENTRY = 3605;
 

@@ -10,7 +10,7 @@ import { SmallDisk } from "../testing/smallDisk.ts";
 
 const DAYS = Number(process.env.VELMORA_SEEDS ?? 3);
 const TRADES = 10;
-/** Enough for each trade once. */
+/** Room for the footage of every trade once, but not twice. */
 const DISK_KILOBYTES = 6000;
 
 test.runIf(SmallDisk.canBeMade).for(Array.from({ length: DAYS }, (_, seed) => seed))(

@@ -55,7 +55,7 @@ export class DisturbedDay {
   readonly trades: TrueTrade[] = [];
   private second = 0;
   private position = { position: 0, symbol: "", price: 0 };
-  /** Its exit is being confirmed. */
+  /** The trade whose exit is being confirmed. */
   private exiting?: TrueTrade;
   private reported = 0;
   private isRecording = false;
@@ -107,7 +107,7 @@ export class DisturbedDay {
       if (elapsed === length) {
         this.position.position = 0;
         if (exitsUnseen) await this.restartHelper();
-        // As soon as anybody can see it.
+        // The next scan is the first that can show the exit.
         trade.exit = this.now + 1;
         this.exiting = trade;
         if (exitsUnseen) await this.pass(4);
@@ -117,7 +117,7 @@ export class DisturbedDay {
       if (disturbance === "stop") trade.exit ??= this.now;
       if (disturbance && !(await this.goesOnAfter(disturbance))) return;
     }
-    // The next entry is recorded.
+    // A stall has to end first, so that the next entry is recorded.
     await this.pass(Math.max(0, this.stalledUntil - this.second));
   }
 
@@ -201,7 +201,7 @@ export class DisturbedDay {
       rig.helper.comeBack();
     } else if (how === "application killed") {
       if (this.exiting) this.exiting.exit = undefined;
-      // An application in this process cannot be made to stop writing.
+      // The application runs in this process, where it cannot be stopped in the middle of a write.
       await rig.controller.footageSettled();
       surroundings?.camera.lose("stopped");
       await rig.relaunch();
@@ -248,7 +248,7 @@ export class DisturbedDay {
         return {};
       },
       releaseTrade: ({ sessionId }: JsonObject) => {
-        // A full disk leaves a manifest that could not be written whole.
+        // Also those that could not be written whole on a full disk.
         for (const name of readdirSync(this.manifestFolder))
           if (name.startsWith(`${sessionId}-`) && !pinOf(sessionId)) rmSync(join(this.manifestFolder, name));
         this.tidy();
