@@ -22,7 +22,7 @@ export function createCaptureBackend(
   const program = (installed: string) =>
     packaged ? join(resourcesPath, "native", installed) : (script ?? join(import.meta.dirname, "helper.js"));
   const runScript = (path: string, args: string[], options: SpawnOptions) =>
-    // Where the core's own program is a desktop shell, this makes it plain Node.
+    // Where the core runs in Electron, `execPath` is Electron, too. This makes it run the script as plain Node.
     spawn(process.execPath, [path, ...args], {
       ...options,
       env: { ...process.env, ELECTRON_RUN_AS_NODE: "1" },

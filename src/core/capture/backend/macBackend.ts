@@ -34,7 +34,7 @@ export interface MacBackendOptions {
   open?: (bundle: string, args: string[], wait: boolean) => ChildProcess;
 }
 
-/** macOS asks for the screen grant in the helper's own name only when its launcher has started it. */
+/** macOS ties the permission to record the screen to the helper itself only when its own launcher has started it. */
 const openWithLauncher: NonNullable<MacBackendOptions["open"]> = (bundle, args, wait) =>
   spawn("/usr/bin/open", [...(wait ? ["-W"] : []), "-n", bundle, "--args", ...args], {
     stdio: ["ignore", "ignore", "pipe"],

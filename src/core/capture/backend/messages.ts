@@ -40,7 +40,7 @@ export function readLeniently(text: string, isPending: (id: unknown) => id is st
   return isEvent ? readEvent(line) : null;
 }
 
-/** Throws the fault for which the helper is ended when the line is anything but a well-formed message. */
+/** Throws when the line is anything but a well-formed message. The helper is then ended, with this error as the reason. */
 export function readStrictly(text: string): HelperMessage {
   const line: unknown = JSON.parse(text);
   if (isRecord(line)) {

@@ -27,8 +27,8 @@ export class SilenceWatch {
   }
 
   heard(): void {
-    // Never less than is left: a helper that has just been told to finish has more time for that, and this message may
-    // have been on its way before.
+    // A message never shortens the time that is left: a helper has more of it to finish its recording, and may have sent
+    // this message before it was told to.
     this.secondsLeft = Math.max(this.secondsLeft, PATIENCE_SECONDS);
   }
 

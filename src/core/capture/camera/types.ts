@@ -4,7 +4,7 @@ export interface CameraStartInput {
   /** What the user wants at this moment. */
   wanted: () => Pick<AppSettings, "cameraEnabled" | "cameraDevice" | "microphoneEnabled">;
   outputDirectory: string;
-  /** The session's time, in epoch milliseconds: that of the footage which the camera goes with. */
+  /** The session's clock, in epoch milliseconds. The chart's footage takes its times from it, too. */
   now: () => number;
 }
 

@@ -130,7 +130,7 @@ test("nothing is heard while the microphone is off, nor in the next file after t
   const camera = new WebcamRecorder(shell);
   const wanted = { ...ON };
   const { path: first } = await camera.start(input({}, { wanted: () => wanted }));
-  // Each look keeps this process from taking in what the camera sends.
+  // While ffmpeg measures, this process cannot take in what the camera sends. So there is a pause after each look.
   const lately = { interval: 1000 };
   const lastSecond = (path: string) => loudest(path, "-ss", `${secondsOf(path) - 1}`);
   await firstPictures(camera);

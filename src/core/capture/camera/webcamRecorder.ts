@@ -224,7 +224,7 @@ export class WebcamRecorder implements WebcamCapture {
     return recording;
   }
 
-  /** Until the camera records or is not wanted any longer: its page may have died, it was unplugged, a disk is full. */
+  /** Tries until the camera records or is not wanted: its page may have died, it was unplugged, or a disk is full. */
   private tryAgain(input: CameraStartInput, delayMs = FIRST_RETRY_MS): void {
     const { status } = this.state;
     // After a refusal the system would only ask the user again and again.

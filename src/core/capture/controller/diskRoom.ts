@@ -1,6 +1,6 @@
 import { freeBytes, ROOM_FOR_NEXT_TRADE } from "#core/library/index.ts";
 
-/** What a trader should know before relying on this disk; nothing when it has room, or cannot be asked. */
+/** A warning for the trader when the disk is almost full; nothing when it has room, or its room cannot be read. */
 export async function describeLittleRoom(folder: string): Promise<string | undefined> {
   const free = await freeBytes(folder);
   if (free >= ROOM_FOR_NEXT_TRADE) return undefined;

@@ -205,7 +205,7 @@ export class FootageKeeper {
     }
   }
 
-  /** The helper's copy of what a clip has in its own folder would take the next trade's room on a full disk. */
+  /** Lets the helper delete its copy of what a clip has in its own folder: a full disk needs the room for the next trade. */
   private async release(sessionIds: string[]): Promise<void> {
     const isNeeded = (id: string) => {
       const trade = this.trades.get(id);

@@ -7,13 +7,13 @@ import { isNodeError, parseJson } from "#core/common/index.ts";
 import { finiteNumber, type JsonRecord, recordValue } from "../trades/fieldChecks.ts";
 import { type Delivery, mergeSegmentRefs, readManifest } from "../trades/footage.ts";
 
-/** A helper that writes does so every second. */
+/** A helper that still writes changes its manifests every second. */
 const WRITING_PAUSE_MS = 3000;
 const WRITING_PATIENCE_MS = 15_000;
 
 /**
- * A helper outlives its killed application for a moment, in which it finishes what it was writing. Footage that is taken
- * before lacks the end of its trade.
+ * Waits for the helper of an application that was killed: it lives on for a moment, in which it finishes what it was
+ * writing. Footage that is taken before lacks the end of its trade.
  */
 export async function lastHelperToFinish(folder: string, manifests: string[]): Promise<void> {
   const startedAt = Date.now();

@@ -103,7 +103,7 @@ export class NativeSession {
       .catch((error) => announcer.warn(failureTitle, error));
   }
 
-  /** Lets the helper delete what it keeps of this trade. One that cannot now is told again. */
+  /** Lets the helper delete what it keeps of this trade. If it cannot be told now, it is told again later. */
   async releaseTrade(sessionId: string): Promise<void> {
     const payload: ReleaseTradePayload = { sessionId };
     await this.tellCache("releaseTrade", payload);

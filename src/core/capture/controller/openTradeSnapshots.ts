@@ -27,7 +27,7 @@ export class OpenTradeSnapshots {
     this.left = trade && leftTrade(trade, library.getOpenPosition());
   }
 
-  /** "sampled" writes keep their distance from the last one. */
+  /** With "sampled" nothing is written soon after the last write. */
   write(
     snapshot: OpenTradeSnapshot,
     position: OpenPosition | undefined,
@@ -46,7 +46,7 @@ export class OpenTradeSnapshots {
       });
   }
 
-  /** What an earlier session has left on the chart, for the one that begins. */
+  /** The position that an earlier session left open on the chart, for the session that begins. */
   takePosition(): OpenPosition | undefined {
     const position = this.library.getOpenPosition();
     this.library.forgetOpenPosition();

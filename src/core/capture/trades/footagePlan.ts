@@ -17,7 +17,7 @@ import { exitMarker, markerType } from "./tradeClip.ts";
  * Plan, markers and timelines all take their seconds from its media timeline.
  */
 
-/** The record on this footage, all of it played as one stretch. */
+/** The record laid on this footage, with an edit that plays all of it as one stretch. */
 export function layOnFootage(sessionId: string, clip: ClipRecord, segments: SegmentRef[]): ClipRecord {
   const timeline = buildMediaTimeline(segments);
   const durationSeconds = timeline.totalMediaSeconds;

@@ -21,7 +21,7 @@ export class TradeDesk {
   private wasGone = false;
   /** A reading that was dismissed as a misread while the open trade's end was being confirmed. */
   private dismissed?: ChartPosition;
-  /** Notices the trade's end until the watcher has seen its position: before, that never reports that there is none. */
+  /** Looks for the end of a trade whose position the watcher has not seen yet, and so would never report as gone. */
   private firstLook: MissedClose | null = new MissedClose(undefined);
 
   constructor(

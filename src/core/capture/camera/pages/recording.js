@@ -91,7 +91,7 @@ function createFileRecorder(stream, options) {
       recorder.start(settings.chunkIntervalMs);
       begunAt = performance.now();
       const startedAt = Date.now();
-      // A piece leaves only after the one before it, and a file's first one after the last file's last.
+      // Pieces leave in their order, those of a new file only after the last one of the file before.
       let sending = sent.then(() => velmoraWebcam.ready({ ...report, startedAt }));
       next.ondataavailable = ({ data }) => {
         if (data.size === 0) return;

@@ -22,7 +22,7 @@ export async function openSimulatedSession(first: object) {
   const program = await buildHelper();
   const scenarioFile = join(folder, "scenario.json");
   const steps: object[] = [];
-  /** Makes it happen on the chart now. */
+  /** Makes the step happen on the chart now. */
   const play = (step: object) => {
     steps.push(step);
     writeFileSync(`${scenarioFile}.new`, JSON.stringify({ width: 320, height: 180, legibility: 1, steps }));

@@ -33,7 +33,7 @@ export class SmallDisk {
 
   pull(): void {
     renameSync(this.content, this.away);
-    // Nothing can be written in its place.
+    // With a file in the folder's place nothing can be written there.
     writeFileSync(this.content, "");
   }
 
