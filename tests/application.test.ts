@@ -28,7 +28,7 @@ const SESSION: StartCaptureInput = {
 
 type Answer = [RequestKey, unknown[], string | object];
 
-/** Where Velmora can record, these would ask the user. */
+/** Requests that would ask the user for something on a system where Velmora can record. */
 const WITHOUT_CAPTURE: Answer[] =
   process.platform === "linux"
     ? [
@@ -124,7 +124,7 @@ describe("on a desktop without a chart", () => {
         (error: Error) => error.message,
       );
     });
-    // There a frame is not even given the bridge.
+    // In Electron a frame is not even given the bridge.
     if (ELECTRON) return expect(answer).toBeUndefined();
     expect(answer).toBe("This request did not come from the Velmora window and was refused.");
     expect(application.output).toMatch(/\[ipc\] refused a call from .* \(subframe\)/);
@@ -183,7 +183,7 @@ describe("on a desktop without a chart", () => {
   });
 });
 
-/** They wait for the chart most of the time, so they run side by side, each with an application of its own. */
+/** These tests wait for the chart most of the time, so they run side by side, each with an application of its own. */
 describe.concurrent("beside a chart", () => {
   async function openBesideChart(
     steps: ScenarioStep[],

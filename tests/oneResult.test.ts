@@ -63,7 +63,7 @@ test("a trade has one result wherever it is told, scaled out of, turned, or merg
   await ask(page, "startCapture", { source: CHART, settings: { postRollSeconds: 1, segmentSeconds: 2 } });
   const pill = await desk.window("Velmora Status");
 
-  /** Each fill makes the chart show what the rest is worth. */
+  /** Records a trade with this result. After each fill the chart shows what the rest of the position is worth. */
   const record = async (
     result: number,
     ...fills: [quantity: number, price: number | undefined, worth: number][]

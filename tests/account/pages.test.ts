@@ -56,7 +56,7 @@ async function seeNoBanner() {
   await page.waitFor("no banner", '!document.querySelector(".account-banners, .account-rail :disabled")');
 }
 
-/** Whatever became of the attempt, the workspace is calm and offers to sign in. */
+/** Leaves the sign-in and comes back: whatever became of it, the workspace shows no error and offers to sign in. */
 async function goOnWithoutAndReturn() {
   await page.click(button("Continue without an account"));
   await page.waitForText("Not signed in");

@@ -29,7 +29,7 @@ const testOn = testWithKeychain.extend<{ computer: OnlineComputer }>({
 }).concurrent;
 
 testOn(
-  "a sign-in is renewed once for all, outlasts a restart without the service, and a damaged one is put aside",
+  "a sign-in is renewed once for several requests, outlasts a restart without the service, and is put aside when damaged",
   async ({ computer, keychain }) => {
     const { faults, state, trader } = computer.service;
     await computer.open();

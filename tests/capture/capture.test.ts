@@ -8,7 +8,7 @@ import { testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
 import { playStep, startSession } from "../driver/simulatedChart.ts";
 
-/** The helper's own words about what it does come once a second in between. */
+/** The helper's own messages, of which one a second comes between those that are compared. */
 const SAID_BY_HELPER = /^(Buffering|Recording|Keeping the moments after)/;
 
 const firstClip = (page: DrivenWindow, isDone: (clip: ClipRecord) => boolean): Promise<ClipRecord> =>

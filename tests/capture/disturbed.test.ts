@@ -22,7 +22,7 @@ const MODES = [
   ["rolling", "darwin"],
 ] as const;
 
-/** On Windows a process cannot be stopped, only ended. */
+/** On Windows a process cannot be paused, only ended. */
 const HANG = process.platform === "win32" ? "SIGKILL" : "SIGSTOP";
 
 const run = promisify(execFile);
@@ -40,7 +40,7 @@ class Trader {
 
   async opensApplication(settings?: Partial<AppSettings>): Promise<void> {
     this.page = await this.computer.openApplication();
-    // Only the page's bridge is used, and drawing it takes more time than the recording.
+    // Only the page's bridge is used, and drawing the page takes more time than the recording.
     await this.page.evaluate("document.documentElement.hidden = true");
     if (settings) await ask(this.page, "updateSettings", { captureFps: 30, ...settings });
     await this.page.evaluate(`window.told = new Set();
@@ -50,7 +50,7 @@ class Trader {
       })`);
   }
 
-  /** No segment gets full: a helper that is lost leaves only the one that it was writing. */
+  /** The segments are too long to get full, so a helper that is lost leaves only the one that it was writing. */
   async startsSession(): Promise<void> {
     await startSession(this.page, { preRollSeconds: 3, postRollSeconds: 1, segmentSeconds: 30 });
   }
@@ -63,20 +63,20 @@ class Trader {
     await this.recordsOn();
   }
 
-  /** Until the exit is being held, and the helper has written it. */
+  /** Closes the trade, and waits until the exit is being confirmed and the helper has written it. */
   async exits(): Promise<void> {
     playStep(this.computer.home, { do: "trade", quantity: 0 });
     await this.sees(({ message }) => message?.startsWith("Confirming the exit"));
-    // It took three more scans to be believed.
+    // The exit lies three scans back: so many more it took to be believed.
     await this.recordsOn(Date.now() - 1500);
   }
 
-  /** Until the helper that runs now has written some more of a trade. */
+  /** Waits until the helper that runs now has written some more of a trade. */
   async recordsOn(until = Date.now() + 500): Promise<void> {
     await waitUntil("more footage", () => this.writtenUntil() > until, PATIENCE_MS);
   }
 
-  /** Until the page has been told a notice of this title, or this phase. */
+  /** Waits until the page has been told a notice of this title, or this phase. */
   hears(news: string): Promise<unknown> {
     return waitUntil(news, () => this.page.evaluate(`told.delete("${news}")`), PATIENCE_MS);
   }
@@ -101,7 +101,7 @@ class Trader {
     return (await ask(this.page, "bootstrap")).clips;
   }
 
-  /** Neither a stop nor a start of the application waits for the footage. */
+  /** Waits for so many clips with footage: the application starts before it has recovered what was left on disk. */
   hasClips(
     count: number,
     isReady = ({ segments }: ClipRecord) => segments.length > 0,
@@ -113,7 +113,7 @@ class Trader {
     return waitUntil(`${count} clip(s)`, look, 2 * PATIENCE_MS);
   }
 
-  /** By its own plan, and at its own size: that takes a fraction of the time. */
+  /** Exports the clip by its own plan and at its own size, which takes a fraction of the time. */
   async exports({ id, autoEdit }: ClipRecord): Promise<ClipRecord> {
     const edit = {
       ...autoEdit!,
@@ -128,7 +128,7 @@ class Trader {
     return exported;
   }
 
-  /** The videos of the latest trades, newest first. */
+  /** Exports the clips of the latest trades, newest first, and checks what their videos show. */
   async watchesVideos(...trades: string[]): Promise<ClipRecord[]> {
     const all = await this.hasClips(this.watched.size + trades.length);
     const clips = all.filter(({ id }) => !this.watched.has(id));

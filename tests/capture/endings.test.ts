@@ -19,7 +19,7 @@ class Leaver {
 
   begins = () => startSession(this.page, { preRollSeconds: 3, postRollSeconds: 20, segmentSeconds: 2 });
   beginsWithoutWaiting = () => ask(this.page, "startCapture", { source: CHART });
-  /** In every phase a session ends when it is told to, whatever it still has to save. */
+  /** Does not wait for the answer: recording has to end at once, whatever the session still has to save. */
   ends = () => void ask(this.page, "stopCapture").catch(() => {});
   holds = (quantity: number) => playStep(this.computer.home, { do: "trade", quantity, price: 21_450 });
   sees = (phase: CapturePhase) =>
@@ -27,7 +27,7 @@ class Leaver {
   status = async () => (await ask(this.page, "bootstrap")).capture;
   signal = async (name: NodeJS.Signals) =>
     process.kill((await ask(this.page, "bootstrap")).nativeEngine.identity!.processId, name);
-  /** What the next capture helpers do. */
+  /** Changes what the next capture helpers do. */
   helpers = (change: Parameters<typeof changeScenario>[1]) => changeScenario(this.computer.home, change);
   isReady = () =>
     waitUntil(

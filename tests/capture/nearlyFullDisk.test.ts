@@ -54,7 +54,7 @@ testOn.runIf(SmallDisk.canBeMade)(
         const { rawPath } = await ask(page, "ensureClipPreview", id);
         expect(secondsOf(rawPath)).toBeCloseTo(durationSeconds, 0);
       }
-      // An export of this small picture is larger than its footage.
+      // An export of so small a picture is larger than its footage, and needs the room.
       rmSync(ballast);
       for (const { id } of trades) {
         const { exportPath } = await ask(page, "renderClip", id, "clean");

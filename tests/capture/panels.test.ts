@@ -12,7 +12,7 @@ import { CHART, playStep, simulatedChart } from "../driver/simulatedChart.ts";
 
 const MARKUP = "<img src=x onerror=alert(1)>";
 
-/** The panels float on a real display: without one Chromium draws every window but the first once a second. */
+/** The panels float on a real display: without one Chromium draws every window but the first only once a second. */
 let display: VirtualDisplay;
 let home: string;
 let application: DrivenApplication;
@@ -26,7 +26,7 @@ afterAll(async () => {
   await removeFolder(home);
 });
 
-/** Beside a chart that trades as told. */
+/** Starts the application beside a chart that trades as told. */
 async function open(scenario: Partial<Scenario>): Promise<DrivenWindow> {
   const environment = simulatedChart(home, "darwin", scenario);
   application = await startApplication({ home, display: display.name, environment });

@@ -27,7 +27,7 @@ async function setUp(look: ChartLook) {
   return { home, chart };
 }
 
-/** The share of the pixels that have this colour, in a frame from the video's middle. */
+/** The share of the pixels that have this colour, in the video's frame at this second. */
 function shareOfColour(video: string, seconds: number, colour: number[]): number {
   const frame = ["-ss", `${seconds}`, "-i", video, "-frames:v", "1", "-s", "160x160"];
   const pixels = ffmpeg(...frame, "-f", "rawvideo", "-pix_fmt", "rgb24", "-");

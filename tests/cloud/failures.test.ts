@@ -22,7 +22,10 @@ const ONE = "1 run, Upload failed";
 const EVER = "more runs, Upload failed — will retry";
 const SIGNED_OUT = "6 runs, Not uploaded — cloud sync is off";
 
-/** How often an upload whose request is always answered so is run by itself, and what its card says then. */
+/**
+ * For each answer, and each of the `REQUESTS` that always gets it: how often the upload is run by itself, and what its
+ * card says then.
+ */
 const TABLE: [string, Fault, string[]][] = [
   ["no answer", { drop: true }, [EVER, EVER, EVER, EVER, EVER]],
   ["a 400", known(400), [ONE, ONE, ONE, ONE, ONE]],
@@ -32,7 +35,7 @@ const TABLE: [string, Fault, string[]][] = [
   ["a gateway's 404", page(404), [SIX, SIX, SIX, SIX, SIX]],
   ["a 408", page(408), [EVER, EVER, EVER, SIX, EVER]],
   ["a 409 with a reason", known(409), [ONE, ONE, ONE, ONE, ONE]],
-  // That a clip exists, which is then not to be found, is a contradiction.
+  // To the first request it says that the clip exists already. That is then not to be found, so no other try would help.
   ["a 409 without one", unknown(409), [ONE, SIX, ONE, SIX, SIX]],
   ["a 422 that nobody knows", unknown(422), [ONE, ONE, ONE, ONE, ONE]],
   ["a 429", page(429), [EVER, EVER, EVER, EVER, EVER]],

@@ -105,7 +105,7 @@ const untilExported = (computer: OnlineComputer, clip: ClipRecord) =>
     SLOW_MS,
   );
 
-// Alone: a camera that has not opened in 20 s is given up.
+// Runs alone: on a busy computer the camera may not open within 20 s, and is then given up.
 testOn(
   "a recorded trade is exported in the cloud by itself; without consent to its camera the screen alone is kept there",
   async ({ computers: [computer] }) => {
@@ -148,7 +148,7 @@ testOn.concurrent(
     expect(readdirSync(dirname(exportPath!))).toEqual([basename(exportPath!)]);
     expect(state.renders.all).toMatchObject([{ acknowledged: ["final"] }]);
 
-    // The library knows of the copy that the job left, and sends no video for it.
+    // The library knows that the job has left its video in the cloud, and does not send it again.
     await untilState(computer, clip.id, "synced");
     const uploads = faults.requests("POST /v1/clips/:clipId/uploads").map(({ body }) => body);
     expect(uploads).toMatchObject([{ object_kind: "thumbnail" }]);
@@ -315,10 +315,10 @@ testOn.concurrent(
     await first.page.click(button("Replace cloud version"));
     await waitUntil("the first computer's edit", () => savedInCloud().revision === 3);
 
-    // It exports its own edit from the cloud's recordings, and leaves the newer one there alone.
+    // The second computer exports its own edit from the cloud's recordings, and leaves the newer one there alone.
     const exported = await exportIn("local", second, clip);
     expect(await sourceSecondAt(exported.exportPath!, 0.5, 0.1, 0.5)).toBeCloseTo(6.5, 0);
-    // The clip had a still of the whole recording, of which only this second is left.
+    // The clip had a still of the whole recording. The new one shows the only second that is left.
     expect(await sourceSecondAt(exported.thumbnailPath!, 0, 0.1, 0.5)).toBeCloseTo(6.5, 0);
     expect(state.renders.all[0]!.sessions.size).toBe(0);
     expect(savedInCloud().revision).toBe(3);

@@ -65,7 +65,7 @@ function expectStoppedAt8Mib({ service: { faults, state } }: OnlineComputer, req
   expect([...state.storage.sessions.values()].map(({ held }) => held)).toEqual([8 * MIB]);
 }
 
-// Alone: a camera that has not opened in 20 s is given up.
+// Runs alone: on a busy computer the camera may not open within 20 s, and is then given up.
 testOn(
   "consent, a trade, synced without its camera, posted, taken down, and deleted",
   async ({ computer }) => {
@@ -123,7 +123,7 @@ testOn(
   },
 );
 
-/** Nearly every clip fails once and rests for 30 s or more, each in its turn: only the test itself has an end. */
+/** Nearly every clip fails once and rests for 30 s or more, each in its turn: these waits end only with the test. */
 const PATIENCE_MS = 290_000;
 
 testOn.concurrent(

@@ -57,7 +57,7 @@ test("a clip is edited on two computers in turn, and both say whether it is publ
 
   await ask(desk.page, "ensureCloudClipSource", id);
   expect(await endOn(desk)).toBe(1);
-  // What was merely opened is no newer version.
+  // An edit that was merely opened here must not become a newer version.
   await desk.send({ type: "account.cloud.upload", clip_id: id, source: "raw" });
   await untilState(desk, id, "synced");
   expect(service.state.clips.find(service.trader, id)?.project?.revision).toBe(2);
@@ -93,7 +93,7 @@ test("a clip is edited on two computers in turn, and both say whether it is publ
     90_000,
   );
 
-  // On the web site.
+  // The trader deletes the clip on the web site.
   service.state.clips.remove(service.state.clips.find(service.trader, id)!);
   await waitUntil(
     "the news of the deletion, once the window has come to the front",

@@ -280,7 +280,7 @@ test("pasted content is received word for word, by mail and on the public page",
 
 test("recipients beyond 2,000 are named, and a send whose answer is lost says so within sight", async () => {
   const { page, press, service } = staff;
-  // The message outlived the look at the profile.
+  // The message is still there after the visit to the profile.
   const typed = () =>
     page.evaluate<string[]>("[...document.querySelectorAll('input, textarea')].map(({ value }) => value)");
   expect(await typed()).toEqual(

@@ -16,7 +16,7 @@ afterEach(async () => {
 const requests = (path: string, method = "GET") =>
   staff.service.faults.requests(`${method} /v1/developer/${path}`);
 
-/** The query of the latest read of a path, without the window's two times. */
+/** The query of the latest read of a path, without the two times of its period. */
 function lastQuery(path: string): string {
   const query = new URL(requests(path).at(-1)!.url, "http://service").searchParams;
   expect(Date.parse(query.get("to")!)).toBeGreaterThan(Date.parse(query.get("from")!));
@@ -79,7 +79,7 @@ test("accounts are filtered, sorted and paged by the service, and stay as they w
   await staff.press("Apply");
   await staff.press("Email", "button", -1);
   await staff.press("Email ↓");
-  // Not applied, so it is no part of the question.
+  // This filter is not applied, so the service must not be asked for it.
   await tick("Plan", "Pro");
   await staff.press("Load more");
 
@@ -188,7 +188,7 @@ test("a revenue table is read when first chosen on a visit, and again only after
   expect([requests("revenue/ledger").length, lastQuery("revenue/ledger")]).toEqual([3, ""]);
 });
 
-test("what is still to be applied, or being read anew, shows", async () => {
+test("a filter that is not applied yet, and figures that are being read anew, are marked as such", async () => {
   const { page, service } = staff;
   await staff.press("Revenue", "tab");
   await staff.press("24 hours");

@@ -7,7 +7,7 @@ import chartPage from "./chartPage.ts?script";
 
 /** A chart with somebody who trades on it. */
 export interface DemoChart {
-  /** Tells its window from others. */
+  /** The name of the program whose window shows it, which tells that window from others. */
   program: string;
   trade(order: Parameters<ChartPage["trade"]>[0]): unknown;
   /** Resolves when somebody closes its window. */
@@ -18,9 +18,9 @@ export interface DemoChart {
 /** A market that rises through its first minute: the first trade wins. */
 const MARKET: Partial<Scenario> = { seed: 54752, steps: [] };
 
-/** Has the application record real windows: on Linux only a pretended system does. */
+/** Makes the application record real windows. On Linux it does so only when it pretends to run on another system. */
 export const RECORDS_WINDOWS = { VELMORA_SIMULATED_CAPTURE: "darwin" };
-/** Has its capture helper draw the chart that it records, and trade again what was traded before. */
+/** Makes the application's capture helper draw the chart that it records, and repeat the trades made there. */
 export const recordsDrawing = (home: string, repeatSeconds: number) =>
   simulatedChart(home, "win32", { ...MARKET, repeatSeconds, width: 1920, height: 1080, readings: "read" });
 
@@ -31,15 +31,15 @@ export const drawChart = async (home: string): Promise<DemoChart> => ({
   close: async () => {},
 });
 
-/** Around the chart's window. */
+/** The free space around the chart's window. */
 const MARGIN = 18;
-/** Above it, for the pill and the window's own title. */
+/** The free space above it, for the pill and the window's own title. */
 const ROOM_ABOVE = 112;
 const LARGEST_WIDTH = 1600;
 const PAGE = `<!doctype html><title>Chart</title>
   <style>body { margin: 0; overflow: hidden; background: #131722 } canvas { display: block; width: 100vw; height: 100vh }</style>`;
 
-/** It stands in a window of its own, which is recorded and read as a trading platform's. */
+/** Opens the chart in a window of its own, which is recorded and read as a trading platform's. */
 export async function openChart(home: string, display: string): Promise<DemoChart> {
   const profile = join(home, "chart");
   const program = `Chart ${home.slice(-6)}`;

@@ -18,15 +18,15 @@ import { keepTrading, recordTrade } from "./trade.ts";
 
 const onLinux = process.platform === "linux";
 const once = process.argv.includes("--once");
-/** Where the chart has a window of its own. */
+/** The display on which the chart has a window of its own. Without one the capture helper draws the chart. */
 const display = onLinux && !once ? process.env.DISPLAY : undefined;
 const isWatched = !once && (!onLinux || Boolean(display));
 
 const home = mkdtempSync(join(tmpdir(), "velmora-demo-"));
-/** They stay when the folder goes. */
+/** The files that stay when the demonstration's folder is deleted. */
 const kept = { video: `${home}.mp4`, picture: `${home}.png` };
 
-/** From the last word of a program to its end. */
+/** How long a program may take to end after its last output. */
 const ENDING_MS = 2_000;
 
 const interrupted = new Promise<"interrupted">((resolve) => {
@@ -92,7 +92,7 @@ Now it is yours:
   return ended;
 }
 
-/** An application that has ended has said why. */
+/** Tells why the demonstration failed. An application that has ended has done so itself. */
 async function explain(error: unknown) {
   const end = await Promise.race([ended, pause(ENDING_MS)]);
   if (!end) console.error((error as Error).message);
@@ -105,7 +105,7 @@ async function showVideo(page: DrivenWindow, chart: DemoChart): Promise<void> {
   if (!isWatched) await page.resize(1440, 900);
   await page.waitFor("the clip in the editor", () => {
     if (document.querySelector(".ce-video")) return true;
-    // By its button and not by a press: a note may lie over the picture's middle.
+    // Not by the pointer: a note may lie over the picture's middle.
     document.querySelector<HTMLElement>(".clip-thumbnail")?.click();
     return false;
   });

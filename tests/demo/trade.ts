@@ -16,7 +16,7 @@ const BETWEEN_TRADES_MS = 20_000;
 /** Records one trade from its entry to its exit, as a trader would, and tells what happens as it happens. */
 export async function recordTrade(page: DrivenWindow, chart: DemoChart): Promise<ClipRecord> {
   const { sources } = await waitUntil("what can be recorded", () => ask(page, "listCaptureSources"));
-  // Without a window manager a display cannot tell its windows.
+  // Without a window manager a display does not know which program a window belongs to.
   const source = sources.find(({ appName }) => appName === chart.program) ?? sources.at(-1)!;
   await ask(page, "startCapture", { source, settings: { captureFps: 30 } });
   await captureShows(page, ({ chartWatcher }) => chartWatcher.lastObservation?.priceAxisReadable);
@@ -43,7 +43,7 @@ export async function recordTrade(page: DrivenWindow, chart: DemoChart): Promise
   return clipIn(page, "ready");
 }
 
-/** Goes on for whoever records sessions of their own, until the chart is closed. */
+/** Goes on trading for whoever records sessions of their own, until the chart is closed. */
 export async function keepTrading(chart: DemoChart): Promise<never> {
   for (let side = -1; ; side = -side) {
     await pause(BETWEEN_TRADES_MS);

@@ -49,7 +49,7 @@ writeFileSync(join(programs, "licences/ffmpeg.txt"), "The licence of ffmpeg");
 const systemPrograms = process.env.PATH!.split(":").find((path) => existsSync(join(path, "ffmpeg")))!;
 for (const name of ["ffmpeg", "ffprobe"]) symlinkSync(join(systemPrograms, name), join(programs, name));
 
-/** Side by side, and while the first test runs. */
+/** The releases are put together side by side, and while the first test runs. */
 const staged = {
   win32: pack(["--stage", join(home, "win32"), "--layout", "win32"], {
     VELMORA_RELEASE_PROGRAMS: programs,
@@ -75,7 +75,7 @@ test("all that is missing is said before anything is built", async () => {
   const folder = join(home, "refused");
   const settings = { VELMORA_RELEASE_PROGRAMS: home, VELMORA_RELEASE_API_ORIGIN: "http://api.example.com" };
   const { stderr } = await pack(["--stage", folder, "--layout", "darwin"], settings).catch((error) => error);
-  // Whether this Node will do is not the test's to choose.
+  // A complaint about the Node that runs the test does not count.
   expect(
     stderr
       .replace(/^Package with Node.*\n/m, "")
@@ -155,7 +155,7 @@ describe("a release for Windows", () => {
   });
 });
 
-test("an installed build starts, installs an update and ends, and asks for none again that was refused", async () => {
+test("an installed build starts, installs an update and ends, and does not insist again on one that was refused", async () => {
   await staged.win32;
   const [app, resources] = [join(home, "win32/app"), join(home, "win32/resources")];
   const installer = "the new version";
@@ -172,7 +172,7 @@ test("an installed build starts, installs an update and ends, and asks for none 
     join(resources, "app-update.yml"),
     `provider: generic\nurl: http://127.0.0.1:${port}\nupdaterCacheDirName: updates\n`,
   );
-  // Starts what Windows does not let the application start by itself, such as this file that is no program.
+  // Stands in for the program that runs the installer where Windows does not let the application do so.
   writeFileSync(
     join(resources, "elevate.exe"),
     `#!/bin/sh\ncat "$1" > "${home}/installed"; shift; echo " $*" >> "${home}/installed"\n`,

@@ -71,7 +71,10 @@ async function bareStart(profile: string, address: string, display: string): Pro
   return painted - started;
 }
 
-/** They take turns, so that a slow minute of the machine falls on all. The first round fills new profiles and does not count. */
+/**
+ * The middle time of each measure. They take turns, so that a slow minute of the machine falls on all. The first round
+ * fills new profiles and does not count.
+ */
 async function typical(...measures: (() => Promise<number>)[]): Promise<number[]> {
   const times = measures.map((): number[] => []);
   for (let run = 0; run <= RUNS; run++)

@@ -27,7 +27,7 @@ const ENTER = 36;
 const END_SESSION = { role: "button", name: "End session" };
 
 const home = mkdtempSync(join(tmpdir(), "velmora-faults-"));
-/** Its export begins with a notice, and is over at once. */
+/** A clip whose export begins with a notice, and fails at once. */
 const damaged = editableClip(home, "OLD", 1, [segment(0, 1)], { recordedSize: { width: 160, height: 90 } });
 let display: VirtualDisplay;
 let application: DrivenApplication;

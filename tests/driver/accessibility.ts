@@ -1,6 +1,9 @@
 import axe from "axe-core";
 
-/** The welcome's motion button and the picture of a saved layout are named by what they do, not by their words. */
+/**
+ * The welcome's motion button and the picture of a saved layout are left out: their names say what they do, and not the
+ * words that stand on them.
+ */
 const RUN = `(async () => {
   const finite = document.getAnimations().filter(({ effect }) => effect.getComputedTiming().endTime < 2000);
   await Promise.race([Promise.allSettled(finite.map(({ finished }) => finished)), new Promise((done) => setTimeout(done, 2000))]);

@@ -2,10 +2,10 @@ import { type Browser, chromium } from "playwright-core";
 import { LEFT_OUT } from "#desktop/chromium/browser.ts";
 import { findChromium } from "#desktop/chromium/findChromium.ts";
 
-/** Where Electron shows the application, a browser that the computer has anyway or that the set-up brings. */
+/** The browser for web pages where Electron shows the application: the computer has it anyway, or the set-up brings it. */
 const CHANNELS: Partial<Record<NodeJS.Platform, string>> = { win32: "msedge", darwin: "chrome" };
 
-/** Chromium heeds only the last list of these: the names from Playwright's that its pages rely on stand here again. */
+/** Chromium heeds only the last switch of this name, so this one repeats those of Playwright's that its pages rely on. */
 export const WITHOUT_EXTRAS = `--disable-features=${[
   ...LEFT_OUT,
   "AvoidUnnecessaryBeforeUnloadCheckSync",
@@ -17,7 +17,7 @@ export const WITHOUT_EXTRAS = `--disable-features=${[
   "SpareRendererForSitePerProcess",
 ]}`;
 
-/** One for web pages, beside the application. */
+/** A browser for web pages, beside the application. */
 export const launchBrowser = (): Promise<Browser> =>
   chromium.launch({
     executablePath: findChromium(),

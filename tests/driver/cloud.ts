@@ -23,7 +23,7 @@ export function clipOfSize(home: string, bytes: number): ClipRecord {
   return { ...clip, thumbnailPath };
 }
 
-/** A chart and a camera. */
+/** The environment of an application with a simulated chart and camera. */
 export const tradingDesk = ({ home }: OnlineComputer) => ({
   ...simulatedCamera(home),
   ...simulatedChart(home, "darwin", {
@@ -32,7 +32,7 @@ export const tradingDesk = ({ home }: OnlineComputer) => ({
   }),
 });
 
-/** Watches `tradingDesk` until a trade is being filmed. */
+/** Starts a session at the `tradingDesk`, opens a trade and waits until both are being recorded. */
 export async function filmTrade({ page, home }: OnlineComputer): Promise<void> {
   const camera = { cameraEnabled: true, microphoneEnabled: true };
   await ask(page, "updateSettings", { ...camera, autoExportEnabled: false, postRollSeconds: 3 });
@@ -53,7 +53,7 @@ export async function endTrade({ page }: OnlineComputer): Promise<ClipRecord> {
   return clip;
 }
 
-/** To the chart alone, and to no upload that is not asked for, unless the choices say more. */
+/** Consents to uploads of the chart alone, each only when it is asked for, unless the choices say more. */
 export const giveConsent = (
   computer: Pick<OnlineComputer, "send">,
   choices: { media_tracks_enabled?: boolean; auto_upload?: boolean; upload_existing?: boolean } = {},

@@ -21,7 +21,7 @@ export async function startDisplay(size = "1920x1080"): Promise<VirtualDisplay> 
   return { name: `:${number}`, stop: () => void server.kill() };
 }
 
-/** One with a window manager, which gives windows their frames and the keyboard, and minimises them. */
+/** A virtual display with a window manager, which gives windows their frames and the keyboard, and minimises them. */
 export async function startManagedDisplay(size?: string): Promise<VirtualDisplay> {
   const display = await startDisplay(size);
   const manager = spawn("openbox", ["--sm-disable", "--startup", "echo ready"], {

@@ -155,7 +155,7 @@ export class DrivenWindow {
     await this.stroke(keyStroke(keys));
   }
 
-  /** Keeps a key down until it has come so many times. */
+  /** Keeps a key down until it has repeated so many times. */
   async hold(keys: string, times: number): Promise<void> {
     await this.stroke(keyStroke(keys), times);
   }

@@ -67,7 +67,7 @@ export class DrivenApplication {
     this.ownsHome = options.home === undefined;
     this.home = options.home ?? mkdtempSync(join(tmpdir(), "velmora-test-"));
     const { DISPLAY: inheritedDisplay, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
-    // Electron shows its windows somewhere, or does not start.
+    // Electron does not start without a display.
     const shown = options.display ?? (ELECTRON && inheritedDisplay);
     const display: Record<string, string> = shown ? { DISPLAY: shown } : {};
     const data = join(this.home, "data");
@@ -83,7 +83,7 @@ export class DrivenApplication {
         VELMORA_DRIVER: "1",
         // The trash of the desktop lies there.
         XDG_DATA_HOME: data,
-        // A demonstration opens the user's own browser, and asks for the user's camera.
+        // Only for tests: a demonstration opens the user's own browser, and asks for the user's camera.
         VELMORA_DESKTOP: process.env.VITEST && data,
         ...options.environment,
       },
@@ -130,7 +130,7 @@ export class DrivenApplication {
     const window = new DrivenWindow(found.id, (method, params = {}) =>
       this.ask({ type: "command", window: found.id, method, params }),
     );
-    // Chromium runs without a display, where every window is in front.
+    // Electron's windows share a display. Chromium runs without one, where every window is in front.
     if (ELECTRON && process.env.VITEST) await window.stayInFront();
     // Without a graphics card the welcome's moving pictures take a whole processor from the other tests.
     if (process.env.VITEST && title === "Velmora") await window.reduceMotion();
@@ -142,7 +142,7 @@ export class DrivenApplication {
     await this.ask({ type: "choose-files", paths });
   }
 
-  /** As a closing session does. */
+  /** Asks the application to quit, as the system does when its user signs out. */
   askToQuit(): void {
     // Windows has no signal that asks.
     if (ELECTRON) this.ask({ type: "quit" }).catch(() => {});

@@ -17,7 +17,7 @@ export class OnlineComputer {
   /** Log lines, events and answers. */
   private said = "";
 
-  /** `secretStore` is the environment of one; without it no sign-in outlives a restart. */
+  /** `secretStore` is the environment that leads to a secret store; without one no sign-in outlives a restart. */
   constructor(
     readonly service: Service,
     private readonly secretStore: Record<string, string> = {},

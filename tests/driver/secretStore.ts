@@ -22,7 +22,7 @@ interface SecretStore {
   stop(): Promise<void>;
 }
 
-/** For Electron, whose own would ask the user: a key in a file. */
+/** A key in a file, for Electron: the system's own secret store would ask the user. */
 function writeKey(): SecretStore {
   const home = mkdtempSync(join(tmpdir(), "velmora-secrets-"));
   const path = join(home, "key");
@@ -75,7 +75,7 @@ async function startSecretStore(): Promise<SecretStore> {
   };
 }
 
-/** An application that is started with this `environment` has none. */
+/** An application that is started with this environment has no secret store. */
 export const NO_SECRET_STORE = { DBUS_SESSION_BUS_ADDRESS: "", VELMORA_KEYCHAIN: "" };
 
 /** An application that is started with this `environment` gets no answer of the secret store until `open`. */

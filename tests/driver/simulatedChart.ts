@@ -37,12 +37,12 @@ export function simulatedChart(
 
 type Untimed<Step> = Step extends unknown ? Omit<Step, "at"> : never;
 
-/** Makes it happen on the chart now, at the price of this second or of the recording's first one. */
+/** Makes the step happen on the chart now, at the price that the market has in second `at` of the recording. */
 export function playStep(home: string, step: Untimed<ScenarioStep>, at = 0): void {
   changeScenario(home, ({ steps }) => ({ steps: [...steps, { ...step, at }] }));
 }
 
-/** Only steps reach the helper that runs; all else holds from the next one on. */
+/** Changes the scenario. A helper that runs takes up only new steps; all else holds from the next helper on. */
 export function changeScenario(home: string, change: (scenario: Scenario) => Partial<Scenario>): void {
   const scenario: Scenario = JSON.parse(readFileSync(scenarioPath(home), "utf8"));
   writeScenario(home, { ...scenario, ...change(scenario) });
@@ -67,17 +67,17 @@ export function footageIn(cache: string): CaptureManifest[] {
 
 const scenarioPath = (home: string): string => join(home, "scenario.json");
 
-/** A helper may read it at any moment. */
+/** Puts the file in place whole, as a helper may read it at any moment. */
 function writeScenario(home: string, scenario: Partial<Scenario>): void {
   writeFileSync(`${scenarioPath(home)}.new`, JSON.stringify(scenario));
   renameSync(`${scenarioPath(home)}.new`, scenarioPath(home));
 }
 
-/** The environment of one with a microphone, and a camera that shows one small grey picture and so takes no time. */
+/** The environment of an application with a microphone, and a camera whose one small grey picture takes no time. */
 export function simulatedCamera(home: string): Record<string, string> {
   const picture = `YUV4MPEG2 W160 H90 F5:1 Ip A1:1 C420jpeg\nFRAME\n${"x".repeat(160 * 90 * 1.5)}`;
   writeFileSync(cameraPicture(home), picture);
-  // There every test has this camera.
+  // In Electron every test has this camera.
   if (ELECTRON) return {};
   const chromium = join(home, "chromium");
   // The camera has a Chromium of its own, which must start in time: a session gives it its own share of the processors.
@@ -91,7 +91,7 @@ export function simulatedCamera(home: string): Record<string, string> {
   return { VELMORA_CHROMIUM: chromium };
 }
 
-/** Until its camera records, too. */
+/** Starts a session, and waits until its camera records, too. */
 export async function startSession(
   page: DrivenWindow,
   settings: StartCaptureInput["settings"],

@@ -6,7 +6,7 @@ import { ELECTRON } from "./electron.ts";
 export function systemBrowser(home: string): { environment: Record<string, string>; opened(): string[] } {
   const list = join(home, "data/opened");
   const opened = () => (existsSync(list) ? readFileSync(list, "utf8").split("\n").filter(Boolean) : []);
-  // There the application writes the list itself.
+  // In Electron the application writes the list itself.
   if (ELECTRON) return { environment: {}, opened };
 
   const folder = join(home, "browser");

@@ -19,7 +19,7 @@ export async function waitUntil<T>(
     }
     const waited = Date.now() - began;
     if (waited > patienceMs) throw new Error(`Waited ${patienceMs} ms in vain for ${what}${lastError}.`);
-    // What takes long is given the processors that each question takes from it.
+    // Each question takes time from what is waited for, so the longer that takes, the rarer they come.
     const pause = Math.min(LATER_MS, Math.max(LOOK_AGAIN_MS, waited / 20));
     await new Promise((resolve) => setTimeout(resolve, pause));
   }

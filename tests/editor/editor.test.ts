@@ -329,7 +329,7 @@ test.each<Step>([
     [1, 0.2],
   ],
   [
-    "and back, at once",
+    "a caption back from the stage's edge, at once",
     () => dragIn(".ce-caption", [0.5, 0.5], ".ce-stage", [0.7, 0.2]),
     ({ overlays: [first] }) => rounded(first!.x!, first!.y!),
     [0.7, 0.2],
@@ -341,14 +341,14 @@ test.each<Step>([
     [0.4, 0.4, 0.2, 0.2],
   ],
   [
-    "its corner, which keeps its proportions",
+    "a pinned region's corner, which keeps its proportions,",
     () =>
       pressAt(page, ".ce-region").then(() => dragIn(".ce-handle--se", [0.5, 0.5], ".ce-stage", [0.9, 0.8])),
     regionOf,
     [0.4, 0.4, 0.5, 0.5],
   ],
   [
-    "its body, held at the edge",
+    "a pinned region's body, held at the stage's edge,",
     () => dragIn(".ce-region", [0.5, 0.5], ".ce-stage", [0.99, 0.65]),
     regionOf,
     [0.5, 0.4, 0.5, 0.5],
@@ -366,7 +366,12 @@ test.each<Step>([
     [0, 0.8],
   ],
   ["the camera's lane removed", () => click("Remove the webcam lane"), ({ webcam }) => webcam, undefined],
-  ["and added", () => click(/^Webcam feed The/), ({ webcam }) => webcam, { startSeconds: 0, endSeconds: 40 }],
+  [
+    "the camera's lane added",
+    () => click(/^Webcam feed The/),
+    ({ webcam }) => webcam,
+    { startSeconds: 0, endSeconds: 40 },
+  ],
   [
     "a typed number, whose field has undo for itself",
     async () => {
@@ -381,7 +386,7 @@ test.each<Step>([
     0.09,
   ],
   [
-    "a way over a slider",
+    "a drag along a slider",
     async () => {
       await page.evaluate(`document.querySelector(".ce-panel .vl-range").focus()`);
       await dragIn(".ce-panel .vl-range", [0.98, 0.5], ".ce-panel .vl-range", [0, 0.5]);
@@ -422,7 +427,7 @@ test("a clip opens as it was left, in its strategy, with nothing to undo", async
   await click(/^Clean chart/);
 });
 
-test("a press on the empty stage leaves the selection, and one on a tab the keys to the playhead", async () => {
+test("a press on the empty stage keeps the selection, and after one on a tab keys still move the playhead", async () => {
   await openInEditor(page, played);
   const selected = () => page.evaluate(`document.querySelectorAll(".ce-segment[aria-pressed=true]").length`);
   await pressAt(page, VIDEO_LANE, 0.1);
@@ -487,7 +492,7 @@ describe("by the keyboard alone", () => {
       ({ webcam }) => webcam,
       undefined,
     ],
-    ["and added", () => keysAt(choice(3), "Enter"), ({ webcam }) => webcam?.endSeconds, 40],
+    ["the camera's lane added", () => keysAt(choice(3), "Enter"), ({ webcam }) => webcam?.endSeconds, 40],
     [
       "a shape",
       () => keysAt("#ce-tab-elements", "ArrowRight").then(() => keysAt(choice(1), "Enter")),

@@ -116,7 +116,7 @@ afterAll(async () => {
   await removeFolder(home);
 });
 
-/** Where two edges meet at a sharp angle, the tip runs far for a shift of one pixel of the file. */
+/** So many pixels may differ: where two edges meet at a sharp angle, the tip runs far for a shift of one pixel. */
 const SLIVER_PIXELS = 30;
 const COLORS = ["black", "blue", "green", "cyan", "red", "magenta", "yellow", "white"];
 
@@ -136,7 +136,7 @@ async function colorsOf(png: Buffer, { width, height }: Size, part?: Rect): Prom
 
 /** The colours that fill a spot of one picture and are nowhere near it in the other. Edges blend, and do not count. */
 function misplaced(one: Uint8Array, other: Uint8Array, { width, height }: Size, file: Size): string[] {
-  /** Of the file, on the stage. */
+  /** How many pixels of the stage show one of the file. */
   const pixel = Math.ceil(width / file.width);
   const [reachX, reachY] = [Math.round(width / 100), Math.round(height / 100)];
   const found = new Map<number, { pixels: number; near: string }>();
@@ -245,7 +245,7 @@ async function pressToTheEnd(button: "Undo" | "Redo", key: string) {
 const SEEDS = Number(process.env.SEEDS ?? 3);
 
 test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
-  "and so after random edits, also when all was undone and redone, in an editor opened again: %d",
+  "the stage shows what the file holds after random edits that were all undone and redone: %d",
   async (seed) => {
     const random = seededRandom(seed);
     const template = seed % 2 ? "clean" : "story";

@@ -145,7 +145,7 @@ test("the dialog tells the size and name of the file, for every shape", async ()
   });
 });
 
-/** In the page. A card has its buttons once the focus has reached it. */
+/** Runs in the page. A card has its buttons once the focus has reached it. */
 function pressExport(symbol: string): boolean {
   const still = document.querySelector<HTMLElement>(`[aria-label="Open the ${symbol} clip"]`);
   still?.scrollIntoView({ block: "center" });
@@ -179,7 +179,7 @@ test("the designer shows an exported clip as its next export will look", async (
   const frame = ffmpeg("-i", path, "-frames:v", "1", "-f", "apng", "-");
   const exported = coarsely(frame, { x: 0, y: 0, width: 1920, height: 1080 });
   const differences = designed.map((value, index) => Math.abs(value - exported[index]!));
-  // Window and export may choose different cuts of the face; a text in another place or colour differs by far more.
+  // Window and export may choose different weights of a font; a text in another place or colour differs by far more.
   expect(Math.max(...differences)).toBeLessThan(45);
 });
 

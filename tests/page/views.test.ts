@@ -265,7 +265,7 @@ test("a posted clip's picture that did not load comes when the connection return
   await page.locator(".posted-clip-frame img").waitFor();
 });
 
-test("a button has the focus still when its work is done", async () => {
+test("a button still has the focus when its work is done", async () => {
   await openView("Capture setup", {
     prepare: (stub) => {
       const restart = stub.restartNativeHelper;
@@ -382,7 +382,7 @@ test("why an export could not be planned is told until the next answer", async (
   expect(await reason.isVisible()).toBe(true);
 });
 
-test("dragging an element across the canvas is one step back", async () => {
+test("an element that was dragged across the canvas is back after one undo", async () => {
   await openView("Layouts");
   await button("Edit the Desktop recap layout").click();
   await skipTour(page);
@@ -472,7 +472,7 @@ test("what is typed after adding a text is its words", async () => {
   expect(await rows.count()).toBe(count + 1);
 });
 
-test("a way through the colour picker is one step back", async () => {
+test("several choices in the colour picker are taken back by one undo", async () => {
   await openDesigner();
   await page.keyboard.press("Escape");
   const text = page.getByLabel("Background text");
@@ -497,7 +497,7 @@ test("after a refused save the designer stays, also when the next one succeeds",
   expect(await page.getByLabel("Layout name").inputValue()).toBe("Named");
 });
 
-test("the default layout is given up as it was chosen, and the strategies say which of them holds", async () => {
+test("the default layout is given up by the button that chose it, and the strategies say which default holds", async () => {
   await openView("Layouts");
   const strategies = page.getByRole("tab", { name: "Editing strategies" });
   await button("Make default").first().click();
@@ -676,7 +676,7 @@ test("the export dialog's switches stay in place when the size warnings arrive",
 });
 
 describe("four toasts cover no button", () => {
-  /** As long as those of a trade whose export took only seconds. */
+  /** Shows four toasts as long as those of a trade whose export took only seconds. */
   const longNews = () =>
     page.evaluate(() => {
       for (const [level, sentences] of [
