@@ -30,7 +30,7 @@ function surfaceForSource(source: Placed, displays: ScreenDisplay[]): CaptureSur
 
 const centreOf = ({ x, y, width, height }: Bounds) => ({ x: x + width / 2, y: y + height / 2 });
 
-/** The helper of Windows tells bounds in physical pixels, and its display numbers are its own. */
+/** The Windows helper tells bounds in physical pixels, and numbers the displays in another way than the desktop does. */
 export function surfaceForNativeSource(
   source: Placed,
   displays: ScreenDisplay[],

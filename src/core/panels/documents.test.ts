@@ -19,7 +19,7 @@ beforeAll(async () => {
 });
 afterAll(() => browser.close());
 
-/** These lines arrive a moment after the press. */
+/** What the page has told in lines of this kind. They arrive a moment after the press. */
 const told = (kind: string) =>
   lines
     .filter((line) => line.startsWith(`velmora-${kind}:`))
@@ -52,7 +52,7 @@ describe("the pill's page", () => {
     await page.setContent(overlayDocument());
   });
 
-  test("an empty update draws an honest pill", async () => {
+  test("an empty update draws a pill that claims nothing", async () => {
     await update({});
     expect((await text("row")).trim().replace(/\s+/g, " ")).toBe("‹ ⚙ End session Velmora");
     await page.getByRole("button", { name: "Overlay settings" }).click();
@@ -175,7 +175,7 @@ describe("the pill's page", () => {
       expect(await previews()).toEqual(expected);
     });
 
-    test("says itself what the core could not answer, and leaves an empty field out", async () => {
+    test("refuses by itself what the core could not price, and leaves an empty field out", async () => {
       await open({ entryPrice: undefined });
       await press("Apply");
       expect(await text("levelsNotice")).toBe("Enter the entry price these targets are measured from.");

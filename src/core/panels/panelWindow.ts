@@ -4,13 +4,13 @@ import { panelWindowChrome } from "./windowChrome.ts";
 /** What the status pill and the region picker have in common: a window over the chart that never takes the focus. */
 
 export const POINTER_POLL_MS = 16;
-/** A drag whose end was never told ends by itself. */
+/** After this time a drag whose end was never told ends by itself. */
 export const DRAG_MAX_MS = 20_000;
 
 export interface PanelSetup {
   /** Whose guided tour the panel shows; without an account there is none. */
   tutorialAccountId: () => string | undefined;
-  /** Screen recordings show the panel. */
+  /** Whether screen recordings show the panel. */
   captureEnabled: boolean;
 }
 
@@ -19,7 +19,7 @@ export interface PanelOptions {
   bounds: Bounds;
   movable: boolean;
   hiddenInMissionControl?: boolean;
-  /** Screen recordings show the panel. */
+  /** Whether screen recordings show the panel. */
   captureEnabled: boolean;
   /** Prefix of a console line of the page → who hears the rest of it. */
   lines: Record<string, (body: string) => void>;
@@ -83,7 +83,7 @@ export class PanelWindow {
   }
 }
 
-/** Remembers the trader's last press on a panel, which macOS reports as a wish for the main window. */
+/** Remembers when a panel was last pressed. macOS reports such a press as if the trader wanted the main window. */
 export class LastInteraction {
   private at = 0;
 

@@ -13,7 +13,7 @@ const MOMENTS = 7;
 
 const wait = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds));
 
-/** Of all its threads, in milliseconds. */
+/** The processor time that all threads of the process have used, in milliseconds. */
 function processorTime(pid: number): number {
   const threads = readdirSync(`/proc/${pid}/task`);
   const nanoseconds = threads.map((thread) =>

@@ -25,7 +25,7 @@ test.each([
   expect(parseIntent(JSON.stringify(sent))).toEqual(kept);
 });
 
-test("one bad rectangle spoils the list, and none is a list too", () => {
+test("one bad rectangle spoils the list, and an empty list is a list, too", () => {
   const rect = { x: 1, y: 2, width: 3, height: 4 };
   expect(parseOverlayRects(JSON.stringify([{ ...rect, id: "pill" }]))).toEqual([rect]);
   expect(parseOverlayRects(JSON.stringify([rect, { ...rect, width: "3" }]))).toBeUndefined();

@@ -3,7 +3,7 @@ import type { OverlayDrag, OverlayIntent } from "#contract/panels.ts";
 import type { Bounds } from "#desktop/shell.ts";
 import { readLine } from "../readLine.ts";
 
-/** Reads what the pill's page tells; a malformed line is nothing. */
+/** Reads what the pill's page tells. A malformed line gives nothing. */
 
 const DECIMAL = /^\s*[+-]?(\d+\.?\d*|\.\d+)(e[+-]?\d+)?\s*$/i;
 const decimal = z.union([z.number(), z.string().regex(DECIMAL).transform(Number).pipe(z.number())]);

@@ -26,7 +26,10 @@ const WIDTH = 856 + 2 * BLEED;
 const COLLAPSED_SIZE = 34 + 2 * BLEED;
 const HEIGHTS = { pill: 64, settings: 336, levels: 312, tour: 336 };
 const SAVE_DELAY_MS = 400;
-/** Often enough to know which display the trader is at. */
+/**
+ * Between two looks at the cursor while the window lets clicks through by itself. They still tell on which display the
+ * trader is, where notices appear.
+ */
 const UNHURRIED_POLL_MS = 1000;
 
 /** What hangs below the pill. */
@@ -35,7 +38,7 @@ export type PillContent = keyof typeof HEIGHTS;
 interface PillDrag {
   /** The point of the window that stays under the pointer. */
   grab: Point;
-  /** Where a display that answers late still sees the cursor: from before the press. */
+  /** Where the cursor was before the press. A display that answers late still tells that place, and it must not count. */
   staleCursor?: Point;
   startedAt: number;
 }
@@ -101,7 +104,10 @@ export class PillWindow {
     this.window.hide();
   }
 
-  /** The large pill has room for all that it may come to show, so that its buttons stay where they are. */
+  /**
+   * Makes the pill small, or large again. The large one has room for all that it may come to show, so that its buttons
+   * stay where they are.
+   */
   fold(collapsed: boolean): void {
     const { x, y } = this.window.bounds();
     const at = { x, y: this.liftedFrom ?? y };
@@ -123,7 +129,7 @@ export class PillWindow {
     this.window.setBounds({ x, y: top, ...size });
   }
 
-  /** What the page draws, and with it where presses are meant for the pill. */
+  /** Takes in where the page draws something. Only there are presses meant for the pill. */
   setPointerRects(rects: Bounds[]): void {
     this.pointerRects = rects;
     this.window.setShape?.(rects.map((rect) => ({ ...rect, radius: radiusOf(rect) })));
@@ -142,11 +148,11 @@ export class PillWindow {
         return;
       }
       case "move":
-        // The page measures from where its window was; added to where it is by now, that would throw the pill away.
+        // The page measures from where its window was. The window has moved since, so the pill would be thrown off.
         if (!this.panel.cursor()) this.dragTo({ x, y });
         return;
       case "end":
-        // The last look at the cursor was before the release.
+        // Looks once more: the cursor may have moved between the last look and the release.
         this.keepUp(this.panel.cursor());
         this.endDrag();
     }
@@ -186,7 +192,10 @@ export class PillWindow {
     return defaultOverlayPosition(primary ?? { x: 0, y: 0, width: 0, height: 0 }, width);
   }
 
-  /** True when the window had to move. Its clear part beside the pill is nothing to take hold of. */
+  /**
+   * Moves the window back into reach, and tells whether it had to. The clear part beside the pill does not count, as
+   * nobody can take hold of it.
+   */
   private ensureReachable(): boolean {
     if (this.window.isDestroyed()) return false;
     const areas = this.areas();
@@ -199,7 +208,7 @@ export class PillWindow {
     return true;
   }
 
-  /** It stays there, whatever closes or folds. */
+  /** Moves the pill for good: neither a popover that closes nor a fold takes it back to an earlier place. */
   private settleAt({ x, y }: Point): void {
     this.foldsTo = this.liftedFrom = undefined;
     this.window.setPosition(x, y);
@@ -215,7 +224,7 @@ export class PillWindow {
     this.saveTimer.unref();
   }
 
-  /** Cut down to what its page draws, the window lets all other clicks through by itself. */
+  /** Whether the window is cut down to what its page draws. All other clicks then fall through by themselves. */
   private get isCut(): boolean {
     return this.window.setShape !== undefined && this.pointerRects.length > 0;
   }

@@ -43,14 +43,17 @@ function surfaceOn(area: Bounds, rect: Bounds): number {
   return width * height;
 }
 
-/** The display that shows most of it. */
+/** The display that shows most of the rectangle. */
 const areaBeneath = (rect: Bounds, areas: Bounds[]): Bounds | undefined =>
   areas.toSorted((one, other) => surfaceOn(other, rect) - surfaceOn(one, rect))[0];
 
 const clamped = (value: number, low: number, high: number) =>
   Math.round(Math.max(low, Math.min(value, high)));
 
-/** The nearest position at which all of it lies on the display where it begins; what is too large begins there. */
+/**
+ * The nearest position at which the whole rectangle lies on the display of its upper left corner. One that is too large
+ * starts in the display's own corner.
+ */
 export function wholeInView(rect: Bounds, areas: Bounds[]): Point {
   const corner = { ...rect, width: 1, height: 1 };
   const area =

@@ -134,7 +134,7 @@ describe("the pointer", () => {
     expect(savedPosition()).toEqual({ x: 522, y: 318, collapsed: false });
   });
 
-  test("a pill thrown faster than the news of it still follows the hand, not what its page saw", async () => {
+  test("a pill that is dragged faster than its page can tell follows the cursor, not the page", async () => {
     desk.window.say("velmora-overlay:rect:", [PILL]);
     desk.cursor = { x: 1400, y: 500 };
     drag("start", { x: 100, y: 30 });
@@ -247,7 +247,7 @@ describe("where it stands", () => {
 
   test.each([
     ["140 points on the screen are enough", { x: 1780, y: 500 }, { x: 1780, y: 500 }],
-    ["139 are not", { x: 1781, y: 500 }, { x: 1022, y: 18 }],
+    ["139 points are not", { x: 1781, y: 500 }, { x: 1022, y: 18 }],
     ["a place that is no number", { x: "left", y: 500, collapsed: true }, { x: 1844, y: 18, width: 58 }],
   ])("%s", (_, position, expected) => {
     expect(reopen(position)).toMatchObject(expected);

@@ -47,7 +47,10 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
   private captureEnabled: boolean;
   /** Moves on with every hiding: a drawing that completes later must not bring the window back. */
   private timesHidden = 0;
-  /** Forgotten with every press: the page has already drawn what it expects and wants to hear what holds. */
+  /**
+   * The update that was last sent to the page, so that none is sent twice. It is forgotten with every press: the page has
+   * then already drawn what it expects to follow, and must be told what really holds, even if that has not changed.
+   */
   private lastDrawn = "";
 
   constructor(

@@ -44,14 +44,14 @@ export type OverlayClipState = Pick<
 >;
 
 export interface OverlayState extends Partial<CaptureStatus> {
-  /** Null: clips have none; absent keeps the last one. */
+  /** Null when clips have no pre-roll; an absent one leaves it as it was. */
   preRollSeconds?: number | null;
   postRollSeconds?: number;
   overlayEnabled?: boolean;
   overlayCaptureEnabled?: boolean;
   /** Null clears the notice, absent keeps it. */
   levelsNotice?: string | null;
-  /** Null: there is none; absent keeps the last one. */
+  /** Null when there is no trade; an absent one leaves it as it was. */
   trade?: OverlayTradeState | null;
   clip?: OverlayClipState | null;
 }

@@ -17,7 +17,7 @@ const NO_LEVELS: OverlayLevels = { source: "chart", canEdit: false };
 export class LevelsEditor {
   isOpen = false;
   private levels = NO_LEVELS;
-  /** The core lets the window have the keyboard only once it has heard of the opening. */
+  /** The entry field has yet to get the caret. The window has no keyboard until the core knows that the editor is open. */
   private caretDue = false;
   /** Why the page itself refused the prices, and why the core did. */
   private ownNotice = "";
@@ -80,7 +80,7 @@ export class LevelsEditor {
     }
   }
 
-  /** Closed by another part of the page that tells the core itself. */
+  /** Closes the editor for another part of the page, which tells the core itself. */
   hide(): void {
     this.isOpen = false;
     this.draw();

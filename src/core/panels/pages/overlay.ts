@@ -25,7 +25,7 @@ let clockStart: number | undefined;
 let clipId: string | undefined;
 let collapsed = false;
 let settingsOpen = false;
-/** Folding and popovers can move the pill. */
+/** When the pill was last folded or a popover opened or closed, all of which can move it. */
 let movedAt = -Infinity;
 
 const send = (intent: object) => tell(OVERLAY_LINES.intent, intent);

@@ -36,11 +36,11 @@ globalThis.velmoraRegionUpdate = (update) => {
     height: rect.height,
   }))
     region.style.setProperty(side, `${value}px`);
-  // It may only break before the brackets: pixels above, points below.
+  // The text may only break before its brackets, with the pixels above and the points below.
   byId("sizeLabel").textContent = sizeLabel.replaceAll(/ (?!\()/g, "\u00a0");
   byId("ratioLabel").textContent = ratioLabel;
   show(byId("readout"), rect.width > READOUT_MIN.width && rect.height > READOUT_MIN.height);
-  // The picker takes no keys: buttons beyond the display's edge would leave no way to begin.
+  // The buttons stay within the display's edges. The picker takes no keys, so without them nobody could go on.
   bar.style.left = `${inSight.x + inSight.width / 2}px`;
   bar.style.marginBottom = `max(0px, 100vh - ${inSight.y + inSight.height}px)`;
   bar.classList.toggle("dragging", dragging);

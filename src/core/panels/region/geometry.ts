@@ -163,7 +163,7 @@ export function drawRegion(anchor: Point, pointer: Point, size: Size, options?: 
   return resizeRegion({ ...from, width: 0, height: 0 }, handle, to, size, options);
 }
 
-/** As fractions of the source; nothing when either is unusable. */
+/** The rectangle in fractions of the source; nothing when either is unusable. */
 export function regionToFraction(rect: Rect, size: Size): Rect | undefined {
   if (!isPositiveSize(size) || !isValidRegionRect(rect)) return undefined;
   const inside = clampRectToSize(rect, size);

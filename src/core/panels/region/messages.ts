@@ -7,7 +7,7 @@ import {
 } from "#contract/panels.ts";
 import { readLine } from "../readLine.ts";
 
-/** Reads what the region picker's page tells; a malformed line is nothing. */
+/** Reads what the region picker's page tells. A malformed line gives nothing. */
 
 const position = { x: z.number(), y: z.number() };
 const intent = z.union([

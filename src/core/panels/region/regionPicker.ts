@@ -243,7 +243,7 @@ export class CaptureRegionPicker {
     this.interaction.note();
     switch (line.phase) {
       case "start": {
-        // The cursor has moved on since the press.
+        // The page tells where the press was. The cursor has moved on since.
         const anchor = { x: line.x, y: line.y };
         framing.drag = {
           gesture: line.gesture,

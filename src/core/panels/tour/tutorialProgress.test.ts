@@ -51,7 +51,7 @@ test("a step that cannot be saved is not taken, and says so until one can", () =
   expect(tour.model("ada")).toEqual({ ...REGION_TUTORIAL[1], step: 1, total: 3 });
 });
 
-test("what is no progress counts as never begun", () => {
+test("a tour whose stored progress makes no sense counts as never begun", () => {
   writeFileSync(
     path,
     JSON.stringify({ ada: { step: 7, status: "active" }, bea: { step: 1, status: "active" }, cleo: 5 }),

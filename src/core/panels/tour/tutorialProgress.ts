@@ -109,7 +109,7 @@ function isProgress(value: unknown, stepCount: number): value is Progress {
   );
 }
 
-/** At once, so that two presses never write over each other. */
+/** Does not return before all is written, so that two presses never write over each other. */
 function writeDurably(path: string, value: unknown): void {
   mkdirSync(dirname(path), { recursive: true });
   const temporary = `${path}.${randomUUID()}.tmp`;
