@@ -16,7 +16,7 @@ export class SilenceWatch {
 
   constructor(
     private readonly onSilence: () => void,
-    /** Processes that want to run, for each processor. */
+    /** How many processes want to run, for each processor. */
     private readonly crowding = () => loadavg()[0]! / availableParallelism(),
   ) {}
 

@@ -55,7 +55,7 @@ export async function findCameraRecording(
   return describe(path, startedAtMs, hasSound);
 }
 
-/** The earliest first. */
+/** The recordings that show something of that time, the earliest first. */
 async function findParts(folder: string, fromMs: number, untilMs: number) {
   const starts = (await readdir(folder).catch(() => []))
     .map((name) => Number(NAME.exec(name)?.[1]))

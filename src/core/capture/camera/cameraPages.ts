@@ -10,7 +10,7 @@ export interface RecordingPageSettings {
   camera: CameraDevice | null;
 }
 
-/** As a literal that cannot end the script it stands in. */
+/** The value as a literal that cannot end the script it stands in. */
 const literal = (value: unknown): string => JSON.stringify(value).replaceAll("<", "\\u003c");
 
 const page = (...scripts: string[]): string =>

@@ -194,7 +194,7 @@ export class CameraRecording {
     else this.started.resolve(start);
   }
 
-  /** The page cannot tell whether the computer slept or its clock was set forward. The session's clock is never set. */
+  /** Tells sleep from a system's clock that was set forward. The page cannot, but the session's clock is never set. */
   private checkPace(recordedMs: number): void {
     if (this.session.now() - this.startedAt - recordedMs > PACE_TOLERANCE_MS) this.listener.fellBehind();
   }

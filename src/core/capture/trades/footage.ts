@@ -19,7 +19,7 @@ export interface Delivery {
   isOrphan: boolean;
 }
 
-/** The pre-roll that a manifest tells is left unread: the fragments say where the entry lies. */
+/** Ignores the pre-roll that a manifest tells: its fragments say where the entry lies. */
 export const readManifest = (manifest: JsonRecord): Delivery => ({
   sessionId: stringValue(manifest.sessionId) ?? "",
   segments: parseSegmentRefs(manifest.segments),

@@ -87,7 +87,7 @@ const tradeMarkers = (session: TradeSession, entrySeconds: number): ClipMarker[]
   })),
 ];
 
-/** For a trade whose close was never confirmed. */
+/** The exit of a trade whose close was never confirmed. */
 export const exitMarker = (sessionId: string, offsetSeconds: number): ClipMarker => ({
   id: `${sessionId}-exit`,
   type: "exit",

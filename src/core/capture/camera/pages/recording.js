@@ -23,8 +23,8 @@ const typeWithoutSound = () => {
 async function findCamera({ id, label }) {
   const inputs = await videoInputs();
   if (inputs.some(({ deviceId }) => deviceId === id)) return id;
-  // To learn hidden names, some camera has to be opened, and its lamp lights up. A missing camera is looked for again and
-  // again, so that is done only where it must be.
+  // The names may be hidden until a camera has been opened. That lights its lamp, and a missing camera is looked for again
+  // and again, so it is done only where no name is known.
   const probe = inputs.some((input) => input.label) ? undefined : await openAnyCamera(inputs);
   const named = (await videoInputs()).filter((input) => input.label === label);
   if (probe) closeTracks(probe);
