@@ -10,7 +10,7 @@ const DISCOVERIES: readonly unknown[] = [
   "coregraphics",
 ] satisfies CaptureSource["discovery"][];
 
-/** What the capture helper listed, without the entries that cannot be recorded by their number. */
+/** What the capture helper listed, without entries that lack a usable number: sources are recorded by that. */
 export function parseNativeSources(value: unknown, platform: string): CaptureSource[] {
   return Array.isArray(value) ? value.flatMap((entry) => parseSource(entry, platform) ?? []) : [];
 }

@@ -27,12 +27,12 @@ const COLLAPSED_SIZE = 34 + 2 * BLEED;
 const HEIGHTS = { pill: 64, settings: 336, levels: 312, tour: 336 };
 const SAVE_DELAY_MS = 400;
 /**
- * Between two looks at the cursor while the window lets clicks through by itself. They still tell on which display the
- * trader is, where notices appear.
+ * How often the cursor is looked for while the window lets clicks through by itself. Notices appear on the display where
+ * it was last seen.
  */
 const UNHURRIED_POLL_MS = 1000;
 
-/** What hangs below the pill. */
+/** What the window has room for: the pill alone, or with one of its popovers below it. */
 export type PillContent = keyof typeof HEIGHTS;
 
 interface PillDrag {

@@ -8,7 +8,7 @@ import { formatDuration, formatPnl, formatQuantity } from "./amounts.ts";
 
 /** What the status pill shows of a capture session. */
 
-/** The live trade; quantities are signed where they carry no side of their own. */
+/** The live trade. `quantity` is negative for a short; `currentQuantity` has its side in `currentDirection`. */
 export interface OverlayTradeState {
   openedAt?: number | string;
   quantity?: number;
