@@ -49,7 +49,7 @@ async function eachSecond(read: () => number | undefined): Promise<number[]> {
   return values;
 }
 
-/** Of all the process's threads. */
+/** The processor time that all threads of the process have used. */
 function processorSeconds(pid: number): number {
   const [user, system] = readFileSync(`/proc/${pid}/stat`, "utf8").split(") ")[1]!.split(" ").slice(11, 13);
   return (Number(user) + Number(system)) / TICKS_PER_SECOND;

@@ -200,7 +200,7 @@ testOn.concurrent(
     await waitUntil("the cancelled clip", async () => (await storedClip(page, clip)).status === "raw");
     release();
 
-    // Without a connection there is no job yet.
+    // Without a connection the service has no job yet, and the export can be cancelled all the same.
     faults.fail("POST /v1/cloud-renders", { drop: true, times: 99 });
     await exportIn("cloud", computer, clip);
     await page.click(button(/^Clip library/));

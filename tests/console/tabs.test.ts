@@ -24,7 +24,7 @@ function lastQuery(path: string): string {
   return sorted(String(query).replace(/cursor=\w+/, "cursor"));
 }
 
-/** By key; the values of one key keep their order. */
+/** The query with its keys in order; the values of one key stay as they were. */
 function sorted(query: string): string {
   const parameters = new URLSearchParams(query);
   parameters.sort();

@@ -1,6 +1,6 @@
 /**
  * Lies in the place of Electron beside a packaged core, which then believes to run on Windows. Its windows are empty,
- * every question gets the answer of its first button, and whatever is not told here does nothing.
+ * every question gets the answer of its first button, and whatever is not defined here does nothing.
  */
 const { EventEmitter } = require("node:events");
 const { mkdirSync } = require("node:fs");

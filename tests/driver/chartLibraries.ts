@@ -1,6 +1,6 @@
 /**
- * Charting libraries in their own looks. In the page each defines `drawChart(candles, lowest, highest)`; what this
- * answers shows the last candle with some lines, and tells where a price stands.
+ * Charting libraries in their own looks. In the page each defines `drawChart(candles, lowest, highest)`, which answers
+ * `show`, to change the last candle and the lines, and `yOf`, which tells where a price stands.
  */
 export const CHART_LIBRARIES = {
   "lightweight-charts": {

@@ -17,7 +17,7 @@ const COVERED_WINDOWS_WORK = [
   "--disable-renderer-backgrounding",
 ];
 
-/** What Electron reads before the name of the program. */
+/** The switches that have to stand before the program's name in Electron's command line. */
 export const electronSwitches = (home: string): string[] => [
   // Freshly fetched, Electron has no sandbox on Linux that an ordinary user or root may start.
   ...(process.platform === "linux" ? ["--no-sandbox"] : []),

@@ -16,7 +16,7 @@ const TYPES: Record<string, string> = {
   ".png": "image/png",
 };
 
-/** What the page's own scripts find in these tests. */
+/** The page's `window`, as functions of a test see it that run in the page. */
 export type StubbedWindow = Window & { stub: DesktopStub; violations: string[] };
 declare const window: StubbedWindow;
 

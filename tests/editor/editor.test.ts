@@ -181,7 +181,7 @@ test("a list of 50 elements, of which only those in sight are drawn, scrolls and
 
   await page.evaluate(`document.querySelector(".ce-elements button").focus()`);
   const visited = new Set<string | undefined>();
-  // Each has three buttons.
+  // Each element has three buttons.
   for (let stop = 0; stop < 150; stop++) {
     visited.add(
       await page.evaluate(async () => {
