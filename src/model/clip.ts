@@ -157,8 +157,6 @@ const storedElementSchema = z.discriminatedUnion("kind", [
   z.object({
     kind: z.literal("region"),
     ...elementBase,
-    /** Only in what some earlier builds stored; `withoutStoredParts` converts it. */
-    part: regionRectSchema.optional(),
     /** The part of the finished picture that it magnifies. */
     source: regionRectSchema,
     frame: regionRectSchema,

@@ -1,14 +1,6 @@
-import type { ClipRecord, PictureShape, RegionElement } from "../clip.ts";
-import { type ChartPlace, chartIn, recordedRatioOf } from "../exporting/chartPlace.ts";
-import {
-  commonRect,
-  containedIn,
-  type Rect,
-  rectRelativeTo,
-  rectsMatch,
-  rectWithin,
-  resizedFrame,
-} from "../geometry.ts";
+import type { PictureShape, RegionElement } from "../clip.ts";
+import { type ChartPlace, chartIn } from "../exporting/chartPlace.ts";
+import { commonRect, type Rect, rectRelativeTo, rectsMatch, rectWithin, resizedFrame } from "../geometry.ts";
 import { clampWebcamRect } from "../webcamPlacement.ts";
 
 /**
@@ -56,21 +48,4 @@ function placeOf(part: Rect, { source, destination }: ChartPlace): Rect | undefi
   const shown = commonRect(whole, destination);
   const isSliver = !shown || Math.min(shown.width / whole.width, shown.height / whole.height) < SAME_PLACE;
   return isSliver ? undefined : shown;
-}
-
-/** Some earlier builds stored the part of the recording that a region shows, and meant that in every shape. */
-export function withoutStoredParts(clip: ClipRecord): ClipRecord {
-  const { userEdit, template, recordedSize } = clip;
-  if (!userEdit?.elements?.some((element) => element.kind === "region" && element.part)) return clip;
-  const chart = chartIn({ template, aspect: userEdit.aspect }, recordedRatioOf(clip));
-  const elements = userEdit.elements.map((element) => {
-    if (element.kind !== "region" || !element.part) return element;
-    const { part, ...region } = element;
-    const source = recordedSize && placeOf(part, chart);
-    if (!source) return region;
-    const { canvasRatio } = chart;
-    const frame = containedIn(region.frame, (canvasRatio * source.width) / source.height, canvasRatio);
-    return { ...region, source, frame };
-  });
-  return { ...clip, userEdit: { ...userEdit, elements } };
 }

@@ -1,7 +1,6 @@
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
-import { withoutStoredParts } from "#model/editing/pinnedRegion.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
@@ -40,7 +39,7 @@ export async function readSavedEdit(
   const clip = clipSchema.safeParse({ ...asPlaced(recipe.clip), ...links }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
     throw new Error(INVALID_DETAILS);
-  return { project, recipe, clip: withoutStoredParts(clip) };
+  return { project, recipe, clip };
 }
 
 /** A newer version may have saved what this one does not know. */

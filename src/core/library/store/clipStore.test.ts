@@ -2,7 +2,6 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
-import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
 import { silentLogger } from "../../common/index.ts";
@@ -153,24 +152,6 @@ describe("reading", () => {
   ])("a record loads: %s", async (_, stored, expected) => {
     const { store } = await load({ schemaVersion: 4, clips: [{ ...rawClip({ id: "a" }), ...stored }] });
     expect(store.getClip("a")).toEqual({ ...rawClip({ id: "a" }), ...expected });
-  });
-
-  test("a synced edit stays synced when a newer build reads less of its placements", async () => {
-    const frame = { x: 0, y: 0, width: 0.5, height: 0.5 };
-    const plan = { sourceDurationSeconds: 5, estimatedDurationSeconds: 5, segments: [], overlays: [] };
-    const style = { cornerRadius: 0, shadow: false, borderColor: "transparent", borderWidth: 0 };
-    const range = { id: "region", trackId: "row", startSeconds: 0, endSeconds: 5 };
-    const region = { kind: "region" as const, ...range, part: frame, source: frame, frame, style };
-    const clip = rawClip({
-      id: "a",
-      userEdit: { ...plan, elements: [region], updatedAt: "2026-01-01T10:00:00.000Z" },
-    });
-    const receipt = { accountId: "me", revision: 2, localEditsPending: false };
-    const saved = { ...receipt, savedEditFingerprint: cloudEditFingerprint(clip) };
-    const { store } = await load({ schemaVersion: 4, clips: [{ ...clip, cloudProject: saved }] });
-    const read = store.getClip("a")!;
-    expect(read.userEdit!.elements![0]).not.toHaveProperty("part");
-    expect(read.cloudProject!.savedEditFingerprint).toBe(cloudEditFingerprint(read));
   });
 
   test("settings are read field by field", async () => {

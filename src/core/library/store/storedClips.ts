@@ -1,6 +1,4 @@
-import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import { type ClipRecord, clipSchema, templateSchema } from "#model/clip.ts";
-import { withoutStoredParts } from "#model/editing/pinnedRegion.ts";
 import { isRecord } from "#model/isRecord.ts";
 
 /** Fields that can be rebuilt, or lost, without losing the clip. */
@@ -34,23 +32,11 @@ export function normaliseClips(stored: unknown): StoredClips {
     const clip = readClip(entry);
     if (!clip) read.rejected.push(entry);
     else {
-      read.clips.push(withReceiptOf(entry, withoutStoredParts(clip)));
+      read.clips.push(clip);
       read.losesEdits ||= entry.userEdit && !clip.userEdit;
     }
   }
   return read;
-}
-
-/**
- * Earlier builds stored more of an edit's placements. Without this, a synced edit that is now read without them would
- * count as changed since it was synced.
- */
-function withReceiptOf(entry: unknown, clip: ClipRecord): ClipRecord {
-  const { cloudProject: receipt } = clip;
-  const saved = receipt?.savedEditFingerprint;
-  if (!receipt || !saved?.includes('"part":') || saved !== cloudEditFingerprint(entry as ClipRecord))
-    return clip;
-  return { ...clip, cloudProject: { ...receipt, savedEditFingerprint: cloudEditFingerprint(clip) } };
 }
 
 /** Tombstones of deleted clips. */
