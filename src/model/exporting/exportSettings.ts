@@ -69,7 +69,8 @@ export function qualityProfile(quality: ExportQuality): ExportQualityProfile {
   return profile;
 }
 
-export const exportFrameRateSchema = z.union([z.literal(30), z.literal(60), z.literal("source")]);
+export const EXPORT_FRAME_RATES = ["source", 60, 30] as const;
+export const exportFrameRateSchema = z.literal(EXPORT_FRAME_RATES);
 export type ExportFrameRate = z.infer<typeof exportFrameRateSchema>;
 
 export const exportChoicesSchema = z.strictObject({
