@@ -1,9 +1,8 @@
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit, playable } from "#model/effectiveEdit.ts";
-import { canRedo, canUndo, createHistory } from "../../logic/history.ts";
 import { cameraElement, type EditorState } from "./document.ts";
 import { documentsEqual, sameData } from "./equality.ts";
-import { type EditorHistory, keepView } from "./history.ts";
+import { canRedo, canUndo, createHistory, type EditorHistory, keepView } from "./history.ts";
 import { normalizeUserSegments } from "./plan.ts";
 import { reconcileState } from "./reconcile.ts";
 import { automaticState } from "./savedEdit.ts";
@@ -28,7 +27,7 @@ export function followRecord(
   // An export in another strategy stores that strategy with the clip.
   const isRestyled = isSameEdit && before.template !== after.template;
   if ((!changed && (!isSameEdit || isRestyled)) || unsaved)
-    return documentsEqual(stored, present) ? history : createHistory(after.id, keepView(stored, present));
+    return documentsEqual(stored, present) ? history : createHistory(keepView(stored, present));
   if (!isRestyled && sameData(footageOf(before), footageOf(after))) return history;
   return withFootage(history, before, after, isRestyled ? { template: after.template } : {});
 }

@@ -4,7 +4,6 @@ import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { userEditSchema } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
-import { canUndo, createHistory } from "../../logic/history.ts";
 import { plannedClip } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
 import { addWebcamElement, placeWebcam } from "./camera.ts";
@@ -17,7 +16,7 @@ import {
   updateTextElement,
 } from "./elements.ts";
 import { documentsEqual } from "./equality.ts";
-import { type EditorHistory, editorHistory } from "./history.ts";
+import { canUndo, createHistory, type EditorHistory, editorHistory } from "./history.ts";
 import { DEFAULT_TEXT_STYLE } from "./limits.ts";
 import { playheadCue, selectSegment, setPlayheadOutput } from "./playhead.ts";
 import { moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
@@ -147,8 +146,8 @@ test.each<[string, EditOperation, number | undefined]>([
   const selected = selectSegment(start, 1);
   const document = operation(selected).state;
   expect(selectedSegmentIndex(document)).toBe(index);
-  const history = editorHistory(createHistory("", selected), { id: "", type: "commit", document });
-  const undone = editorHistory(history, { id: "", type: "undo" }).present;
+  const history = editorHistory(createHistory(selected), { type: "commit", document });
+  const undone = editorHistory(history, { type: "undo" }).present;
   expect(selectedSegmentIndex(undone)).toBe(index === undefined ? undefined : 1);
 });
 
@@ -168,8 +167,8 @@ test("undo leaves the playhead and the selection where they are, as far as they 
     ),
     1,
   );
-  const history = editorHistory(createHistory("", start), { id: "", type: "commit", document: slowed });
-  const { present } = editorHistory(history, { id: "", type: "undo" });
+  const history = editorHistory(createHistory(start), { type: "commit", document: slowed });
+  const { present } = editorHistory(history, { type: "undo" });
   expect(present).toMatchObject({
     playheadOutputSeconds: 15,
     selection: { index: 1 },
@@ -180,11 +179,10 @@ test("undo leaves the playhead and the selection where they are, as far as they 
 const SEEDS = Number(process.env.SEEDS ?? 40);
 
 test("whatever is done, the core takes the edit, it loads as it was saved, and it can all be undone", () => {
-  const act = (history: EditorHistory, type: "settle" | "undo" | "redo") =>
-    editorHistory(history, { id: "", type });
+  const act = (history: EditorHistory, type: "settle" | "undo" | "redo") => editorHistory(history, { type });
   for (let seed = 1; seed <= SEEDS; seed++) {
     const random = seededRandom(seed);
-    let history = createHistory("", start);
+    let history = createHistory(start);
     for (let step = 0; step < 100; step++) {
       const where = `seed ${seed}, step ${step}`;
       const before = history.present;
@@ -192,7 +190,7 @@ test("whatever is done, the core takes the edit, it loads as it was saved, and i
       const moves = Math.ceil(random() * 4);
       for (let move = 0; move < moves; move++) {
         const { state } = randomOperation(random, history.present, clip, ["layout"])(history.present);
-        history = editorHistory(history, { id: "", type: moves > 1 ? "live" : "commit", document: state });
+        history = editorHistory(history, { type: moves > 1 ? "live" : "commit", document: state });
       }
       history = act(history, "settle");
       if (!documentsEqual(history.present, before)) {

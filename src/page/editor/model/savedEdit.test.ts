@@ -1,10 +1,9 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
-import { createHistory } from "../../logic/history.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { followRecord } from "./followRecord.ts";
-import { editorHistory } from "./history.ts";
+import { createHistory, editorHistory } from "./history.ts";
 import { createEditorState, toUserEdit } from "./savedEdit.ts";
 import { setAspect } from "./segments.ts";
 
@@ -72,9 +71,9 @@ test("damaged footage is cut out, also of an edit that is open when it is found"
   const kept = [segment(0, 10), segment(12, 40)];
   const stored = createEditorState(damaged);
   expect(stored.segments).toEqual(kept);
-  const opened = createHistory(clip.id, createEditorState(clip));
+  const opened = createHistory(createEditorState(clip));
   const document = setAspect(opened.present, "9:16").state;
-  const edited = editorHistory(opened, { type: "commit", id: clip.id, document });
+  const edited = editorHistory(opened, { type: "commit", document });
   expect(followRecord(edited, clip, damaged, stored).present).toMatchObject({
     aspect: "9:16",
     segments: kept,

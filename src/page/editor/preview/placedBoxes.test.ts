@@ -16,12 +16,11 @@ import { chartIn } from "#model/exporting/chartPlace.ts";
 import { type Rect, rectRelativeTo, rectWithin } from "#model/geometry.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
-import { createHistory } from "../../logic/history.ts";
 import { cameraOfDocument, placeWebcam } from "../model/camera.ts";
 import type { EditOperation, EditorState } from "../model/document.ts";
 import { addRegionElement, setRegionFrame } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
-import { editorHistory } from "../model/history.ts";
+import { createHistory, editorHistory } from "../model/history.ts";
 import { createEditorState, toUserEdit } from "../model/savedEdit.ts";
 import { setLayout, setStrategy } from "../model/segments.ts";
 import { plannedClip } from "../testing/plannedClip.ts";
@@ -78,10 +77,10 @@ const close = (rect: Rect) =>
   Object.fromEntries(Object.entries(rect).map(([side, value]) => [side, expect.closeTo(value, 6)]));
 
 test.each(pictures)("placed in $template, $aspect", (home) => {
-  let history = createHistory(clip.id, createEditorState(clip));
+  let history = createHistory(createEditorState(clip));
   const run = (operation: EditOperation) => {
     const document = operation(history.present).state;
-    history = editorHistory(history, { type: "commit", document, id: clip.id });
+    history = editorHistory(history, { type: "commit", document });
   };
   run(choose(home));
   const { destination } = chartIn(home, 16 / 10);
@@ -131,8 +130,7 @@ test.each(pictures)("placed in $template, $aspect", (home) => {
 
   run(choose(home));
   expect(onStage(history.present, home)).toEqual(before);
-  while (!documentsEqual(history.present, placed))
-    history = editorHistory(history, { type: "undo", id: clip.id });
+  while (!documentsEqual(history.present, placed)) history = editorHistory(history, { type: "undo" });
   expect(onStage(history.present, home)).toEqual(before);
 
   const other = { ...clip, id: "other", template: "vertical" as const, webcamPath: undefined };

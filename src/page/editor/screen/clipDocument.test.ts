@@ -1,12 +1,12 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
-import { canRedo, canUndo } from "../../logic/history.ts";
 import { withClip } from "../../store/stateHelpers.ts";
 import { startStore, state, toastTitles } from "../../store/testing/testStore.ts";
 import { addWebcamElement, removeWebcamElement } from "../model/camera.ts";
 import { addTextElement } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
+import { canRedo, canUndo } from "../model/history.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
 import { createEditorState, toUserEdit } from "../model/savedEdit.ts";
 import { setAspect, setLayout, setStrategy, splitSegmentAt } from "../model/segments.ts";

@@ -3,7 +3,6 @@ import { type ClipRecord, type ClipUserEdit, hasMedia } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
-import { createHistory, type HistoryAction } from "../../logic/history.ts";
 import { desktop } from "../../store/desktop.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";
@@ -11,7 +10,13 @@ import { cameraOfDocument } from "../model/camera.ts";
 import { cameraElement, type EditOperation, type EditorState } from "../model/document.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { followRecord } from "../model/followRecord.ts";
-import { type EditorHistory, editorHistory, keepView } from "../model/history.ts";
+import {
+  createHistory,
+  type EditorHistory,
+  editorHistory,
+  type HistoryAction,
+  keepView,
+} from "../model/history.ts";
 import { setPlayheadOutput } from "../model/playhead.ts";
 import { changedTo } from "../model/reconcile.ts";
 import { automaticState, createEditorState, toUserEdit } from "../model/savedEdit.ts";
@@ -58,7 +63,7 @@ export class ClipDocument {
 
   private constructor(clip: ClipRecord) {
     const stored = createEditorState(clip, savedLayouts());
-    const history = createHistory(clip.id, stored);
+    const history = createHistory(stored);
     this.store = createStore<DocumentState>(() => ({ clip, stored, history, saving: false }));
   }
 
@@ -188,9 +193,9 @@ export class ClipDocument {
     return isMissing ? toUserEdit(this.state) : undefined;
   };
 
-  private dispatch(action: HistoryAction<EditorState>): void {
-    const { history: before, clip } = this.store.getState();
-    const history = editorHistory(before, { ...action, id: clip.id });
+  private dispatch(action: HistoryAction): void {
+    const { history: before } = this.store.getState();
+    const history = editorHistory(before, action);
     if (history === before) return;
     this.store.setState({ history });
     if (!documentsEqual(before.present, history.present)) this.scheduleSave();

@@ -10,8 +10,8 @@ import {
   Undo2,
 } from "lucide-react";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { canRedo, canUndo } from "../../../logic/history.ts";
 import { Button, IconButton, Segmented } from "../../../ui/index.ts";
+import { canRedo, canUndo } from "../../model/history.ts";
 import { canMergeWithNext, deleteSegment, mergeWithNext, setSegmentSpeed } from "../../model/segments.ts";
 import { SEGMENT_KIND_LABELS, type SegmentView, selectedSegmentView } from "../../model/view.ts";
 import { useDocument, useEdit, useEditor, useScreen } from "../context.ts";
