@@ -8,12 +8,11 @@ const [FULL_HD, UHD] = [
 ];
 
 test.each([
-  ["1080p on a small computer", FULL_HD, "balanced", 8, 2],
-  ["1080p on a large one", FULL_HD, "high", 32, 4],
-  ["4K in the best quality, of which two would fill a small computer", UHD, "high", 8, 1],
-  ["4K in the best quality with memory for all", UHD, "high", 64, 4],
-] as const)("%s", (_, canvas, quality, memory, processes) => {
-  const machine = { platform: "darwin", cores: memory === 8 ? 4 : 16, memoryBytes: memory * GIB };
-  expect(chunkProcesses({ canvas, quality }, machine)).toBe(processes);
-  expect(chunkProcesses({ canvas, quality }, { ...machine, platform: "linux" })).toBe(Math.min(2, processes));
+  ["1080p on a small computer", FULL_HD, "balanced", 4, 8, 2],
+  ["1080p on eight cores", FULL_HD, "balanced", 8, 16, 3],
+  ["1080p on a large computer", FULL_HD, "high", 16, 32, 4],
+  ["4K in the best quality, of which two would fill a small computer", UHD, "high", 4, 8, 1],
+  ["4K in the best quality with memory for all", UHD, "high", 16, 64, 4],
+] as const)("%s", (_, canvas, quality, cores, memory, processes) => {
+  expect(chunkProcesses({ canvas, quality }, { cores, memoryBytes: memory * GIB })).toBe(processes);
 });

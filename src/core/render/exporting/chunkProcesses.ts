@@ -20,9 +20,9 @@ export const processBytes = ({ canvas, quality }: Encoding): number =>
 /** Several processes with few threads each use a machine better than one with many. */
 export function chunkProcesses(
   encoding: Encoding,
-  { platform = process.platform as string, cores = availableParallelism(), memoryBytes = totalmem() } = {},
+  { cores = availableParallelism(), memoryBytes = totalmem() } = {},
 ): number {
-  const useful = platform === "linux" ? 2 : Math.min(4, Math.max(2, Math.floor(cores / 3)));
+  const useful = Math.min(4, Math.max(2, Math.round(cores / 3)));
   const affordable = Math.floor(encoderBytes(memoryBytes) / processBytes(encoding));
   return Math.max(1, Math.min(useful, affordable));
 }
