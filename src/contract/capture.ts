@@ -184,10 +184,9 @@ export interface CaptureStatus {
   awaitedClipIds?: string[];
 }
 
-/** The smaller state from which the status pill learns whether a trade is live. */
+/** The trade that the status pill shows while it is open, and until its post-roll is recorded. */
 export interface CaptureOverlayState {
-  mode: "idle" | "watching" | "in-trade" | "processing" | "saved" | "error";
-  message?: string;
+  mode: "idle" | "in-trade" | "processing";
   symbol?: string;
   side?: Side;
   /** Signed: negative for a short. */

@@ -1,8 +1,6 @@
 export * from "./backend/index.ts";
 export * from "./camera/index.ts";
 export { CaptureController } from "./controller/captureController.ts";
-export { POSITION_OFF_SCREEN_MESSAGE } from "./controller/captureStatus.ts";
 export type { CaptureControllerOptions } from "./controller/collaborators.ts";
 export * from "./media/index.ts";
-
 export { readChartWatcherStatus } from "./trades/readings.ts";

@@ -120,7 +120,7 @@ describe("a trade", () => {
       { level: "success", title: "Trade recorded", message: "NQ1! is ready to export from your library." },
     ]);
     expect(rig.store.getOpenTrade()).toBeUndefined();
-    expect(rig.controller.getOverlayState()).toMatchObject({ mode: "saved", symbol: "NQ1!", quantity: 3 });
+    expect(rig.controller.getOverlayState()).toEqual({ mode: "idle" });
   });
 
   test("keeps the symbol that it opened with, and without one takes no typed levels", async () => {
@@ -243,9 +243,9 @@ describe("a trade", () => {
     const onChart = { priceAxisReadable: true, entryPriceTolerance: 1 };
     await rig.at(0).position(1, { price: 100, entryPriceTolerance: 1 });
     await rig.at(5).scan({ detected: false, positionOffScreen: true }, 1);
-    expect(rig.controller.getOverlayState().message).toBe("Position off screen · still recording");
+    expect(rig.controller.getStatus().chartWatcher.lastObservation?.positionOffScreen).toBe(true);
     await rig.at(10).scan({ ...onChart, entryPrice: 100.2 }, 1);
-    expect(rig.controller.getOverlayState().message).toBeUndefined();
+    expect(rig.controller.getStatus().chartWatcher.lastObservation?.positionOffScreen).toBeFalsy();
     await rig.at(15).position(2, { price: 130, entryPriceTolerance: 1 });
     expect(rig.commands("markTrade")).toHaveLength(1);
 
@@ -837,7 +837,6 @@ describe("a session", () => {
       message: "Watching, but the chart detector is not connected",
       chartWatcher: { phase: "unsupported" },
     });
-    expect(rig.controller.getOverlayState().mode).toBe("error");
   });
 
   test("shows the trade again once frames arrive again", async () => {
@@ -845,7 +844,7 @@ describe("a session", () => {
     await rig.position(2);
     rig.helper.see("capture-status", { phase: "stalled", stalled: true, message: "No frames" });
     await rig.handled();
-    expect(rig.controller.getOverlayState()).toEqual({ mode: "error", message: "No frames" });
+    expect(rig.controller.getOverlayState()).toEqual({ mode: "idle" });
     rig.helper.see("capture-status", {
       phase: "in-trade",
       activeTradeId: rig.commands("markTrade")[0]!.sessionId,

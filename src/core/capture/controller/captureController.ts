@@ -299,7 +299,6 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
         desk.goneSince === undefined
           ? undefined
           : { remainingSeconds: desk.remainingHoldSeconds(this.now()) },
-      outcome: this.footage.outcome,
       unavailable: this.unavailable,
     };
   }

@@ -9,13 +9,10 @@ import type { AppSettings } from "#model/settings.ts";
 import { knownTicker, tickerOf } from "#model/trades.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Trade } from "../trades/trade.ts";
-import type { Outcome } from "./footageKeeper.ts";
 import type { HelperReport } from "./helperReports.ts";
 import type { SessionState } from "./sessionState.ts";
 
-/** What people are shown of capture: the status and the pill's state. Both are derived, and steer nothing. */
-
-export const POSITION_OFF_SCREEN_MESSAGE = "Position off screen · still recording";
+/** What people are shown of capture: the status and the pill's trade. Both are derived, and steer nothing. */
 
 export interface CaptureFacts {
   state: SessionState;
@@ -29,7 +26,6 @@ export interface CaptureFacts {
   entryPrice?: number;
   /** Present while the open trade's exit is being confirmed. */
   exit?: { remainingSeconds?: number };
-  outcome?: Outcome;
   unavailable?: BackendUnavailable;
 }
 
@@ -72,28 +68,12 @@ export function describeStatus(facts: CaptureFacts): CaptureStatus {
 }
 
 export function describeOverlay(facts: CaptureFacts): CaptureOverlayState {
-  const { trade, watcher, outcome } = facts;
-  const { phase, message } = headline(facts);
-  if (phase === "idle" || phase === "arming") return { mode: "idle" };
-  if (phase === "error" || phase === "stalled")
-    return { mode: "error", message: message ?? "Capture stalled" };
-  if (trade && phase === "in-trade") {
-    const isOffScreen = watcher.lastObservation?.positionOffScreen;
-    const note = facts.exit ? message : isOffScreen ? POSITION_OFF_SCREEN_MESSAGE : undefined;
-    return { mode: "in-trade", message: note, entryPrice: facts.entryPrice, ...liveFigures(trade) };
-  }
-  if (trade && phase === "post-roll") {
-    const { symbol, direction: side, maxQuantity: quantity } = trade.session;
-    return { mode: "processing", message, ...summary({ ...trade.result.total, symbol, side, quantity }) };
-  }
-  if (outcome?.type === "saved") return { mode: "saved", ...summary(outcome.clip) };
-  if (outcome) return { mode: "error", message: "No footage retained" };
-  if (watcher.phase === "error" || watcher.phase === "unsupported")
-    return {
-      mode: "error",
-      message: watcher.message ?? "The chart detector did not start, so no trade can be detected.",
-    };
-  return { mode: "watching", message: facts.settings.autoModeEnabled ? message : "Auto mode off" };
+  const { trade, entryPrice } = facts;
+  const { phase } = headline(facts);
+  if (trade && phase === "in-trade") return { mode: "in-trade", entryPrice, ...liveFigures(trade) };
+  if (!trade || phase !== "post-roll") return { mode: "idle" };
+  const { symbol, direction: side, maxQuantity: quantity } = trade.session;
+  return { mode: "processing", ...summary({ ...trade.result.total, symbol, side, quantity }) };
 }
 
 /** Failures come first, then the trade, then the waiting for one. */

@@ -12,17 +12,12 @@ import type { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
 import type { SessionSettings } from "./sessionSettings.ts";
 import type { TradeClips } from "./tradeClips.ts";
 
-const SAVED_SHOWN_MS = 6000;
-
 const NO_FOOTAGE = {
   "on-trade":
     "The capture engine reported a completed trade but wrote no video segments. Recording starts when a position is detected, so the trade may have closed before the encoder produced its first segment, or capture stopped first.",
   rolling:
     "The capture engine reported a completed trade but retained no video segments. The rolling buffer may have been too short, or capture stopped before the pre-roll was recorded.",
 };
-
-/** What became of the last trade, for as long as that is news. */
-export type Outcome = { type: "saved"; clip: ClipRecord } | { type: "no-footage" };
 
 interface Collaborators {
   manifestFolder: string;
@@ -39,11 +34,9 @@ interface Collaborators {
  * minutes, so it happens in a lane of its own, and the next trade does not wait for it.
  */
 export class FootageKeeper {
-  outcome?: Outcome;
   /** The trades of this run whose footage is not on their clips yet. */
   private readonly trades = new Map<string, Trade>();
   private readonly lane = new SerialQueue();
-  private outcomeTimer?: NodeJS.Timeout;
   /** Why the newest trade's footage could not be written, when the helper last said so. */
   private trouble?: string;
 
@@ -51,7 +44,6 @@ export class FootageKeeper {
 
   opened(trade: Trade): void {
     this.trades.set(trade.id, trade);
-    this.outcome = undefined;
     this.trouble = undefined;
   }
 
@@ -224,7 +216,6 @@ export class FootageKeeper {
     await this.parts.clips.fail(sessionId, reason);
     await this.parts.snapshots.clear(sessionId);
     this.parts.announcer.notice("error", "No footage retained for this trade", reason);
-    this.show({ type: "no-footage" });
   }
 
   private tellSaved(clip: ClipRecord): void {
@@ -236,17 +227,6 @@ export class FootageKeeper {
       const news = "is ready to export from your library.";
       this.parts.announcer.notice("success", title, `${tickerOf(clip)} ${news}`);
     }
-    this.show({ type: "saved", clip });
-  }
-
-  private show(outcome: Outcome): void {
-    this.outcome = outcome;
-    clearTimeout(this.outcomeTimer);
-    this.outcomeTimer = setTimeout(() => {
-      if (!this.outcome) return;
-      this.outcome = undefined;
-      this.parts.announcer.stateChanged();
-    }, SAVED_SHOWN_MS).unref();
   }
 }
 

@@ -1,6 +1,5 @@
 import type { CaptureStatus, ChartWatcherStatus } from "#contract/capture.ts";
 import type { OverlayGroup, OverlayLevels, OverlayViewModel, TypedLevels } from "#contract/panels.ts";
-import { POSITION_OFF_SCREEN_MESSAGE } from "#core/capture/index.ts";
 import { parseTime } from "#core/common/index.ts";
 import type { ClipRecord, PnlUnit, ProtectiveLevel, Side, StoredInstrument } from "#model/clip.ts";
 import { knownTicker } from "#model/trades.ts";
@@ -118,7 +117,7 @@ function describeSession(state: OverlayState, now: number): OverlayViewModel {
       title: trade?.symbol || "In trade",
       ...(trade?.symbol && { fullTitle: `In trade · ${trade.symbol}` }),
       detail: watcher?.lastObservation?.positionOffScreen
-        ? POSITION_OFF_SCREEN_MESSAGE
+        ? "Position off screen · still recording"
         : watcherDetail(watcher),
       tone: "success",
       metrics,

@@ -94,6 +94,6 @@ test("a trade reaches the pill, and a refusal of its typed levels says why", asy
   await intend({ type: "set-levels", mode: "manual", entryPrice: 100, takeProfitPrice: 110 });
   expect(done).toEqual([["levels", { entryPrice: 100, takeProfitPrice: 110, stopLossPrice: undefined }]]);
   expect(desk.window.updates.at(-1)).toMatchObject({ levelsNotice: "Not priced." });
-  controller.emit("overlay", { mode: "watching" });
+  controller.emit("overlay", { mode: "idle" });
   expect(desk.window.updates.at(-1)).toMatchObject({ title: "Watching", levels: { canEdit: false } });
 });

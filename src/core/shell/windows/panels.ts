@@ -197,7 +197,7 @@ export class CapturePanels {
 }
 
 function tradeOf(overlay: CaptureOverlayState): OverlayTradeState | null {
-  const { mode, message: _, tradeStartedAt, ...trade } = overlay;
-  if (mode !== "in-trade" && mode !== "processing") return null;
+  const { mode, tradeStartedAt, ...trade } = overlay;
+  if (mode === "idle") return null;
   return { ...trade, openedAt: tradeStartedAt, confirmed: true };
 }
