@@ -200,18 +200,6 @@ describe("reading", () => {
     expect(store.getOpenTrade()).toBeUndefined();
   });
 
-  test.each([
-    ["open", { ...openTrade, quantity: 5, banked: { pnl: 1 } }, { ...openTrade, quantity: 5 }],
-    ["closed", null, undefined],
-  ])("a trade that an earlier build kept in a file of its own is still %s", async (_, kept, expected) => {
-    put({ schemaVersion: 4, openTrade });
-    writeFileSync(join(dirname(path), "velmora-open-trade.json"), JSON.stringify(kept));
-    const store = openStore();
-    await store.load();
-    expect(store.getOpenTrade()).toEqual(expected);
-    expect([onDisk().openTrade, namesBeside()]).toEqual([expected, []]);
-  });
-
   test("an open trade is kept until it is cleared, and its position until somebody has looked for it", async () => {
     const { store } = await load({ schemaVersion: 4, openTrade });
     const reopen = async () => {

@@ -1,5 +1,4 @@
-import { rm } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import {
   type ClipRecord,
   cameToBe,
@@ -11,7 +10,7 @@ import {
 import type { GuideSettings } from "#model/guides.ts";
 import { isRecord } from "#model/isRecord.ts";
 import type { AppSettings } from "#model/settings.ts";
-import { consoleLogger, describeError, parseJson, readFileOrNull } from "../../common/index.ts";
+import { consoleLogger, describeError } from "../../common/index.ts";
 import { settleInterruptedExport } from "../interruptedExport.ts";
 import { copyJson } from "./copyJson.ts";
 import {
@@ -73,7 +72,6 @@ export class ClipStore {
   /** Reads the library once, before anything else uses it. */
   async load(): Promise<ClipStoreLoadReport> {
     this.loadReport = await this.readLibrary();
-    if (!this.isUnread) await this.takeOverOpenTrade();
     return this.getLoadReport();
   }
 
@@ -301,19 +299,6 @@ export class ClipStore {
       });
     void this.writer.prepare(clips);
     return { ...report, ...rejection };
-  }
-
-  /** An earlier build kept the open trade in a file of its own, with more facts than are kept now. */
-  private async takeOverOpenTrade(): Promise<void> {
-    const path = join(dirname(this.file.path), "velmora-open-trade.json");
-    const stored = await readFileOrNull(path).catch(() => null);
-    if (!stored) return;
-    const openTrade = openTradeSnapshotSchema.strip().safeParse(parseJson(stored)).data;
-    this.state = { ...this.state, openTrade };
-    await this.flush().then(
-      () => rm(path),
-      () => {},
-    );
   }
 
   private readOpenTrade(stored: unknown): OpenTradeSnapshot | undefined {
