@@ -19,7 +19,7 @@ const document: MarketBars = {
   bars: [{ t: 1_000_000, o: 1, h: 2, l: 1, c: 2 }],
 };
 
-/** A cache as after a start, whose service gives these answers in turn. */
+/** A new cache that has only its files, whose market data service gives these answers in turn. */
 function cacheWith(...answers: unknown[]) {
   const cache = new BarsCache({
     directoryFor: (clipId) => join(folder, clipId),
@@ -46,8 +46,11 @@ test("bars are asked for once, also after a restart, until their file is spoilt"
 
 test.each([
   ["no document", "down for maintenance"],
-  ["bars that are none", { ...document, bars: [null] }],
-  ["what ends over a minute early", { ...document, bars: [{ ...document.bars[0]!, t: 998_000 }] }],
+  ["a list of empty bars", { ...document, bars: [null] }],
+  [
+    "a document that ends over a minute before the recording",
+    { ...document, bars: [{ ...document.bars[0]!, t: 998_000 }] },
+  ],
 ])("%s is refused and asked for again", async (_, answer) => {
   const ask = cacheWith(answer, document);
   await expect(ask()).rejects.toThrow("The market data");

@@ -19,13 +19,13 @@ export type MarketBar = MarketBars["bars"][number];
 export const MARKET_FOLDER = "market";
 const SECOND_BARS_MAX_WINDOW_SECONDS = 10_800;
 const BAR_MS = { second: 1000, minute: 60_000 };
-/** The newest bars come late: what ends this much before the recording lacks a part of the trade. */
+/** The service gets bars late. When the newest is this much older than the recording's end, too many are missing. */
 const LARGEST_LACK_MS = 60_000;
 
 const chooseTimespan = (windowSeconds: number): BarsQuery["timespan"] =>
   windowSeconds <= SECOND_BARS_MAX_WINDOW_SECONDS ? "second" : "minute";
 
-/** The whole stretch in which a recording was made. */
+/** Asks for the bars of the whole time in which a recording was made. */
 export const barsWindow = (
   symbol: string,
   { firstStartedAt, lastEndedAt }: Pick<MediaTimeline, "firstStartedAt" | "lastEndedAt">,

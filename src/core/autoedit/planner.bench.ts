@@ -6,7 +6,7 @@ const SECONDS = 3600;
 const FRAGMENT_SECONDS = 12;
 const LIMIT_MS = 20;
 
-/** Beside the time a plan may take, so that the editor answers at once. */
+/** The time that a plan takes, compared with the longest after which the editor still seems to answer at once. */
 export const figures = {
   async "auto-edit-hour"() {
     const input = restlessHour();
@@ -20,7 +20,7 @@ export const figures = {
   },
 };
 
-/** A price that moves every second makes the most runs, a short target the most cuts. */
+/** The hour that takes longest to plan: price moves every second, and a short target needs the most cuts. */
 function restlessHour(): AutoEditInput {
   let price = 100;
   const bars = Array.from({ length: SECONDS }, (_, second): MarketBar => {

@@ -27,7 +27,7 @@ const clip = (seconds: number, changes: Partial<AutoEditInput> = {}): AutoEditIn
   options,
   ...changes,
 });
-/** As many seconds of footage, with half a minute missing at each of the moments. */
+/** The timeline of this many seconds of footage, in which half a minute was not recorded at each hole. */
 const withHoles = (seconds: number, holes: readonly number[]) => {
   const edges = [0, ...holes.toSorted((a, b) => a - b), seconds];
   return buildMediaTimeline(
@@ -81,7 +81,7 @@ test("in a fast cut of a long trade the closest price still plays no faster than
 });
 
 test("hours in which price waits near the target do not take the place of the way there", () => {
-  // It climbs for a minute out of ten, and then stays close to the target.
+  // Price climbs in the first of every ten minutes, and after twelve climbs stays close to the target.
   const closes = Array.from({ length: 10_800 }, (_, i) => {
     const climbs = Math.min(12, Math.floor(i / 600) + Math.min(1, (i % 600) / 60));
     return 100 + 3 * climbs + 0.1 * Math.sin(i / 3);

@@ -32,7 +32,7 @@ const SLOW_WINDOW_CELLS = 3;
 const EPSILON = 1e-9;
 
 const TIER_RANK: Record<Tier, number> = { event: 0, hot: 1, warm: 2, cool: 3, quiet: 4 };
-/** Which kind names a segment made of two runs. */
+/** A segment that was joined from several runs gets the kind of the highest rank among them. */
 const KIND_RANK: Record<ClipEditSegmentKind, number> = {
   gap: 6,
   entry: 5,
@@ -168,7 +168,7 @@ function mergeStubs(allRuns: readonly PlanRun[], duration: number): PlanRun[] {
   return runs;
 }
 
-/** Media seconds, inside the source, at which a recording gap was joined over. */
+/** The seconds of the source at which the picture jumps, as some time was not recorded there. */
 const innerGaps = ({ gaps }: MediaTimeline, duration: number): number[] =>
   gaps
     .map((gap) => gap.mediaOffsetSeconds)
@@ -199,7 +199,7 @@ const rounded = (segment: EditSegment, duration: number): EditSegment => ({
   end: Math.min(roundSeconds(segment.end), duration),
 });
 
-/** Splits where the recording has a hole, so that nothing plays over it; no piece flashes by. */
+/** Splits segments at the recording's holes, unless a piece would be too short to follow. Short pieces play slower. */
 export function withGapCuts(
   segments: readonly EditSegment[],
   gaps: readonly number[],

@@ -17,7 +17,7 @@ const CHOP_RANGE_FRACTION = 0.04;
 const FLAT_RANGE_FRACTION = 0.03;
 const TICK_FALLBACK_FRACTION = 0.001;
 const CHOP_EFFICIENCY = 0.35;
-/** A level is near over the last stretch of the way from the entry to it. */
+/** Price is near a level in this last part of its way from the entry to the level. */
 const TARGET_ZONE = 0.2;
 const STOP_ZONE = 0.25;
 const QUIET_MIN_SECONDS = 12;
@@ -117,7 +117,7 @@ function measure(input: SignalInput, cells: number, duration: number) {
   if (input.bars?.length) {
     const series = seriesFromBars(input.bars, input.timeline, cells, duration);
     const { entryPrice, takeProfitPrice, stopLossPrice } = input.trade;
-    // Then the entry is that of the first position, and the levels are those of the last.
+    // A reversed trade has the entry price of its first position, but the levels of its last.
     const isReversed = input.markers.some(({ type }) => type === "reversal");
     if (series.ok)
       return {
@@ -136,7 +136,7 @@ function measure(input: SignalInput, cells: number, duration: number) {
   return undefined;
 }
 
-/** The wall-clock instant of a media second; the end of a fragment before a gap is the next one's start. */
+/** When a second of the footage was recorded, in epoch seconds. Where two fragments meet, the later one counts. */
 function epochForMediaSecond(
   { entries }: Pick<MediaTimeline, "entries">,
   second: number,
@@ -233,7 +233,10 @@ function seriesFromPnl(samples: readonly Pick<PnlSample, "atSeconds" | "pnl">[],
 const finiteRange = (highest: number, lowest: number): number =>
   Number.isFinite(highest) && Number.isFinite(lowest) ? Math.max(0, highest - lowest) : 0;
 
-/** Motion is how far price came within the look-back; chop went nowhere over a wide range, flat did not move. */
+/**
+ * Grades each second by the half minute before it: motion is how far price came; chop is a wide range in which it got
+ * nowhere; flat is hardly any range.
+ */
 function gradeMotion(signal: AutoEditSignal, { close, high, low, range }: PriceSeries): void {
   if (range <= EPSILON) {
     signal.flat.fill(1);

@@ -2,13 +2,14 @@ import type { ClipEditSegmentKind } from "#model/editing/editSegments.ts";
 import type { AutoEditSignal } from "./signal.ts";
 
 /**
- * Fits runs of like cells into a length: quiet chart always goes, then one tier at a time, the least telling
- * first, is sped up and, when that is not enough, cut. What would only flash by then goes, too, and the rest gets its time.
+ * Fits a clip into a length. Its seconds come in runs of one tier, which says how much happens in them. Quiet chart is
+ * always cut. Then one tier after the other, the dullest first, is sped up and, when that is not enough, cut. A scene
+ * that would be over too soon to follow is cut, too, and leaves its time to the rest.
  */
 
 export type Tier = "event" | "hot" | "warm" | "cool" | "quiet";
 
-/** Cells `from` to `to`, both included. */
+/** The seconds `from` to `to` of the source, both included. */
 export interface PlanRun {
   from: number;
   to: number;
@@ -56,7 +57,7 @@ interface Scene {
 
 export const MIN_SEGMENT_OUTPUT_SECONDS = 0.4;
 export const MIN_SEGMENT_SOURCE_SECONDS = 1.5;
-/** Less of a scene is a flash that nobody can follow. */
+/** A shorter scene is a flash that nobody can follow. */
 const SHORTEST_SCENE_SECONDS = 1;
 const MIN_COOL_SPEED = 4;
 const BASE_WARM_SPEED = 4;
@@ -84,7 +85,7 @@ const SLOWEST: Speeds = {
 
 const roundSpeed = (speed: number) => Math.round(speed * 1000) / 1000;
 
-/** The speed, at most the cap, on the half-step grid. */
+/** Rounds a speed down to a multiple of a half, and to no more than the cap. */
 export function onGrid(speed: number, cap: number): number {
   const steps = Math.floor(Math.min(speed, cap) / SPEED_STEP + EPSILON);
   return Math.max(SPEED_STEP, roundSpeed(steps * SPEED_STEP));
@@ -122,7 +123,7 @@ export function solveWithCuts(
   targetSeconds: number,
   maxSpeed: number,
   signal: Signal,
-  /** What splitting at the recording's holes may cost. */
+  /** Output seconds to keep free, as splitting the plan at the recording's holes may make it longer. */
   reserveSeconds: number,
 ): SolveOutcome {
   const budget = Math.max(0, targetSeconds - BUDGET_MARGIN_SECONDS - reserveSeconds);
@@ -156,7 +157,7 @@ class Fitting {
     return { runs, cuts, solved, fits: this.fits(), squeezed, neededSeconds };
   }
 
-  /** Answers what the runs would have needed without the last resort. */
+  /** Speeds up and cuts until all fits. Answers how long the output would be without the last resort. */
   private fit(): number {
     this.speeds = { ...this.speeds, ...SLOWEST };
     const fitted =
@@ -193,7 +194,7 @@ class Fitting {
     for (const run of this.runs.filter((each) => !isKept(each))) this.cutOut(run);
   }
 
-  /** The lowest speed of one tier at which everything fits, else its top speed. */
+  /** Speeds a tier up until everything fits, or as far as it may go. Answers whether everything fits. */
   private raise(tier: keyof Speeds): boolean {
     const from = this.speeds[tier];
     const to = Math.max(from, this.speeds.maxSpeed);
@@ -214,8 +215,8 @@ class Fitting {
   }
 
   /**
-   * Cuts the dullest runs of a tier, the longest first among equals and the closest price last, and shortens the last one
-   * to fit.
+   * Cuts runs of a tier until everything fits, the dullest first, then the longest; those where price came closest to a
+   * level go last. The last one is only shortened when a part of it fits.
    */
   private cutTier(tier: Tier): boolean {
     const dullestFirst = this.runs
@@ -305,7 +306,7 @@ class Fitting {
   }
 }
 
-/** The two cells in the middle of the run's event. */
+/** Leaves of a run the two seconds in the middle of its event. */
 function narrowToEvent(run: PlanRun, durationSeconds: number, signal: Signal) {
   const cells = signal.event.subarray(run.from, run.to + 1);
   const first = run.from + Math.max(0, cells.indexOf(1));

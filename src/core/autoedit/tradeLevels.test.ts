@@ -62,7 +62,7 @@ test("without bars only typed prices are known", () => {
   expect(resolveTradeLevels({ ...trade, takeProfit: level(1, "POINTS") })).toEqual({});
 });
 
-test("a level in another unit than the profit says nothing of how near it came", () => {
+test("a level in another unit than the P&L readings is left out", () => {
   const levels = { takeProfit: level(40, "TICKS"), stopLoss: level(-250, "USD") };
   expect(profitLevels(levels, [{ unit: "USD" }])).toEqual({ takeProfit: undefined, stopLoss: -250 });
 });

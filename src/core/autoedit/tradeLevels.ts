@@ -3,7 +3,7 @@ import { classifyInstrument, type Instrument } from "#model/instruments.ts";
 import { isMoney } from "#model/pnlUnits.ts";
 import type { MarketBar } from "./barsCache.ts";
 
-/** A trade's entry, target and stop as prices. The chart shows the levels as amounts; typed prices win. */
+/** A trade's entry, target and stop as prices. The chart shows the last two as amounts; what the trader typed wins. */
 
 export interface TradeLevels {
   entryPrice?: number;
@@ -35,7 +35,7 @@ export function resolveTradeLevels(clip: TradeLevelsClip, bars?: readonly Market
   });
 }
 
-/** The levels as amounts of profit. One in another unit than the readings tells nothing of how near they came. */
+/** The levels as amounts of profit. One in another unit than the P&L readings cannot be compared, and is left out. */
 export function profitLevels(
   { takeProfit, stopLoss }: Pick<ClipRecord, "takeProfit" | "stopLoss">,
   readings: readonly Pick<PnlSample, "unit">[] = [],
