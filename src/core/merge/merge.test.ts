@@ -258,7 +258,7 @@ test("a merge takes from each camera only what the clip's edit shows, in picture
   expect(store.getClip(again.clipId)!.merge!.filmed).toHaveLength(2);
 });
 
-test("what a clip has lost is told, also at its end, where nothing of it stays", async () => {
+test("a merge tells of a clip's lost footage, also when nothing was recorded after it", async () => {
   const lostFootage = [{ start: 7, end: 9 }];
   await store.upsertClip(clip("rty", { rawPath: paths.seven, durationSeconds: 9, lostFootage }));
   await service.merge(["rty", "nq"]);
@@ -325,7 +325,7 @@ describe("on a full disk", () => {
     expect(events).toEqual([]);
   });
 
-  test("a recording whose end does not fit is no recording, although ffmpeg says it is", async () => {
+  test("a recording whose end found no room on the disk is refused, although ffmpeg reports success", async () => {
     vi.spyOn(console, "error").mockImplementation(() => {});
     const ffmpegPath = join(folder, "full.sh");
     const complaint = "Error writing trailer of preview.partial.mp4: No space left on device";
@@ -366,7 +366,7 @@ test.each([
   expect(service.running).toBe(false);
 });
 
-test("a camera fills its part from where it ran and shows, black elsewhere", () => {
+test("the camera track shows a camera where it ran and the clip's edit shows it, and is black elsewhere", () => {
   const all = [{ start: 0, end: Number.POSITIVE_INFINITY }];
   const pieces = (durationSeconds: number, offsetSeconds: number, length: number, shown = all) =>
     cameraPieces({

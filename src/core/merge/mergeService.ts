@@ -24,7 +24,7 @@ export interface ClipMergeServiceOptions {
   /** Answers the clip with a playable single-file recording at `rawPath`. */
   ensurePreview: (clip: ClipRecord) => Promise<ClipRecord>;
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
-  /** Ends the work on this clip. */
+  /** Triggers when the work on this clip has to end, as when it is deleted. */
   signalOf: (clipId: string) => AbortSignal;
   sendEvent: (event: DesktopEvent) => void;
   /** Fails with a sentence when the signed-in user may not use the clip. */
@@ -220,7 +220,7 @@ export class ClipMergeService {
     return { clip: prepared, probe };
   }
 
-  /** The camera ran on through the recording's holes. So a new part begins after each, with what it filmed there left out. */
+  /** The camera ran on through the recording's holes. So a new part begins after each, without what it filmed there. */
   private async cameraPartsOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;

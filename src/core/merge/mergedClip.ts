@@ -156,7 +156,7 @@ function laidEndToEnd(lengths: { part: MergePart; duration: number }[]): MergePa
   });
 }
 
-/** Shares each recording's measured length among the parts it carries, and holds the joined one to the sum. */
+/** Shares each recording's measured length among its trades. Fails when the joined recording is shorter than the sum. */
 function measuredParts(sources: MergePlanInput["parts"], joinedDuration: number): MergePart[] {
   if (sources.length === 0) throw new MergeFailure(NEEDS_PARTS, "validate");
   const parts = laidEndToEnd(
@@ -265,7 +265,7 @@ function withPictures(region: RegionElement, clip: ClipRecord, joinedRatio: numb
   const { pickedIn = { template, aspect: effectiveEdit(clip).aspect }, placedIn = pickedIn } = region;
   const ownRatio = recordedRatioOf(clip);
   if (haveSameShape(ownRatio, joinedRatio)) return { ...region, pickedIn, placedIn };
-  // Recordings of several shapes are fitted into one.
+  // Recordings of different shapes were fitted into one picture.
   const place = containedIn(FULL_SOURCE, ownRatio, joinedRatio);
   const inJoined = (picture: PictureShape): PictureShape => ({
     ...picture,
@@ -274,7 +274,7 @@ function withPictures(region: RegionElement, clip: ClipRecord, joinedRatio: numb
   return { ...region, pickedIn: inJoined(pickedIn), placedIn: inJoined(placedIn) };
 }
 
-/** The joined track shows what each clip's edit did. The first clip that placed its camera in this layout places it. */
+/** The camera in the merged edit. It stands where the first clip that shows its camera in this layout had placed it. */
 function joinedLane(
   clips: readonly ClipRecord[],
   filmed: MergeInfo["filmed"] = [],
@@ -290,7 +290,7 @@ function joinedLane(
   return { startSeconds: first.start, endSeconds: last.end, ...(placement && { placement }) };
 }
 
-/** A caption with a trade's facts gets them written in. Where the clip was merged already, it keeps following its trades. */
+/** Writes the trade's facts into a caption. One that changes over time keeps its variables in a clip merged before. */
 function carriedText(text: Extract<StoredElement, { kind: "text" }>, clip: ClipRecord): string {
   const { content } = text;
   if (clip.merge && changesOverTime(content)) return content;
