@@ -2,7 +2,9 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { createChromiumShell } from "#desktop/chromium/index.ts";
 
-/** Where the build lies: this program in "dist/node", the page beside it. */
+/** The application in the computer's own Chromium, as it runs in development on Linux. */
+
+/** The project's folder: this program is built into "dist/node", the page into "dist/page". */
 const root = join(import.meta.dirname, "../..");
 const { version } = JSON.parse(readFileSync(join(root, "package.json"), "utf8")) as { version: string };
 

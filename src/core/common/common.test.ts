@@ -76,7 +76,7 @@ test("a file that a virus scanner has open on Windows is deleted all the same", 
   expect(await exists(path)).toBe(false);
 });
 
-test("an unreadable file moves aside under the moment's name; a missing one gives null", async () => {
+test("an unreadable file is put aside under a name that tells the time; a missing one gives null", async () => {
   const path = join(folder, "account-state.json");
   const clock = { now: () => Date.UTC(2026, 8, 4, 10, 15, 30, 123) };
   expect(await quarantineFile(path, clock)).toBeNull();

@@ -27,7 +27,7 @@ export async function isFilledFile(path: string | undefined): Promise<boolean> {
   return Boolean(file?.isFile() && file.size > 0);
 }
 
-/** By the paths alone; `directory` is absolute, and counts as inside itself. */
+/** Compares the paths as written, and follows no links. `directory` is absolute, and counts as inside itself. */
 export function isInside(candidate: string, directory: string): boolean {
   const absolute = resolve(candidate);
   return absolute === directory || absolute.startsWith(directory.endsWith(sep) ? directory : directory + sep);
@@ -62,7 +62,7 @@ export async function flushToDisk(path: string): Promise<void> {
   }
 }
 
-/** Also over another file. */
+/** Replaces a file that is there already. */
 export const moveFile = (from: string, to: string): Promise<void> => onceUnlocked(() => rename(from, to));
 
 /** Does nothing when there is no such file. */

@@ -3,11 +3,11 @@ import { type Sleep, systemSleep } from "./clock.ts";
 export interface RepeatPolicy {
   /** How many tries a failure of this kind is worth in all; 1 when waiting cannot mend it. */
   tries(error: unknown): number;
-  /** After the try of this number, counted from 1. */
+  /** How long to wait after the try of this number, counted from 1. */
   pauseMs(attempt: number): number;
 }
 
-/** The one loop that tries a request again at once. What it gives up is for the caller, who may come back much later. */
+/** The one loop that tries a request again within seconds. Whether to come back much later is for the caller to say. */
 export async function repeat<T>(
   work: () => Promise<T>,
   { tries, pauseMs }: RepeatPolicy,

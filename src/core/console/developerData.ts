@@ -36,11 +36,11 @@ const OUTCOME_UNKNOWN: Partial<Record<DataCommand["type"], string>> = {
   "developer.email.send":
     "Velmora got no clear answer, so this message may have gone out. Look for it under History before you send it again.",
 };
-/** Without a connection to a server that proves who it is, nothing was sent. */
+/** The codes of a connection that failed, or whose server could not prove who it is. Then nothing was sent. */
 const NO_CONNECTION =
   /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT|UNABLE_TO_.*|.*CERT.*)$/;
 
-/** For a write that may have happened. The code's own texts would say that it did not, and to try again. */
+/** What to say of a write that may have been carried out. The usual texts for its code would say that it was not. */
 export function outcomeUnknown(
   command: DataCommand,
   failure: DesktopApiError,
@@ -59,12 +59,12 @@ export function outcomeUnknown(
 }
 
 const isUnconnected = (failure: unknown): boolean =>
-  // Of a server with several addresses, none of which answered.
+  // A server with several addresses fails so when none of them answers.
   failure instanceof AggregateError ||
   (failure instanceof Error &&
     (("code" in failure && NO_CONNECTION.test(String(failure.code))) || isUnconnected(failure.cause)));
 
-/** The service's answer to a command, unread but bounded. */
+/** The service's answer to a command. Only its size is checked. */
 export const developerData = async (api: Pick<AccountApiClient, "call">, command: DataCommand) =>
   asPayload(await api.call((client) => ask(client, command)));
 

@@ -65,7 +65,7 @@ describe("commands", () => {
     [{ type: "developer.errors.get", error_id: "../a?b" }, "errors/..%2Fa%3Fb"],
   ])("%j asks for %s", async (command, path) => {
     const { send, staffRequests } = await signedIn();
-    // Only the address counts, so the service need not make up its world.
+    // Only the address is looked at, so any answer will do.
     service.faults.fail("*", { status: 200, body: {}, times: 9 });
     await send(command);
     expect(staffRequests().map(({ url }) => url)).toEqual([`/v1/developer/${path}`]);
@@ -126,10 +126,10 @@ describe("commands", () => {
         onTestFinished(() => fetch.mockRestore());
       },
     ],
-  ])("a write while %s was never sent, and is no doubt", async (_, disconnect) => {
+  ])("a write while %s is known not to have been sent", async (_, disconnect) => {
     const { send, account } = await signedIn();
     await disconnect();
-    // Finds that the connection of the sign-in has ended.
+    // The first request finds that the connection of the sign-in has ended.
     await send({ type: "developer.overview" });
     const request = { action: "lock", reason: "why" } as const;
     expect(await send({ type: "developer.accounts.action", account_id: account.id, request })).toMatchObject({
@@ -138,7 +138,7 @@ describe("commands", () => {
     expect(service.log.join()).toMatch(/account_command_failed.*developer\.accounts\.action/);
   });
 
-  test("a write that was refused is no doubt, though the sign-in could not be renewed for another try", async () => {
+  test("a write that was refused is known to have failed, though the sign-in could not be renewed for another try", async () => {
     const { send, account, staffRequests } = await signedIn();
     service.state.sessions.expireAccessTokens();
     service.faults.fail("POST /v1/auth/refresh", { drop: true });
@@ -149,7 +149,7 @@ describe("commands", () => {
     expect(staffRequests().map(({ status }) => status)).toEqual([401]);
   });
 
-  test("a flag that was taken away is told, and nothing else is read for it", async () => {
+  test("an account that is no longer staff is told so after a single request", async () => {
     const { send, account } = await signedIn();
     account.developer = false;
     const before = service.faults.requests().length;
@@ -187,7 +187,7 @@ describe("the live feed", () => {
     expect(JSON.stringify([pushed, log])).not.toContain(opening!.url.split("/").at(-1));
   });
 
-  test("a switch sent back to back ends the old socket and keeps the new one", async () => {
+  test("leaving the feed and entering it again at once ends the old socket and keeps the new one", async () => {
     const { send, reaches } = await signedIn();
     await send(SUBSCRIBE);
     await reaches({ state: "open" });
@@ -225,7 +225,7 @@ describe("the live feed", () => {
     );
   });
 
-  test("a ticket that comes after the end opens nothing", async () => {
+  test("a ticket that comes after the feed was left opens no socket", async () => {
     const { send, reaches, staffRequests } = await signedIn();
     const ticket = service.faults.hold(TICKETS);
     await send(SUBSCRIBE);
@@ -283,7 +283,7 @@ describe("the live feed", () => {
 
   test.each([
     ["signs out", "You were signed out, so the live feed stopped."],
-    ["loses its flag", "Developer tools were turned off for this account, so the live feed stopped."],
+    ["is no longer staff", "Developer tools were turned off for this account, so the live feed stopped."],
   ])("stops when the account %s", async (how, detail) => {
     const { send, graph, account, reaches } = await signedIn();
     await send(SUBSCRIBE);

@@ -35,7 +35,7 @@ export interface AccountGraphInput {
   platform: string;
   env: Environment;
   keychain: Keychain;
-  /** From then on the keychain's answers hold. Only a sign-in that is read or saved waits for it, never the window. */
+  /** Until then the keychain counts as unavailable. Reading and saving a sign-in wait for it, the window does not. */
   keychainReady?: Promise<void>;
   opener: Pick<Shell, "openExternal">;
   /** The local library, as far as uploads need it. */
@@ -123,7 +123,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
   const keychainKnown = Promise.resolve(input.keychainReady).then(() => {
     const { reason } = credentials.persistence();
     if (reason) problems.push(reason);
-    // The section says how a sign-in is kept.
+    // The page is told anew, as it shows how a sign-in is kept.
     void state.hydrate();
   });
   const staff = new StaffConsole(api, state, session, logger);
@@ -132,7 +132,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     directory,
     siteOrigin,
     logger,
-    /** Sentences worth a line in the log; the keychain's is among them from `keychainKnown` on. */
+    /** Sentences for the log. What is wrong with the keychain is among them only once `keychainKnown` has settled. */
     problems,
     keychainKnown,
     api,
@@ -141,7 +141,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     pages,
     state,
     cloudQueues,
-    /** The upload queue of whoever is signed in now, or was last: their clips are in the cloud all the same. */
+    /** The upload queue of whoever is signed in, or was last, as their clips are still in the cloud. */
     get cloud() {
       return cloudQueues.current;
     },
@@ -157,7 +157,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
   };
 }
 
-/** Loads what the services have saved, each whatever became of the others, and then asks the service. Never fails. */
+/** Loads what each part has saved, even when another one fails, and then asks the service for news. Never fails. */
 export async function hydrateAccountGraph(graph: AccountGraph): Promise<void> {
   const steps: Record<string, () => Promise<unknown>> = {
     "its saved sign-in": () => graph.session.hydrate(),

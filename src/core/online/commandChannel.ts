@@ -61,7 +61,7 @@ export class AccountChannel {
       | undefined;
     if (!run) return this.refuse(LAYER_UNAVAILABLE);
     try {
-      // The saved sign-in must not land on top of what a quick command did.
+      // Loaded later, the saved sign-in would replace what this command did.
       await this.graph?.state.hydrate();
       return await run(command, this.logger);
     } catch (thrown) {

@@ -74,7 +74,7 @@ test.each(SEEDS)(
     rig.faults.heal();
     for (const person of [rig.trader, rig.staff]) {
       await layer.signIn(person);
-      // The first may join a delivery that the sign-in cut short.
+      // The first flush may only join a delivery that the sign-in cut short.
       await layer.activity.flush();
       await layer.activity.flush();
     }

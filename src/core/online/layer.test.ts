@@ -142,7 +142,7 @@ test.each(["iVBO Rw==", PNG.toString("base64url"), "QR==", "===="])(
   },
 );
 
-test("every page that the application opens is on the web site, and the page learns only its host", async () => {
+test("every address that the application opens is on the web site, and its own page learns only the host", async () => {
   const { rig, send } = await signedIn();
   const { host } = new URL(rig.state.origins.site);
   for (const target of ["dashboard", "support", "register", "password-reset"] as const) {
@@ -204,7 +204,7 @@ test.each<[AccountCommand, object, object]>([
     { items: [null, PUBLIC_CLIP, { ...PUBLIC_CLIP, captured_at: SOMETIME, posted_at: SOMETIME }] },
     { clips: [{ id: "p", captured_at: SOMETIME }] },
   ],
-])("%o leaves out alone what cannot be used", async (command, body, answer) => {
+])("%o leaves out only what cannot be used", async (command, body, answer) => {
   const { rig, send } = await signedIn();
   rig.faults.fail("*", { status: 200, body });
   expect(await send(command)).toMatchObject(answer);
@@ -245,7 +245,7 @@ test("a post that is still to be taken down goes before its account signs out", 
   expect(cloud.view("a")).toMatchObject({ posted: false });
 });
 
-test("posted clips are listed with no more than the service must say of them", async () => {
+test("posted clips are listed when the service says no more of them than it must", async () => {
   const { rig, send } = await signedIn();
   const at = "2026-03-04T15:00:00Z";
   const clip = {

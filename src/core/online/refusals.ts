@@ -39,7 +39,7 @@ export const queueNotSaved = (reason: string): AccountErrorRecord => ({
     "Check that the disk is not full and that Velmora can write to its application support folder, then try again.",
 });
 
-/** Stands in while no account layer runs. */
+/** What the page is told of the account while no account layer runs. */
 export const emptySection = (): AccountSection => ({
   version: ACCOUNT_CONTRACT_VERSION,
   account: { status: "signed_out", safe_profile: null, reason: null },

@@ -39,7 +39,7 @@ export function signInCommands({ graph }: CommandContext) {
     },
 
     async "account.logout"() {
-      // Without the account nobody could take them down.
+      // Posts that wait to be taken down go first: once signed out, nobody could do it.
       const takenDown = withTimeLimit(graph.cloud.takeDownPosts(), TAKE_DOWN_PATIENCE_MS, "");
       await state.signOut(takenDown.catch(() => {}));
       return { type: "state", account: await state.hydrate() };

@@ -4,7 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 const PATIENCE_MS = 30_000;
 const TRY_AGAIN_MS = 50;
 
-/** Also while a program that is just ending still writes there: the retries of `rm` itself take away nothing new. */
+/** Removes a folder even while a program that is ending writes there. The retries of `rm` itself miss new files. */
 export async function removeFolder(path: string): Promise<void> {
   for (const end = Date.now() + PATIENCE_MS; ; await pause(TRY_AGAIN_MS)) {
     try {

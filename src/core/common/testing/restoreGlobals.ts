@@ -1,8 +1,8 @@
 import { afterAll, vi } from "vitest";
 
 /**
- * Unit tests share their processes. What a file has put in place of the real thing is gone before the next one, which
- * gets modules of its own: theirs may keep state.
+ * Unit tests share their processes. So what a test file has mocked is put back after it, and the next file loads all
+ * modules anew, as they may keep state.
  */
 afterAll(() => {
   vi.useRealTimers();

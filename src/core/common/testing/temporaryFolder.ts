@@ -29,7 +29,7 @@ function unmountDisksIn(folder: string): void {
   for (const disk of mounted) if (disk?.startsWith(folder + sep)) execFileSync("umount", ["--lazy", disk]);
 }
 
-/** A run that was ended by force could not remove its own. */
+/** A run that was ended by force could not remove its folder. */
 function isAbandoned(name: string): boolean {
   const run = name.startsWith(PREFIX) && Number.parseInt(name.slice(PREFIX.length), 10);
   if (!run) return false;

@@ -77,7 +77,7 @@ export async function accountRig() {
     log,
     launch,
     file: (name: string) => join(userDataPath, "account", name),
-    /** For the computer and the service alike. */
+    /** Sets the clock of the computer and the service forward. */
     pass: (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000),
   };
 }
