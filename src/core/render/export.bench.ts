@@ -99,7 +99,7 @@ export const figures = {
   "export-memory": measureMemory,
 };
 
-/** The medians of several turns, each with the other beside it in time. */
+/** The medians of several runs. The two take turns, so that whatever else the computer does slows down both. */
 async function compare(ours: () => Promise<number>, plain: () => Promise<number>, turns = 3) {
   const seconds: { ours: number; plain: number }[] = [];
   for (let turn = 0; turn < turns; turn++) seconds.push({ ours: await ours(), plain: await plain() });
@@ -113,7 +113,7 @@ const compareTimes = (ours: () => Promise<unknown>, plain: () => Promise<unknown
     () => secondsOf(plain),
   );
 
-/** No program that does the plain command's work can be done before all cores together have done it. */
+/** Compares with the shortest time there could be: the work of the plain command, shared evenly among all cores. */
 async function measureLimit() {
   const { ours, plain } = await story(trade, 3);
   const limit = async () => {
@@ -304,7 +304,7 @@ async function measureMemory() {
     running.add(child.pid);
     return child.once("exit", () => running.delete(child.pid));
   };
-  // A page of a library that several programs share counts once.
+  // Memory that several programs share, such as a library's, counts once.
   const megabytesOf = (pid?: number) => {
     try {
       return Number(/^Pss:\s+(\d+)/m.exec(readFileSync(`/proc/${pid}/smaps_rollup`, "utf8"))![1]) / 1024;

@@ -12,11 +12,11 @@ import { finishFit, layOver, type PictureFit, type PixelBox, scaleToFit } from "
 /** The camera's picture as an export shows it. */
 export interface CameraPicture extends Pick<CameraRecording, "startSeconds" | "holes"> {
   video: Video;
-  /** While it ran and the edit shows it. */
+  /** When the camera ran and the edit shows it. */
   shown: readonly SourceRange[];
 }
 
-/** A sentence in its place when the recording holds no picture. */
+/** When the recording holds no picture, a sentence for the user that says so. */
 export function cameraPicture({
   path,
   media,

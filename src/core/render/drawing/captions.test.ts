@@ -75,7 +75,7 @@ test.each([
   ["with an emoji", "Target hit ☺"],
   ["with a coloured emoji", "Target hit 🎯"],
   ["that changes", "Held {elapsed}"],
-  ["that is wider than it", "STOPPED OUT at breakeven, no trade"],
+  ["that is wider than the frame", "STOPPED OUT at breakeven, no trade"],
 ])("a caption %s is held inside the frame", async (_, words) => {
   const corners = [
     [0, 0],

@@ -22,7 +22,7 @@ export function chartShapeFilters(
   recorded: Size,
   canvas: Size,
 ): string[] {
-  // Also every export at the original size.
+  // This holds for every export at the original size.
   if (recorded.width === canvas.width && recorded.height === canvas.height) return [];
   const proportion = canvas.width / canvas.height;
   if (chartFit({ template, aspect }, recorded.width / recorded.height, proportion) === "contain")

@@ -69,7 +69,7 @@ function coverage({ width, height }: Size, radius: number, x: number, y: number)
   return clamp(0.5 - pixelsOutside, 0, 1);
 }
 
-/** A still stream of a shape that is alike in its four corners, in grey, written once as a portable graymap. */
+/** A grey picture of a shape that is alike in its four corners, as a still stream. Its file is written once. */
 function shapeStream(
   graph: FilterGraph,
   name: string,
@@ -84,7 +84,7 @@ function shapeStream(
     const picture = Buffer.alloc(width * height, middle);
     for (let y = 0; y < rows; y++) {
       const row = picture.subarray(y * width, (y + 1) * width);
-      // From the first pixel that is as grey as the middle, all pixels up to there are.
+      // Once a pixel is as grey as the middle, so are all that lie between the two.
       for (let x = 0; x < columns; x++) {
         const grey = greyAt(x, y);
         if (grey === middle) break;
@@ -95,6 +95,6 @@ function shapeStream(
     }
     return Buffer.concat([header, picture]);
   });
-  // The usual reader of pictures takes a "%d" in a folder's name for a number to fill in.
+  // ffmpeg's usual reader of pictures takes a "%d" in a folder's name for a number to fill in.
   return graph.chain([], [`movie=filename=${escapeFilterArgument(path)}:f=pgm_pipe`, "format=gray"]);
 }

@@ -9,7 +9,7 @@ export interface PixelBox extends Size {
   y: number;
 }
 
-/** Sides are even, as subsampled colour needs them. */
+/** Width and height are even numbers, as colour is stored once for two pixels. */
 export function rectToPixels(rect: Rect, canvas: Size): PixelBox {
   const nearestEven = (value: number) => Math.max(2, Math.round(value / 2) * 2);
   return {
@@ -49,8 +49,8 @@ export function finishFit(
 }
 
 /**
- * The format is named: left to choose, ffmpeg may take the whole picture through RGB and change its colours. Were the
- * upper picture to stay behind its end, every frame of the lower one would be copied into newly claimed memory.
+ * Lays one picture over another. The format is named, as ffmpeg might else take the picture through RGB and change its
+ * colours. Were the upper picture's last frame to stay, every frame of the lower one would be copied into new memory.
  */
 export const layOver = (
   graph: FilterGraph,

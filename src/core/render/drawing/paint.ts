@@ -56,7 +56,7 @@ export function inkFor(colors: readonly (RgbaColor | undefined)[]): Ink {
     const { r, g, b } = twinOf(color);
     return [r, g, b].every((part) => part > -1 && part < 256);
   });
-  // Newer releases paint in whatever the picture says it is.
+  // Newer releases of ffmpeg paint in the colour space that the picture is marked with.
   const as601 = (filter: string) => `setparams=colorspace=smpte170m,${filter},setparams=colorspace=bt709`;
   return haveTwins
     ? { mix: twinOf, around: as601 }

@@ -2,10 +2,11 @@ import { mapSourceRangeToOutputSpans } from "#model/editing/outputTime.ts";
 import type { PlayedStretch, SourceRange } from "../playing/pieces.ts";
 import type { SubtitleCue } from "./subtitleDocument.ts";
 
-/** A text that may read differently as the recording goes on; nothing while it has nothing to say. */
+/** A text that may read differently as the recording goes on. All times are source seconds. */
 export interface ChangingText {
-  /** These take and give source seconds. */
+  /** Nothing while the text has nothing to say. */
   readAt(at: number): string | undefined;
+  /** When it may read differently next. */
   changesAt(at: number, speed: number): number;
 }
 

@@ -16,7 +16,7 @@ import { layOver } from "./fitPicture.ts";
 const IDLE_FRAMES = 6;
 
 interface ShownRegion extends RegionElement {
-  /** The filter expression of its frames. */
+  /** The filter expression that is true in the frames that show it. */
   during: string;
 }
 
@@ -54,7 +54,7 @@ export function drawRegions(
   }, base!);
 }
 
-/** Its border and its corners. */
+/** Draws the region's border and rounds its corners. */
 function finishRegion(
   graph: FilterGraph,
   magnified: string,

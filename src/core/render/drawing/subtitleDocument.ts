@@ -5,7 +5,7 @@ import type { Size } from "#model/geometry.ts";
 
 /** Writes timed texts as an ASS document, which ffmpeg's "subtitles" filter draws. */
 
-/** One text at a place on the canvas, while its window plays. */
+/** What a text reads for a while. */
 export interface SubtitleCue extends OutputWindow {
   text: string;
 }
@@ -14,9 +14,9 @@ export interface SubtitleText {
   fontName: string;
   /** Pixels, like everything here. */
   fontSize: number;
-  /** What the size is to be multiplied with for letters of that size; see `subtitlesFilter`. */
+  /** How many times larger the size must be in the document, as subtitles draw letters smaller than it says. */
   letterScale?: number;
-  /** Times the size; the font's own when absent. */
+  /** In font sizes; the font's own when absent. */
   lineHeight?: number;
   color: RgbaColor;
   /** Fills a box behind the text. */

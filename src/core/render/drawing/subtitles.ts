@@ -43,7 +43,7 @@ function documentFilter(files: WorkFiles, canvas: Size, texts: readonly Subtitle
   return `subtitles=filename=${escapeFilterArgument(path)}`;
 }
 
-/** Subtitles count hundredths of a second, so a cue begins and ends between two frames. One without a frame goes. */
+/** Subtitles count hundredths of a second, so cues begin and end between two frames. One without a frame is left out. */
 function onFrames({ startSeconds, endSeconds, text }: SubtitleCue, frameRate: number): SubtitleCue[] {
   const [first, end] = [frameAt(startSeconds, frameRate), frameAt(endSeconds, frameRate)];
   return end > first
@@ -51,10 +51,10 @@ function onFrames({ startSeconds, endSeconds, text }: SubtitleCue, frameRate: nu
     : [];
 }
 
-/** A line is not higher, in font sizes. */
+/** No line is higher than this, in font sizes. */
 const LINE_HEIGHT = 1.5;
 
-/** Where a centred text stands once it is moved as far as its widest reading needs it. */
+/** Where a centred text stands once it is moved so far that its widest reading lies inside the frame. */
 async function placeInside(
   runtime: RenderRuntime,
   { files, canvas }: SubtitleScene,
@@ -90,7 +90,7 @@ async function placeInside(
   return { x: held(x, columns, canvas.width), y: held(y, rows, canvas.height) };
 }
 
-/** The grey values of one frame. */
+/** Draws on one black frame, and answers its grey values. */
 async function drawOnBlack(
   { tools }: RenderRuntime,
   files: WorkFiles,
@@ -105,7 +105,7 @@ async function drawOnBlack(
   return readFile(path);
 }
 
-/** How many rows are drawn on between two columns. */
+/** How many rows have something bright in them between two columns. */
 const inkHeight = (pixels: Buffer, { width, height }: Size, from: number, to: number): number =>
   Array.from({ length: height }, (_, y) => pixels.subarray(y * width + from, y * width + to)).filter((row) =>
     row.some((grey) => grey > 128),

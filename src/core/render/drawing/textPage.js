@@ -8,7 +8,7 @@ function textElement(text, style) {
   return element;
 }
 
-/** The box that holds each of the texts and a margin, as far as it lies in the frame. Its sides are even. */
+/** The box that holds each of the texts and a margin, as far as it lies in the frame. All its numbers are even. */
 globalThis.boxAround = (texts, style, frame, margin) => {
   document.body.replaceChildren(...texts.map((text) => textElement(text, style)));
   const boxes = [...document.body.children].map((element) => element.getBoundingClientRect());
@@ -20,7 +20,7 @@ globalThis.boxAround = (texts, style, frame, margin) => {
   return { x, y, width: Math.max(2, right - x), height: Math.max(2, bottom - y) };
 };
 
-/** This part of the frame with each of the texts on it, as PNGs in Base64. One sheet for all: loading it costs most. */
+/** Draws each text on a PNG of this part of the frame, in Base64. All come from one sheet, as loading it costs most. */
 globalThis.picturesOf = async (texts, style, frame, { x, y, width, height }) => {
   const part = `width="${width}" height="${height}" viewBox="${x} ${y} ${width} ${height}"`;
   const rows = texts.map((text, row) => {

@@ -32,7 +32,7 @@ const PAGE = `<!doctype html><meta charset="utf-8"><title>Velmora texts</title><
 /** Draws something over the picture of a piece. */
 export type Drawing = (graph: FilterGraph, below: string, piece: Piece) => string;
 
-/** Opens its page for the first text. All pictures are drawn before the export begins, so that none can fail during it. */
+/** Opens its page for the first text. All pictures are drawn before the export begins, so that none fails during it. */
 export class TextPainter {
   /** Tells which texts had to be drawn without the page. */
   warning?: string;
@@ -93,7 +93,7 @@ export class TextPainter {
   }
 }
 
-/** As the stage places and draws it. */
+/** The styles with which the editor's stage places and draws the text. */
 function styleOf(text: SubtitleText, canvas: Size): string {
   const { fontName, fontSize, lineHeight = "normal", bold, color, background, align, heldInside } = text;
   const before = { left: "0%", center: "50%", right: "100%" }[align];

@@ -16,7 +16,7 @@ import {
 const { at, serviceWithBrowser } = testRecording();
 const SECONDS = 80;
 
-/** The footage's own shape, once the canvas of 16:9 is read back at the footage's size. */
+/** In pixels of the frames that are read back at the footage's size. On the canvas the box has the footage's shape. */
 const boxAt = (x: number, y: number): Box => ({ x, y, width: 96, height: 128 / 3 });
 const [COVERED, CONTAINED, CAMERA, TEXT] = [boxAt(0, 0), boxAt(96, 0), boxAt(96, 48), boxAt(0, 48)];
 

@@ -143,10 +143,10 @@ test("noise inside a picture, which leaves its file in order, is found by the ex
   ]);
 });
 
-/** The kind of an H.264 piece. */
+/** The type of an H.264 unit that begins a key frame. */
 const KEY_FRAME = 5;
 
-test("what is lost after the clip was opened, be it all, is exported from its preview", async () => {
+test("footage that is lost after the clip was opened is exported from its preview, even when all of it is lost", async () => {
   const segments = recorded.slice(0, 2).map((segment) => ({ ...segment }));
   const { path: rawPath } = await service().materializeClipPreview(testClip(segments, []), at("whole.mp4"));
   for (const segment of segments) segment.path = at("gone.m4s");
@@ -177,7 +177,7 @@ test("footage is intact however its writer laid it out", async () => {
   });
 });
 
-/** With free space before everything, and sizes of 64 bits for the pictures. */
+/** The file as another program might write it: with free space at its start, and a size of 64 bits for the pictures. */
 function rewritten(file: Buffer): Buffer {
   const free = Buffer.concat([Buffer.from([0, 0, 0, 16]), Buffer.from("free12345678")]);
   const boxes = [free];

@@ -85,7 +85,7 @@ describe("an export shows the right moments", () => {
     expect(await readFile(rawPath)).toEqual(before);
   });
 
-  test("of a merged clip leaves the still of the trade that it is named after", async () => {
+  test("of a merged clip, whose thumbnail does not replace that of a trade with the same file name", async () => {
     const exported = (clip: ClipRecord, folder: string) =>
       service().renderClip(clip, "clean", at(folder, "same-name.mp4"));
     const merge = { mergedAt: "", parts: [], join: "copy" as const };

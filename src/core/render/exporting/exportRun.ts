@@ -24,7 +24,7 @@ export interface ExportRun {
   /** Writes the finished sound track and answers its path. */
   sound?: (onProgress?: ProgressListener) => Promise<string>;
   edit: Piece;
-  /** The edit's stretches lie in files of their own. */
+  /** Every stretch of the edit is read from another file. */
   isSequence?: boolean;
   canvas: Size;
   colors?: PictureColors;
@@ -49,7 +49,7 @@ export async function exportPipeline({ tools }: RenderRuntime): Promise<ExportPi
 
 const FALLBACK_WARNING = "The fast export path failed; this export used the standard path.";
 
-/** Runs the export on the platform's pipeline. Where there is another one, a failed chunked attempt is repeated. */
+/** Runs the export on the platform's pipeline. Except on Linux, a chunked attempt that fails is repeated in one pass. */
 export async function runWithFallback<T>(
   runtime: RenderRuntime,
   compose: (pipeline: ExportPipeline) => Promise<T>,

@@ -75,7 +75,7 @@ export async function renderSound(
   return path;
 }
 
-/** Answers the list of what the runs wrote. */
+/** Plays the sound in several runs, and answers the path of a list of their files. */
 async function playInRuns(
   tools: MediaTools,
   { media, startSeconds }: CameraSound,

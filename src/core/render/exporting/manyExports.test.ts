@@ -9,7 +9,7 @@ import { testRecording } from "../testing/testRecording.ts";
 const { at, footage, service } = testRecording();
 
 test("five exports run side by side, none holds up an editor, and deleted ones stop", async () => {
-  // Encoders wait for the test.
+  // Encoders wait until the test lets them go on.
   const [ffmpegPath, go] = [at("waiting.sh"), at("go")];
   const wait = `while [ ! -e '${go}' ]; do sleep 0.05; done`;
   await writeFile(ffmpegPath, `#!/bin/sh\ncase "$*" in *libx264*) ${wait};; esac\nexec ffmpeg "$@"\n`);
@@ -32,7 +32,7 @@ test("five exports run side by side, none holds up an editor, and deleted ones s
   const outcome = Promise.allSettled(exports);
   await expect.poll(() => encoders.size, { timeout: 60_000 }).toBe(exports.length);
 
-  // All of them wait, and the clip opens.
+  // While all exports wait, a clip can still be opened.
   await renderer.materializeClipPreview(clips[0]!, at("preview.mp4"));
   expect(await renderer.createClipThumbnail(clips[0]!, at("still.jpg"))).toBeDefined();
 

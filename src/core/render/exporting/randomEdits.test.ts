@@ -24,7 +24,7 @@ import {
   toneOf,
 } from "../testing/timedFootage.ts";
 
-/** Whatever the edit, the footage and the road: every frame is the right one, with its sound and in its colours. */
+/** Whatever the edit, the footage and the system: every frame is the right one, with its sound and in its colours. */
 
 const { at, service } = testRecording();
 const SECONDS = 120;
@@ -72,7 +72,7 @@ const ROADS = {
   fallback: { platform: "darwin", ffmpegPath: at("failing-mac.sh") },
 };
 
-/** Compression moves the colour of a patch of a few pixels; what is painted is to be seen through it. */
+/** Compressed as usual, a patch of a few pixels would not keep the colour that the test measures. */
 const hardlyCompressing: ProcessSpawner = (command, args, options) =>
   defaultSpawn(
     command,

@@ -41,7 +41,7 @@ export interface Sequence {
   decodeOnVideoToolbox?: boolean;
 }
 
-/** As in a recording. A player decodes everything from the last key frame to the moment it is sent to. */
+/** As often as in a recording: a player that jumps to a moment decodes everything from the last key frame on. */
 const KEY_FRAME_SECONDS = 2;
 
 export const renderSequence = (

@@ -147,7 +147,7 @@ const STILL_SHARE = 0.02;
 
 /**
  * Whole frames per second, from the frames' times in their order. A recorder writes nothing while the screen stands
- * still, so the average says little then: its quickest frames tell at which of its two rates it ran.
+ * still, so the average says little then: its quickest frames tell whether it ran at 30 or at 60.
  */
 export function recordedFrameRate(times: Float64Array): number {
   const gaps = times

@@ -7,7 +7,7 @@ const FOUR_PROCESSES = 4;
 test.each([
   ["an export of a few seconds stays whole", [played(0, 6)], 1],
   ["one of half a minute keeps every process busy", [played(0, 2.5), played(2.5, 5), played(5, 28)], 4],
-  ["so does one of a few frames, however much is read for them", [played(0, 400, 1000)], 1],
+  ["one of a few frames stays whole, however much is read for them", [played(0, 400, 1000)], 1],
   ["a long one gives each process two", [played(0, 40), played(100, 500, 16), played(600, 640)], 8],
 ])("%s", (_, segments, count) => {
   const chunks = cutIntoChunks(placeOnOutput(segments, 30), FOUR_PROCESSES);

@@ -61,7 +61,7 @@ export function throughHoles(piece: Piece, holes: readonly MediaGap[]): Piece {
   return { ...piece, stretches };
 }
 
-/** When a range of the recording plays. Cuts close up, so it is one window; an empty one when all of it is cut. */
+/** When a range of the recording plays. That is one window, as a cut leaves no gap; an empty one when all is cut. */
 export function outputWindowOf({ stretches }: Piece, range: SourceRange): OutputWindow {
   const playedUntil = (second: number) =>
     stretches.reduce((sum, { start, end, speed }) => sum + clamp(second - start, 0, end - start) / speed, 0);
@@ -107,7 +107,7 @@ export function shotsOf({ stretches, frameRate, ...piece }: Piece): Shot[] {
 const OUTPUT_SECOND_WORK = 5;
 /** A second process for less than this costs more than it saves. */
 const MIN_CHUNK_WORK = 40;
-/** An encoder that gets fewer orders its frames in another way, and such chunks do not join. */
+/** An encoder that gets fewer frames stores them in another order, and such chunks cannot be joined. */
 const MIN_CHUNK_FRAMES = 8;
 
 /** Whether a part of it plays so fast that reading is more work than drawing and encoding. */

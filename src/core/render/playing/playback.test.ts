@@ -62,11 +62,7 @@ describe("while the screen stood still", () => {
 
 test.each([
   ["that begins long after the recorder's start", [], 2],
-  [
-    "whose frames lean on one another across key frames",
-    ["-x264-params", "open-gop=1:b-adapt=0:keyint=15"],
-    0,
-  ],
+  ["whose frames depend on others beyond a key frame", ["-x264-params", "open-gop=1:b-adapt=0:keyint=15"], 0],
 ])("cuts of footage %s show their frames", async (name, encoder, dropped) => {
   const fragments = await recordFragments(at(name), [...timedScreen(24, []), ...encoder], 2);
   const plan = [0.9, 2.95, 4.5, 7, 9.1, 10.9, 12.5, 15.6, 19].map((start) => played(start, start + 0.4));
@@ -94,7 +90,7 @@ test("a long stillness does not fill the memory", async () => {
     });
     return child;
   };
-  // The policy of Windows holds the threads, and with them the memory, the same on every machine.
+  // On Windows ffmpeg gets the same few threads on every machine, and so needs the same memory.
   const renderer = service({ spawn, platform: "win32" });
   await renderer.materializeSegmentProxy(testClip([], [], { rawPath }), played(0, 20), at("long.mp4"));
   const kilobytes = Number([...report.matchAll(/maxrss=(\d+)/g)].at(-1)![1]);

@@ -16,7 +16,7 @@ export interface Playback {
   startSeconds?: number;
   /** The part of the picture to show. */
   region?: Rect;
-  /** The part that stays in view when the window was resized; else it is the region. */
+  /** The part that stays in view when the window was resized; the region when absent. */
   inView?: Rect;
   /** A window that was resized keeps its right edge in place instead of its middle. */
   keepRight?: boolean;
@@ -32,8 +32,8 @@ export const playVideo = (
   piece: Piece,
   { shape = [], ...playback }: Playback & { shape?: readonly string[] | undefined } = {},
 ): string =>
-  // To the export's colours last, which is cheap where the picture is small. Its sides must then be even, or ffmpeg
-  // writes beyond them.
+  // The colours are converted last, as a small picture takes less time. By then its width and height must be even
+  // numbers, or ffmpeg writes beyond the picture.
   graph.chain([playFrames(graph, video, piece, playback)], [...shape, ...settleColors(video.picture)]);
 
 /** The video's framed part as it was recorded. */
@@ -71,7 +71,7 @@ interface Read {
 
 /** Reading on through a shorter cut costs less than opening the file again behind it. */
 const LONGEST_CUT_READ_THROUGH_SECONDS = 0.5;
-/** A read ends at the first packet behind it, and those of the sound may be this far ahead of the picture's. */
+/** ffmpeg stops at the first packet after a read's end, and sound may be stored this far ahead of its picture. */
 const SOUND_LEAD_SECONDS = 1;
 
 /** Each read begins at the key frame before its shot, which may be long before when the picture stood still. */
@@ -86,7 +86,7 @@ function planReads({ picture, hasAudio }: Video, shots: readonly Shot[], toStamp
     const from = Math.min(shown + STAMP_SLACK, (keyFrames[key + 1]?.decoded ?? Infinity) - STAMP_SLACK);
     const to = Math.max(shown, last + toStamp) + STAMP_SLACK + (hasAudio ? SOUND_LEAD_SECONDS : 0);
     const previous = reads.at(-1);
-    // The key frame behind a stillness is decoded at its beginning, and must not be read a second time.
+    // The key frame after a still picture is decoded when the stillness begins, and must not be read a second time.
     const isNear = previous && decoded - previous.to <= LONGEST_CUT_READ_THROUGH_SECONDS;
     if (previous && (isNear || openGroups || from < shown)) previous.to = to;
     else reads.push({ from, to });
@@ -106,7 +106,8 @@ const readList = (path: string, reads: readonly Read[]): string =>
   );
 
 /**
- * The first output frame whose moment is not before a frame read at T; of those that fall on one, the last is shown.
+ * The output frame on which a frame read at T falls: the first that is due then or later. Where several fall on one,
+ * ffmpeg shows the last of them.
  * ffmpeg refuses an expression a hundred levels deep, so the shots are halved rather than listed.
  */
 function frameExpression(shots: readonly Shot[], toT: number): string {
@@ -119,7 +120,7 @@ function frameExpression(shots: readonly Shot[], toT: number): string {
   return `if(lte(T,${last}),${frameExpression(earlier, toT)},${frameExpression(later, toT)})`;
 }
 
-/** Frames of another size are fitted into the first one's so that their region stays in view; then it is cut out. */
+/** Fits frames of another size into that of the first, with their region in view, and then cuts the region out. */
 function settleSize(picture: Picture, { region, inView = region, keepRight }: Playback): string[] {
   const { width, height } = picture;
   const framed = effectiveRegion(region) ?? FULL_SOURCE;

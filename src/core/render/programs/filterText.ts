@@ -29,7 +29,7 @@ export function escapeDrawtextValue(value: unknown): string {
   return escapeFilterValue(value.replace(/\r\n?/g, "\n"));
 }
 
-/** True for these frames of the output. Its edges lie between frames, where no rounding reaches. */
+/** A condition that is true in these frames of the output. Its bounds lie between frames, where no rounding reaches. */
 export function duringFrames(frames: { firstFrame: number; frames: number; frameRate: number }): string {
   const before = (frame: number) => filterNumber((frame - 0.5) / frames.frameRate);
   return `between(t,${before(frames.firstFrame)},${before(frames.firstFrame + frames.frames)})`;

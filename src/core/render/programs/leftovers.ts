@@ -57,7 +57,7 @@ function uniqueMilliseconds(): number {
   return lastMilliseconds;
 }
 
-/** Deletes the unfinished files of earlier runs of the application; `ofThisRun` once nothing is written there any more. */
+/** Deletes the unfinished files of earlier runs. With `ofThisRun` also this run's, once nothing writes there any more. */
 export async function removeUnfinished(folder: string, { ofThisRun = false } = {}): Promise<void> {
   const names = await readdir(folder).catch(() => []);
   const old = names.filter((name) => {

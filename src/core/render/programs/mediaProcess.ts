@@ -46,7 +46,7 @@ export interface ProcessRun {
   args: readonly string[];
   stage: RenderStage;
   keepStdout?: boolean;
-  /** It tells its progress all the time. One that falls silent for five minutes hangs, and is ended. */
+  /** The program tells its progress all the time. Once it has been silent for five minutes it hangs, and is ended. */
   reports?: boolean;
   timeoutMs?: number;
   /** Ends the program. */
@@ -59,7 +59,7 @@ export interface ProcessEnd {
   signal: NodeJS.Signals | null;
   stdout: string;
   stderr: string;
-  /** The first complaint that ffmpeg's success would hide. */
+  /** The first complaint of a failure for which ffmpeg may still report success. */
   hiddenFailure?: string;
 }
 

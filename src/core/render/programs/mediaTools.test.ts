@@ -6,7 +6,7 @@ import { GRAPH_FILE_OPTION } from "./filterGraph.ts";
 import { defaultSpawn } from "./mediaProcess.ts";
 import { MediaTools } from "./mediaTools.ts";
 
-/** Programs of which ffmpeg is this script. */
+/** Media tools whose ffmpeg is this shell script. */
 async function toolsWith(script: (log: string) => string) {
   const folder = await testFolder();
   onTestFinished(folder.remove);

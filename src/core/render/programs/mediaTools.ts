@@ -49,7 +49,7 @@ export interface JobReport {
 
 const BROKEN_PICTURE = /error while decoding MB/;
 
-/** What all that work with the programs share. */
+/** What all work with ffmpeg on this computer shares. */
 class Machine {
   encoderList: Promise<string> | undefined;
   readsOptionsFromFiles: Promise<boolean> | undefined;

@@ -6,7 +6,7 @@ import { placeWhenComplete } from "./runtime.ts";
 
 vi.mock("node:fs/promises", { spy: true });
 
-test("a finished file takes the place of what killed runs had written in its folder, and of nothing else", async () => {
+test("a finished file replaces the unfinished ones that killed runs left in its folder, and nothing else", async () => {
   const folder = await mkdtemp(join(tmpdir(), "velmora-staging-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
   const others = [`.NQ-${process.pid}-17.tmp.mp4`, ".ES-clean.tmp.mp4", "ES-4711-17.tmp.mp4"];

@@ -4,13 +4,13 @@ import { assertSucceeded } from "../programs/mediaProcess.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
 import { copyStretch } from "./liveRecording.ts";
 
-/** In a live recording sound or picture comes first, as it happened. */
+/** In a live recording the sound's track may come before the picture's. */
 const PICTURE_FIRST = ["-map", "0:v", "-map", "0:a?"];
 const OPUS = ["-c:a", "libopus", "-b:a", "128k"];
 
 /**
  * Copies what a live WebM recording holds between two of its seconds into a file of its own, which has the index that
- * the recording lacks. It begins with a key frame: answers at which second of the recording.
+ * the recording lacks. The copy begins with a key frame; answers at which second of the recording that is.
  */
 export async function cutCamera(
   tools: MediaTools,
@@ -89,7 +89,7 @@ export async function joinCameras(
       return [concatFileLine(piece), ...(seconds > 0 ? [`outpoint ${seconds}`, `duration ${seconds}`] : [])];
     });
     await writeFile(list, concatList(lines));
-    // A player would close the gap in a sound that is merely copied.
+    // Players skip a gap in sound that is merely copied, so the sound is encoded with silence between the recordings.
     const sound = ["-af", "aresample=async=1", ...OPUS];
     const joined = [...CONCAT_INPUT_ARGUMENTS, "-i", list, ...PICTURE_FIRST, "-c:v", "copy", ...sound];
     await writeAtOnce(tools, [...joined, "-f", "webm", destination]);

@@ -58,7 +58,7 @@ export function wholeFragments(file: Buffer, track: RecordedTrack): FoundFragmen
 interface Box {
   type: string;
   start: number;
-  /** Of its content. */
+  /** Where its content begins. */
   from: number;
   to: number;
 }

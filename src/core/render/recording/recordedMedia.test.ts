@@ -63,7 +63,7 @@ test("the library's still shows the middle of the recording and is made once", a
   expect(await service.createClipThumbnail({ ...clip, segments: [] }, at("none.jpg"))).toBeUndefined();
 });
 
-test("a clip's part of a live camera recording can be searched, and is told to begin where it does", async () => {
+test("a part that is copied out of a live camera recording can be searched, and is said to begin where it does", async () => {
   const [session, part] = [at("session.webm"), at("part.webm.partial")];
   const live = [
     "-c:v",

@@ -136,7 +136,7 @@ async function openJoined(
 
 /** ffmpeg keeps all of them open, which some systems allow for 256 files. */
 const MOST_FRAGMENTS_IN_JOIN = 240;
-/** It opens them again behind every cut. */
+/** ffmpeg opens all of them again after every cut. */
 const MOST_FRAGMENTS_IN_PLACE = 120;
 
 /** Reads fragments without a break between them straight from their files. */

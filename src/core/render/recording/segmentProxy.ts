@@ -75,8 +75,8 @@ export class SegmentProxies {
 }
 
 /**
- * A window that was resized before the segment has another size in it, by which the page finds the framed part. One that
- * is resized within it keeps the recording's first.
+ * The size of the window during the segment, by which the page finds the framed part in the proxy. Nothing when the
+ * window was resized within the segment: then the proxy has the size with which the recording begins.
  */
 async function sizeWithin(
   tools: MediaTools,

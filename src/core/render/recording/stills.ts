@@ -69,7 +69,7 @@ function thumbnailPathOf({ thumbnailRoot }: RenderRuntime, { id, merge }: ClipRe
   return join(thumbnailRoot, basename(exportPath).replace(/\.mp4$/i, ending));
 }
 
-/** A recorder may have written no frame at that second, and a plain seek would find the next one. */
+/** Draws what was on screen at that second. The recorder may have written no frame then, and a seek finds the next. */
 async function writeRecordedStill(
   runtime: RenderRuntime,
   { path, second, region }: { path: string; second: number; region?: Rect },

@@ -54,7 +54,7 @@ const RATE = 30;
 /** A source of 8 s that brighten steadily. */
 export const GREY_CLOCK = `nullsrc=s=160x90:r=${RATE}:d=8,geq=lum='${DARKEST}+T*${GREY_PER_SECOND}':cb=128:cr=128`;
 
-/** Those 8 s in four fragments. */
+/** Records the 8 s of `GREY_CLOCK` in four fragments. */
 export function recordFootage(folder: string): Promise<SegmentRef[]> {
   const encode = ["-c:v", "libx264", "-preset", "ultrafast", "-crf", "12", "-pix_fmt", "yuv420p"];
   const keyFrames = ["-g", String(RATE * FRAGMENT_SECONDS)];

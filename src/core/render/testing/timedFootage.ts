@@ -45,14 +45,14 @@ export function frameInForce(second: number, stills: Stills): number {
   return still ? still[0] * TIMED.rate : frame;
 }
 
-/** What makes a screen recording with reordered frames and a key frame every two seconds in which anything moves. */
+/** ffmpeg's arguments for a screen recording with reordered frames and, while anything moves, a key frame every 2 s. */
 export const timedScreen = (seconds: number, stills: Stills): string[] => [
   ...["-f", "lavfi", "-i", `${numberedFrames(seconds, "bt709")},${without(stills)}`, "-vsync", "vfr"],
   ...["-c:v", "libx264", "-preset", "veryfast", "-crf", "10", "-threads", "1", ...BT709],
   ...["-force_key_frames", `expr:gte(t,prev_forced_t+${KEY_FRAME_SECONDS})+eq(n,0)`, "-sc_threshold", "0"],
 ];
 
-/** In one fragment: ffmpeg would move a frame that begins one to the end of the frame before it. */
+/** Records a single fragment: ffmpeg would move the first frame of a further one to the end of the frame before it. */
 export const recordTimedScreen = (folder: string, seconds: number, stills: Stills): Promise<SegmentRef[]> =>
   recordFragments(folder, timedScreen(seconds, stills), seconds);
 
@@ -140,8 +140,8 @@ export interface Frame {
 }
 
 /**
- * Every frame of a video as a player shows it, at the size of the timed footage; at a rate, what stands still between two
- * of them counts too.
+ * Every frame of a video as a player shows it, at the size of the timed footage. With a rate, a frame that stands still
+ * is there as often as it is shown.
  */
 export async function framesOf(path: string, rate?: number): Promise<Frame[]> {
   const { width, height } = TIMED;
@@ -170,7 +170,7 @@ export const colorDistance = (seen: Rgb, wanted: Rgb): number =>
 const SAMPLE_RATE = 48_000;
 const LISTEN_SECONDS = 0.03;
 
-/** For any second of a file, where in its period the tone that is heard was recorded; nothing in silence. */
+/** Tells for a second of a file at which second of the tone's period its sound was recorded; nothing in silence. */
 export async function toneOf(path: string): Promise<(second: number) => number | undefined> {
   const sound = await ffmpegOutput(
     "-i",
