@@ -19,7 +19,7 @@ const document: MarketBars = {
   bars: [{ t: 1_000_000, o: 1, h: 2, l: 1, c: 2 }],
 };
 
-/** A new cache that has only its files, whose market data service gives these answers in turn. */
+/** A cache as it is after a start, with nothing but its files. Its market data service gives these answers in turn. */
 function cacheWith(...answers: unknown[]) {
   const cache = new BarsCache({
     directoryFor: (clipId) => join(folder, clipId),

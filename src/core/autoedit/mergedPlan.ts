@@ -20,7 +20,7 @@ const MIN_PART_TARGET_SECONDS = 5;
 const EPSILON = 1e-9;
 const SOURCE_RANK = { timing: 0, pnl: 1, bars: 2 } as const;
 
-/** Whole seconds per part that add up to the target. */
+/** Shares the wanted length among the parts, in whole seconds. */
 export function splitAutoEditBudget(
   parts: readonly Pick<MergePart, "durationSeconds">[],
   targetSeconds: number,

@@ -290,7 +290,7 @@ function markNear(
   return closest;
 }
 
-/** Each cell belongs to the marker nearest its middle. Answers where the entry's window begins. */
+/** Flags the seconds around each marker, which the nearest marker names. Answers where those of the entry begin. */
 function markEvents(signal: AutoEditSignal, markers: SignalInput["markers"], cells: number): number {
   const distances = new Float64Array(cells).fill(Number.POSITIVE_INFINITY);
   let entryWindowStart = Number.POSITIVE_INFINITY;

@@ -48,7 +48,7 @@ export interface SolveOutcome {
   neededSeconds: number;
 }
 
-/** Runs that play on into one another at one speed. */
+/** Runs that follow one another without a cut, at the same speed. */
 interface Scene {
   runs: PlanRun[];
   speed: number;
@@ -130,7 +130,7 @@ export function solveWithCuts(
   return new Fitting([...runs], durationSeconds, budget, maxSpeed, signal).solve();
 }
 
-/** The runs that are left, and how fast each tier plays, on the way to the budget. */
+/** Fits runs into a budget of output seconds. Holds the runs that are left, and how fast each tier plays. */
 class Fitting {
   private readonly cuts: PlanCut[] = [];
   private speeds: SolvedSpeeds;
@@ -306,7 +306,7 @@ class Fitting {
   }
 }
 
-/** Leaves of a run the two seconds in the middle of its event. */
+/** Shortens a run to the two seconds in the middle of its event. */
 function narrowToEvent(run: PlanRun, durationSeconds: number, signal: Signal) {
   const cells = signal.event.subarray(run.from, run.to + 1);
   const first = run.from + Math.max(0, cells.indexOf(1));

@@ -8,7 +8,7 @@ export interface Deployment {
   uploadOrigins: string[];
 }
 
-/** From the settings of `npm run package`; fails, naming the setting, for what is no bare HTTPS origin. */
+/** Reads the settings of `npm run package`. Fails when one is no plain HTTPS origin, and names it. */
 export function readDeployment(settings: Record<string, string | undefined>): Deployment {
   const origin = (name: string, text: string) => {
     const url = URL.canParse(text) ? new URL(text) : undefined;

@@ -115,7 +115,7 @@ export class DeveloperLiveService extends EventEmitter<{
       return;
     }
     signal.addEventListener("abort", () => socket.close(1000, "client_closed"));
-    // A connection that broke while the computer slept would say "Live" for ever.
+    // Without it the page would say "Live" for ever when the connection broke while the computer slept.
     socket.on("upgrade", (answer) => answer.socket.setKeepAlive(true, KEEP_ALIVE_MS));
     socket.on("open", () => {
       this.backoffMs = DEVELOPER_LIVE_BACKOFF_MS.first;

@@ -1,6 +1,6 @@
 import { describeError } from "#core/common/index.ts";
 
-/** Why a merge ended, as the sentence the user reads, and the step at which it did. */
+/** Why a merge failed, as the sentence that the user reads, and at which step. */
 export class MergeFailure extends Error {
   override readonly name = "MergeFailure";
 

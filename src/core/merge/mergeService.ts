@@ -15,7 +15,7 @@ import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./me
 import { attempt, MergeFailure } from "./mergeFailure.ts";
 import type { ClipMergeMedia, MergeCameraPart } from "./mergeMedia.ts";
 
-/** Joins clips of the library into a new one: refused at once or carried out in the background. */
+/** Joins clips of the library into a new one. A merge is refused at once, or carried out in the background. */
 
 export interface ClipMergeServiceOptions {
   store: Pick<ClipStore, "getClip" | "getClips" | "upsertClip" | "removeClip">;
@@ -45,7 +45,7 @@ interface Merge {
   signal: AbortSignal;
 }
 
-/** Share of the merge bar reached after each stage. */
+/** Where the progress bar stands after each stage. */
 const PREPARED = 0.3;
 const JOINED = 0.8;
 const CAMERA_MERGED = 0.95;
@@ -298,7 +298,7 @@ export class ClipMergeService {
     sendEvent({ type: "notice", payload: { level: "error", title: "Merge failed", message, clipId: id } });
   }
 
-  /** The merge bar never moves back. */
+  /** The progress bar never moves back. */
   private reporter(clipId: string): (ratio: number) => void {
     const { sendEvent } = this.options;
     let furthest = -1;

@@ -55,7 +55,7 @@ interface Unit {
 
 type Placed = { start: number; end: number };
 
-/** Anything this short or shorter is dropped. */
+/** Stretches that are no longer than this are dropped. */
 const EPSILON = 1e-6;
 const REGION_EPSILON = 0.001;
 const NEEDS_PARTS = "A merge needs at least two clips";
@@ -198,7 +198,7 @@ const speedWarnings = (units: readonly Unit[]): string[] =>
     .filter(({ clip }) => clip.autoEdit?.segments.some(({ speed }) => speed > MAX_AUTOMATIC_SPEED))
     .map(({ part }) => `${tickerOf(part)}: automatic plan speed capped at ${MAX_AUTOMATIC_SPEED}x`);
 
-/** A stretch of a unit on the merged timeline, held inside the unit; nothing when too little is left of it. */
+/** Places a stretch of a clip on the merged timeline, within that clip. Nothing when too little is left of it. */
 function place({ start, duration }: Unit, from: number, to: number): Placed | undefined {
   const onTimeline = (seconds: number) => roundSeconds(start + clamp(roundSeconds(seconds), 0, duration));
   const placed = { start: onTimeline(from), end: onTimeline(to) };
@@ -351,7 +351,7 @@ function pickIso(times: readonly string[], isBetter: (time: number, best: number
   return best;
 }
 
-/** Same crop, or both none. */
+/** Whether two clips are cropped alike, or both not at all. */
 export function regionsMatch(a: Rect | undefined, b: Rect | undefined): boolean {
   return a && b ? rectsMatch(a, b, REGION_EPSILON) : a === b;
 }

@@ -2,7 +2,7 @@ import type { CloudClipView } from "#contract/account/section.ts";
 import { toPostedClipView } from "#core/account/index.ts";
 import type { CommandContext, Commands } from "./commands.ts";
 
-/** The consent, and what becomes of each clip in the cloud library and on the profile. */
+/** The commands about the consent to upload, and about each clip in the cloud library and on the profile. */
 export function cloudCommands({ graph, logger, existingClips }: CommandContext) {
   const { state, siteOrigin } = graph;
   const tell = (clip: CloudClipView) => ({ type: "cloud-clip", clip, account: state.section() }) as const;

@@ -26,7 +26,7 @@ const postStatusSchema = z.object({
   post: z.object({ views: z.number().nullish() }).nullish(),
 });
 
-/** The creator's profile, the web site's pages and the ticker catalogue. */
+/** The commands about the creator's profile, the web site's pages and the ticker catalogue. */
 export function profileCommands({ graph: { api, pages, siteOrigin } }: CommandContext) {
   const profile = async (ask: (client: ApiClient) => Promise<CreatorProfile>) =>
     ({ type: "profile", profile: toProfileView(await api.call(ask)) }) as const;

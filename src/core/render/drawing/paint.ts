@@ -15,7 +15,7 @@ function toBt709({ r, g, b }: RgbaColor) {
   return { y, u: (b - y) / (2 - 2 * BT709.blue), v: (r - y) / (2 - 2 * BT709.red) };
 }
 
-/** One frame of one colour. Odd sides need a format that does not subsample. */
+/** One frame of one colour. An odd width or height needs "yuv444p", which stores a colour for every pixel. */
 export function solidFrame(color: RgbaColor, size: Size, frameRate: number, format: "yuv420p" | "yuv444p") {
   const { y, u, v } = toBt709(color);
   const level = (zero: number, span: number, value: number) => Math.round(zero + (span * value) / 255);

@@ -130,7 +130,7 @@ function layStills(
       ? [
           concatFileLine(path),
           `option framerate ${frameRate}`,
-          // A "%d" in a folder's name is no number to fill in.
+          // Otherwise ffmpeg takes a "%d" in a folder's name for a number to fill in.
           "option pattern_type none",
           `duration ${filterNumber(frames / frameRate)}`,
         ]

@@ -17,7 +17,7 @@ import { framesOf, recordTimedCamera, TIMED, TONE, toneOf } from "../testing/tim
 
 const { at, footage, service } = testRecording();
 
-/** By second of the export, the second of the recording that it shows. */
+/** `moments` has for seconds of the export the seconds of the recording that are to be shown there. */
 async function expectMoments(path: string, moments: Record<number, number>): Promise<void> {
   const seen = await sourceSecondsAt(path, Object.keys(moments).map(Number));
   for (const [index, moment] of Object.values(moments).entries())

@@ -29,7 +29,7 @@ export interface ExportRun {
   canvas: Size;
   colors?: PictureColors;
   quality: ExportQuality;
-  /** Absent: the quality's own. */
+  /** When absent, the one that belongs to the quality. */
   encoder?: readonly string[];
   /** Work files of the export; its chunks lie beside them. */
   files: WorkFiles;

@@ -15,7 +15,7 @@ export interface ExportScene {
   canvas: Size;
   camera?: CameraRecording;
   includeCameraAudio: boolean;
-  /** What the graph reads beside the footage. */
+  /** What ffmpeg reads beside the footage. */
   files: WorkFiles;
   painter: TextPainter;
 }

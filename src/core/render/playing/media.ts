@@ -40,7 +40,7 @@ export interface PictureColors {
   transfer: "bt709" | "iec61966-2-1";
 }
 
-/** Time stamps. A frame is decoded before it is shown; after a still picture it may be long before. */
+/** The time stamps at which a key frame is shown, and decoded before. After a still picture that may be long before. */
 interface KeyFrame {
   shown: number;
   decoded: number;

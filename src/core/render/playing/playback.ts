@@ -106,9 +106,8 @@ const readList = (path: string, reads: readonly Read[]): string =>
   );
 
 /**
- * The output frame on which a frame read at T falls: the first that is due then or later. Where several fall on one,
- * ffmpeg shows the last of them.
- * ffmpeg refuses an expression a hundred levels deep, so the shots are halved rather than listed.
+ * The output frame on which a frame read at T falls: the first that is due then or later. Where several fall on one, the
+ * last is shown. ffmpeg refuses an expression a hundred levels deep, so the shots are halved rather than listed.
  */
 function frameExpression(shots: readonly Shot[], toT: number): string {
   if (shots.length === 1) {

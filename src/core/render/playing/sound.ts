@@ -42,7 +42,7 @@ const lasting = (samples: number) => [
 export const silence = (graph: FilterGraph, seconds: number): string =>
   graph.chain([], [`anullsrc=r=${SAMPLE_RATE}:cl=stereo`, FORMAT, ...lasting(sampleAt(seconds))]);
 
-/** Where nothing is cut and the speed stays, the sound runs on. */
+/** Joins stretches that follow one another without a cut at the same speed, as their sound runs on. */
 export function runsOf(stretches: readonly PlayedStretch[]): PlayedStretch[] {
   const runs: PlayedStretch[] = [];
   for (const stretch of stretches) {

@@ -56,7 +56,7 @@ class Machine {
   windowsEncoder: HardwareEncoder | undefined;
   readonly rejectedWindowsEncoders = new Set<HardwareEncoder>();
   readonly memory = new EncoderMemory();
-  /** On Windows encoding a video takes the whole computer. */
+  /** On Windows videos are encoded one after the other, as each takes the whole computer. */
   readonly windowsQueue = new SerialQueue();
 }
 

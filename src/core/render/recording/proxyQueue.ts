@@ -10,7 +10,7 @@ interface ProxyQueueOptions {
   onChange?: (report: ProxyQueueReport) => void;
 }
 
-/** Makes segment proxies in the order they were asked for, a few at a time, and never one twice at once. */
+/** Makes the previews of fast segments in the order they were asked for, a few at a time, and never one twice at once. */
 export class ProxyQueue {
   private readonly concurrency: number;
   private readonly onChange: ProxyQueueOptions["onChange"];

@@ -45,8 +45,8 @@ export const segmentGroupsAreContiguous = (groups: readonly RecordingGroup[]): b
   splitAtHoles(groups).length === groups.length;
 
 /**
- * Groups without missing fragments inside. The fragments' time stamps run on through a hole, so the footage behind
- * it has to be joined as a part of its own.
+ * Splits the groups where fragments are missing. Their time stamps run on through such a hole, so the footage behind it
+ * has to be joined as a part of its own.
  */
 export const splitAtHoles = (groups: readonly RecordingGroup[]): RecordingGroup[] =>
   groups.flatMap(({ segments }) =>

@@ -43,8 +43,8 @@ export async function joinByCopy(
 }
 
 /**
- * Joins the footage by copying. What was never recorded closes up; for what was recorded and lost, the picture before it
- * stands still, so that the seconds behind it stay what they are.
+ * Joins the footage by copying. Where nothing was recorded, its parts follow one another at once. Where recorded footage
+ * is lost, the picture before it stands still, so that the seconds behind it stay what they are.
  */
 export async function joinRecording(
   runtime: RenderRuntime,

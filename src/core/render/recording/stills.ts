@@ -22,7 +22,7 @@ const PATIENCE_MS = 5000;
 const END_MARGIN_SECONDS = 0.2;
 const TO_JPEG = "scale=640:-2:out_color_matrix=bt601";
 
-/** None when it cannot be had soon: it may stand in line behind long exports. Never fails. */
+/** The still, or none when it cannot be had soon, as it may stand in line behind long exports. Never fails. */
 export const stillInTime = (still: Promise<string | undefined>): Promise<string | undefined> =>
   withTimeLimit(still, PATIENCE_MS, "No still in time.").catch(() => undefined);
 
