@@ -81,7 +81,7 @@ export function profileCommands({ graph: { api, pages, siteOrigin } }: CommandCo
   } satisfies Partial<Commands>;
 }
 
-/** The decoder skips what it cannot read; only a text that comes out again as it went in is a whole picture. */
+/** The decoder skips characters that are no Base64. So the picture is whole only if encoding it gives the text again. */
 function decodeBase64Image(text: string): Buffer {
   const bytes = Buffer.from(text.trim(), "base64");
   const unpadded = (base64: string) => base64.replace(/(?<!=)=+$/, "");

@@ -63,7 +63,7 @@ function coverage({ width, height }: Size, radius: number, x: number, y: number)
   const down = Math.max(0, fromMiddleY - (halfHeight - radiusY)) / radiusY;
   // Much faster than Math.hypot.
   const distance = Math.sqrt(across ** 2 + down ** 2);
-  // Inside, or on a straight side.
+  // The pixel lies inside, or at a straight side.
   if (!(distance > 0) || across === 0 || down === 0) return 1;
   const pixelsOutside = ((distance - 1) * distance) / Math.hypot(across / radiusX, down / radiusY);
   return clamp(0.5 - pixelsOutside, 0, 1);

@@ -82,7 +82,7 @@ function planReads({ picture, hasAudio }: Video, shots: readonly Shot[], toStamp
   for (const { first, last } of shots) {
     while (key + 1 < keyFrames.length && keyFrames[key + 1]!.shown <= first + toStamp) key++;
     const { shown, decoded } = keyFrames[key]!;
-    // Seeking goes by the time of decoding, and must not reach the next key frame's.
+    // ffmpeg seeks by the time of decoding, and must not be sent to that of the next key frame.
     const from = Math.min(shown + STAMP_SLACK, (keyFrames[key + 1]?.decoded ?? Infinity) - STAMP_SLACK);
     const to = Math.max(shown, last + toStamp) + STAMP_SLACK + (hasAudio ? SOUND_LEAD_SECONDS : 0);
     const previous = reads.at(-1);
