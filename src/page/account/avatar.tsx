@@ -18,6 +18,6 @@ export function Avatar({ image, size, children }: AvatarProps) {
   );
 }
 
-/** A whole character, also of a name that begins with an emoji. */
+/** The first character of a name, in upper case. An emoji counts as one character. */
 export const initialOf = (name: string | null | undefined): string | undefined =>
   [...(name?.trim() ?? "")][0]?.toUpperCase();

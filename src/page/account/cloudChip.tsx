@@ -18,12 +18,12 @@ const TONES: Partial<Record<CloudSyncState, BadgeTone>> = {
   error: "destructive",
 };
 
-/** A clip's cloud state; of a posted clip it copies the public link. */
+/** Shows a clip's state in the cloud. For a posted clip it is a button that copies the public link. */
 export function CloudChip({ clip }: { clip: ClipRecord }) {
   const view = useAccountStore((state) => state.cloudClips[clip.id]);
   const [copied, setCopied] = useState(false);
   const chip = cloudChip(view);
-  // Another computer's clip is in the cloud, whatever this one has sent.
+  // "Local only" would be wrong for a clip of another computer, which is here because it is in the cloud.
   if (!chip || (clip.cloudSource && chip.state === "local_only" && !chip.link)) return null;
   const { link } = chip;
   if (!link) {

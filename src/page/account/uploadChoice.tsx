@@ -17,7 +17,10 @@ export function UploadChoiceHost() {
   return prompt && <UploadChoiceDialog key={prompt.clipId} prompt={prompt} />;
 }
 
-/** Asks what the cloud should get of a clip. The work goes on without it, and tells in a notice then what went wrong. */
+/**
+ * Asks whether the cloud should get a clip's footage or an export of it, and uploads that. The upload goes on when the
+ * dialog is closed; a failure is then told in a notice.
+ */
 function UploadChoiceDialog({ prompt }: { prompt: { clipId: string } }) {
   const { clipId } = prompt;
   const clip = useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === clipId));

@@ -1,7 +1,7 @@
 import { useEffect, useState } from "react";
 import { useAccountStore } from "../store/index.ts";
 
-/** A picture of the service. One that does not load is left out until its address changes or the connection returns. */
+/** A picture from the internet. If it fails to load it is left out until its address or the connection changes. */
 export function usePicture(address: string | null | undefined) {
   const online = useAccountStore((state) => state.online);
   const [failed, setFailed] = useState(false);

@@ -3,7 +3,7 @@ import { sharingProblem } from "../logic/cloudChip.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, type ButtonProps, useDeliberatePress } from "../ui/index.ts";
 
-/** Stands where a clip could be posted while that waits for its upload or the service. A press calls the post off. */
+/** Replaces the "Post" button while a post waits for the clip's upload or the service. A press calls the post off. */
 export function WaitingPost({
   clipId,
   ...looks

@@ -111,7 +111,7 @@ function Failure({ signIn }: { signIn: SignInState }) {
   const place = useRef<HTMLDivElement>(null);
   const isTold =
     signIn.phase === "failed" && signIn.reason !== "cancelled" && signIn.reason !== "credentials";
-  // In a low window it stands below the button that was pressed.
+  // In a low window the message may appear below what is in view.
   useEffect(() => {
     if (isTold) place.current?.scrollIntoView({ block: "nearest" });
   }, [isTold]);
@@ -122,7 +122,7 @@ function Failure({ signIn }: { signIn: SignInState }) {
         {error && (
           <>
             <p>{error.what_still_works}</p>
-            {/* Requests are repeated by themselves, but nobody is signed in unasked. */}
+            {/* The usual advice says that Velmora will try again by itself, which it does not do for a sign-in. */}
             <p>{error.verdict === "away" ? SIGN_IN_AGAIN : error.next_action}</p>
             <Reference id={error.request_id} />
           </>

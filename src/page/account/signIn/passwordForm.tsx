@@ -18,7 +18,7 @@ interface PasswordFormProps {
   onChange: (change: Partial<SignInForm>) => void;
 }
 
-/** Signing in with a password, and the roads that lead to the browser. */
+/** The form to sign in with a password, and the buttons that continue in the browser instead. */
 export function PasswordForm({ signIn, form, onChange }: PasswordFormProps) {
   const { signInWithPassword, startSignIn, send } = useAccountStore.getState();
   const { email, password, revealed, missing } = form;

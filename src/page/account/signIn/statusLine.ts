@@ -11,7 +11,7 @@ const FAILURES: Record<SignInFailure, string> = {
   error: "Sign-in did not finish.",
 };
 
-/** `notKept` says why a sign-in ends with the application, where that is so. */
+/** `notKept` says why this computer cannot stay signed in after Velmora has quit; absent when it can. */
 export function statusLine(
   signIn: SignInState,
   copied: boolean,
