@@ -19,7 +19,7 @@ const CAPTURE_TABS = [
 ] as const;
 type CaptureTabId = (typeof CAPTURE_TABS)[number]["id"];
 
-/** Kept while the window lives. */
+/** The tab that was open last. The page opens on it again, until the window closes. */
 let lastCaptureTab: CaptureTabId = "capture";
 
 /** What a session records, and whether the system allows it. */

@@ -22,7 +22,7 @@ test("a rate far below the requested one is marked", () => {
   expect(factsOf(capture({ measuredFps: 40, fps: 60 }))[rate]).toEqual(["40.00 / 60", undefined]);
 });
 
-test("an emptying buffer is marked only while it should fill", () => {
+test("a buffer that is less than half full is marked only while it should fill", () => {
   const rolling = { settings: { ...boot.settings, recordMode: "rolling" as const } };
   const running = capture({ phase: "buffering", retainedSeconds: 50 });
   expect(factsOf({ ...running, ...rolling }).Retained).toEqual(["50.0s of 180s configured", "warn"]);
@@ -51,7 +51,7 @@ test("on Windows the screen needs no grant, and nothing warns of one", () => {
   expect(warningsOf(windows)).toEqual([]);
 });
 
-test("a grant that is not the helper's own is warned of below the state that it is about", () => {
+test("a permission that is not the capture helper's own brings a warning beside it", () => {
   expect(warningsOf({ permissions: { ...boot.permissions, screenAuthority: "desktop-shell" } })).toEqual([
     ["Permissions & the identity they describe", "Screen Recording authority"],
   ]);

@@ -12,7 +12,7 @@ export interface Fact {
   /** What stands in the place of an absent or empty value. */
   missing?: string;
   tone?: "good" | "warn" | "bad";
-  /** A path or an id. */
+  /** Set for a path or an id, which is shown in a fixed-width font. */
   code?: true;
 }
 
@@ -23,7 +23,7 @@ export interface FactBlock {
   /** Shown when it has a body. */
   warning?: { title: string; body: string | undefined };
   log?: string[];
-  /** Blocks of its own card, under smaller headings. */
+  /** Further blocks on the same card, under smaller headings. */
   parts?: FactBlock[];
 }
 
@@ -31,7 +31,7 @@ export interface DiagnosticInput {
   boot: DesktopBootstrap;
   live: CaptureSource | undefined;
   listing: CaptureSourceList | undefined;
-  /** What the core was asked for once. */
+  /** The core's own report, read once when the panel opens. */
   report?: DesktopDiagnostics;
   now: number;
 }
@@ -253,7 +253,7 @@ function bufferFacts({ boot }: DiagnosticInput): Fact[] {
     {
       label: "Retained",
       value: `${retainedSeconds.toFixed(1)}s of ${bufferSeconds}s configured`,
-      // Between trades "on-trade" keeps nothing on purpose.
+      // In the other record mode, "on-trade", the buffer is meant to be empty between trades.
       tone: filling && boot.settings.recordMode === "rolling" ? "warn" : undefined,
     },
     { label: "Segment length", value: withUnit(segmentSeconds, "s") },
@@ -312,7 +312,7 @@ function debounceFacts({ boot: { capture } }: DiagnosticInput): Fact[] {
   return counters.map((label) => ({ label, value: capture.chartWatcher?.[label] }));
 }
 
-/** Whose permission is being read, where that is not the one that counts. */
+/** A warning that the Screen Recording state shown may not be the capture helper's, which is the one that counts. */
 function authorityWarning({ boot: { permissions } }: DiagnosticInput): string | undefined {
   if (permissions.platform !== "darwin" || permissions.screenAuthority === "helper") return;
   return permissions.screenAuthority === "desktop-shell"

@@ -76,7 +76,7 @@ const Block = ({ note, facts = [], warning, log, parts = [] }: FactBlock) => (
   </>
 );
 
-/** Asked once; a slow or refused answer leaves its place as it is. */
+/** The core's own report, read once. While it is on its way, or if it fails, the panel does without it. */
 function useCoreReport(): DesktopDiagnostics | undefined {
   const [report, setReport] = useState<DesktopDiagnostics>();
   useEffect(() => {

@@ -24,7 +24,7 @@ export function previewLiveness(
   if (!frame) return "waiting";
   if (status?.stalled) return "stalled";
   if (now - frame.capturedAt > FRESH_MS) {
-    // The Windows recorders hold the latest frame while nothing on the source changes.
+    // The Windows recorders send no new frames while nothing on the source changes.
     return status?.captureBackend && status.stalled === false ? "unchanged" : "stalled";
   }
   return framesReceived < 2 ? "single-frame" : "updating";

@@ -74,7 +74,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
       description="Select a live source. For Auto mode, keep TradingView’s signed position and live P&L label visible — Velmora only reads it, and never touches an order control."
       closeLabel="Close source picker"
       size="large"
-      // What keeps Velmora from recording has to be read first.
+      // The guided tour waits until Velmora may record the screen: until then the user has to read what is missing.
       tourSurface={access === "ready" ? "source-picker" : undefined}
       owns={touring ? "velmora-tutorial-panel" : undefined}
       busy={captureStarting}
