@@ -141,7 +141,7 @@ const Step = ({ icon, disabled, onClick, children }: StepProps & { children: Rea
   </Button>
 );
 
-/** Its words stand where there is room. */
+/** A step beside the main one. Where there is little room it shows its icon alone. */
 const SideStep = ({ icon, disabled, onClick, label }: StepProps & { label: string }) => (
   <Button
     variant="ghost"

@@ -144,14 +144,14 @@ function ClipProgress({ clip, exporting, stage, ratio }: RenderingProps) {
   );
 }
 
-/** A merged clip is one file, whatever its trades were recorded in. */
+/** What a gap means for the export. The number of segments says nothing of a merged clip, which is a single file. */
 function describeGap({ merge, segments, durationSeconds }: ClipRecord): string {
   const effect = "One or more rolling-buffer segments are missing, so the exported clip will jump.";
   if (merge) return effect;
   return `${effect} ${segments.length} segment(s) are on disk for a ${durationSeconds.toFixed(1)}s trade.`;
 }
 
-/** What has footage was recorded: something else failed later. */
+/** A failed clip that has footage was recorded, so it is its export that failed. */
 function failureTitle(clip: ClipRecord): string {
   if (hasMedia(clip)) return "Export failed";
   return clip.merge ? "Merge failed" : "Capture reported a failure";

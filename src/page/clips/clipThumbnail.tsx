@@ -58,7 +58,7 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
   );
 });
 
-/** Of an upright or square export the middle alone would tell nothing. */
+/** Marks an upright or square still, to be shown whole: the strip that fills a wide card would tell nothing. */
 function markNarrow({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>) {
   picture.toggleAttribute("data-narrow", picture.naturalWidth < picture.naturalHeight * 1.25);
 }

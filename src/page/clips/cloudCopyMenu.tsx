@@ -12,7 +12,7 @@ const NEXT_STEPS = {
   error: { type: "account.cloud.retry", label: "Try again", icon: <RotateCw /> },
 } as const;
 
-/** Takes up the upload of a clip that was given to the cloud library, and takes the clip back. */
+/** The menu of a clip that is in the cloud or on its way there. It resumes or cancels the upload, or deletes the copy. */
 export function CloudCopyMenu({ clip }: { clip: ClipRecord }) {
   const { id: clip_id, cloudSource } = clip;
   const symbol = tickerOf(clip);
@@ -27,7 +27,7 @@ export function CloudCopyMenu({ clip }: { clip: ClipRecord }) {
     items.push({ ...step, onSelect: () => send({ type, clip_id }) });
   }
   const ending = { icon: <CloudOff />, danger: true, disabled: view.state === "deletion_pending" };
-  // The cloud copy of another computer's clip is its only footage here.
+  // The cloud copy of another computer's clip is never deleted from here: this computer has no other footage of it.
   if (cloudSource) {
     const onSelect = () => send({ type: "account.cloud.remove-from-queue", clip_id });
     items.push({ ...ending, label: "Cancel upload", onSelect });
@@ -52,7 +52,7 @@ export function CloudCopyMenu({ clip }: { clip: ClipRecord }) {
         items={items}
       />
       {asking &&
-        // A card would hold the dialog within its own box.
+        // Outside the card: its style sheet sets `contain`, which would confine the dialog to the card's box.
         createPortal(
           <Dialog
             alert
