@@ -5,7 +5,7 @@ import { Badge, Button, Card, ToggleSetting } from "../ui/index.ts";
 import { useCloudRenderStatus } from "./useCloudRenderStatus.ts";
 import "./cloudRendering.css";
 
-/** The switch, and what it means. `compact` is its form among other settings. */
+/** The switch for cloud rendering, and what it means. `compact` is its form on the settings page. */
 export function CloudRenderingSettings({ compact }: { compact?: boolean }) {
   const { snapshot, error } = useCloudRenderStatus();
   const { settings, change } = useSettings();

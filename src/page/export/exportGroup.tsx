@@ -25,7 +25,7 @@ export const Group = ({ title, hint, warning, wide, children }: GroupProps) => (
 interface RadiosProps<Id extends string | number> {
   value: Id;
   options: readonly { value: Id; label: string; figure: string; detail: string; warning?: string }[];
-  /** A warning that may come while somebody chooses: its room is there from the start. */
+  /** Each option keeps room for a warning as long as this, so that nothing moves when one appears. */
   longestWarning?: string;
   onChange: (id: Id) => void;
 }

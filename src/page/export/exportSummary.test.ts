@@ -59,7 +59,7 @@ test.each([
   expect(options.map(({ figure, warning }) => figure + (warning ? "!" : ""))).toEqual(figures);
 });
 
-test("only a file of the chosen resolution is said to get its label", () => {
+test("the warning that enlarged footage gets the label alone is only for a file of the chosen resolution", () => {
   const footage = { width: 1280, height: 720 };
   const told = EXPORT_RESOLUTIONS.map(
     (each) => describeResolution(clip, vertical, { ...settings, resolution: each }, footage).warning,
@@ -67,7 +67,7 @@ test("only a file of the chosen resolution is said to get its label", () => {
   expect(told.map((warning) => warning?.includes("gets the label"))).toEqual([true, false, false]);
 });
 
-test("the core's plan holds, but for what a layout costs", () => {
+test("the core's plan is shown as it is, but without its estimates for an export through a layout", () => {
   const preview = {
     fileName: "second.mp4",
     destinationDirectory: " /clips ",

@@ -34,7 +34,7 @@ export function summarizeExport(
   preview?: ExportPreview,
 ): ExportSummary {
   const shape = resolveExportShape(clip, target);
-  // Nobody has measured what an export through a layout costs.
+  // The core's estimates of time and size do not hold for an export through a layout.
   const estimate = target.kind === "template" ? preview : undefined;
   const footage = sourceOf(preview) ?? sourceOf(clip.lastExport);
   const resolution = preview?.resolution ?? plannedResolution(clip, target, settings, footage);
@@ -109,7 +109,7 @@ function resolveExportShape(clip: ClipRecord, target: ExportTarget): ExportShape
   return shape(format, "the template", `The ${target.template} template`);
 }
 
-/** By the core's own rule, so that nothing is promised that it will not write. */
+/** The export's size, found by the same rule as in the core, so that the dialog promises what will be written. */
 const plannedResolution = (
   clip: ClipRecord,
   target: ExportTarget,
@@ -120,10 +120,10 @@ const plannedResolution = (
 const tooSmall = (recorded: string, exported: string) =>
   `The footage is ${recorded}, so this exports at ${exported} instead — the largest size the recording really fills.`;
 
-/** As long as what `describeResolution` warns of, whatever the footage turns out to be. */
+/** As long as the longest warning of `describeResolution`, to keep room for it before the footage is measured. */
 export const LONGEST_SIZE_WARNING = tooSmall("0000 × 0000", "0000 × 0000");
 
-/** What the choice of a resolution says of its size. */
+/** The frame size that a resolution leads to, with a warning unless the footage is sure to fill it. */
 export function describeResolution(
   clip: ClipRecord,
   target: ExportTarget,

@@ -4,7 +4,7 @@ import { type ExportSettings, qualityProfile } from "#model/exporting/exportSett
 import { FRAME_RATE_OPTIONS } from "./exportChoices.ts";
 import type { ExportSummary } from "./exportSummary.ts";
 
-/** Until the core has named it. */
+/** Shown until the core has named the folder. */
 export const OWN_FOLDER = "This clip's own folder";
 
 export interface ExportSummaryPanelProps {

@@ -11,7 +11,7 @@ const SETTLE_MS = 140;
 
 export interface PlannedExport {
   preview?: ExportPreview;
-  /** The last one that was measured: it holds for every choice. */
+  /** The size of the footage, as last measured. It is kept while a new plan is made, since no choice changes it. */
   footage?: Size;
   failure?: string;
   loading: boolean;
