@@ -64,10 +64,10 @@ export function ConsoleFrame() {
   );
 }
 
-/** Not from where the tab before was scrolled to. */
+/** The page scrolls as a whole, so it would show a new tab from where the one before was scrolled to. */
 const showFromTop = (panel: HTMLElement | null) => void panel?.closest("main")?.scrollTo({ top: 0 });
 
-/** The service's answers reach the tabs unchecked; one of a wholly other shape costs its tab, not the page. */
+/** The service's answers reach the tabs unchecked. One of an unexpected shape may break its tab, but not the page. */
 class TabBoundary extends Component<{ tab: DeveloperTab; children: ReactNode }, { broken: boolean }> {
   override state = { broken: false };
 

@@ -9,7 +9,7 @@ import type { FilterForm } from "./timeRange.ts";
 export interface DeveloperPanel<Answer = unknown> {
   /** The last good answer; it stays through later reads and their failures. */
   data: Unchecked<Answer> | null;
-  /** What that was an answer to. */
+  /** The filter that `data` was read with. */
   filter?: DeveloperFilter;
   loading: boolean;
   error: string | null;
@@ -30,7 +30,7 @@ interface DeveloperState {
   selection: Selection | null;
 
   setTab(tab: DeveloperTab): void;
-  /** A key without a value leaves the form. */
+  /** Keys without a value are left out of the form. */
   setForm(tab: DeveloperTab, form: FilterForm): void;
   load(id: string, command: DeveloperCommand): Promise<Reply>;
   loadMore(id: string, command: DeveloperCommand): Promise<Reply>;

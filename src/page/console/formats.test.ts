@@ -48,7 +48,7 @@ test.each([
   [undefined, "not recorded"],
 ])("the key %s reads %s", (key, text) => expect(humanLabel(key)).toBe(text));
 
-test("what cannot be read says so", () => {
+test("a value that is missing or cannot be read is named so", () => {
   const circle: Record<string, unknown> = {};
   circle.self = circle;
   expect([formatCount(null), formatDateTime("soon"), formatRelative("")]).toEqual(

@@ -26,6 +26,6 @@ test.each(["America/Los_Angeles", "Asia/Tokyo"])(
   },
 );
 
-test("what is no time stays as it came, and a cleared day is none", () => {
+test("a text that is no time is shown as it is, and an emptied date field gives no time", () => {
   expect([bucketLabel("soon", "day"), dayToIso("")]).toEqual(["soon", undefined]);
 });

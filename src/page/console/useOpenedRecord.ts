@@ -3,8 +3,9 @@ import { isTyping } from "../ui/index.ts";
 import { bringIntoView } from "./widgets/panelStates.tsx";
 
 /**
- * The `ref` of where a row's record is shown: the keyboard follows it there, and returns to the row when it closes.
- * Whoever types elsewhere when a slow answer comes goes on typing. Under a floating record the page stays in place.
+ * The `ref` for the element that shows a row's record. It takes the focus when the record opens, unless somebody is
+ * typing elsewhere by then, and returns it to the row when the record closes. The page then scrolls to the row, but not
+ * if the record floated above the page.
  */
 export function useOpenedRecord<Place extends HTMLElement>(record: unknown, isFloating = false) {
   const place = useRef<Place>(null);

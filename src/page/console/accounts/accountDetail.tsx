@@ -22,7 +22,7 @@ import "./accounts.css";
 
 const SECTION_TABS = (Object.keys(SECTIONS) as SectionId[]).map((id) => ({ id, label: humanLabel(id) }));
 
-/** The service audits every reading, so an account is read when it is opened and never by itself. */
+/** The service records who reads an account. So it is read only when it is opened, and never refreshed by itself. */
 const read = (account_id: string) =>
   void useDeveloperStore
     .getState()

@@ -4,9 +4,12 @@ import { type BroadcastDraft, emptyDraft } from "./draft.ts";
 
 interface ComposerState {
   draft: BroadcastDraft;
-  /** A new object with every change: a look-up's answer is dropped also when the change is taken back. */
+  /**
+   * Replaced by a new object with every change. By that the composer knows that a look-up is out of date, even if the
+   * text is the same again.
+   */
   recipients: { typed: string };
-  /** Why the last send failed, or that it may not have. */
+  /** Why the last send failed. Without a clear answer it says that the message may have gone out. */
   sendError: string | null;
 }
 

@@ -43,7 +43,7 @@ export function moveSection(sections: SectionDraft[], position: number, step: -1
   return moved && neighbour ? sections.with(position, neighbour).with(position + step, moved) : sections;
 }
 
-/** Nothing else opens in a mail client. */
+/** Whether a message may link to the address. Nothing but these two kinds opens in a mail client. */
 export const isBroadcastLink = (address: string): boolean => /^(https:\/\/|mailto:)\S/.test(address.trim());
 
 export function draftToDocument({

@@ -48,7 +48,7 @@ function Compose() {
   const sending = useRequest<BroadcastRow>(sendError);
   useEffect(() => useComposerStore.setState({ sendError: sending.error }), [sending.error]);
 
-  // One that went out as it stands is not offered for sending again.
+  // When the operator leaves the tab, a message that was sent, and not changed since, is cleared.
   const leave = useEffectEvent(() => {
     if (sending.answer?.test_only === false) useComposerStore.setState(blankMessage());
   });

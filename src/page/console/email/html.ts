@@ -15,7 +15,7 @@ interface HtmlElement {
   children: HtmlNode[];
 }
 
-/** What is nested deeper stands beside its parent, so that nothing that walks the tree runs out of stack. */
+/** Elements nested deeper become neighbours of their parent, so that no walk through the tree runs out of stack. */
 const MAX_DEPTH = 100;
 
 /** A document's nodes, without the elements of these names and all that is inside them. */

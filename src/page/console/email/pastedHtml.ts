@@ -1,8 +1,9 @@
 import { type HtmlNode, readHtml } from "./html.ts";
 
 /**
- * Pasted markup in the few elements that the text editor knows. It would glue together what stands in any other, such
- * as the cells of a table, and the content policy refuses the styles in which word processors say bold and italic.
+ * Rewrites pasted markup in the few elements that the text editor knows. Of any others, such as the cells of a table,
+ * the editor would run the texts together, and the content policy refuses the styles in which word processors say bold
+ * and italic.
  */
 
 const names = (list: string) => new Set(list.split(/\s+/));
@@ -23,7 +24,7 @@ interface TextStyle {
   bold?: boolean;
   italic?: boolean;
   href?: string;
-  /** As in `pre`, where the end of a line in the markup is one for the reader. */
+  /** Line ends in the markup are kept, as inside `pre`. */
   keepsLines?: boolean;
 }
 
@@ -55,12 +56,12 @@ function writeNode(node: HtmlNode, outer: TextStyle): string {
   const name =
     RENAMED.get(tag) ??
     (BLOCKS.has(tag) || /^(block|flex|grid)/.test(style.get("display") ?? "") ? "div" : undefined);
-  // Left by the editor itself, which takes a copied piece back as it was.
+  // The editor marks what is copied from it, and by this mark pastes it exactly as it was.
   const slice = attributes.get("data-pm-slice");
   return name ? inLines(name, inner, slice ? ` data-pm-slice="${escapeText(slice)}"` : "") : inner;
 }
 
-/** An element for each line. The last one's end begins no other. */
+/** Writes one element for each line. A line end at the very end begins no further line. */
 const inLines = (name: string, html: string, attributes = ""): string =>
   html
     .replace(/\u2028$/, "")

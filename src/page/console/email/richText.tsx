@@ -23,7 +23,8 @@ const EXTENSIONS = [
     strike: false,
     underline: false,
     orderedList: false,
-    // An empty line after a list would be part of all that is selected, so that no button could take its format back.
+    // Otherwise the editor adds an empty line after a list. "Select all" would include that line, which is no part of
+    // the list, and so "Bullets" could not undo the list.
     trailingNode: false,
     heading: { levels: [2] },
     link: { openOnClick: false, autolink: false, defaultProtocol: "https" },
@@ -41,7 +42,7 @@ const TOOLS: [label: string, name: string, toggle?: (chain: ChainedCommands) => 
 
 interface RichTextProps {
   label: string;
-  /** What it starts from; from then on it holds the text itself. */
+  /** The text to begin with. Later changes of this property are ignored, as the editor holds the text itself. */
   value: JSONContent;
   onChange: (body: JSONContent) => void;
 }
@@ -76,7 +77,8 @@ export function RichText({ label, value, onChange }: RichTextProps) {
             aria-pressed={pressed[index]}
             onMouseDown={(event) => event.preventDefault()}
             onClick={() =>
-              // "Select all" selects the whole document, in which a quote is not taken back. Its text alone will do.
+              // "Select all" selects the document itself, for which the editor cannot undo a quote. So the same range is
+              // selected as text first.
               toggle
                 ? toggle(editor.chain().focus().setTextSelection(editor.state.selection)).run()
                 : setLinkRowOpenings(linkRowOpenings + 1)

@@ -3,7 +3,7 @@ import type { LiveFilter } from "./liveStore.ts";
 
 const RATE_WINDOW_MS = 60_000;
 
-/** `events` are newest first. A frame whose time cannot be read is passed over. */
+/** `events` are newest first. One whose time cannot be read is not counted. */
 export function eventsPerMinute(events: DeveloperLiveEvent[], now: number): number {
   let count = 0;
   for (const { at } of events) {

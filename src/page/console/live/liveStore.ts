@@ -15,7 +15,7 @@ export interface LiveFilter {
 }
 
 interface LiveState extends DeveloperLiveStatus {
-  /** A new list with every subscription and its end, by which the answer to an older one is known. */
+  /** Replaced by a new list whenever a subscription begins or ends. By that the answer to an older request is known. */
   streams: DeveloperLiveStream[];
   /** Newest first. */
   events: DeveloperLiveEvent[];

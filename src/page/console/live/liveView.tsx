@@ -151,7 +151,7 @@ const FrameList = memo(({ events }: { events: DeveloperLiveEvent[] }) => {
 const serials = new WeakMap<DeveloperLiveEvent, number>();
 let lastSerial = 0;
 
-/** The service's ids can repeat, across streams and after a reconnection. */
+/** Numbers the events for React's keys. The service's ids can repeat, across streams and after a reconnection. */
 function serialOf(event: DeveloperLiveEvent) {
   if (!serials.has(event)) serials.set(event, ++lastSerial);
   return String(serials.get(event));

@@ -14,7 +14,7 @@ export interface Report<Summary> {
   figures: (summary: Unchecked<Summary>) => Figures;
   /** The first is shown first; several get a strip to choose from. */
   tables: ReportTable[];
-  /** Rows in a page, and the number held is told below them. The service's own number unless given. */
+  /** How many rows are read at a time; their number is shown below the table. Unless given, the service decides. */
   pageSize?: number;
   /** The overview and the table are read, and fail, as one. */
   isReadAsOne?: boolean;
@@ -30,9 +30,9 @@ type ListType = Exclude<Extract<DeveloperCommand, { limit?: number }>["type"], "
 
 export interface ReportTable<Row = object>
   extends Pick<DataTableProps<Row>, "caption" | "columns" | "empty" | "onSelect"> {
-  /** Ends the names of the table's command and panel. */
+  /** The last part of the names of the table's command, such as "developer.revenue.ledger", and of its panel. */
   id: "list" | "invoices" | "ledger" | "subscriptions" | "accounts" | "objects";
-  /** In the strip. */
+  /** The table's name in the strip of tables; its id unless given. */
   label?: string;
   footnote?: string;
 }

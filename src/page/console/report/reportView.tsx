@@ -11,8 +11,8 @@ import type { Report } from "./report.ts";
 import { useReport } from "./useReport.ts";
 
 /**
- * What most tabs are: a filter bar, tiles, a paged table, charts and breakdowns. `children` belong to the table; what
- * was found stands above what it looks like from afar, so that it is in sight.
+ * What most tabs are: a filter bar, tiles, a paged table, charts and breakdowns. The table comes before the charts, so
+ * that what was searched for is in sight. `children` are shown below the table.
  */
 export function ReportView<Summary>({ report, children }: { report: Report<Summary>; children?: ReactNode }) {
   const { form, isApplied, bucket, sorting, table, overview, list, ...act } = useReport(report);

@@ -18,7 +18,7 @@ export function useReport<Summary>(report: Report<Summary>) {
   const overview = usePanel<Overview<Summary>>(panelOf(report));
   const list = usePanel<RowPage<object>>(panelOf(report, table));
 
-  /** Its answer was lost, and what it shows is still that to the question before. */
+  /** Whether the panel failed to answer the present question, and still shows the answer to an earlier one. */
   const isBehind = ({ error, filter }: DeveloperPanel) => error !== null && filter?.to !== asked.question.to;
 
   const readTable = (which: ReportTable, by: DeveloperFilter) =>

@@ -8,9 +8,9 @@ import "./dataTable.css";
 
 export interface Column<Row> {
   header: string;
-  /** Nothing reads "not recorded". */
+  /** What the cell shows. An empty cell reads "not recorded". */
   cell: (row: Unchecked<Row>) => ReactNode;
-  /** The filter's `sort` that this column stands for. */
+  /** The value of the filter's `sort` that sorts by this column. */
   sortKey?: string;
   numeric?: boolean;
 }
@@ -25,7 +25,7 @@ export interface DataTableProps<Row> {
   loading?: boolean;
   /** What a press on a row's first cell does. */
   onSelect: (row: Unchecked<Row>) => void;
-  /** How the rows were read; the table itself never sorts. */
+  /** The order in which the service sent the rows; the table itself never sorts. */
   sorting?: Sorting;
   onSort?: (sorting: Sorting) => void;
 }

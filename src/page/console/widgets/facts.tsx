@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import { NOT_RECORDED } from "../formats.ts";
 
-/** No cell stays empty. */
+/** Puts "not recorded" in the place of a missing or empty value. */
 export const recorded = (value: ReactNode): ReactNode =>
   value == null || (typeof value === "string" && !value.trim()) ? NOT_RECORDED : value;
 

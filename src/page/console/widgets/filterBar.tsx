@@ -15,7 +15,7 @@ interface FilterBarProps {
   onReset: () => void;
 }
 
-/** Nothing is read until it is applied. */
+/** The fields that filter a report. The report is read again only when the filter is applied. */
 export function FilterBar({ form, fields, isApplied, busy, onChange, onApply, onReset }: FilterBarProps) {
   return (
     <form

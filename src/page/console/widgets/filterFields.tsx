@@ -4,7 +4,7 @@ import { classes, Input, Popover, Select, type SelectOption } from "../../ui/ind
 import { dayToIso, isoToDay } from "../serviceCalendar.ts";
 import type { FilterForm } from "../timeRange.ts";
 
-/** The kinds of field in a filter bar. Each reports no choice as nothing, which takes its key out of the filter. */
+/** The kinds of field in a filter bar. An empty field reports an empty value, which removes its key from the filter. */
 
 type Key = Exclude<keyof FilterForm, "range">;
 type Value = FilterForm[Key];
@@ -64,7 +64,7 @@ export const numberField = typedField((typed) => [Number.parseInt(typed, 10)].fi
   min: 0,
 });
 
-/** Shows what is typed until it is left: the stored form would swallow a comma or a blank at the end. */
+/** Shows the text as typed until the field is left. Read back from the filter it would lose a comma at its end. */
 function TypedInput({
   stored,
   onType,

@@ -18,7 +18,7 @@ export function Failure({ message, onRetry }: { message: string | null; onRetry?
 export const bringIntoView = (element: HTMLElement | null) =>
   void element?.scrollIntoView({ block: "nearest" });
 
-/** Stands where a panel without data would. */
+/** Takes the place of a panel that has no data yet. */
 export function Placeholder({
   loading,
   reading = "Reading the platform.",
