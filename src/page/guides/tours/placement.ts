@@ -1,6 +1,6 @@
 import type { TutorialPlacement } from "./tutorials.ts";
 
-/** Where the panel and the spotlight stand, in window pixels. */
+/** Places a tour's panel, and the spotlight on the element that it explains. All values are window pixels. */
 
 export interface Box {
   left: number;
@@ -55,7 +55,7 @@ export function spotlight(target: Box, viewport: Size): Box {
 
 const BOTTOM_ROOM = 20;
 
-/** Of what is taller than half the window, so much must show. */
+/** Whether the target has to be scrolled into view. Of a tall one, the upper part is enough, half a window high. */
 export function needsScrolling(target: Box, viewport: Size): boolean {
   return (
     target.top < MARGIN ||

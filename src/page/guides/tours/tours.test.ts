@@ -97,7 +97,7 @@ describe("the panel", () => {
     expect(spotlight({ left: 1300, top: 100, width: 50, height: 20 }, window).width).toBe(0);
   });
 
-  test("explains no more than the page shows: a long section's first strip does not do", () => {
+  test("has a long section scrolled into view when only its first strip shows", () => {
     const large = { width: 1680, height: 1050 };
     const section = { left: 268, width: 1380, height: 1800 };
     expect(needsScrolling({ ...section, top: 905 }, large)).toBe(true);

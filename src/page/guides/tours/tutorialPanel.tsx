@@ -45,7 +45,7 @@ export function TutorialPanel({
   const broughtIntoView = useRef("");
   const stepKey = `${tutorial}/${step.id}`;
   useLayoutEffect(() => {
-    // Measured now: while no tour is open, nobody follows its targets as the page scrolls.
+    // Measured anew: `target` may hold an older position, since scrolling updates it only while a tour is open.
     if (
       broughtIntoView.current !== stepKey &&
       needsScrolling(target.element.getBoundingClientRect(), viewport)
@@ -144,7 +144,7 @@ export function TutorialPanel({
   );
 }
 
-/** What fills the window by itself begins just below the panel: its heading tells what it is. */
+/** Scrolls to the element. One too tall to fit beside the panel begins just below it, so that its heading shows. */
 function bringIntoView(element: HTMLElement, panelHeight: number) {
   const fillsWindow = element.offsetHeight + panelHeight > window.innerHeight;
   element.style.scrollMarginTop = `${fillsWindow ? panelHeight : 0}px`;

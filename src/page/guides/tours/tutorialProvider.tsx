@@ -82,7 +82,7 @@ export function TutorialProvider({
 
   const replay = async () => {
     await save({ status: "active", step: TUTORIALS[tutorial].steps[0]!.id });
-    // A new panel comes into view and takes the focus, also where the tour stood at its first step already.
+    // Draws a new panel, which scrolls to its target and takes the focus, even if the first step was shown already.
     focusPanel.current = true;
     setReplays((count) => count + 1);
   };

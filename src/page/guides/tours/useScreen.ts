@@ -123,7 +123,7 @@ function sameScreen(one: Screen, other: Screen): boolean {
 const sameTarget = (one: TutorialTarget, other: TutorialTarget) =>
   one.index === other.index && one.element === other.element && (!tourIsOpen() || sameBox(one, other));
 
-/** Without a tour nobody cares where its targets are, and a page that scrolls is not drawn anew for them. */
+/** Only an open tour needs the places of its targets. Without one, scrolling must not have the page drawn again. */
 const tourIsOpen = () => document.getElementById("velmora-tutorial-panel") !== null;
 
 const sameBox = (one: Box, other: Box) =>

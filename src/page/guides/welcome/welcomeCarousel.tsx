@@ -37,7 +37,7 @@ export function WelcomeCarousel({ onComplete }: { onComplete: () => Promise<void
   const goTo = (requested: number) => {
     const next = welcomeStep(index, requested, WELCOME_SLIDES.length);
     setIndex(next);
-    // In a low window its button lies below what it leads to.
+    // In a low window the buttons lie below the slide, so the next one would be shown from its lower end.
     carousel.current?.scrollTo({ top: 0 });
     return next;
   };
