@@ -20,7 +20,7 @@ import "./layoutSurface.css";
 export interface LayoutSurfaceProps {
   layout: ClipLayout;
   clip?: ClipRecord;
-  /** Seconds from the start of the recording. A still shows its middle. */
+  /** Seconds from the start of the recording: unless given, 0, or for a still the middle. */
   atSeconds?: number;
   /** Draws the chart and the camera in place of the surface. The layout must already hold the camera's place. */
   renderMedia?: (element: LayoutElement) => ReactNode;
@@ -120,7 +120,7 @@ function MediaElement({ element, clip, atSeconds, still }: ElementProps & { stil
       {!video && <small>{clip ? missing : "No clip is in context."}</small>}
     </div>
   );
-  // For a still the thumbnail is enough, if only it shows the recording.
+  // For a still the thumbnail is enough, unless it was taken from an export.
   if (!video || (still && !(isChart && clip.exportPath))) return fallback;
   const Frame = still ? RecordingStill : VideoFrame;
   return (

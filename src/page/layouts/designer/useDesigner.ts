@@ -15,7 +15,7 @@ const NO_STEPS = { past: [] as ClipLayout[], future: [] as ClipLayout[] };
 
 interface Selection {
   id: string | undefined;
-  /** It was added this moment, and waits for its words. */
+  /** Set for a text that was just added: its field takes the focus, as it is still to be written. */
   isBlank?: boolean;
 }
 

@@ -9,7 +9,7 @@ import "./strategies.css";
 
 interface StrategyCardsProps {
   chosen: ClipTemplate;
-  /** What finished trades export through instead. */
+  /** The layout that finished trades are exported through, if any. The strategy does not shape those exports. */
   layout: ClipLayout | undefined;
 }
 
