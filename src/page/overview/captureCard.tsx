@@ -65,7 +65,10 @@ function sourceLine({ phase, message, sourceName }: CaptureStatus, active: boole
   return "No source is recording. Choose a window or display to start the rolling buffer.";
 }
 
-/** Only a trade that can still be closed is asked to be. */
+/**
+ * What to do for trades to be recorded. Nothing while the chart is being watched, and nothing when a trade that still
+ * reads as open is over or lost: the advice to close it would be wrong.
+ */
 function guidance(boot: DesktopBootstrap): string | undefined {
   const { phase, chartWatcher } = boot.capture;
   if (chartWatcher?.phase === "watching" && phase !== "stalled") return;

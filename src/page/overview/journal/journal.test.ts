@@ -54,7 +54,7 @@ test.each<[PnlUnit[], PnlUnit | undefined, PnlUnit]>([
   expect(buildJournal(units(...present), chosen).unit).toBe(shown);
 });
 
-test("clips without a usable result are left out and told", () => {
+test("clips without a usable result are left out, and a note says how many", () => {
   const journal = buildJournal([
     trade(1),
     trade(undefined),
@@ -81,7 +81,7 @@ test("a position that was recorded in two clips counts once, with its last resul
   expect(buildJournal([first, { ...second, pnl: undefined }])).toMatchObject({ netPnl: 50, pendingCount: 0 });
 });
 
-test("a late trade belongs to its local date, and the total runs on", () => {
+test("a trade late in the evening belongs to its local date, and the total runs on from day to day", () => {
   const late = (day: number, pnl: number) =>
     trade(pnl, { closedAt: new Date(2025, 2, day, 23, 30).toISOString() });
   const { days, weekdays } = buildJournal([late(5, -1), late(4, 3)]);
@@ -115,7 +115,7 @@ test("years below 100 are taken as written", () => {
   expect(journalDateKey(journalDateFromKey("0050-06-15"))).toBe("0050-06-15");
 });
 
-test("an axis is marked in few letters, and with the minus of every other amount", () => {
+test("an axis shortens its amounts, and writes the same minus sign as the rest of the page", () => {
   expect([-1234, 0, 250].map(formatAxis)).toEqual(["−1.2K", "0", "250"]);
 });
 

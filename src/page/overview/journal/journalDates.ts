@@ -11,7 +11,7 @@ export const journalDateKey = (date: Date): string =>
 
 export const monthOf = (dayKey: string): string => dayKey.slice(0, dayKey.lastIndexOf("-"));
 
-/** Noon is on its own date whatever the clocks do that day. */
+/** Noon of the day, or of the month's first day. It keeps its date even when the clocks change that day. */
 export function journalDateFromKey(key: string): Date {
   const [year = 2000, month = 1, day = 1] = key.split("-").map(Number);
   return noon(year, month - 1, day);
