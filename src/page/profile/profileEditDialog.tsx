@@ -92,11 +92,11 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
   );
 }
 
-/** It may stand on a tab that is not shown. */
+/** Why the draft cannot be saved, to be told at the "Save" button: the field may be on a tab that is not shown. */
 const firstError = ({ displayName, bio, accent, links, socials }: DraftErrors): string | undefined =>
   displayName ?? bio ?? accent ?? Object.values({ ...links, ...socials })[0];
 
-/** No part of the draft: it takes effect at once. */
+/** The profile picture. It is no part of the draft, as a change of it takes effect at once. */
 function Picture({ avatar, onAvatarPreview, onNotice }: PictureProps) {
   const saving = useAccountStore((state) => state.profileSaving);
   const { setAvatar, clearAvatar } = useAccountStore.getState();

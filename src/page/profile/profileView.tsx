@@ -69,7 +69,7 @@ function ProfilePage() {
     setTakingDown(undefined);
     setNotice(undefined);
     const outcome = await unpostClip(id);
-    // What the service answered is told as the error, which goes once a later try has worked.
+    // A refusal by the service is shown as `profileError` already, which goes once a later try has worked.
     if (!outcome.ok && !useAccountStore.getState().profileError) setNotice(outcome.message);
   }
 

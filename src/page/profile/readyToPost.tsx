@@ -65,11 +65,11 @@ export function ReadyToPost() {
   );
 }
 
-/** Or on its way there. */
+/** Whether the clip is in the cloud or on its way there. */
 const isInCloud = (view: CloudClipView | undefined): boolean =>
   view !== undefined && !["local_only", "error", "blocked"].includes(view.state);
 
-/** What was cut out since the upload would be published with it. */
+/** Whether the clip can be posted as it was uploaded. If it was edited since, the upload may show what was cut out. */
 const isReady = (clip: ClipRecord, view: CloudClipView | undefined, layouts: ClipLayout[]): boolean =>
   view?.state === "synced" &&
   !view.posted &&
