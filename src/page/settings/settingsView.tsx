@@ -23,7 +23,7 @@ interface SectionProps {
   change: (patch: Partial<AppSettings>) => Promise<void>;
 }
 
-/** Every change is sent at once. */
+/** The settings page. Every change is saved at once. */
 export function SettingsView() {
   const { settings, change } = useSettings();
   const [tab, setTab] = useState(currentSettingsTab);

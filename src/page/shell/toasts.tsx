@@ -14,7 +14,7 @@ const ICONS: Record<ToastRecord["level"], typeof Check> = {
   info: TriangleAlert,
 };
 
-/** `cornerTaken`: the window's corner belongs to what somebody works with. */
+/** `cornerTaken`: somebody works with something in the window's corner, where notices would cover it. */
 export function ToastStack({ cornerTaken }: { cornerTaken: boolean }) {
   const toasts = useVelmoraStore((state) => state.toasts);
   const small = useAnyDialogOpen() || cornerTaken;

@@ -15,7 +15,7 @@ export function useAccountConnection(): void {
   useEffect(connectAccountEvents, []);
   useEffect(connectDeveloperEvents, []);
 
-  // Pushed events keep it current from then on.
+  // The list is read once for each account. From then on pushed events keep it current.
   // biome-ignore lint/correctness/useExhaustiveDependencies: each account has a list of its own
   useEffect(() => {
     if (isKnown) void useAccountStore.getState().refreshCloudList();

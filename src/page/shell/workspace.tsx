@@ -62,7 +62,7 @@ export function Workspace() {
   const choosingSource = useVelmoraStore((state) => state.sourcePickerOpen);
   const accountId = useAccountStore((state) => state.section?.account.safe_profile?.id ?? "local-device");
 
-  // Whoever looks at the clips is about to open one. A failure to load is told then.
+  // Loads the editor's code early, for the clip that will be opened next. A failure to load it is told then.
   useEffect(() => {
     if (view === "library") requestIdleCallback(() => loadEditor().catch(() => {}));
   }, [view]);
@@ -92,7 +92,7 @@ export function Workspace() {
       </div>
       {pickingLayout && <LayoutPicker />}
       {exporting && <ExportDialog />}
-      {/* Its shortcut also opens it over the others. */}
+      {/* After the two dialogs above, since its shortcut can open it over them. */}
       {choosingSource && <SourcePicker />}
       <CloudConsentHost />
       <UploadChoiceHost />
