@@ -1,4 +1,4 @@
-/** Always a new list; a move it cannot honour leaves the order as it was and never drops an entry. */
+/** A new list with one entry moved. If a position lies outside the list, the order stays as it was. */
 export function reorderParts<Part>(list: readonly Part[], from: number, to: number): Part[] {
   const parts = [...list];
   const inside = (index: number) => Number.isInteger(index) && index >= 0 && index < parts.length;

@@ -128,7 +128,7 @@ function TickerPanel(props: TickerPanelProps) {
 
   const field = useRef<HTMLInputElement>(null);
   useEffect(() => {
-    // The popover is drawn before it is shown.
+    // The popover is drawn before it is shown, and until then the field cannot take the focus.
     const frame = requestAnimationFrame(() => field.current?.focus());
     return () => cancelAnimationFrame(frame);
   }, []);

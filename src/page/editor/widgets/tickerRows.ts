@@ -18,7 +18,7 @@ export function defaultAssetClassFor(symbol: string): TickerAssetClass {
   if (!symbol.trim()) return "future";
   const { kind } = classifyInstrument(symbol);
   if (kind === "forex" || kind === "crypto") return kind;
-  // A bare root such as ES reads like a stock.
+  // A future's symbol without its month, such as ES, reads like a stock.
   return kind === "stock" && !findFuturesContract(normalizeSymbol(symbol)) ? "equity" : "future";
 }
 

@@ -4,7 +4,7 @@ import { Button, classes, IconButton } from "../../../ui/index.ts";
 import { validatePlan } from "../../model/plan.ts";
 import { useDocument, useEdit, useEditor, useScreen, useSelectedLayout } from "../context.ts";
 
-/** The one line that says what is wrong: what stands in the way first, then the passing notice. */
+/** One line for what is wrong. What keeps the edit from being saved or exported comes before a passing notice. */
 export function ProblemLine() {
   const { document } = useEditor();
   const segments = useEdit((state) => state.segments);
