@@ -38,7 +38,7 @@ test.each([
   expect(appGate({ ...state, ...known })).toMatchObject(screen);
 });
 
-test("banners come with the widest trouble first", () => {
+test("the banner about what affects the most comes first", () => {
   const banners = accountBanners({
     section: section({}, { sync_enabled: true, sync_summary: { paused: 2 } }),
     unavailableReason: "Try later.",

@@ -21,7 +21,7 @@ export interface BannerInput extends Pick<AccountStoreState, "section" | "online
   unavailableReason: string | null;
 }
 
-/** Everything about the account that the user should know now, the widest trouble first. */
+/** Everything about the account that the user should know now. What affects the most comes first. */
 export function accountBanners({
   section,
   unavailableReason,

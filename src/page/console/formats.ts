@@ -35,7 +35,7 @@ export const formatCount = (value: Maybe<number>): string => (isNumber(value) ? 
 export const formatCents = (cents: Maybe<number>, currency?: Maybe<string>): string =>
   isNumber(cents) ? formatMoney(cents / 100, currency, twoDecimals) : NOT_RECORDED;
 
-/** `plain` writes the amount when the currency is none that the locale can write. */
+/** An amount in the way of the user's locale. Without a valid currency code, `plain` writes it. */
 export function formatMoney(amount: number, currency: Maybe<string>, plain: (amount: number) => string) {
   const code = currency?.trim().toUpperCase();
   if (code?.length !== 3) return plain(amount);
@@ -79,7 +79,7 @@ export const joinPresent = (parts: Maybe<string>[], separator = " · "): string 
 
 export const yesOrNo = (flag: Maybe<boolean>): string => (flag ? "Yes" : "No");
 
-/** The items of what the service should have sent as a list. */
+/** The items of a list from the service; none if something else was sent. */
 export const listOf = <Item>(list: Maybe<Item[]>): Item[] =>
   Array.isArray(list) ? list.filter((item) => item != null) : [];
 

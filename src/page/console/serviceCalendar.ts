@@ -12,13 +12,13 @@ const LABELS: Record<string, (start: number) => string> = {
 };
 const day = period({ month: "short", day: "numeric" });
 
-/** Names a point of a chart by its start. */
+/** The label of an hour, day, week or month on a chart's axis, by its start. */
 export function bucketLabel(iso: string, bucket = "day"): string {
   const start = Date.parse(iso);
   return Number.isNaN(start) ? iso : (LABELS[bucket] ?? day)(start);
 }
 
-/** The same for a point that stands alone: its hour needs the day. */
+/** The same for a label that stands alone, where an hour needs its day. */
 export const lonePointLabel = (iso: string, bucket?: string): string =>
   bucketLabel(iso, bucket === "hour" ? "datedHour" : bucket);
 

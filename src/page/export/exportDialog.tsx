@@ -258,7 +258,7 @@ function ResolutionChoice({
           longestWarning={LONGEST_SIZE_WARNING}
           options={RESOLUTION_OPTIONS.map((option) => {
             const size = describeResolution(clip, target, { ...settings, resolution: option.value }, footage);
-            // While the footage is being measured, the warning that it has not been would only flash up.
+            // While the footage is being measured, a warning that it has not been measured yet would only flash up.
             return { ...option, ...size, ...(loading && !footage && { warning: undefined }) };
           })}
           onChange={(resolution) => onChange({ resolution })}

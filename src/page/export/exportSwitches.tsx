@@ -7,14 +7,14 @@ import { Group } from "./exportGroup.tsx";
 
 interface ExportSwitchesProps {
   clip: ClipRecord;
-  /** The export shows or plays the camera, which recorded sound. */
+  /** Whether the export has the sound of a camera to include. */
   hasSound: boolean;
   settings: ExportSettings;
   isOriginalSize: boolean;
   onChange: (choice: Partial<ExportSettings>) => void;
 }
 
-/** What an export does beside the picture. */
+/** The choices that are on or off, such as the camera's sound, or a post once the export has finished. */
 export function ExportSwitches({ clip, hasSound, settings, isOriginalSize, onChange }: ExportSwitchesProps) {
   const platform = useVelmoraStore((state) => state.boot!.platform);
   const posting = postingAvailability(

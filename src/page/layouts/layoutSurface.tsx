@@ -22,7 +22,7 @@ export interface LayoutSurfaceProps {
   clip?: ClipRecord;
   /** Seconds from the start of the recording: unless given, 0, or for a still the middle. */
   atSeconds?: number;
-  /** Draws the chart and the camera in place of the surface. The layout must already hold the camera's place. */
+  /** Draws the chart and the camera in place of this component. The layout must already hold the camera's place. */
   renderMedia?: (element: LayoutElement) => ReactNode;
   /** Pictures only, no videos: for lists of layouts. */
   still?: boolean;

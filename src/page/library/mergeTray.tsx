@@ -124,7 +124,7 @@ function useOrderDrag() {
 
   const drag = (event: PointerEvent<HTMLElement>, clipId: string) => {
     if (event.button !== 0 || (event.target as Element).closest("button")) return;
-    // The list keeps its place while its items change theirs, so it holds the pointer.
+    // The list captures the pointer, since the dragged item itself changes its place in the page.
     const order = list.current!;
     setDragged(clipId);
     startDrag(event, {

@@ -24,7 +24,7 @@ export interface DraftErrors {
   displayName?: string;
   bio?: string;
   accent?: string;
-  /** By row. */
+  /** Keyed by the link's position in the list. */
   links?: Record<number, string>;
   socials?: Socials;
 }
@@ -98,7 +98,7 @@ export function validateDraft(
   return { errors, patch };
 }
 
-/** A whole address, pasted after the "https://" of a new row, takes its place. */
+/** A new row begins with "https://". A whole address that is pasted after that replaces it. */
 export const typedAddress = (text: string): string => text.replace(/^https:\/\/(?=https?:\/\/)/i, "");
 
 function linkError({ title, url }: Link): string | undefined {

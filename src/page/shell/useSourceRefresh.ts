@@ -13,7 +13,7 @@ export function useSourceRefresh(): void {
     if (pickerOpen) void refreshWithPictures();
   }, [pickerOpen]);
 
-  // What the picker said while the capture helper was away holds no longer.
+  // When the capture helper is back, what the picker has said without it is out of date.
   useEffect(() => {
     if (helperIsReady && useVelmoraStore.getState().sourcePickerOpen) void refreshWithPictures();
   }, [helperIsReady]);
@@ -27,7 +27,8 @@ export function useSourceRefresh(): void {
       const { boot, sourcePickerOpen, view } = useVelmoraStore.getState();
       if (boot && (sourcePickerOpen || view === "capture")) void refresh();
     };
-    // The click that brings the window to the front also hits a source or "Start", which loading would take away.
+    // The click that brings the window to the front may be on a source or on "Start". Loading would replace them under
+    // the pointer, so it waits until the press is over.
     const refreshAfterClick = () =>
       setTimeout(
         () => (document.querySelector(":active") ? refreshAfterClick() : refreshShown()),

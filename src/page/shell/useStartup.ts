@@ -13,7 +13,7 @@ export function useStartup(welcomeCompletedBefore: boolean): void {
 
   useEffect(() => {
     if (!started || recorded || !welcomeCompletedBefore) return;
-    // The older flag keeps the carousel away; the next start tries again.
+    // A failure does no harm: the older flag keeps the welcome away, and the next start tries again.
     useVelmoraStore
       .getState()
       .saveGuideSettings({ welcomeCompleted: true })

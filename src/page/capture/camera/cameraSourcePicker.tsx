@@ -10,7 +10,7 @@ export interface CameraSourcePickerProps {
   enabled: boolean;
   sessionActive: boolean;
   device?: CameraDevice | null;
-  /** Answers when the write has settled. */
+  /** Settles once the change has been saved, or has failed to be. */
   onChange: (patch: SettingsPatch) => Promise<void>;
   onBusy?: (busy: boolean) => void;
 }

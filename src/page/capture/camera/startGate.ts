@@ -10,7 +10,7 @@ export interface CameraWriteState {
 export const CAMERA_WRITE_IDLE: CameraWriteState = { pending: false };
 
 export interface CameraStartGate {
-  /** Settles with the write and never fails. */
+  /** Saves the change. Resolves also when that has failed. */
   write(patch: SettingsPatch): Promise<void>;
   start(source: CaptureSource): Promise<void>;
 }

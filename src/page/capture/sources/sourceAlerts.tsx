@@ -119,5 +119,5 @@ function SourcesAreLocked({ access, openSettings }: { access: ScreenAccess; open
   );
 }
 
-/** The desktop's own words, with their line breaks. */
+/** A message of the core, word for word and with its line breaks. */
 const Verbatim = ({ children }: { children: string }) => <code className="source-verbatim">{children}</code>;

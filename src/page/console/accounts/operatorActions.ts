@@ -109,7 +109,7 @@ export function refundInWords(detail: Detail, { invoiceId, amountCents }: Accoun
   return `Refunds ${formatCents(amount, invoice.currency)} of ${paidAmount(invoice)}.`;
 }
 
-/** Nothing unless it is a whole number above zero. */
+/** The amount that was typed; nothing unless it is a whole number above zero. */
 const centsOf = (typed: string) => (/^\d+$/.test(typed.trim()) && Number(typed)) || undefined;
 
 export const emptyActionForm = (detail: Detail): AccountActionForm => ({

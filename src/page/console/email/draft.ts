@@ -86,7 +86,7 @@ function blockOf(node: JSONContent): BroadcastBlock | false {
   return runs.length > 0 && { type: node.type === "blockquote" ? "quote" : "paragraph", runs };
 }
 
-/** Everything inside a node as runs, neighbours of one style joined and the two ends trimmed. */
+/** The text inside a node, as one run for each stretch of the same style, without blanks at the two ends. */
 function runsOf(node: JSONContent): InlineRun[] {
   const runs: InlineRun[] = [];
   for (const run of leavesOf(node)) {

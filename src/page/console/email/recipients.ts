@@ -36,7 +36,7 @@ export const describeSkip = (reason: Maybe<string>): string =>
 
 type Recipient = Unchecked<ResolvedRecipient>;
 
-/** Why the service will not write to an account. A service notice passes only the marketing preference. */
+/** Why the service will not write to an account. An `essential` message goes also to those who want no marketing. */
 export function skipReasonFor(recipient: Recipient, essential: boolean): string | undefined {
   if (recipient.status !== "active") return "not_active";
   if (!recipient.email_verified) return "email_unverified";

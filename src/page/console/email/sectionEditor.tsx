@@ -35,7 +35,7 @@ export function SectionEditor({ section, index, count, onChange, onMove, onRemov
             size="small"
             variant="danger"
             disabled={count === 1}
-            // The second press of a double click would take the section that has moved up.
+            // The second press of a double click would remove the section that has moved up into this one's place.
             onClick={({ detail }) => detail < 2 && onRemove()}
           >
             Remove

@@ -31,7 +31,7 @@ interface LiveState extends DeveloperLiveStatus {
   applyEvent(event: AccountEvent): void;
 }
 
-/** A store of its own, so that hundreds of frames a second wake nothing but the live view. */
+/** A store of its own, so that hundreds of events a second wake nothing but the live view. */
 export const useLiveStore = create<LiveState>((set, get) => ({
   state: "idle",
   detail: null,
@@ -60,7 +60,7 @@ export const useLiveStore = create<LiveState>((set, get) => ({
   applyEvent(event) {
     if (event.type === "developer-live-state") set(event.payload);
     const { streams, events, paused, missedWhilePaused } = get();
-    // Frames of the streams watched before may still be on their way.
+    // Events of streams that were watched before may still be on their way.
     if (event.type !== "developer-live" || !streams.includes(event.payload.stream)) return;
     if (paused) set({ missedWhilePaused: missedWhilePaused + 1 });
     else set({ events: [event.payload].concat(events.slice(0, LIVE_BUFFER_LIMIT - 1)) });

@@ -101,7 +101,7 @@ export function LiveView({ tab }: { tab: LiveTab }) {
   );
 }
 
-/** Frames can come far faster than anyone reads; those of a moment are drawn together. */
+/** Events can come far faster than anyone reads them, so those of a moment are drawn together. */
 function useGatheredFrames() {
   const [frames, setFrames] = useState({ events: [] as DeveloperLiveEvent[], missedWhilePaused: 0 });
   useEffect(() => {

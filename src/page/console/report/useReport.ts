@@ -7,8 +7,8 @@ import type { Sorting } from "../widgets/dataTable.tsx";
 import { listCommand, overviewCommand, panelOf, type Report, type ReportTable } from "./report.ts";
 
 /**
- * Reads a report when its tab is shown, and again as the operator filters, sorts and pages. What the form says is
- * asked only when it is applied; sorting, paging and the other tables stay with the question that was asked last.
+ * Reads a report when its tab is shown, and again as the operator filters, sorts and pages. A changed filter counts only
+ * once it is applied: until then sorting, paging and the other tables keep to the filter that was applied last.
  */
 export function useReport<Summary>(report: Report<Summary>) {
   const { load, loadMore, clearPanel, setForm } = useDeveloperStore.getState();

@@ -6,7 +6,7 @@ export const Chip = ({ tone, children }: { tone?: BadgeTone; children: ReactNode
   <Badge tone={tone}>{children ?? NOT_RECORDED}</Badge>
 );
 
-/** Makes the chip of one kind of state from the keys that each tone stands for. */
+/** Makes the chip for one kind of state. `keysByTone` lists the states that each tone is for. */
 export function stateChip(
   keysByTone: Partial<Record<BadgeTone, string[]>>,
   {

@@ -51,7 +51,7 @@ const typedField =
 
 export const textField = typedField((typed) => typed);
 export const upperCaseField = typedField((typed) => typed.toUpperCase(), { className: "filter-upper-case" });
-/** For a key that holds a list, of which the tab sets one value. */
+/** For a key that takes a list of values, though the field is for one alone. */
 export const oneItemField = typedField((typed) => [typed.trim()]);
 export const commaListField = typedField((typed) =>
   typed

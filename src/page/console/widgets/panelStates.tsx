@@ -14,7 +14,7 @@ export function Failure({ message, onRetry }: { message: string | null; onRetry?
   );
 }
 
-/** The `ref` of an answer that may appear below the window's edge. */
+/** Scrolls to an answer that may appear below the window's edge, when used as its `ref`. */
 export const bringIntoView = (element: HTMLElement | null) =>
   void element?.scrollIntoView({ block: "nearest" });
 

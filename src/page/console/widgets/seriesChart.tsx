@@ -42,7 +42,7 @@ const valueAxis = (format?: Format) => ({
 interface Series {
   key: string;
   label: string;
-  /** A line unless given. */
+  /** How the series is drawn; as a line unless given. */
   kind?: "bar" | "area";
   color?: keyof typeof COLORS;
   /** For a series in another unit than the chart's; it is drawn against an axis of its own. */
@@ -52,7 +52,7 @@ interface Series {
 export interface Chart {
   title: string;
   series: Series[];
-  /** Counts unless given. */
+  /** How the values are written; as counts unless given. */
   format?: Format;
 }
 

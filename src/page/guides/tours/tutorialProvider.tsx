@@ -21,8 +21,8 @@ const SAVE_FAILED = "Guide progress could not be saved. Please try again.";
 const NO_PROGRESS: AccountProgress = {};
 
 /**
- * Shows the guided tour of each screen until it was finished or skipped. Another account has a progress of its own; the
- * screens stay as they are, since an account's details may arrive while somebody works.
+ * Shows the guided tour of each screen until it was finished or skipped. Each account has a progress of its own. The
+ * screens inside are not built anew when the account changes, since its details may arrive while somebody works.
  */
 export function TutorialProvider({
   accountId,

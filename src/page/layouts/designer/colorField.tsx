@@ -8,7 +8,7 @@ export interface ColorFieldProps {
   /** What the swatch shows when the value is no hexadecimal colour. */
   fallback: string;
   clearable?: boolean;
-  /** `goesOn` for every further colour that the pointer passes in the same picker. */
+  /** `goesOn` is set for all colours but the first while the system's colour picker stays open. */
   onChange: (value: string | undefined, goesOn?: boolean) => void;
 }
 

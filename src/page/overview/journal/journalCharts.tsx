@@ -63,7 +63,7 @@ export function CumulativeChart({ journal: { days, unit, trades } }: ChartProps)
   const gradient = useId();
   const values = days.map((day) => day.cumulative);
   const [low, high] = boundsOf(values);
-  /** Where the line crosses from profit to loss, from the top of the plot. */
+  /** Where the line crosses from profit to loss: the share of the plot's height that lies above. */
   const zero = high > low ? high / (high - low) : 0;
   const [top, bottom] = [
     TONE_COLORS[high > 0 ? "up" : low < 0 ? "down" : "flat"],
