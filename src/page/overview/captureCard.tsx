@@ -76,7 +76,7 @@ function guidance(boot: DesktopBootstrap): string | undefined {
   return autoWatcherGuidance(boot);
 }
 
-/** Only a rolling buffer fills up; "on-trade" keeps nothing before a trade and lacks nothing. */
+/** Only a rolling buffer can be too short: the record mode "on-trade" is meant to keep nothing before a trade. */
 function shortBufferNote(capture: CaptureStatus, recordMode: AppSettings["recordMode"]): string | undefined {
   if (recordMode !== "rolling" || capture.bufferSeconds <= 0 || bufferFillRatio(capture) >= 0.6) return;
   return `Only ${capture.retainedSeconds.toFixed(1)}s of the configured ${capture.bufferSeconds}s is on disk. A clip cut now would be shorter than the configured pre-roll.`;

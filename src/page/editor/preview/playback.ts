@@ -124,7 +124,7 @@ export class Playback {
     this.catchUpTimer ??= window.setTimeout(() => this.catchUp(), CATCH_UP_MS);
   }
 
-  /** Takes the document's playhead to where the hand is. */
+  /** Moves the document's playhead to where the user has scrubbed. */
   catchUp(): void {
     const { hand } = this.store.getState();
     clearTimeout(this.catchUpTimer);
