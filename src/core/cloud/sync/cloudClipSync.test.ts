@@ -105,6 +105,21 @@ const editTo = ({ id }: ClipRecord, end: number) =>
 const savedEnd = (clip: ClipRecord) =>
   (inCloud(clip)!.project!.recipe as { clip: ClipRecord }).clip.userEdit?.segments[0]?.end;
 
+/** A clip that another computer has synced, as this one has downloaded and exported it. */
+async function downloaded() {
+  const { id } = await upload(rig.addClip());
+  const cloudSource = {
+    accountId: service.trader.id,
+    remote: true,
+    downloadState: "ready",
+    projectRevision: 1,
+    sourceSha256: inCloud(rig.clips.get(id)!)!.project!.source.sha256,
+  } as const;
+  await rig.journal.remove(id);
+  const media = { rawPath: rig.file(7, ".mp4"), exportPath: rig.file(500, ".mp4") };
+  return { clip: rig.change(id, { ...media, cloudSource }), cloudSource };
+}
+
 describe("an upload", () => {
   test("brings video, poster, project and metadata, and is not made twice", async () => {
     const states: string[] = [];
@@ -182,16 +197,33 @@ describe("an upload", () => {
     expect([view(clip).state, same(inCloud(clip)?.objects.source, clip.rawPath)]).toEqual(["synced", true]);
   });
 
-  test("that is given up after its video leaves that video in the cloud, and says so", async () => {
-    const clip = rig.addClip();
-    service.faults.fail(SAVE, { status: 503 });
-    await upload(clip);
-    await rig.cloud.removeFromQueue(clip.id);
-    expect([view(clip).state, view(clip).synced_at]).toEqual(["local_only", null]);
-    expect(inCloud(clip)?.objects).toHaveProperty("source");
-    await rig.cloud.deleteCloudCopy(clip.id);
-    expect(inCloud(clip)).toBeUndefined();
-  });
+  test.each<[string, () => Promise<unknown>]>([
+    ["given up", () => Promise.all([...rig.clips.keys()].map((id) => rig.cloud.removeFromQueue(id)))],
+    [
+      "ended with the consent",
+      () => {
+        rig.consent.blocked = "consent_required";
+        return rig.cloud.withdraw();
+      },
+    ],
+  ])(
+    "that is %s after its video takes the video along, but not what another computer has brought there",
+    async (_, end) => {
+      const { clip: theirs } = await downloaded();
+      service.faults.fail(SAVE, { status: 503 });
+      const own = await upload(rig.addClip());
+      expect(inCloud(own)?.objects).toHaveProperty("source");
+      const { reached, release } = service.faults.hold(FINALIZE);
+      await rig.cloud.enqueue(theirs.id, { source: "export" });
+      await reached;
+      const ended = end();
+      release();
+      await ended;
+      await rig.later();
+      expect([view(own).state, inCloud(own)]).toEqual(["local_only", undefined]);
+      expect(inCloud(theirs)?.objects).toHaveProperty("editable_source");
+    },
+  );
 
   test("that keeps failing is run six times, ever later, and then only when asked", async () => {
     service.faults.fail(UPLOADS, { status: 409, times: 7 });
@@ -519,6 +551,21 @@ describe("consent", () => {
     expect([view(clip).state, inCloud(clip)?.project]).toEqual(["local_only", undefined]);
   });
 
+  test("that is withdrawn while a synced clip's new export is on its way leaves the clip in the library, and the export to the trader", async () => {
+    const clip = await upload(rig.addClip(), { source: "raw" });
+    const { exportPath } = rig.change(clip.id, { exportPath: rig.file(3 * CHUNK, ".mp4") });
+    await halfway(clip, { source: "export" });
+    rig.consent.blocked = "consent_required";
+    await rig.cloud.withdraw();
+    rig.consent.blocked = null;
+    await rig.cloud.refreshGate();
+    await rig.later();
+    expect([view(clip).state, inCloud(clip)?.objects.export]).toEqual(["paused", undefined]);
+    await rig.cloud.resume(clip.id);
+    await rig.later();
+    expect([view(clip).state, same(inCloud(clip)?.objects.export, exportPath)]).toEqual(["synced", true]);
+  });
+
   test("to the camera that is withdrawn stops it in flight and in the queue", async () => {
     rig.consent.mediaTracks = true;
     const camera = () => ({ webcamPath: rig.file(500, ".webm"), exportPath: rig.file(3 * CHUNK, ".mp4") });
@@ -726,21 +773,6 @@ describe("a project", () => {
     await upload(clip, { source: "export", projectSnapshot });
     expect([view(clip).state, savedEnd(clip), count(SAVE)]).toEqual(["synced", undefined, 1]);
   });
-
-  /** A clip that another computer has synced, as this one has downloaded and exported it. */
-  async function downloaded() {
-    const { id } = await upload(rig.addClip());
-    const cloudSource = {
-      accountId: service.trader.id,
-      remote: true,
-      downloadState: "ready",
-      projectRevision: 1,
-      sourceSha256: inCloud(rig.clips.get(id)!)!.project!.source.sha256,
-    } as const;
-    await rig.journal.remove(id);
-    const media = { rawPath: rig.file(7, ".mp4"), exportPath: rig.file(500, ".mp4") };
-    return { clip: rig.change(id, { ...media, cloudSource }), cloudSource };
-  }
 
   test("of a clip that came from the cloud undoes no ticker that was corrected elsewhere", async () => {
     const { clip } = await downloaded();

@@ -7,12 +7,13 @@ import { isSaved } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
-import { type EntryPatch, isRunning, type JournalEntry, OUT_OF_QUEUE } from "./entry.ts";
+import { type EntryPatch, isRunning, type JournalEntry, OUT_OF_QUEUE, TO_BE_DELETED } from "./entry.ts";
 import type { CloudSyncJournal } from "./journal.ts";
 import {
   enqueued,
   gated,
   isInLine,
+  isUnfinishedCopy,
   postedAs,
   renderedInCloud,
   triedAgain,
@@ -151,10 +152,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.enqueue(clipId, { includeMediaTracks, source: source ?? undefined });
   }
 
-  /** Gives up the clip's upload. Nothing is deleted: what has arrived of it expires at the service. */
-  async removeFromQueue(clipId: string): Promise<CloudClipView> {
-    const { state } = await this.entryOf(clipId);
-    const leaving = state !== "synced" && this.isWanted(clipId);
+  /** Gives up the clip's upload. What has arrived of it expires at the service; a whole video is deleted there. */
+  async removeFromQueue(clipId: string, clip = this.use.clips.getClip(clipId)): Promise<CloudClipView> {
+    const entry = await this.entryOf(clipId);
+    const leaving = entry.state !== "synced" && this.isWanted(clipId);
+    if (leaving && isUnfinishedCopy(entry, clip)) return this.requestDeletion(clipId);
     await this.worker.stop(clipId, { ...(leaving && OUT_OF_QUEUE), ...this.worker.posts.callOff(clipId) });
     return this.view(clipId);
   }
@@ -188,7 +190,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   async withdraw(): Promise<void> {
     await this.journal.load();
     this.worker.obeyGate();
-    await this.changeAll(withdrawn);
+    await this.changeAll((entry) => withdrawn(entry, this.use.clips.getClip(entry.clip_id)));
   }
 
   /** To be called when the account is in order again. */
@@ -318,11 +320,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
     const written = this.worker.stop(clipId, {
-      state: "deletion_pending",
-      deletion_attempts: 0,
-      post_when_synced: false,
-      blocked_reason: null,
-      error: null,
+      ...TO_BE_DELETED,
       queued_at: isoNow(this.use.clock),
     });
     await Promise.all([written, this.worker.now(clipId)]);

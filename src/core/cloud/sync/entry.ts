@@ -172,6 +172,15 @@ export const OUT_OF_QUEUE = {
   queued_at: null,
 } as const satisfies EntryPatch;
 
+/** The clip's copy in the cloud, and its post with it. */
+export const TO_BE_DELETED = {
+  state: "deletion_pending",
+  deletion_attempts: 0,
+  post_when_synced: false,
+  blocked_reason: null,
+  error: null,
+} as const satisfies EntryPatch;
+
 export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry => ({
   ...NO_CLOUD_COPY,
   ...OUT_OF_QUEUE,

@@ -12,6 +12,7 @@ import {
   MAX_AUTO_RETRIES,
   NOT_POSTED,
   OUT_OF_QUEUE,
+  TO_BE_DELETED,
   VIDEO_OWED,
 } from "./entry.ts";
 import { exportRevision, projectRevision } from "./revisions.ts";
@@ -111,15 +112,34 @@ export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryP
   if (entry.state !== "blocked") return null;
   const released = { blocked_reason: null, error: null } as const;
   if (entry.queued_at !== null) return { ...released, state: "queued" };
-  return entry.source_uploaded && entry.synced_at ? { ...released, state: "synced" } : OUT_OF_QUEUE;
+  if (entry.synced_at === null) return OUT_OF_QUEUE;
+  // The cloud still has the video that was to be replaced.
+  return { ...released, state: entry.source_uploaded ? "synced" : "paused" };
 }
 
+/**
+ * Whether the clip's first upload has sent the whole video, but has not come to its end. If it is given up now, that video
+ * is deleted in the cloud, since the clip's card will not offer it. What another computer has uploaded does not count.
+ */
+export const isUnfinishedCopy = (
+  { synced_at, posted, bytes_sent, bytes_total }: JournalEntry,
+  clip: ClipRecord | undefined,
+): boolean =>
+  clip !== undefined &&
+  !clip.cloudSource &&
+  synced_at === null &&
+  !posted &&
+  bytes_total > 0 &&
+  bytes_sent === bytes_total;
+
 /** Once the consent has ended, no upload or post that was asked for under it begins by itself, not even after a new one. */
-export function withdrawn(entry: JournalEntry): EntryPatch | null {
+export function withdrawn(entry: JournalEntry, clip: ClipRecord | undefined): EntryPatch | null {
   const gone = { post_when_synced: false, queued_at: null } as const;
   if (entry.deletion_attempts !== null) return null;
   if (isInLine(entry) || isRunning(entry) || entry.state === "blocked")
-    return { ...gone, state: "blocked", blocked_reason: "consent_required", error: null };
+    return isUnfinishedCopy(entry, clip)
+      ? TO_BE_DELETED
+      : { ...gone, state: "blocked", blocked_reason: "consent_required", error: null };
   return entry.post_when_synced ? gone : null;
 }
 

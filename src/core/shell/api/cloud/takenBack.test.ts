@@ -144,6 +144,8 @@ const PHASES = {
 } as const satisfies Record<string, readonly Phase[]>;
 type Work = keyof typeof PHASES;
 
+const CONSENT = { copy_version: 1, media_tracks_enabled: false, auto_upload: true, upload_existing: false };
+
 const DEEDS = {
   cancel: ({ send, renders }, clip_id, work) =>
     work === "a cloud export"
@@ -152,10 +154,13 @@ const DEEDS = {
   "take down": ({ send }, clip_id) => send({ type: "account.profile.unpost", clip_id }),
   delete: ({ send }, clip_id) => send({ type: "account.cloud.delete-cloud-copy", clip_id }),
   "switch off": ({ send }) => send({ type: "account.cloud.disable" }),
+  "switch off and on": async ({ send }) => {
+    await send({ type: "account.cloud.disable" });
+    await send({ type: "account.cloud.enable", ...CONSENT });
+  },
 } satisfies Record<string, (application: Application, clipId: string, work: Work) => Promise<unknown>>;
 type Deed = keyof typeof DEEDS;
 
-const CONSENT = { copy_version: 1, media_tracks_enabled: false, auto_upload: true, upload_existing: false };
 const cases = Object.entries(PHASES).flatMap(([work, phases]) =>
   phases.flatMap(([route, when]) =>
     Object.keys(DEEDS).map((deed) => [deed, work, when, route] as [Deed, Work, Phase[1], string]),
@@ -174,7 +179,9 @@ test.each(cases)(
       await first.send({ type: "account.cloud.upload", clip_id, source: "raw", post_when_synced });
       await first.cloud.idle();
     };
-    const isFirstCopy = work === "an upload" || (work === "a cloud export" && /cancel|off/.test(deed));
+    const isSwitchedOff = deed.startsWith("switch off");
+    const isFirstCopy =
+      work === "an upload" || (work === "a cloud export" && (isSwitchedOff || deed === "cancel"));
     if (!isFirstCopy) await upload(work === "a cloud export");
 
     const { reached, release } = faults.hold(route, when);
@@ -187,6 +194,8 @@ test.each(cases)(
     release();
     await quit;
 
+    // The first deletion fails.
+    faults.fail("DELETE /v1/clips/:clipId", { status: 500 });
     const next = await start();
     const requests = () => faults.requests("PUT /storage/uploads/:token").length;
     const sent = requests();
@@ -202,11 +211,15 @@ test.each(cases)(
     expect([copy?.post, view.posted]).toEqual([undefined, false]);
     if (deed === "delete") expect([copy, view.state]).toEqual([undefined, "local_only"]);
     if (deed === "take down") expect(view.state).toBe("synced");
-    // The export itself goes on without the library.
-    if (deed === "switch off" && work === "a cloud export") expect(copy).toBeUndefined();
-    else if (deed === "switch off" || deed === "cancel") expect(requests()).toBe(sent);
+    // The export itself goes on without the library, but ends as any other if sync is on again by then.
+    if (!isSwitchedOff || work !== "a cloud export") {
+      if (isSwitchedOff || deed === "cancel") expect(requests()).toBe(sent);
+    } else if (deed === "switch off") expect(copy).toBeUndefined();
     if (work === "a cloud export") expect(exported()).toBe(deed !== "cancel");
-    if (!copy) expect(notices.join()).not.toContain("in your cloud library");
+    // No video stays in the cloud without a word.
+    const isKept = copy !== undefined && Object.keys(copy.objects).length > 0;
+    const isTold = notices.join().includes("in your cloud library");
+    expect(view.state === "synced" || isTold).toBe(isKept);
   },
 );
 

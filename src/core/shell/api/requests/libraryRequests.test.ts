@@ -55,6 +55,8 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
   await journal.update("posted", { source_uploaded: true, posted: true });
   await journal.update("being taken down", { source_uploaded: true, posted: true, unpost_owed: true });
   await journal.update("half sent", { state: "paused", cloud_created: true });
+  const sent = { bytes_sent: 9, bytes_total: 9, source_uploaded: true };
+  await journal.update("unfinished", { state: "error", cloud_created: true, ...sent });
   await before.send({ type: "account.logout" });
   await before.dispose();
 
@@ -71,7 +73,7 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
   const { deleteClip } = libraryRequests(services as unknown as Services, events, new ClipWork());
   // What an edit leaves on a clip that was never uploaded.
   const cloudProject = { accountId: rig.trader.id, localEditsPending: true };
-  for (const id of ["edited", "half sent", "synced", "posted", "being taken down"]) {
+  for (const id of ["edited", "half sent", "unfinished", "synced", "posted", "being taken down"]) {
     await store.upsertClip(rawClip({ id, cloudProject }));
     mkdirSync(vault.directoryFor(id), { recursive: true });
     for (const name of ["preview.mp4", `.preview-${process.pid}-17.tmp.mp4`])
@@ -79,7 +81,7 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
     await deleteClip(id);
   }
   expect(told).toEqual([
-    ...Array(3).fill("Moved to the trash"),
+    ...Array(4).fill("Moved to the trash"),
     "Deleted from this computer only",
     "Moved to the trash",
     "Deleted here, but still posted",
@@ -87,5 +89,6 @@ test("whoever deletes a clip hears where it stays, also once signed out, and kee
     "Deleted from this computer only",
   ]);
   expect(readdirSync(join(folder, "edited"))).toEqual(["preview.mp4"]);
-  expect(account.cloud.view("half sent").state).toBe("local_only");
+  const statesOf = (...ids: string[]) => ids.map((id) => account.cloud.view(id).state);
+  expect(statesOf("half sent", "unfinished")).toEqual(["local_only", "deletion_pending"]);
 });

@@ -38,7 +38,7 @@ export function libraryRequests(
       await account?.cloud.journal.load();
       const cloud = account?.cloud;
       // Otherwise an upload that has the file open would go on, and post the clip.
-      cloud?.removeFromQueue(id).catch(() => {});
+      cloud?.removeFromQueue(id, clip).catch(() => {});
       void controller.releaseDeletedClips();
       await renders?.abandon(id).catch(() => {});
       // The work that was stopped may not have removed its unfinished files yet.
