@@ -1378,6 +1378,17 @@ describe("an interrupted recording", () => {
     expect(storedClips(rig)).toHaveLength(2);
   });
 
+  test("by a crash that left no footage of a closed trade fails its clip and says so", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1);
+    rig.helper.answers.endTrade = () => ({});
+    await close(rig, 20);
+    await rig.relaunch();
+    await rig.controller.recoverOrphanedCaptures();
+    expect(storedClips(rig)).toMatchObject([{ status: "failed", segments: [] }]);
+    expect(rig.notices).toMatchObject([{ title: "No footage retained for this trade" }]);
+  });
+
   test("that was saved changes nothing more, although its snapshot is still there", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1);

@@ -88,7 +88,7 @@ export class FootageKeeper {
       const take = (delivery: Delivery, isPart = false) =>
         this.take(delivery, isPart).catch((error) => failures.push(error));
       for (const delivery of wanted) await take(delivery, open.includes(delivery.sessionId));
-      for (const sessionId of this.abandoned(closed))
+      for (const sessionId of this.abandoned(closed, wanted))
         await take({ sessionId, segments: [], hasGaps: false, isOrphan: true });
       if (failures.length > 0) throw failures[0];
       await this.releaseSettled();
@@ -163,15 +163,16 @@ export class FootageKeeper {
   }
 
   /**
-   * The trades that have ended without their footage being handed over, and the one that was open when the application
-   * last ended, if a part of it is on its clip.
+   * The trades that have ended without their footage being handed over, and the one that was open or waited for its
+   * footage when the application last ended, if it has a clip: no more will come than what was `found`.
    */
-  private abandoned(closed: string[]): string[] {
+  private abandoned(closed: string[], found: Delivery[]): string[] {
     const waiting = closed.filter((id) => this.trades.get(id)?.stage === "closed");
-    const { left } = this.parts.snapshots;
-    return left && !this.trades.has(left.sessionId) && this.parts.clips.hasFootage(left.sessionId)
-      ? [...waiting, left.sessionId]
-      : waiting;
+    const id = this.parts.snapshots.left?.sessionId;
+    if (!id || this.trades.has(id)) return waiting;
+    const { clips } = this.parts;
+    const hasNone = clips.isStored(id) && !found.some(({ sessionId }) => sessionId === id);
+    return clips.hasFootage(id) || hasNone ? [...waiting, id] : waiting;
   }
 
   /** With `isPart` the delivery is only what a lost helper had of a trade that goes on. */

@@ -40,6 +40,10 @@ export class TradeClips {
     return !this.library.isUnread;
   }
 
+  isStored(sessionId: string): boolean {
+    return this.library.getClip(clipIdForSession(sessionId)) !== undefined;
+  }
+
   hasFootage(sessionId: string): boolean {
     return Boolean(this.library.getClip(clipIdForSession(sessionId))?.segments.length);
   }
