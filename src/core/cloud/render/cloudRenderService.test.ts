@@ -285,6 +285,21 @@ test("an export that is cancelled says so at once, and the service is told until
   await vi.waitFor(() => expect([job().status, saved()]).toEqual(["cancelled", []]), { timeout: 10_000 });
 });
 
+test.each(["before", "after"] as const)(
+  "an export that is cancelled %s the service makes its job leaves none waiting for its upload",
+  async (when) => {
+    const { state, faults, render, renders, saved, clip } = await setUp();
+    const { reached, release } = faults.hold(CREATE, when);
+    const rendering = render().catch((error) => error.message);
+    await reached;
+    await renders.cancel(clip.id);
+    release();
+    expect(await rendering).toBe("Cloud export cancelled.");
+    await setTimeout(50);
+    expect([state.renders.all.map(({ status }) => status), saved()]).toEqual([["cancelled"], []]);
+  },
+);
+
 test("an export that had ended before it was cancelled is said to be in the cloud", async () => {
   const computer = await setUp();
   computer.hooks.maySync = () => true;

@@ -339,8 +339,10 @@ export class CloudRenderService {
 
   /** A job that the service is not told of goes on, and may put its video into the cloud library. */
   private async release(entry: CloudRenderJobEntry): Promise<void> {
-    const { jobId, syncToCloud } = entry;
+    const { syncToCloud, withdrawn } = entry;
     try {
+      // The service may have made the job without its answer having arrived here.
+      const jobId = entry.jobId ?? (withdrawn && (await this.api.create(entry)).job.id);
       if (jobId) await this.api.cancel(jobId);
       if (jobId && syncToCloud && isJobDone(await this.api.read(jobId)))
         await this.options.hooks.leftInCloud(entry);

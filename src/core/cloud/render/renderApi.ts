@@ -7,6 +7,8 @@ import {
 } from "#contract/service/renders.ts";
 import { type CallOptions, checkAnswer, usableOf } from "#core/account/index.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
+import { describeInput } from "../project/inputs.ts";
+import type { CloudRenderJobEntry } from "./savedRequests.ts";
 
 const QUICK: CallOptions = { totalTimeoutMs: 30_000 };
 /** The service opens, or checks, one upload for each of up to 500 files. */
@@ -20,6 +22,17 @@ const jobSchema = z.object({ job: cloudRenderJobSchema });
 /** A job that reuses recordings needs no uploads, and its answer may name none. */
 const createdSchema = jobSchema.extend({
   uploads: inputUploadsSchema.nullish().transform((list) => list ?? []),
+});
+
+const orderOf = (entry: CloudRenderJobEntry): CreateRenderRequest => ({
+  clip_id: entry.clip.id,
+  recipe_version: 1,
+  recipe: entry.recipe,
+  inputs: entry.inputs.map(describeInput),
+  sync_to_cloud: entry.syncToCloud,
+  source_job_id: entry.sourceJobId,
+  source_clip_id: entry.sourceClipId,
+  library_metadata: entry.libraryMetadata,
 });
 
 export type RenderApi = ReturnType<typeof renderApi>;
@@ -36,8 +49,9 @@ export function renderApi(api: CloudAccount["api"]) {
   const unread = z.unknown();
   return {
     list: () => request(listSchema, "", undefined, QUICK),
-    create: (body: CreateRenderRequest, idempotencyKey: string, signal: AbortSignal) =>
-      request(createdSchema, "", body, { ...PATIENT, idempotencyKey, signal }),
+    /** Asked again for the same request, the service answers the same job and sessions. */
+    create: (entry: CloudRenderJobEntry, signal?: AbortSignal) =>
+      request(createdSchema, "", orderOf(entry), { ...PATIENT, idempotencyKey: entry.requestId, signal }),
     submit: (jobId: string, signal: AbortSignal) =>
       request(unread, `/${jobId}/submit`, {}, { ...PATIENT, signal }),
     read: (jobId: string, signal?: AbortSignal) =>

@@ -13,7 +13,6 @@ import {
 import { isNodeError, parseJson, type Sleep } from "#core/common/index.ts";
 import { clamp } from "#model/clamp.ts";
 import { CloudRenderFailure, CloudRenderFallback } from "../project/failures.ts";
-import { describeInput } from "../project/inputs.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
 import { downloadVerified, holdsFile, SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
@@ -117,7 +116,6 @@ export class RenderRun {
     return inputUploadsSchema.safeParse(text ? parseJson(text) : uploads).data;
   }
 
-  /** Asked again under the same key, the service answers the same job and sessions. */
   private async create(): Promise<InputUploads> {
     const { entry, use } = this;
     use.progress(0, "connecting");
@@ -125,17 +123,7 @@ export class RenderRun {
       "Preparing cloud uploads",
       `Opening secure upload sessions for ${entry.inputs.length} original recording files.`,
     );
-    const body = {
-      clip_id: entry.clip.id,
-      recipe_version: 1 as const,
-      recipe: entry.recipe,
-      inputs: entry.inputs.map(describeInput),
-      sync_to_cloud: entry.syncToCloud,
-      source_job_id: entry.sourceJobId,
-      source_clip_id: entry.sourceClipId,
-      library_metadata: entry.libraryMetadata,
-    };
-    const { job, uploads } = await use.api.create(body, entry.requestId, use.signal).catch((error) => {
+    const { job, uploads } = await use.api.create(entry, use.signal).catch((error) => {
       throw creationFailure(error);
     });
     await use.saved.update(entry, {

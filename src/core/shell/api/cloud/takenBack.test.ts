@@ -216,6 +216,8 @@ test.each(cases)(
       if (isSwitchedOff || deed === "cancel") expect(requests()).toBe(sent);
     } else if (deed === "switch off") expect(copy).toBeUndefined();
     if (work === "a cloud export") expect(exported()).toBe(deed !== "cancel");
+    // The page would list such a job as waiting for its upload for ever.
+    expect(state.renders.all.filter(({ status }) => status === "awaiting_upload")).toEqual([]);
     // No video stays in the cloud without a word.
     const isKept = copy !== undefined && Object.keys(copy.objects).length > 0;
     const isTold = notices.join().includes("in your cloud library");
