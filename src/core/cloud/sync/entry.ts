@@ -93,32 +93,17 @@ export const MAX_AUTO_RETRIES = 6;
 /** Reads an entry of any version. */
 export const storedEntrySchema = z.preprocess((stored) => {
   if (!isRecord(stored)) return stored;
-  const { post_wish: wish, unpost_owed, attempts, deletion_attempts } = stored;
+  const { attempts, deletion_attempts, post_when_synced } = stored;
   const known = desktopAccountErrorSchema.safeParse(stored.error).data;
   const isGivenUp = Number(deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES;
   const error = known && { ...(isGivenUp && { verdict: "trader" as const }), ...known };
-  // The last version also kept a "Post" that had failed; it is not sent again by itself.
-  const asked =
-    isRecord(wish) && unpost_owed === undefined
-      ? wish.public && !(stored.state === "synced" && wish.export === null)
-      : stored.post_when_synced;
   return {
-    unpost_owed: isRecord(wish) && wish.public === false,
     ...stored,
     ...(error && { error }),
     // The first versions kept the flag when the post had long been refused, or the upload given up.
-    post_when_synced: asked === true && (!error || isPassing(error)),
+    post_when_synced: post_when_synced === true && (!error || isPassing(error)),
   };
 }, entrySchema);
-
-/** The last version, which may go on with the journal, knows a take-down by this. */
-export const forEarlierVersions = ({ unpost_owed, ...entry }: JournalEntry): object => ({
-  ...entry,
-  unpost_owed,
-  post_wish: unpost_owed
-    ? { public: false, export: null, asked_at: entry.updated_at, sent: true }
-    : undefined,
-});
 
 export const NOT_POSTED = {
   posted: false,

@@ -79,44 +79,14 @@ test("a journal of an earlier version is taken over, and a change that comes bef
   });
 });
 
-test("what the last version kept beside its journal is taken over, and its wishes are understood", async () => {
-  const { directory, open, path } = journals();
-  const wish = (isPublic: boolean) => ({ public: isPublic, export: null, asked_at: "", sent: true });
-  const clips = {
-    wished: { ...entry, state: "queued", post_wish: wish(true) },
-    // By "Post", which failed.
-    pressed: { ...entry, post_wish: wish(true), post_when_synced: true },
-    taken_down: { ...entry, posted: true, post_wish: wish(false), post_when_synced: false },
-    gone: entry,
-  };
-  writeFileSync(path, JSON.stringify({ version: 1, changes: "0123abcd", clips }));
-  const changes = [["wished", { attempts: 2 }], ["gone"], ["new", { ...entry, state: "paused" }]];
-  const lines = changes.map((change) => `${JSON.stringify(change)}\n`).join("");
-  writeFileSync(path.replace(".json", "-changes-0123abcd.jsonl"), `${lines}["wished",{"atte`);
-  const journal = open();
-  await journal.update("later", {});
-  expect(storedJournal(path)).toMatchObject({
-    wished: { attempts: 2, post_when_synced: true, unpost_owed: false },
-    pressed: { post_when_synced: false, unpost_owed: false },
-    // As that version would go on with it.
-    taken_down: { post_when_synced: false, unpost_owed: true, post_wish: { public: false } },
-    new: { state: "paused" },
-  });
-  expect(journal.get("gone")).toBeUndefined();
-  expect(readdirSync(directory)).toEqual(["cloud-sync-journal.json"]);
-});
-
 test("each account finds its own journal again, also the one that the last version had put into a folder", async () => {
   const { directory, path } = journals();
   const open = (accountId: string, before: string | null = accountId) =>
     new CloudSyncJournal({ directory, accountId, before: { accountId: before, closed: Promise.resolve() } });
   const folder = join(directory, "cloud-sync", sha256Of("ada"));
   mkdirSync(folder, { recursive: true });
-  writeFileSync(
-    join(folder, "cloud-sync-journal.json"),
-    JSON.stringify({ version: 1, changes: "0123abcd", clips: { a: entry } }),
-  );
-  writeFileSync(join(folder, "cloud-sync-journal-changes-0123abcd.jsonl"), '["a",{"attempts":2}]\n');
+  const clips = { a: { ...entry, attempts: 2 } };
+  writeFileSync(join(folder, "cloud-sync-journal.json"), JSON.stringify({ version: 1, clips }));
   const clipsOf = async (journal: CloudSyncJournal) => {
     await journal.load();
     return journal.all().map(({ clip_id, attempts }) => `${clip_id} ${attempts}`);

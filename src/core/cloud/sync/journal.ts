@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { mkdir } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
@@ -6,10 +7,12 @@ import { CLOUD_SYNC_STATES, type CloudClipView, type CloudSyncSummary } from "#c
 import {
   type Clock,
   describeError,
+  isNodeError,
   isoNow,
   type Logger,
+  moveFile,
   quarantineFile,
-  removeFile,
+  readFileOrNull,
   SerialQueue,
   sha256Of,
   silentLogger,
@@ -17,12 +20,10 @@ import {
   writeFileAtomic,
 } from "#core/common/index.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
-import { changesPathOf, moveJournal, readJournalFile } from "./earlierJournal.ts";
 import {
   type EntryPatch,
   emptyEntry,
   entrySchema,
-  forEarlierVersions,
   isRunning,
   type JournalEntry,
   type StoredUpload,
@@ -35,9 +36,10 @@ const fileSchema = z.object({
   version: z.literal(1),
   /** Whose it is; absent from what earlier versions wrote. */
   account_id: z.string().nullish(),
-  changes: z.string().optional(),
   clips: z.record(z.string(), z.unknown()),
 });
+
+const FILE_NAME = "cloud-sync-journal.json";
 
 export class JournalWriteError extends Error {
   override readonly name = "JournalWriteError";
@@ -75,12 +77,10 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private loading: Promise<void> | undefined;
   private file: "unread" | "unreadable" | "known" | "closed" = "unread";
   private writeFailure: JournalWriteError | null = null;
-  /** The last version's file of changes, deleted once the journal has been written with them. */
-  private earlierChanges: string | undefined;
 
   constructor(private readonly options: Options) {
     super();
-    this.filePath = join(options.directory, "cloud-sync-journal.json");
+    this.filePath = join(options.directory, FILE_NAME);
     this.clock = options.clock ?? systemClock;
     this.logger = options.logger ?? silentLogger;
   }
@@ -187,7 +187,6 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
         await moveJournal(this.folderOf(accountId), directory);
         stored = await this.stored();
       }
-      if (stored?.changes) this.earlierChanges = changesPathOf(this.filePath, stored.changes);
       const unreadable: string[] = [];
       for (const [clip_id, entry] of Object.entries(stored?.clips ?? {})) {
         const known = storedEntrySchema.safeParse(entry).data;
@@ -226,7 +225,8 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   }
 
   private async stored() {
-    return fileSchema.nullable().parse(await readJournalFile(this.filePath));
+    const bytes = await readFileOrNull(this.filePath);
+    return bytes && fileSchema.parse(JSON.parse(bytes.toString("utf8")));
   }
 
   private folderOf(accountId: string): string {
@@ -237,21 +237,24 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
     this.nextWrite = undefined;
     if (this.file === "closed") return;
     if (this.file === "unread") throw this.writeFailure;
-    const clips = Object.fromEntries(
-      [...this.entries].map(([clipId, entry]) => [clipId, forEarlierVersions(entry)]),
-    );
+    const clips = Object.fromEntries(this.entries);
     const account_id = this.options.accountId ?? undefined;
     try {
       if (this.file === "unreadable") await quarantineFile(this.filePath, this.clock);
       this.file = "known";
       await writeFileAtomic(this.filePath, `${JSON.stringify({ version: 1, account_id, clips }, null, 2)}\n`);
       this.writeFailure = null;
-      if (this.earlierChanges) await removeFile(this.earlierChanges).catch(() => {});
-      this.earlierChanges = undefined;
     } catch (error) {
       this.writeFailure = new JournalWriteError(describeError(error));
       this.logger.warn("cloud_sync_journal_write_failed", { error: this.writeFailure.reason });
       throw this.writeFailure;
     }
   }
+}
+
+async function moveJournal(from: string, to: string): Promise<void> {
+  await mkdir(to, { recursive: true });
+  await moveFile(join(from, FILE_NAME), join(to, FILE_NAME)).catch((error) =>
+    isNodeError(error, "ENOENT") ? undefined : Promise.reject(error),
+  );
 }
