@@ -1131,6 +1131,20 @@ describe("the cloud's own library", () => {
     expect(view(clip).state).toBe("synced");
   });
 
+  test("is asked again by itself when its last answer was too recent to ask at once", async () => {
+    const clip = await upload(rig.addClip());
+    await rig.later();
+    service.state.clips.remove(inCloud(clip)!);
+    vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
+    onTestFinished(() => void vi.useRealTimers());
+    await rig.later(1000);
+    expect(view(clip).state).toBe("synced");
+    rig.now += 29_000;
+    await vi.advanceTimersByTimeAsync(29_000);
+    vi.useRealTimers();
+    await vi.waitFor(() => expect(view(clip).state).toBe("local_only"), 10_000);
+  });
+
   test("of the next account to sign in is asked at once", async () => {
     const clip = await upload(rig.addClip(), { postWhenSynced: true });
     await rig.later();

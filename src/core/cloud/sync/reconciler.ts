@@ -26,6 +26,7 @@ export class Reconciler {
   /** The version of each record that was last compared with its clip. */
   private readonly compared = new Map<string, string>();
   private last: { startedAt: number; cancel: AbortController; running?: Promise<void> } | undefined;
+  private next: NodeJS.Timeout | undefined;
 
   constructor(
     private readonly use: Pick<
@@ -35,13 +36,21 @@ export class Reconciler {
     private readonly worker: Pick<Worker, "isWorkingOn" | "hurry">,
   ) {}
 
-  /** Joins the pass that is running, or starts one unless the last is recent. Never fails. */
+  /** Joins the pass that is running, or starts one: later, when the last is recent. Never fails. */
   async run(): Promise<void> {
     const { journal, clock } = this.use;
     if (this.last?.running) return this.last.running;
     if (journal.all().length === 0) return;
     // A clock that was set back is no reason to wait for hours.
-    if (this.last && Math.abs(clock.now() - this.last.startedAt) < RECONCILE_INTERVAL_MS) return;
+    const waitMs = this.last ? RECONCILE_INTERVAL_MS - Math.abs(clock.now() - this.last.startedAt) : 0;
+    if (waitMs > 0) {
+      // Whoever is back from the web site may have deleted something there since.
+      this.next ??= setTimeout(() => {
+        this.next = undefined;
+        void this.run();
+      }, waitMs).unref();
+      return;
+    }
     const pass: typeof this.last = { startedAt: clock.now(), cancel: new AbortController() };
     this.last = pass;
     pass.running = this.pass(pass.cancel.signal);
@@ -55,6 +64,8 @@ export class Reconciler {
 
   /** Another account may be the next to sign in: what this one's library said holds no longer. */
   reset(): void {
+    clearTimeout(this.next);
+    this.next = undefined;
     this.last?.cancel.abort();
     this.last = undefined;
   }
