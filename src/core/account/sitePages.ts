@@ -49,7 +49,9 @@ export class SitePages {
         code: "invalid_response",
         message: "The service returned a link this app cannot open.",
       });
-    await this.opener.openExternal(url.href);
+    await this.opener.openExternal(url.href).catch((cause) => {
+      throw new DesktopApiError({ code: "internal", message: "Your web browser could not be opened.", cause });
+    });
     return url.host;
   }
 

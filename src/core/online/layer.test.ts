@@ -156,6 +156,11 @@ test("every address that the application opens is on the web site, and its own p
     error: { code: "profile_handle_required" },
   });
   expect(rig.opened).toEqual([`http://${host}/c/a%2Fb`]);
+
+  rig.opener.openExternal = () => Promise.reject(new Error("Nothing could open it."));
+  expect(await send({ type: "account.open", target: "support" })).toMatchObject({
+    error: { message: "Your web browser could not be opened." },
+  });
 });
 
 test("tickers are searched, and a clip that the service never saw is not posted", async () => {
