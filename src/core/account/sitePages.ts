@@ -50,7 +50,11 @@ export class SitePages {
         message: "The service returned a link this app cannot open.",
       });
     await this.opener.openExternal(url.href).catch((cause) => {
-      throw new DesktopApiError({ code: "internal", message: "Your web browser could not be opened.", cause });
+      throw new DesktopApiError({
+        code: "internal",
+        message: "Your web browser could not be opened.",
+        cause,
+      });
     });
     return url.host;
   }
