@@ -11,18 +11,23 @@ import { SmallDisk } from "../testing/smallDisk.ts";
 const [DISK_KILOBYTES, BYTES_PER_SECOND] = [2250, 1000];
 const ENTRY = 3605;
 
-const joinCameras: JoinCameras = async (parts, destination, fromMs) => {
-  writeFileSync(destination, parts.map(({ path }) => readFileSync(path, "utf8")).join(""));
-  return Math.min(fromMs, parts[0]!.startedAtMs);
-};
-
 test.runIf(SmallDisk.canBeMade)(
   "the trade after an hour without one is a whole clip, with its camera, on a disk that the camera would have filled",
   async ({ onTestFinished }) => {
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     const disk = new SmallDisk(DISK_KILOBYTES);
     const { shell, pages } = simulatedCameraShell();
+    const joinCameras: JoinCameras = async (parts, destination, fromMs, untilMs) => {
+      const lines = parts.flatMap(({ path }) => readFileSync(path, "utf8").split("\n"));
+      const isShown = (line: string) => {
+        const atMs = startedAtMs + Number.parseFloat(line) * 1000;
+        return fromMs <= atMs && atMs <= untilMs;
+      };
+      writeFileSync(destination, lines.filter(isShown).join("\n"));
+      return fromMs;
+    };
     const rig = new CaptureRig({ joinCameras }, new WebcamRecorder(shell), disk.folder);
+    const startedAtMs = rig.now;
     onTestFinished(async () => {
       vi.useRealTimers();
       await rig.dispose();
@@ -41,6 +46,8 @@ test.runIf(SmallDisk.canBeMade)(
       if (second === exit) await rig.position(0);
       if (second % 50 === 0 || second === exit + 12) await rig.scan({ detected: false });
       await new Promise(setImmediate);
+      // On a busy machine the real disk would fall behind these seconds.
+      await rig.controller.footageSettled();
     }
     await rig.controller.stop();
 
