@@ -1,28 +1,19 @@
 import { isRecord } from "#model/isRecord.ts";
 
-/** The cloud cannot take this export; it runs on this computer instead. */
-export class CloudRenderFallback extends Error {
-  /** `reason` stands alone where no local export follows. */
-  constructor(
-    readonly reason: string,
-    consequence = "Exporting locally instead.",
-    /** What a later attempt may not meet. */
-    readonly passing?: "source changed" | "camera not copied",
-  ) {
-    super(`${reason} ${consequence}`.trimEnd());
-  }
-}
-
-/** What becomes of any other cloud export that does not come to its end. */
+/** What becomes of a cloud export that does not come to its end. */
 export type CloudRenderOutcome =
+  /** The cloud cannot take the export; it runs on this computer instead. */
+  | "here"
   /** The export has failed for good, and is not repeated on this computer. */
   | "ended"
   /** The export was cancelled at the service, perhaps from another computer. */
   | "cancelled"
   /** The trader cancelled it on this computer, and need not be told. */
   | "withdrawn"
-  /** The request is saved and reconnects by itself. */
+  /** The connection was lost; the request is saved and reconnects by itself. */
   | "pending"
+  /** Something on this computer is in the way; the saved request is tried again. */
+  | "paused"
   /** The saved request cannot go on without the user or support. */
   | "attention";
 
@@ -35,8 +26,20 @@ export class CloudRenderFailure extends Error {
   }
 }
 
-export const outcomeOf = (error: unknown): CloudRenderOutcome | undefined =>
-  error instanceof CloudRenderFailure ? error.outcome : undefined;
+export class CloudRenderFallback extends CloudRenderFailure {
+  /** `reason` stands alone where no local export follows. */
+  constructor(
+    readonly reason: string,
+    consequence = "Exporting locally instead.",
+    /** What a later attempt may not meet. */
+    readonly passing?: "source changed" | "camera not copied",
+  ) {
+    super("here", `${reason} ${consequence}`.trimEnd());
+  }
+}
+
+export const outcomeOf = (error: unknown): CloudRenderOutcome =>
+  error instanceof CloudRenderFailure ? error.outcome : "paused";
 
 const MAX_CAUSE_LINKS = 4;
 

@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -13,9 +13,9 @@ import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import type { Fault } from "#simulators/service/index.ts";
 import type { ObjectStore } from "#simulators/service/library/objectStore.ts";
 import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
-import { CloudRenderFallback, outcomeOf } from "../project/failures.ts";
+import { type CloudRenderFallback, type CloudRenderOutcome, outcomeOf } from "../project/failures.ts";
 import { type CloudRenderHooks, CloudRenderService } from "./cloudRenderService.ts";
-import { cloudOnlyReason, runFailure } from "./verdicts.ts";
+import { cloudOnlyReason, judged } from "./verdicts.ts";
 
 const CREATE = "POST /v1/cloud-renders";
 const SUBMIT = "POST /v1/cloud-renders/:jobId/submit";
@@ -198,7 +198,7 @@ const elsewhere = {
 };
 const ticket = { url: "https://evil.example/v", bytes: 1, sha256: "a".repeat(64) };
 
-test.each<[string, Fault, string | undefined, string, number]>([
+test.each<[string, Fault, CloudRenderOutcome, string, number]>([
   [CREATE, { status: 503, code: "render_unavailable" }, "here", "Exporting locally instead.", 0],
   [CREATE, { status: 409, code: "idempotency_mismatch" }, "ended", "its saved reservation", 0],
   [CREATE, { status: 400, code: "invalid_request" }, "here", "rejected the export request", 0],
@@ -221,15 +221,15 @@ test.each<[string, Fault, string | undefined, string, number]>([
     0,
   ],
   [TICKET, { status: 429, code: "download_limit" }, "here", "download attempts have been used", 0],
-  [TICKET, { status: 200, body: ticket }, undefined, "The cloud download response is invalid.", 1],
-  [DOWNLOAD, { status: 302, headers: { location: "/" } }, undefined, "Cloud download failed (302)", 1],
-  [DOWNLOAD, { status: 200, body: "short" }, undefined, "did not pass its integrity check", 1],
+  [TICKET, { status: 200, body: ticket }, "paused", "The cloud download response is invalid.", 1],
+  [DOWNLOAD, { status: 302, headers: { location: "/" } }, "paused", "Cloud download failed (302)", 1],
+  [DOWNLOAD, { status: 200, body: "short" }, "paused", "did not pass its integrity check", 1],
   [DOWNLOAD, { drop: true }, "pending", "connection was interrupted", 1],
 ])("%s answered with %j", async (route, fault, outcome, message, stillSaved) => {
   const { faults, render, saved, outputPath } = await setUp();
   faults.fail(route, fault);
   const failure = await render().catch((error) => error);
-  expect(failure instanceof CloudRenderFallback ? "here" : outcomeOf(failure)).toBe(outcome);
+  expect(outcomeOf(failure)).toBe(outcome);
   expect(failure.message).toContain(message);
   expect(saved()).toHaveLength(stillSaved);
   expect([outputPath, `${outputPath}.partial`].filter(existsSync)).toEqual([]);
@@ -252,6 +252,41 @@ test.each(["file", "session", "job"])(
     if (lost !== "job") await vi.waitFor(() => expect(computer.job().status).toBe("cancelled"));
   },
 );
+
+test.each<[string, Partial<ClipRecord>, number]>([
+  ["whose footage is still here is exported here", {}, 1],
+  [
+    "whose footage is in the cloud alone is only told of",
+    { cloudSource: { accountId: "", remote: true, downloadState: "ready" } as const },
+    0,
+  ],
+])("a clip %s once its cloud export is gone", async (_, fields, times) => {
+  const computer = await setUp();
+  await computer.interruptAt(READ);
+  const [entry] = computer.saved();
+  // The service was to take the recordings from the cloud library.
+  const reusing = { ...entry, clip: { ...entry.clip, ...fields }, sourceClipId: entry.clip.id };
+  writeFileSync(computer.file("cloud-render-jobs.json"), JSON.stringify([reusing]));
+  computer.state.renders.all = [];
+  computer.restart();
+  await computer.renders.resume();
+  expect(computer.hooks.fallback).toHaveBeenCalledTimes(times);
+  expect(computer.titles.includes("Cloud export needs attention")).toBe(times === 0);
+});
+
+test("an export whose end cannot be written down has succeeded all the same", async () => {
+  const { renders, clip, outputPath, file } = await setUp();
+  const settings = DEFAULT_EXPORT_SETTINGS;
+  const kept = await renders.render(
+    { clip, template: "clean", settings, outputPath, startedAt: "" },
+    async () => {
+      rmSync(file("cloud-render-jobs.json"));
+      mkdirSync(join(file("cloud-render-jobs.json"), "full"), { recursive: true });
+      return "kept";
+    },
+  );
+  expect(kept).toBe("kept");
+});
 
 test.each([true, false])("a request can be cancelled (the service knows its job: %s)", async (known) => {
   const computer = await setUp();
@@ -428,7 +463,7 @@ test("a list that crossed the switch does not switch it back", async () => {
 });
 
 test("a clip that only the cloud can export is not told of a local one", () => {
-  const refused = runFailure({ code: "download_limit" }) as CloudRenderFallback;
+  const refused = judged({ code: "download_limit" }) as CloudRenderFallback;
   expect(cloudOnlyReason(refused)).toBe(
     "The cloud video's download attempts have been used. This clip must be exported in the cloud.",
   );

@@ -16,7 +16,7 @@ import { type PreparationHooks, prepareRender, type RenderOrder } from "./prepar
 import { type RenderApi, renderApi } from "./renderApi.ts";
 import { RenderRun } from "./renderRun.ts";
 import { type CloudRenderJobEntry, SavedRequests } from "./savedRequests.ts";
-import { cloudOnlyReason, endsRequest, runFailure } from "./verdicts.ts";
+import { cloudOnlyReason, judged, VERDICTS } from "./verdicts.ts";
 
 const PREPARATION_DEADLINE_MS = 120_000;
 const CANCELLED = "Cloud export cancelled.";
@@ -242,7 +242,10 @@ export class CloudRenderService {
     this.active.set(entry, transfer);
     try {
       assertReplayMetadata(entry);
-      const kept = await keep(entry, await this.transfer(entry, transfer.signal));
+      const job = await this.transfer(entry, transfer.signal);
+      const kept = await keep(entry, job).catch((error) => {
+        throw this.saved.has(entry) ? error : new CloudRenderFailure("withdrawn", CANCELLED);
+      });
       await this.saved.remove(entry);
       return kept;
     } finally {
@@ -277,9 +280,10 @@ export class CloudRenderService {
             "pending",
             "Cloud transfer paused. The saved request will reconnect automatically until its cancellation or completion is confirmed.",
           )
-        : runFailure(error);
-      if (outcomeOf(failure) === "pending") hooks.progress(entry.clip, 0, "reconnecting");
-      if (endsRequest(failure)) {
+        : judged(error);
+      const outcome = outcomeOf(failure);
+      if (outcome === "pending") hooks.progress(entry.clip, 0, "reconnecting");
+      if (VERDICTS[outcome].isOver) {
         // Its job would be listed as waiting for ever.
         if (!entry.submitted) void this.release(entry);
         await this.saved.remove(entry);
@@ -291,35 +295,19 @@ export class CloudRenderService {
   private async settleFailure(entry: CloudRenderJobEntry, error: unknown): Promise<void> {
     const { hooks } = this.options;
     const message = describeError(error);
-    const warn = (title: string, text = message) =>
-      this.tellOnce(entry, { level: "warning", title, message: text });
     if (error instanceof CloudRenderFallback) {
       await hooks.stopped(entry, error.reason);
-      if (entry.sourceClipId) return warn("Cloud export needs attention", cloudOnlyReason(error));
+      const warn = (title: string, text: string) =>
+        this.tellOnce(entry, { level: "warning", title, message: text });
+      if (entry.clip.cloudSource) return warn("Cloud export needs attention", cloudOnlyReason(error));
       return hooks
         .fallback(entry, message)
         .catch((failure) => warn("Local export needs attention", describeError(failure)));
     }
-    const outcome = outcomeOf(error) ?? (this.saved.has(entry) ? "paused" : "cancelled");
-    switch (outcome) {
-      case "withdrawn":
-        return;
-      case "pending":
-        return this.tellOnce(entry, { level: "info", title: "Reconnecting to cloud", message });
-      case "attention":
-        return warn("Cloud request needs attention");
-      case "paused":
-        hooks.progress(entry.clip, 0, "reconnecting");
-        return warn("Cloud render paused");
-      case "cancelled":
-        await hooks.stopped(entry, message);
-        return warn("Cloud export stopped");
-      case "ended":
-        await hooks.stopped(entry, message);
-        return warn("Cloud export needs attention");
-      default:
-        outcome satisfies never;
-    }
+    const { isOver, reconnects, notice } = VERDICTS[outcomeOf(error)];
+    if (isOver) await hooks.stopped(entry, message);
+    if (reconnects) hooks.progress(entry.clip, 0, "reconnecting");
+    if (notice) this.tellOnce(entry, { ...notice, message });
   }
 
   /** Resolves when that is on disk; the answer within when the service has been told, or could not be. */
@@ -350,7 +338,7 @@ export class CloudRenderService {
       // The next pass tells it.
       if (toDesktopApiError(error).isPassing) return;
     }
-    await this.saved.remove(entry).catch(() => {});
+    await this.saved.remove(entry);
   }
 
   private tellOnce(about: object, notice: DesktopNotice): void {

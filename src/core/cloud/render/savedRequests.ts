@@ -114,9 +114,10 @@ export class SavedRequests {
     return this.save();
   }
 
+  /** Never fails: what a full disk keeps in the file ends again at the next start. */
   remove(entry: CloudRenderJobEntry): Promise<void> {
     this.entries = this.entries.filter((other) => other !== entry);
-    return this.save();
+    return this.save().catch(() => {});
   }
 
   reusableJobId(accountId: string, clipId: string): string | undefined {

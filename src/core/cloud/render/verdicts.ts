@@ -1,13 +1,64 @@
+import type { DesktopNotice } from "#contract/desktopApi.ts";
 import { isGone, toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
-import { apiFailure, CloudRenderFailure, CloudRenderFallback, outcomeOf } from "../project/failures.ts";
+import {
+  apiFailure,
+  CloudRenderFailure,
+  CloudRenderFallback,
+  type CloudRenderOutcome,
+} from "../project/failures.ts";
 import { UploadError } from "../storage/uploadError.ts";
 
-/** What a failure means for a saved request. */
+interface Verdict {
+  /** The saved request is given up, and the clip's export with it. */
+  isOver?: true;
+  /** The clip's card says that the export reconnects. */
+  reconnects?: true;
+  /** What is told of a request that nobody waits for any more. */
+  notice?: Pick<DesktopNotice, "level" | "title">;
+}
 
-export function endsRequest(error: unknown): boolean {
-  const outcome = outcomeOf(error);
-  return error instanceof CloudRenderFallback || outcome === "ended" || outcome === "cancelled";
+/** What each outcome means for a saved request. */
+export const VERDICTS: Record<CloudRenderOutcome, Verdict> = {
+  here: { isOver: true },
+  ended: { isOver: true, notice: { level: "warning", title: "Cloud export needs attention" } },
+  cancelled: { isOver: true, notice: { level: "warning", title: "Cloud export stopped" } },
+  withdrawn: {},
+  pending: { reconnects: true, notice: { level: "info", title: "Reconnecting to cloud" } },
+  paused: { reconnects: true, notice: { level: "warning", title: "Cloud render paused" } },
+  attention: { notice: { level: "warning", title: "Cloud request needs attention" } },
+};
+
+const OVER_LIMITS = "This cloud export exceeded its processing or download limits.";
+/** By the service's code. */
+const REFUSALS = new Map([
+  ["invalid_request", "The cloud service rejected the export request."],
+  ["download_limit", "The cloud video's download attempts have been used."],
+  ["expired", OVER_LIMITS],
+  ["resource_limit", OVER_LIMITS],
+]);
+/** These refuse a job that is to be created, with a message of their own. */
+const CREATION_REFUSALS: readonly unknown[] = [
+  ...["conflict", "resource_limit", "render_unavailable"],
+  ...[403, 409, 413, 429],
+];
+
+/** The outcome of a request that has failed at this step. What stays a plain error is tried again. */
+export function judged(error: unknown, step?: "creation"): unknown {
+  if (error instanceof CloudRenderFailure) return error;
+  if (error instanceof UploadError) return error.kind === "transient" ? interrupted() : locallyInstead(error);
+  const { code = "", status } = apiFailure(error);
+  if (code === "idempotency_mismatch")
+    return new CloudRenderFailure(
+      "ended",
+      "This cloud request no longer matches its saved reservation. Your original footage is safe. Start a new export from the editor.",
+    );
+  if (step === "creation" && [code, status].some((fact) => CREATION_REFUSALS.includes(fact)))
+    return locallyInstead(error);
+  const refusal = REFUSALS.get(code);
+  if (refusal) return new CloudRenderFallback(refusal, "Exporting the original footage locally instead.");
+  if (isGone(error)) return locallyInstead("The cloud no longer has this export.");
+  return toDesktopApiError(error).verdict === "away" ? interrupted() : error;
 }
 
 export const cloudOnlyReason = ({ reason }: CloudRenderFallback): string =>
@@ -15,39 +66,8 @@ export const cloudOnlyReason = ({ reason }: CloudRenderFallback): string =>
 
 const locallyInstead = (error: unknown) => new CloudRenderFallback(describeError(error).replace(/\.?$/, "."));
 
-export function creationFailure(error: unknown): unknown {
-  const { code = "", status = 0 } = apiFailure(error);
-  const refused =
-    ["conflict", "resource_limit", "render_unavailable"].includes(code) ||
-    [403, 409, 413, 429].includes(status);
-  return refused && code !== "idempotency_mismatch" ? locallyInstead(error) : error;
-}
-
-const OVER_LIMITS = "This cloud export exceeded its processing or download limits.";
-const REFUSALS = new Map([
-  ["invalid_request", "The cloud service rejected the export request."],
-  ["download_limit", "The cloud video's download attempts have been used."],
-  ["expired", OVER_LIMITS],
-  ["resource_limit", OVER_LIMITS],
-]);
-
 const interrupted = () =>
   new CloudRenderFailure(
     "pending",
     "The cloud connection was interrupted. Your request is saved and Velmora will reconnect automatically while the app is open. Your original footage is safe.",
   );
-
-/** What no later attempt could mend ends the request; what stays a plain error is tried again. */
-export function runFailure(error: unknown): unknown {
-  if (error instanceof UploadError) return error.kind === "transient" ? interrupted() : locallyInstead(error);
-  const { code = "" } = apiFailure(error);
-  if (code === "idempotency_mismatch")
-    return new CloudRenderFailure(
-      "ended",
-      "This cloud request no longer matches its saved reservation. Your original footage is safe. Start a new export from the editor.",
-    );
-  const refusal = REFUSALS.get(code);
-  if (refusal) return new CloudRenderFallback(refusal, "Exporting the original footage locally instead.");
-  if (isGone(error)) return locallyInstead("The cloud no longer has this export.");
-  return toDesktopApiError(error).verdict === "away" ? interrupted() : error;
-}
