@@ -15,7 +15,7 @@ export const DEFAULT_API_ORIGIN = DEPLOYMENT.apiOrigin;
 const DEV_API_ORIGIN = "http://localhost:8080";
 const DEFAULT_SITE_ORIGIN = DEPLOYMENT.siteOrigin;
 const DEV_SITE_ORIGIN = "http://localhost:3000";
-/** As sentences name them. */
+/** The sites as sentences for the user name them. */
 export const SITE_HOST = new URL(DEFAULT_SITE_ORIGIN).host;
 export const STATUS_HOST = `status.${SITE_HOST}`;
 

@@ -23,7 +23,7 @@ interface Options extends Pick<TransportOptions, "baseUrl" | "installationId" | 
 /** The one door to the service's API: signs requests in, and lets every failure out as a `DesktopApiError`. */
 export class AccountApiClient {
   readonly origin: string;
-  /** Of the latest answer that carried one. */
+  /** The request id of the latest answer that carried one. */
   lastRequestId: string | null = null;
   private readonly api: ApiClient;
   private readonly logger: Logger;

@@ -15,17 +15,17 @@ export interface FieldError {
 
 /** What is known of a failed request besides its code. */
 export interface FailureFacts {
-  /** Of the HTTP answer; 0 when none came. */
+  /** The HTTP status; 0 when no answer came. */
   status?: number;
   requestId?: string | null;
   retryAfterSeconds?: number | null;
   fields?: FieldError[];
-  /** Instead of the one that code and status have. */
+  /** Takes the place of the verdict that follows from code and status. */
   verdict?: Verdict | undefined;
   cause?: unknown;
 }
 
-/** A failed request, by a code of the list `Code`. */
+/** A failed request. `Code` lists the codes that it can have. */
 export class RequestFailure<Code extends DesktopAccountErrorCode> extends Error {
   readonly code: Code;
   readonly status: number;
@@ -53,7 +53,7 @@ export class RequestFailure<Code extends DesktopAccountErrorCode> extends Error 
 /** One exchange with the service failed. Its message is not meant for the customer. */
 export class ApiError extends RequestFailure<ErrorCode | "network_error" | "aborted" | "invalid_response"> {
   override readonly name = "ApiError";
-  /** Of a refusal: it may name a code that only its route knows. */
+  /** The body of a refusal, which may name a code that only its route knows. */
   body?: unknown;
 }
 
@@ -88,7 +88,7 @@ export function errorFromExchange({ status, headers, body }: Exchange): ApiError
     })),
     requestId: textOrNull(envelope?.request_id) ?? headers.get("x-request-id"),
     retryAfterSeconds: parseRetryAfter(headers.get("retry-after")),
-    // A gateway that finds no service behind it knows nothing of what was asked for.
+    // Without the service's envelope the answer is that of a gateway, which cannot know whether the record is gone.
     verdict: !envelope && verdictOf("internal", status) === "never" ? "again" : undefined,
   });
   return Object.assign(error, { body });

@@ -17,9 +17,9 @@ export interface Operation {
 
 export interface CallOptions {
   signal?: AbortSignal;
-  /** Over every attempt, every pause and the renewal of the token. */
+  /** The limit for the whole call, with every attempt, every pause and a renewal of the token. */
   totalTimeoutMs?: number;
-  /** Of one attempt. */
+  /** The limit for one attempt. */
   timeoutMs?: number;
   /** Instead of a random one; honoured only by operations that carry a key. */
   idempotencyKey?: string;
@@ -33,7 +33,7 @@ export interface TransportOptions {
   getAccessToken: () => Promise<string | null>;
   /** Changes when somebody signs in. */
   signInCount: () => number | undefined;
-  /** True asks for one more attempt. */
+  /** Answers whether the request is to be sent once more. */
   onUnauthorized: (error: ApiError) => Promise<boolean>;
   timeoutMs?: number;
   retry?: Partial<typeof DEFAULT_RETRY>;

@@ -1,6 +1,9 @@
 import type { AccountErrorRecord, DesktopAccountErrorCode, Verdict } from "#contract/account/errors.ts";
 
-/** Of failures without an answer, and of those whose status leaves the question open. All others are the trader's. */
+/**
+ * By code, what follows from a failure that had no answer, or whose status leaves it open. After any other code the
+ * trader has to act.
+ */
 const VERDICT_OF_CODE: Partial<Record<DesktopAccountErrorCode, Verdict>> = {
   network_error: "away",
   timeout: "away",
@@ -26,7 +29,7 @@ export function verdictOf(code: DesktopAccountErrorCode, status = 0): Verdict {
   return status >= 400 ? "trader" : byCode;
 }
 
-/** Of a failure as it is stored and shown. */
+/** Whether the same request could succeed later. Takes a failure as it is stored and shown. */
 export const isPassing = ({
   code,
   verdict = verdictOf(code),

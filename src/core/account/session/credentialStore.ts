@@ -93,7 +93,7 @@ export class CredentialStore {
       .catch((error) => this.logger.warn("credentials_clear_failed", { error: describeError(error) }));
   }
 
-  /** Every write asked for so far has ended. */
+  /** Resolves when every write that was asked for so far has ended. */
   settled(): Promise<void> {
     return this.lane.run(async () => {});
   }

@@ -52,7 +52,7 @@ export class DeviceFlow {
       const body = { device_code: this.#deviceCode, installation_id: this.installationId };
       const answer = await this.api.call((api) => api.deviceToken(body, { signal: this.cancelled.signal }));
       if (answer.status === "approved") {
-        // A code is a computer's, whether or not its tokens say so.
+        // Only a desktop signs in by such a code, whether or not the answer says so.
         const tokens = { client_type: "desktop", ...(answer.tokens as object) };
         return { status: "approved", tokens: desktopTokens(tokens, "sign-in") };
       }

@@ -230,7 +230,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
       const replaced = stillHeld();
       if (!replaced) return false;
       await this.hold(recordOf(tokens, Date.now(), replaced));
-      // Until then a clock that was wrong at the start may have called the sign-in expired.
+      // If the clock was wrong at the start, the sign-in has counted as expired until now.
       if (!this.flow) this.setStanding(this.standingOfRecord());
       return true;
     } catch (error) {
@@ -282,7 +282,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     await this.parts.credentials.clear();
   }
 
-  /** A sign-in that was good before the flow began stays good however it ends. */
+  /** Stops waiting for the approval of a code. A sign-in from before stays as good as it was. */
   private endFlow(): void {
     this.flow?.cancel();
     this.flow = undefined;

@@ -20,7 +20,7 @@ const cacheSchema = z.object({
   cloud: z.object({ server_sync_enabled: z.boolean(), retention_ends_at: z.string().nullable() }),
   /** Given on this computer; no answer of the service ever sets it. */
   consent: cloudConsentSchema.nullable(),
-  /** Of accounts that are not signed in any more, by their ids. */
+  /** The consents of accounts that have signed out, by account id. */
   earlier_consents: z.record(z.string(), cloudConsentSchema.nullable()).default({}),
   fetched_at: z.string().nullable(),
 });
@@ -60,7 +60,7 @@ export class AccountCache {
     return (accountId === account_id && consent) || (earlier_consents[accountId] ?? null);
   }
 
-  /** The facts hold at once. Never fails. */
+  /** The new facts hold at once, also if they cannot be written. Never fails. */
   replace(facts: Omit<AccountFacts, "earlier_consents">): Promise<void> {
     const { account_id } = this.facts;
     const { [facts.account_id ?? ""]: _, ...earlier_consents } = this.facts.earlier_consents;
@@ -92,7 +92,7 @@ export class AccountCache {
     });
   }
 
-  /** Every write asked for so far has ended. */
+  /** Resolves when every write that was asked for so far has ended. */
   settled(): Promise<void> {
     return this.lane.run(async () => {});
   }

@@ -27,7 +27,7 @@ interface UploadQueue {
   refreshGate(): Promise<unknown>;
   /** Forgets what was asked for under the consent that this account has ended. */
   withdraw(): Promise<unknown>;
-  /** Gives what was given up one more try. */
+  /** Tries the uploads that were given up once more. */
   tryAgain(): Promise<unknown>;
   summary(): CloudSyncSummary;
   on(event: "clip", listener: () => void): unknown;

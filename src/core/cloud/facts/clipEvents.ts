@@ -14,7 +14,7 @@ const FLOOR_SLACK = 1e-9;
 /** One moment of the trade, as the public clip page lists it. */
 export interface ClipEvent {
   kind: string;
-  /** On the clock of the file that the cloud holds. */
+  /** In seconds of the file that the cloud holds; `source_seconds` are those of the recording. */
   at_seconds: number;
   source_seconds: number;
   label: string;

@@ -12,7 +12,7 @@ export function toPutClipMetadataRequest(
   { appVersion, uploaded }: { appVersion: string; uploaded: "raw" | "export" },
 ) {
   const observed = observe(clip);
-  // The edit may have moved on since the export. An earlier build did not note what it had played.
+  // The edit may have changed since the export. Exports of earlier builds did not note what they had played.
   const exported = clip.lastExport?.segments ?? effectiveEdit(clip).plan?.segments;
   const events = deriveClipEvents({
     markers: clip.markers,

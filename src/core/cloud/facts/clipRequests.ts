@@ -5,7 +5,7 @@ import { knownTicker } from "#model/trades.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
 import { finiteOrNull, toPnl } from "./pnlReading.ts";
 
-/** The few facts of a trade by which the cloud library knows a clip. */
+/** The requests that tell the cloud library the few facts of a clip's trade. */
 
 export function toCreateClipRequest(clip: ClipRecord, appVersion: string): CreateClipRequest {
   const { pnl, ...facts } = tradeFacts(clip);

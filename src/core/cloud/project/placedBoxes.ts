@@ -4,8 +4,9 @@ import type { ClipLayout } from "#model/layouts/layout.ts";
 import { canonicalJson } from "./canonicalJson.ts";
 
 /**
- * The service and earlier builds draw an edit's camera and regions where they lie in the edit. So a recipe has them where
- * its export does, and beside them as they were placed, for the editor of another computer.
+ * The service and earlier builds draw an edit's camera and regions only as plain boxes in the exported picture. So a
+ * recipe has those boxes, and in `placed` the camera and regions as the user placed them, for the editor of another
+ * computer.
  */
 
 type Edit = NonNullable<ClipRecord["userEdit"]>;

@@ -23,7 +23,7 @@ import {
 import { CLOUD_MAX_INPUTS, type CloudRenderRecipe } from "./recipeSchema.ts";
 
 const PROGRESS_INTERVAL_MS = 250;
-/** A clip's own part begins at the last whole picture before it. */
+/** The camera recording that is cut out for a clip begins a little before the clip, at most this long. */
 const LONGEST_CAMERA_LEAD_SECONDS = 60;
 
 export interface PreparedInputs {
@@ -76,7 +76,10 @@ export async function prepareCloudRenderInputs(
   return { recipe, inputs: files.inputs };
 }
 
-/** Whether the camera's recording is that of a whole session, and not the clip's own part. */
+/**
+ * Whether the clip's camera recording is still that of the whole session, from which the clip's own part has not been
+ * cut out.
+ */
 function showsWholeSession({
   webcamPath,
   webcamOffsetSeconds = 0,
@@ -85,7 +88,8 @@ function showsWholeSession({
 }: ClipRecord): boolean {
   if (!webcamPath) return false;
   if (!vault || !isInside(webcamPath, vault.directory)) return true;
-  // The first versions copied all of it into the folder. What the cloud has already is not sent again.
+  // The first versions copied the whole session's camera into the clip's folder. If it is in the cloud already, it is
+  // not sent again.
   return !cloudProject && webcamOffsetSeconds < -LONGEST_CAMERA_LEAD_SECONDS;
 }
 

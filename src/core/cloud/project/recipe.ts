@@ -46,7 +46,7 @@ export function parseCloudRenderRecipe(value: unknown): CloudRenderRecipe {
   return recipe;
 }
 
-/** The user reads it where an export fails. */
+/** In words for the user, who reads them where an export fails. */
 function whyUnfit({ issues }: ZodError): string {
   const exceeds = (limit: number) =>
     issues.some((issue) => issue.code === "too_big" && issue.maximum === limit);
@@ -104,7 +104,8 @@ export function portableClipMetadata(
   layout?: ClipLayout,
 ): PortableClip {
   const { durationSeconds, merge, continuesClipId, pnlTimeline = [] } = clip;
-  // A merged clip has the readings of all its trades. The last one tells the result.
+  // A merged clip has the profit readings of all its trades, which may be more than a recipe may hold. Then some are
+  // left out, but never the last, which tells the result.
   const isLong = pnlTimeline.length > CLOUD_MAX_LIST_ENTRIES;
   const readingStep = isLong ? Math.ceil(pnlTimeline.length / (CLOUD_MAX_LIST_ENTRIES - 1)) : 1;
   const wholeRecording: PortableClip["autoEdit"] = {
@@ -125,7 +126,8 @@ export function portableClipMetadata(
     autoEdit: clip.autoEdit ?? (clip.userEdit ? undefined : wholeRecording),
     userEdit: portableEdit(clip, template, layout),
   };
-  // Other builds ignore it there, and the service hands it through. Its warnings may name folders.
+  // In `autoEdit` earlier builds ignore it, and the service hands it through. The warnings may name folders of this
+  // computer.
   if (merge && portable.autoEdit)
     portable.autoEdit = { ...portable.autoEdit, merge: { ...merge, warnings: undefined } };
   if (continuesClipId && portable.autoEdit) portable.autoEdit = { ...portable.autoEdit, continuesClipId };
@@ -133,7 +135,10 @@ export function portableClipMetadata(
   return Object.fromEntries(present.map((field) => [field, portable[field]])) as PortableClip;
 }
 
-/** What a layout looks like, by which it is known on every computer: each gives it an id and times of its own. */
+/**
+ * A text that is equal for layouts that look the same. Their ids and times differ from computer to computer, and do not
+ * count.
+ */
 export function designOf(layout: NonNullable<CloudRenderRecipe["layout"]>): string {
   return canonicalJson({ ...layout, id: undefined, createdAt: undefined, updatedAt: undefined });
 }

@@ -3,7 +3,7 @@ import type { CloudClipProject } from "#contract/service/clips.ts";
 import { type AccountApiClient, type CallOptions, DesktopApiError, isGone } from "#core/account/index.ts";
 
 export const PROJECT_DEADLINE_MS = 30_000;
-/** Whoever opens a clip that is on this computer waits no longer to learn of newer edits. */
+/** How long the opening of a clip that is on this computer waits to learn of newer edits. */
 export const OPENING_DEADLINE_MS = 3000;
 export const INVALID_DETAILS = "The cloud returned invalid editable project details.";
 

@@ -21,7 +21,7 @@ const DOWNLOAD_FAILURES = {
 };
 
 export interface RemoteLibraryOptions {
-  /** What the service lists is news for the upload queue, too. */
+  /** The upload queue also hears what the service lists. */
   account: CloudAccount & { readonly cloud: Pick<CloudClipSync, "beforeListing"> };
   store: ClipStore;
   clips: ClipChanges;
@@ -34,7 +34,10 @@ export type CloudClip = ClipRecord & Required<Pick<ClipRecord, "cloudSource">>;
 /** One account's reach into the library, for as long as it stays signed in. After that it writes and tells nothing. */
 export class AccountClips {
   readonly cacheRoot: string;
-  /** Clips whose project was asked for the trade that they show: some have none, or one that cannot be read. */
+  /**
+   * Clips whose project has been read for its trade. Some have none, or one that cannot be read, so each is read only
+   * once.
+   */
   readonly askedForTrade = new Set<string>();
   private readonly signedIn = new AbortController();
 

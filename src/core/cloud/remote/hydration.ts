@@ -46,7 +46,7 @@ export class Hydration {
   ) {}
 
   async run(): Promise<ClipRecord> {
-    // It is open in the editor, which stays as it is until the other version is here.
+    // The clip is open in the editor, which stays as it is until the other version is here.
     if (this.takeLatest) return this.hydrate();
     await this.mark({ downloadState: "downloading", downloadedBytes: 0 });
     try {
@@ -103,7 +103,7 @@ export class Hydration {
       durationSeconds: saved.clip.durationSeconds,
       recordedSize: { width, height },
       thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,
-      // The last export shows the edit that was here before.
+      // The last export shows the earlier edit, so the clip counts as not exported.
       status: isAnother && latest.status !== "rendering" ? "raw" : latest.status,
       cloudSource: {
         accountId: owned.accountId,
@@ -145,7 +145,7 @@ export class Hydration {
     return { rawPath, webcamPath, totalBytes };
   }
 
-  /** Progress is told, never stored. */
+  /** Tells the page how far the download is, but stores none of it. */
   private progressReporter(project: CloudClipProject, totalBytes: number) {
     const { revision: latestProjectRevision } = project;
     const before = this.current();
@@ -188,7 +188,10 @@ export class Hydration {
     );
   }
 
-  /** The cloud's recordings changed under an edit made here: that edit goes on with the ones it was made for. */
+  /**
+   * The cloud's recordings were replaced after an edit was made here. That edit goes on with the recordings that it was
+   * made for.
+   */
   private async keepPendingVersion(latestProjectRevision: number): Promise<ClipRecord> {
     if (!(await this.hasRecordings()))
       throw new Error(

@@ -52,7 +52,7 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   const clip = known ?? placeholder(cloud, owned.accountId);
   if (!clip?.cloudSource) return false;
   const isAnother = Number.isSafeInteger(revision) && revision !== clip.cloudSource.latestProjectRevision;
-  // The page has it; being told of a thousand such clips every minute would stop it for seconds.
+  // The page has this clip already. If it were told of a thousand such clips every minute, it would stop for seconds.
   if (known && !isAnother) return true;
   if (isAnother) clip.cloudSource.latestProjectRevision = revision!;
   await store.upsertClip(clip);
@@ -62,11 +62,11 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
 }
 
 /**
- * The journal counts each trade once, whether anybody opens its clips here or not. Which clips show the same one, and
- * its size, stands only in their projects.
+ * Learns which trade each clip shows, and its size, which only the clips' projects tell. The trading journal needs both
+ * to count each trade once, also if nobody opens its clips here.
  */
 async function learnTrades(owned: AccountClips): Promise<void> {
-  // What was downloaded came with its trade.
+  // Clips that have been downloaded know their trade.
   const isUntold = ({ id, quantity, cloudSource }: ClipRecord) =>
     quantity === 0 &&
     cloudSource?.accountId === owned.accountId &&
@@ -97,7 +97,7 @@ async function learnTrades(owned: AccountClips): Promise<void> {
 const isIrreplaceable = (clip: ClipRecord): boolean =>
   !clip.cloudSource || editsPending(clip, clip.cloudSource.accountId);
 
-/** A clip without footage or edit; nothing for a record that the library could not read again. */
+/** A clip without footage or edit; undefined if the library could not read such a record again. */
 const placeholder = (cloud: CloudClipRecord, accountId: string): ClipRecord | undefined =>
   clipSchema.safeParse({
     id: cloud.id,

@@ -7,7 +7,7 @@ import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSche
 import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../project/savedProject.ts";
 import type { AccountClips } from "./accountClips.ts";
 
-/** An edit that was saved in the cloud, and how it meets the record on this computer. */
+/** Reads edits that were saved in the cloud, and brings them into the records on this computer. */
 
 export const OLDER_VERSION = "The cloud returned an older saved version. Retry to load the latest edit.";
 
@@ -42,7 +42,7 @@ export async function readSavedEdit(
   return { project, recipe, clip };
 }
 
-/** A newer version may have saved what this one does not know. */
+/** A newer version of the application may have saved what this one does not know. */
 function readRecipe(saved: unknown): CloudRenderRecipe {
   try {
     return parseCloudProjectRecipe(saved);
@@ -72,7 +72,7 @@ export async function importLayout(owned: AccountClips, saved: SavedEdit): Promi
   return id;
 }
 
-/** What the saved edit's computer knows of the trade and this one does not. The edit itself is not among it. */
+/** The facts of the trade that a saved edit tells and this computer lacks. Nothing of the edit itself is among them. */
 export const factsLackedBy = (known: ClipRecord, { clip }: SavedEdit): Partial<ClipRecord> =>
   Object.fromEntries(
     EDIT_FIELDS.filter(

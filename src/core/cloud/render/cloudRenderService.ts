@@ -31,7 +31,7 @@ export interface CloudRenderHooks extends PreparationHooks {
   notice(notice: DesktopNotice): void;
   /** The account's choice for cloud rendering, as the service has it. */
   setting(enabled: boolean): Promise<void>;
-  /** These three tell of a request that nobody waits for any more. */
+  /** `recovered`, `stopped` and `fallback` end a request that goes on in the background, as after a restart. */
   recovered: KeepVideo;
   stopped(entry: CloudRenderJobEntry, message: string): Promise<void>;
   /** The user has cancelled it here. */
@@ -52,12 +52,15 @@ interface Options {
 export class CloudRenderService {
   private readonly saved: SavedRequests;
   private readonly api: RenderApi;
-  /** By clip id. */
+  /** The exports whose footage is being prepared, by clip id. */
   private readonly preparing = new Map<string, AbortController>();
   private readonly active = new Map<CloudRenderJobEntry, AbortController>();
   /** A request is resumed twice a minute, but says each thing once. */
   private readonly told = new WeakMap<object, Set<string>>();
-  /** Rises around each write of the setting, so that a list that crossed one is not believed. */
+  /**
+   * Counts up before and after each write of the setting. A list that was asked for before such a write may tell the
+   * old setting.
+   */
   private settingWrites = 0;
   private disposed = false;
 
@@ -90,7 +93,7 @@ export class CloudRenderService {
     return entry !== undefined;
   }
 
-  /** What the clip's export that is under way was made from. */
+  /** The recipe of the clip's export that is under way. */
   async recipeOf(clipId: string): Promise<CloudRenderRecipe | undefined> {
     return (await this.find(({ clip }) => clip.id === clipId))?.recipe;
   }
@@ -284,7 +287,7 @@ export class CloudRenderService {
       const outcome = outcomeOf(failure);
       if (outcome === "pending") hooks.progress(entry.clip, 0, "reconnecting");
       if (VERDICTS[outcome].isOver) {
-        // Its job would be listed as waiting for ever.
+        // Otherwise its job would be listed as waiting for its upload for ever.
         if (!entry.submitted) void this.release(entry);
         await this.saved.remove(entry);
       }
@@ -310,7 +313,10 @@ export class CloudRenderService {
     if (notice) this.tellOnce(entry, { ...notice, message });
   }
 
-  /** Resolves when that is on disk; the answer within when the service has been told, or could not be. */
+  /**
+   * Ends the clip's work, and notes on disk that its requests are cancelled. `told` resolves when the service has heard
+   * of it, or could not be reached.
+   */
   private async withdraw(
     clipId: string,
     entries: CloudRenderJobEntry[],
@@ -325,7 +331,7 @@ export class CloudRenderService {
     return { told };
   }
 
-  /** A job that the service is not told of goes on, and may put its video into the cloud library. */
+  /** Cancels the request's job at the service. It would go on, and might put its video into the cloud library. */
   private async release(entry: CloudRenderJobEntry): Promise<void> {
     const { syncToCloud, withdrawn } = entry;
     try {
@@ -335,7 +341,7 @@ export class CloudRenderService {
       if (jobId && syncToCloud && isJobDone(await this.api.read(jobId)))
         await this.options.hooks.leftInCloud(entry);
     } catch (error) {
-      // The next pass tells it.
+      // The next pass tries again.
       if (toDesktopApiError(error).isPassing) return;
     }
     await this.saved.remove(entry);

@@ -14,7 +14,7 @@ import { findCloudProject, readCloudProject } from "../project/savedProject.ts";
 import { receiptOf } from "../sources/receipt.ts";
 import { sourceFingerprint } from "../sync/steps/projectRules.ts";
 
-/** From the wish to export a clip to what the service is told of it. */
+/** Puts together what the service has to be told for a clip's export. */
 
 const REUSE_LOOKUP_MS = 3000;
 
@@ -116,7 +116,7 @@ async function fromThisComputer(
 
 /** `project` is undefined when the service did not say. */
 function isBehind(clip: ClipRecord, project: CloudClipProject | null | undefined, accountId: string | null) {
-  // A clip without a receipt was synced before there were any.
+  // Clips without a receipt were synced by versions that wrote none.
   if (project === null || !clip.cloudProject) return false;
   return !project || project.revision > (receiptOf(clip, accountId)?.revision ?? 0);
 }

@@ -114,7 +114,7 @@ export class SavedRequests {
     return this.save();
   }
 
-  /** Never fails: what a full disk keeps in the file ends again at the next start. */
+  /** Never fails. A request that a full disk keeps in the file ends again after the next start. */
   remove(entry: CloudRenderJobEntry): Promise<void> {
     this.entries = this.entries.filter((other) => other !== entry);
     return this.save().catch(() => {});

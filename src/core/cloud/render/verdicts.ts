@@ -30,14 +30,14 @@ export const VERDICTS: Record<CloudRenderOutcome, Verdict> = {
 };
 
 const OVER_LIMITS = "This cloud export exceeded its processing or download limits.";
-/** By the service's code. */
+/** Why the service gives an export up, by the code that it answers. */
 const REFUSALS = new Map([
   ["invalid_request", "The cloud service rejected the export request."],
   ["download_limit", "The cloud video's download attempts have been used."],
   ["expired", OVER_LIMITS],
   ["resource_limit", OVER_LIMITS],
 ]);
-/** These refuse a job that is to be created, with a message of their own. */
+/** Codes and statuses by which the service refuses a new job. Its own message is told. */
 const CREATION_REFUSALS: readonly unknown[] = [
   ...["conflict", "resource_limit", "render_unavailable"],
   ...[403, 409, 413, 429],

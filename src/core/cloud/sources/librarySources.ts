@@ -46,7 +46,10 @@ export interface LibrarySourcesOptions {
   stagingDirectory: string;
 }
 
-/** What the clips of the library send. A clip that came from the cloud never sends its recordings again. */
+/**
+ * Chooses the files that are uploaded for the clips of the library. A clip that came from the cloud never sends its
+ * recordings again.
+ */
 export class LibrarySources implements UploadSourceProvider {
   private readonly staging: Staging;
 
@@ -106,7 +109,9 @@ export class LibrarySources implements UploadSourceProvider {
     return this.staging.discard(clip.id);
   }
 
-  /** The exported file was moved or deleted. On a drive that is missing it may come back. */
+  /**
+   * Notes that the exported file was moved or deleted. If its folder is missing, too, the drive may come back with it.
+   */
   private async forgetExport({ id, exportPath }: ClipRecord): Promise<void> {
     if (exportPath && (await exists(dirname(exportPath))))
       await this.options.changeClip(id, (latest) =>

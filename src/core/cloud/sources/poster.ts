@@ -47,7 +47,10 @@ export async function posterOf(
   return undefined;
 }
 
-/** The entry is where a recording is worth looking at; an export has a clock of its own. */
+/**
+ * At which seconds to look for the frame: first at the trade's entry, except in an export, which may have cut it to
+ * another time.
+ */
 export function seekCandidates({ durationSeconds, markers }: ClipRecord, edited: boolean): string[] {
   const length = Number.isFinite(durationSeconds) && durationSeconds > 0 ? durationSeconds : 0;
   const entry = edited ? undefined : markers.find(({ type }) => type === "entry")?.offsetSeconds;

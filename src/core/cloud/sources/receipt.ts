@@ -3,7 +3,10 @@ import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 
-/** The fields that note on the latest record that `published` was saved as `project`; none when that is not its project. */
+/**
+ * A receipt is a clip's note of what the cloud library holds of its edit. Answers the fields that note on the latest
+ * record that `published` was saved as `project`; undefined when that is not its project.
+ */
 export function receiptAfterSave(
   latest: ClipRecord,
   published: ClipRecord,
@@ -25,7 +28,10 @@ export function receiptAfterSave(
   };
 }
 
-/** `camera` is the clip here, whose camera may have stayed here with its sound. */
+/**
+ * A text that is equal for equal edits. A project that was saved without its camera does not tell whether that has
+ * sound; then `camera`, the clip on this computer, does.
+ */
 export const editFingerprintOf = (
   { recipe }: Pick<CloudClipProject, "recipe">,
   camera?: Pick<ClipRecord, "webcamHasAudio">,
@@ -38,7 +44,7 @@ export const editFingerprintOf = (
 export const hasRecordingsOf = ({ cloudSource }: ClipRecord, { source, camera }: CloudClipProject): boolean =>
   cloudSource?.sourceSha256 === source.sha256 && cloudSource.cameraSha256 === camera?.sha256;
 
-/** What the account's library is known to hold. A clip has one receipt: another account's may have taken its place. */
+/** The clip's receipt for this account. A clip has only one, so that of another account may have taken its place. */
 export const receiptOf = ({ cloudProject }: ClipRecord, accountId: string | null | undefined) =>
   cloudProject?.accountId === accountId ? cloudProject : undefined;
 

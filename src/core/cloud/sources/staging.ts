@@ -8,7 +8,7 @@ const OWNER_ONLY = 0o700;
 export class Staging {
   constructor(private readonly directory: string) {}
 
-  /** Where to write one, once the folder is known to be this user's alone. */
+  /** Where to write such a file. The folder is first made sure to be this user's alone. */
   async pathFor(clipId: string, kind: keyof typeof ENDINGS): Promise<string> {
     await claimFolder(dirname(this.directory));
     await claimFolder(this.directory);

@@ -1,6 +1,6 @@
 import type { Keychain } from "#desktop/shell.ts";
 
-/** Keeps upload session addresses, which let anybody write the object, unreadable on disk. */
+/** Seals the addresses of upload sessions before they are written to disk: whoever knows one can write to it. */
 export interface SecretBox {
   /** Null when the text cannot be sealed. */
   seal(text: string): Promise<string | null>;

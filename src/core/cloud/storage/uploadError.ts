@@ -31,7 +31,7 @@ export const refusal = (sentence: string) => new UploadError("rejected", sentenc
 export const uploadPaused = (cause?: unknown) =>
   new UploadError("aborted", "The upload was paused.", { cause });
 
-/** Somebody wanted the work to end; it has not failed. */
+/** The work was stopped on purpose; it has not failed. */
 export const isStop = (thrown: unknown): boolean => toDesktopApiError(thrown).code === "aborted";
 
 export function throwIfAborted(signal: AbortSignal): void {

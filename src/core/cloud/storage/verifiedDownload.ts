@@ -20,7 +20,7 @@ export interface DownloadOptions {
   failures: { refused(status: number): string; tooLong: string; damaged: string };
 }
 
-/** What the service holds is not what it told of. */
+/** The file that arrived is not the one that the service had described. */
 export class WrongFile extends Error {}
 
 /** Streams a file to `path`, where it appears only once its size and SHA-256 are the expected ones. */

@@ -77,7 +77,8 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
         async call(operation) {
           if (!isSignedIn()) throw new DesktopApiError({ code: "not_signed_in" });
           return api.call(operation).catch((error) => {
-            // It may have been locked, or sync switched off at another place. Nobody waits for that answer.
+            // The account may have been locked, or its sync switched off on another computer. Nobody waits for the
+            // answer.
             if (error.code === "forbidden") void gate.refresh();
             throw error;
           });

@@ -5,7 +5,9 @@ import { isProjectOwed } from "./queueRules.ts";
 /** Comparing pauses after this many clips, so that the page's requests are not held up. */
 const AT_ONCE = 20;
 
-/** Finds the synced clips whose project in the cloud is no longer theirs. Each is looked at once after it has changed. */
+/**
+ * Finds the synced clips whose edit has changed since it was saved in the cloud. Each is compared once after a change.
+ */
 export class ChangedClips {
   private readonly changed = new Set<string>();
   private readonly outdated = new Set<string>();
@@ -19,7 +21,7 @@ export class ChangedClips {
 
   readonly owesProject = (clipId: string): boolean => this.outdated.has(clipId);
 
-  /** The clip is being sent as it is now. */
+  /** The clip is being uploaded as it is now, so nothing is left to compare. */
   settled(clipId: string): void {
     this.changed.delete(clipId);
     this.outdated.delete(clipId);

@@ -36,7 +36,10 @@ export interface QueueEvents {
   "project-saved": [clipId: string];
 }
 
-/** What can be asked of the cloud library. A wish is written to the journal, which is all that the worker goes by. */
+/**
+ * The upload queue, as the rest of the core sees it. A wish is written to the journal, which is all that the worker
+ * goes by.
+ */
 export class CloudClipSync extends EventEmitter<QueueEvents> {
   readonly journal: CloudSyncJournal;
   private readonly use: Collaborators;
@@ -66,7 +69,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.journal.get(clipId) ? this.isWanted(clipId) : takesNewClips;
   }
 
-  /** Fails for a clip whose exported file is gone, and which is to be exported anew. */
+  /** Rejects when the clip's exported file is gone, and the clip has to be exported anew. */
   async findExport(clipId: string): Promise<void> {
     const clip = this.use.clips.getClip(clipId);
     if (clip && !clip.cloudSource)
@@ -78,7 +81,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)
       throw new Error("The saved project does not match this clip.");
     const { state, error, source } = await this.entryOf(clipId);
-    // The run would go on with the file it has, and the post would show that one instead of the chosen one.
+    // An upload under way would go on with its earlier file, and the post would show that one.
     if (wish.postWhenSynced && wish.source && wish.source !== source) await this.worker.restart(clipId);
     if (state === "synced" || error?.code === "not_found") await this.compareWithCloud();
 
@@ -98,7 +101,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.view(clipId);
   }
 
-  /** A cloud render has put the clip's export into the library, and its edit as this revision. The rest follows. */
+  /**
+   * A cloud render has put the clip's export into the cloud library, and saved its edit there as this revision. The
+   * queue sends what is still missing.
+   */
   async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
     const { accountId, journal, gate, clips } = this.use;
     if ((await this.entryOf(exported.id)).deletion_attempts !== null) return;
@@ -114,7 +120,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
     const { cloudProject } = exported;
     const latest = clips.getClip(exported.id);
-    // An edit that was saved while the clip was rendered lies under the older one now, and is saved again.
+    // The render has stored its older edit over one that was saved meanwhile, which is therefore saved again.
     const wasSaved = latest && isSaved({ ...latest, cloudProject }, accountId);
     await journal.update(exported.id, {
       ...renderedInCloud(exported, revision, gate.mediaTracksConsented()),
@@ -126,7 +132,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await this.enqueue(exported.id, { source: "export" });
   }
 
-  /** The clip was deleted here while its cloud render ended. A copy that was there before stays. */
+  /**
+   * Deletes what a cloud render has put into the cloud library for a clip that was deleted here meanwhile. A copy that
+   * was there before stays.
+   */
   async forgetRendered(clipId: string): Promise<void> {
     await this.journal.load();
     if (!this.hadCopy(clipId)) await this.deleteRendered(clipId);
@@ -180,7 +189,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.worker.look();
   }
 
-  /** The clip is compared with its cloud copy before the next upload; the thousands that have not changed are not. */
+  /**
+   * To be called for every clip that changes: only those are compared with their cloud copies, not all the thousands.
+   */
   noteChange(clipId: string): void {
     this.worker.changes.note(clipId);
     this.reconciler.noteChange(clipId);
@@ -193,7 +204,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await this.changeAll((entry) => withdrawn(entry, this.use.clips.getClip(entry.clip_id)));
   }
 
-  /** To be called when the account is in order again. */
+  /**
+   * To be called when an account that was locked, or not yet set up, can be used: uploads that were given up get one
+   * more try.
+   */
   async tryAgain(): Promise<void> {
     await this.journal.load();
     await this.changeAll(triedAgain);
@@ -206,13 +220,16 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.worker.look();
   }
 
-  /** To be called when the cloud's clips are asked for. What it answers corrects which of them are public. */
+  /**
+   * To be called before the cloud's clips are listed. The answered function takes each listed record, and corrects
+   * whether the clip is public.
+   */
   beforeListing(): (record: CloudClipRecord) => void {
     const { journal, siteOrigin } = this.use;
     const entries = new Map(journal.all().map((entry) => [entry.clip_id, entry]));
     return (record) => {
       const entry = entries.get(record.id);
-      // One that has changed meanwhile is newer than the answer.
+      // An entry that has changed since is newer than the list.
       const patch = entry && journal.get(record.id) === entry && postedAs(entry, record, siteOrigin);
       if (patch) journal.update(record.id, patch).catch(() => {});
     };
@@ -234,7 +251,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // The entry is for trying again later. If it cannot be written, the post may still be taken down right now.
     const written = journal.update(clipId, asked).catch(() => {});
     const takenDown = this.worker.posts.takeDown(clipId).catch((error) => {
-      // What is tried again goes before the clip's upload, which may take hours.
+      // The next try must not wait for the clip's upload, which may take hours.
       void this.worker.restart(clipId);
       throw error;
     });

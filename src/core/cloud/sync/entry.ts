@@ -34,7 +34,7 @@ export const entrySchema = z.object({
   state: z.enum(CLOUD_SYNC_STATES),
   blocked_reason: z.enum(CLOUD_BLOCKED_REASONS).nullable(),
   error: desktopAccountErrorSchema.nullable(),
-  /** The runs since the last that succeeded, but for those that the service was away for. */
+  /** How many uploads in a row have failed, but for those that failed because the service was away. */
   attempts: count,
   /** The bytes of the video, without the poster and the project. */
   bytes_sent: count,
@@ -66,7 +66,7 @@ export const entrySchema = z.object({
   project_source_fingerprint: laterText,
   project_source_sha256: laterText,
   project_camera_sha256: laterText,
-  /** What was really sent. */
+  /** Which of the two the cloud holds as the clip's video. */
   uploaded_kind: fileChoice,
   thumbnail_uploaded: z.boolean(),
   thumbnail_attempts: laterCount,
@@ -115,7 +115,7 @@ export const NOT_POSTED = {
 
 export const METADATA_OWED = { metadata_uploaded: false, metadata_attempts: 0 } as const satisfies EntryPatch;
 
-/** The session is void. */
+/** The upload session cannot be used any more. */
 export const UPLOAD_SPOILT = { upload: null, needs_fresh_keys: true } as const satisfies EntryPatch;
 
 /** The video goes again, and with it what was made from it. */
@@ -157,7 +157,7 @@ export const OUT_OF_QUEUE = {
   queued_at: null,
 } as const satisfies EntryPatch;
 
-/** The clip's copy in the cloud, and its post with it. */
+/** The clip's cloud copy is to go, and its post with it. */
 export const TO_BE_DELETED = {
   state: "deletion_pending",
   deletion_attempts: 0,

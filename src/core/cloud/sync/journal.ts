@@ -34,7 +34,7 @@ import { viewOf } from "./view.ts";
 
 const fileSchema = z.object({
   version: z.literal(1),
-  /** Whose it is; absent from what earlier versions wrote. */
+  /** The account that the journal belongs to; absent from what earlier versions wrote. */
   account_id: z.string().nullish(),
   clips: z.record(z.string(), z.unknown()),
 });
@@ -53,7 +53,7 @@ interface Options {
   directory: string;
   /** Whose clips these are; null until somebody has signed in. */
   accountId?: string | null;
-  /** Whose journal lies in the folder if it does not say so itself, and when they have let go of it. */
+  /** Who used the folder before, in case its journal does not say so, and when their queue has stopped writing it. */
   before?: { accountId: string | null; closed: Promise<unknown> };
   secretBox?: SecretBox;
   clock?: Clock;
@@ -70,7 +70,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private readonly clock: Clock;
   private readonly logger: Logger;
   private readonly entries = new Map<string, JournalEntry>();
-  /** By upload id, for as long as the application runs. */
+  /** The session addresses that could not be sealed, by upload id. They are gone when the application ends. */
   private readonly unsealed = new Map<string, string>();
   private readonly writes = new SerialQueue();
   private nextWrite: Promise<void> | undefined;
@@ -85,7 +85,9 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
     this.logger = options.logger ?? silentLogger;
   }
 
-  /** Reads the file once; never fails. Where another account's journal cannot be put aside now, it tries again. */
+  /**
+   * Reads the file once; never fails. If another account's journal cannot be put aside now, the next call tries again.
+   */
   load(): Promise<void> {
     this.loading ??= this.read().finally(() => {
       if (this.file === "unread") this.loading = undefined;
@@ -190,12 +192,12 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
       const unreadable: string[] = [];
       for (const [clip_id, entry] of Object.entries(stored?.clips ?? {})) {
         const known = storedEntrySchema.safeParse(entry).data;
-        // An upload that was running when the application ended begins again.
         if (!known) unreadable.push(clip_id);
         else if (!this.entries.has(clip_id))
           this.entries.set(clip_id, {
             ...known,
             clip_id,
+            // An upload that was running when the application ended begins again.
             ...(isRunning(known) && { state: "queued" }),
             ...triedAgain(known),
           });
@@ -207,7 +209,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
         return;
       }
       this.file = "known";
-      // From now on it says whose it is.
+      // From now on the file names its account.
       if (stored && accountId && !stored.account_id) await this.write().catch(() => {});
       return;
     } catch (thrown) {

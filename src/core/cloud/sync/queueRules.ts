@@ -30,7 +30,10 @@ export interface UploadWish {
   projectSnapshot?: ClipRecord | undefined;
 }
 
-/** What goes unasked after an export: the screen recording, where the export may show a camera that is to stay here. */
+/**
+ * Which file is uploaded unasked after an export: the screen recording, if the export may show a camera that is to stay
+ * on this computer.
+ */
 export const fileAfterExport = ({ webcamPath, cloudSource }: ClipRecord, mediaTracks: boolean) =>
   webcamPath && !mediaTracks && !cloudSource ? "raw" : "export";
 
@@ -77,14 +80,14 @@ export function enqueued(
   return { ...choices, state: "queued" };
 }
 
-/** What a cloud render that kept its video in the library has spared the queue. */
+/** The entry of a clip whose video a cloud render has put into the cloud library, so that it need not be uploaded. */
 export const renderedInCloud = (
   exported: ClipRecord,
   revision: number | undefined,
   mediaTracks: boolean,
 ): EntryPatch => ({
   ...VIDEO_OWED,
-  // The poster goes in a run: one for a synced clip counts as late, and would renew the post, with this video.
+  // Not "synced": a poster that is sent after that also renews the public post, which would then show this video.
   state: "update_pending",
   cloud_created: true,
   source: "export",
@@ -100,11 +103,14 @@ export const renderedInCloud = (
 export const isInLine = ({ state }: JournalEntry): boolean =>
   state === "queued" || state === "update_pending" || state === "error";
 
-/** What the gate's answer makes of an entry. A deletion needs no consent, and is never blocked. */
+/**
+ * What becomes of an entry while uploads are blocked for this reason, or may run (null). A deletion needs no consent,
+ * and is never blocked.
+ */
 export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryPatch | null {
   if (reason) {
     const waits = (isInLine(entry) || isRunning(entry)) && entry.deletion_attempts === null;
-    // Sync may have been switched off at another place. Only a sign-in that has run out ends no wish to post.
+    // A wish to post outlasts a sign-in that has run out, but not sync that was switched off on another computer.
     const post_when_synced = reason === "not_signed_in" && entry.post_when_synced;
     if (waits) return { state: "blocked", blocked_reason: reason, error: null, post_when_synced };
     return entry.post_when_synced && !post_when_synced ? { post_when_synced } : null;
@@ -143,7 +149,7 @@ export function withdrawn(entry: JournalEntry, clip: ClipRecord | undefined): En
   return entry.post_when_synced ? gone : null;
 }
 
-/** What the service says of the clip's public page. */
+/** How the clip's entry follows the service's record of its post; null when it agrees already. */
 export function postedAs(
   { posted, public_id, unpost_owed }: JournalEntry,
   { post, cloud_id }: Pick<CloudClipRecord, "post" | "cloud_id">,
@@ -155,7 +161,10 @@ export function postedAs(
     : NOT_POSTED;
 }
 
-/** Once a project is saved, pending edits wait for the trader to save them. */
+/**
+ * Whether the clip's project is to be saved in the cloud unasked. Once it is there, edits wait until the trader saves
+ * them.
+ */
 export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord, accountId: string | null): boolean =>
   entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included) &&
   (entry.project_fingerprint === null || !editsPending(clip, accountId));
@@ -189,7 +198,10 @@ export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsen
   };
 }
 
-/** An export that was finished or chosen since `sent` was put together could not queue itself while the clip was busy. */
+/**
+ * Whether an export was finished or chosen after `sent` was put together. It could not be queued while the clip was
+ * uploaded.
+ */
 export function isExportLeftOut(
   entry: JournalEntry,
   clip: ClipRecord,
@@ -210,7 +222,7 @@ const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> 
   cloud_sync_consent_required: "consent_required",
 };
 
-/** Why the account has to come back first, if it has. */
+/** What the upload waits for, if the account has to be put right first. */
 export const accountRefusal = ({ code }: AccountErrorRecord): BlockedReason | undefined =>
   ACCOUNT_REFUSALS[code];
 
@@ -224,11 +236,14 @@ export function failureOf(thrown: unknown, lastRequestId: string | null): Accoun
   return accountError(code, { message: detail, request_id, verdict });
 }
 
-/** How often something has been tried, once it has failed: what the service was away for is charged to nobody. */
+/**
+ * The number of tries after this failure. One that the service was away for does not count; one that no other try can
+ * mend counts as the last.
+ */
 export const counted = (tries: number, { verdict }: AccountErrorRecord): number =>
   verdict === "away" ? tries : verdict === "again" ? tries + 1 : MAX_AUTO_RETRIES;
 
-/** The failure as it is stored: the last try that is made by itself leaves the next to the trader. */
+/** The failure as it is stored. After the last try that is made unasked, the next is for the trader to ask for. */
 export const settled = (error: AccountErrorRecord, tries: number): AccountErrorRecord =>
   error.verdict === "again" && tries >= MAX_AUTO_RETRIES ? { ...error, verdict: "trader" } : error;
 

@@ -44,7 +44,7 @@ export class Reconciler {
     // A clock that was set back is no reason to wait for hours.
     const waitMs = this.last ? RECONCILE_INTERVAL_MS - Math.abs(clock.now() - this.last.startedAt) : 0;
     if (waitMs > 0) {
-      // Whoever is back from the web site may have deleted something there since.
+      // Someone who has just come back from the web site may have deleted a clip there.
       this.next ??= setTimeout(() => {
         this.next = undefined;
         void this.run();
@@ -62,7 +62,7 @@ export class Reconciler {
     this.compared.delete(clipId);
   }
 
-  /** Another account may be the next to sign in: what this one's library said holds no longer. */
+  /** Another account may sign in next, which has a library of its own. */
   reset(): void {
     clearTimeout(this.next);
     this.next = undefined;
@@ -104,7 +104,7 @@ export class Reconciler {
     }
   }
 
-  /** All of it, or a failure: a clip missing from a part would count as deleted. */
+  /** Answers the whole library or fails: a clip that is missing from a part of it would count as deleted. */
   private async readLibrary(signal: AbortSignal): Promise<Map<string, CloudClipRecord>> {
     const { api, clock } = this.use;
     const deadline = clock.now() + RECONCILE_DEADLINE_MS;
@@ -149,7 +149,7 @@ function corrections(
   };
   const post = postedAs(entry, record, siteOrigin);
   return {
-    // Where a post is owed, the video is compared and sent again just before it.
+    // If a post is owed, the video is compared just before it, and sent again if it is another.
     ...(synced &&
       !entry.post_when_synced &&
       isAnothersVideo(entry, record) && { video_replaced: videoOf(record) }),
@@ -158,7 +158,10 @@ function corrections(
   };
 }
 
-/** The journal notes the other video as none of this computer's exports, so that one of them can still be uploaded. */
+/**
+ * What the entry notes of another computer's video. It counts as none of this computer's exports, so that those can
+ * still be uploaded.
+ */
 const videoOf = ({ objects }: CloudClipRecord): EntryPatch => ({
   source_checksum: (objects.export ?? objects.source)?.checksum_sha256,
   uploaded_kind: objects.export ? "export" : "raw",

@@ -3,7 +3,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
 import { canonicalJson } from "../project/canonicalJson.ts";
 
-/** The names by which the journal remembers what was sent. They are stored: keep their form. */
+/** Names for versions of a clip, by which the journal knows what was sent. They are stored: keep their form. */
 
 export const exportRevision = (clip: ClipRecord): string | null =>
   clip.lastExport?.completedAt ?? clip.exportPath ?? null;
@@ -11,7 +11,7 @@ export const exportRevision = (clip: ClipRecord): string | null =>
 export function projectRevision(clip: ClipRecord, mediaTracks: boolean): string {
   const { userEdit, autoEdit, template, layoutId, lastExport, merge } = clip;
   const edit = [userEdit, autoEdit, template, layoutId, lastExport?.settings];
-  // Projects of merged clips once told nothing of their trades.
+  // Earlier versions saved merged clips without their trades, and those are to be saved anew.
   const trades = merge ? [merge.mergedAt] : [];
   const state = canonicalJson([
     cloudFingerprint(clip),

@@ -17,8 +17,8 @@ export interface Turn {
 }
 
 /**
- * The next turn of such jobs among all that the journal still owes, whether now or later: what was asked for goes before
- * what is repeated, each in the order of the queue. `from` tells since when, or from when on, a clip may have its turn.
+ * The next of these jobs that the journal still owes, now or later. What was asked for comes before what is repeated,
+ * each in the order of the queue. `from` answers the earliest time at which a clip may have its turn.
  */
 export function nextTurn(
   entries: readonly JournalEntry[],

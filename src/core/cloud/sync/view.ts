@@ -2,7 +2,7 @@ import { isAbsolute } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { JournalEntry } from "./entry.ts";
 
-/** What the page may know: no session address, no path. */
+/** The entry as the page may see it: without session addresses or paths. */
 export function viewOf(entry: JournalEntry): CloudClipView {
   const { bytes_sent, bytes_total, uploaded_export_revision: exported } = entry;
   return {

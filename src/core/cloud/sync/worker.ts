@@ -14,28 +14,28 @@ import { FOLLOW_UPS, isDue, STEPS, type StepName } from "./steps/table.ts";
 const LONGEST_REST_MS = 30 * 60_000;
 const restMs = exponentialBackoff(30_000, LONGEST_REST_MS);
 const awayMs = exponentialBackoff(30_000, 5 * 60_000);
-/** Short at first: one dropped connection is no outage. */
+/** The wait of all uploads while the service is away. It is short at first, for one dropped connection is no outage. */
 const outageMs = exponentialBackoff(2000, 5 * 60_000);
-/** A computer that slept, or a clock that was set, is noticed after a minute. */
+/** The timer is set for no longer than this, so that a clock that was set, or a computer that has slept, is noticed. */
 const LONGEST_SLEEP_MS = 60_000;
 
-/** A clip waits out a failure. */
+/** A clip whose last job has failed waits until this time. */
 interface Rest {
   until: number;
   /** How often in a row the service was away. */
   away: number;
 }
 
-/** A clip is being worked on. */
+/** A clip is being worked on, after the service was away for it so many times in a row. */
 interface Run {
   abort: AbortController;
-  /** What follows, should it have failed. */
+  /** How long the clip waits afterwards, if the job has failed. */
   rest?: Rest;
   away: number;
   ended: Promise<void>;
 }
 
-/** Works through one kind of jobs, one clip at a time. */
+/** Jobs that are worked through one after the other, beside those of the other lanes. */
 interface Lane {
   jobs: readonly Job[];
   draining?: Promise<void> | undefined;
@@ -48,7 +48,7 @@ interface Lane {
 export class Worker {
   readonly posts: Posts;
   readonly changes: ChangedClips;
-  /** The clips that cannot have their turn now. */
+  /** The clips that are being worked on or wait out a failure, by id. */
   private readonly held = new Map<string, Run | Rest>();
   /** What leaves the cloud never waits for what goes there, nor a post for the uploads of other clips. */
   private readonly lanes: Lane[] = [
@@ -87,11 +87,14 @@ export class Worker {
     this.look();
   }
 
-  /** Does what the clip owes beside the queue, for a post or a deletion does not wait for those of other clips. */
+  /**
+   * Does at once what the clip owes, beside the lanes, since a post or a deletion does not wait for those of other
+   * clips.
+   */
   async now(clipId: string): Promise<void> {
     this.hurry(clipId);
     await this.runOf(clipId)?.ended;
-    // Its lane may have been quicker.
+    // A lane may have begun the job meanwhile.
     const taken = this.runOf(clipId);
     const next = taken ? null : this.next(["delete", "take-down", "follow-up"], clipId);
     await (next ? this.begin(clipId, next.job) : taken?.ended);
@@ -107,8 +110,8 @@ export class Worker {
   }
 
   /**
-   * Ends the work on the clip, if any. What comes instead is written down at once: the service may take minutes to answer,
-   * and a run that is stopped no longer says what the clip is.
+   * Ends the work on the clip, if any. The changes that take its place are written down at once, without waiting for
+   * the service, which may take minutes to answer; a run that is stopped no longer changes the clip's state.
    */
   async stop(clipId: string, instead: EntryPatch): Promise<void> {
     this.runOf(clipId)?.abort.abort();
@@ -144,7 +147,7 @@ export class Worker {
 
   private async drain({ jobs }: Lane): Promise<void> {
     for (;;) {
-      // Whoever asks for something at once begins it, and hears what came of it.
+      // Waits at least a moment, so that `now` can begin its clip's job, and hear what came of it.
       await (jobs.includes("upload") ? this.changes.compare() : undefined);
       const next = this.next(jobs);
       if (!next || next.at > this.use.clock.now() || this.isDisposed) return;
@@ -152,7 +155,7 @@ export class Worker {
     }
   }
 
-  /** The next turn of such a job, also if it is only later: of the clip, or of all. */
+  /** The next of these jobs, now or later: of this clip, or of all. */
   private next(jobs: readonly Job[], clipId?: string) {
     const { journal, gate, clips, clock } = this.use;
     const now = clock.now();
@@ -203,13 +206,13 @@ export class Worker {
       // If the journal cannot be written, the first step fails for it and says so.
       journal.update(clipId, started(journal.of(clipId), clip, gate.mediaTracksConsented())).catch(() => {});
     }
-    // What is wished from now on is for the next run.
+    // What the trader asks for from now on is for the next run.
     const entry = journal.of(clipId);
     const mediaTracks = entry.media_tracks_included && gate.mediaTracksConsented();
     const parcel = clip && packed(this.use, clip, entry, mediaTracks);
     if (job === "upload" && !(await this.attempt("upload", clipId, run, parcel))) return;
     for (const step of FOLLOW_UPS) {
-      // Before the post, which may be meant for that export.
+      // The post that follows may be meant for an export that finished meanwhile.
       if (parcel) await this.queueLeftOutExport(parcel);
       if (isDue(step, journal.of(clipId), gate.blockedReason()))
         await this.attempt(step, clipId, run, parcel);

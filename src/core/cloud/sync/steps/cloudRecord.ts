@@ -7,7 +7,7 @@ import { METADATA_OWED, NO_CLOUD_COPY, NOT_POSTED, OUT_OF_QUEUE } from "../entry
 import type { Parcel } from "../parcel.ts";
 import { sendKeyed } from "./keys.ts";
 
-/** A clip's record in the cloud library: its facts, its metadata, and its end. */
+/** A clip's record in the cloud library: sending its facts and its metadata, and deleting it. */
 
 type RecordTools = Pick<Collaborators, "api" | "journal" | "logger">;
 
@@ -27,7 +27,7 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
   if (!entry.cloud_created) {
     const request = facts.toCreate();
     const create = (key: CallOptions) => api.call((client) => client.createClip(request, key));
-    // What came from the cloud and was deleted there must not come back as a record without a recording.
+    // Another computer's clip that was deleted in the cloud must not come back as a record without a recording.
     const record = await (comesFromCloud
       ? correct()
       : sendKeyed(entry, `clip:${clipId}`, create).catch(resolveConflict));
@@ -38,7 +38,10 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
   }
 }
 
-/** Sends the symbol alone and no version, so that it holds whatever else has changed. */
+/**
+ * Sends the symbol alone, without the version that it was changed in, so that the service takes it whatever else has
+ * changed.
+ */
 export async function correctCloudSymbol({ api, journal }: RecordTools, { id, symbol }: ClipRecord) {
   const record = await api.call((client) => client.updateClip(id, { symbol }));
   if (!journal.get(id)) return;
@@ -85,7 +88,7 @@ export async function deleteCloudClip({ api, journal, logger }: RecordTools, cli
   });
 }
 
-/** What is to go, and is gone already, needs no second try. */
+/** Passes over the failure of a deletion whose object is gone already. */
 export function unlessGone(thrown: unknown): void {
   if (!isGone(thrown)) throw thrown;
 }

@@ -2,8 +2,8 @@ import { AccountApiClient, type CallOptions, toDesktopApiError } from "#core/acc
 import type { JournalEntry } from "../entry.ts";
 
 /**
- * Sends a request under the idempotency key that it had before a restart, so that the service does the work only once.
- * When the service refuses that key, or the clip needs fresh ones, it goes under a random key.
+ * Sends a request under the same idempotency key as before a restart, so that the service does the work only once. When
+ * the service refuses that key, or the clip needs fresh ones, the request goes under a random key.
  */
 export async function sendKeyed<T>(
   { needs_fresh_keys }: JournalEntry,

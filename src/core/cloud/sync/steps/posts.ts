@@ -22,7 +22,7 @@ export class Posts {
 
   constructor(private readonly use: PostTools) {}
 
-  /** One request and its answer: what fails publishes nothing later. */
+  /** Posts the clip now, and rejects when the service refuses. A post that has failed is not tried again later. */
   post(clipId: string): Promise<PublicClip> {
     return this.inTurn(clipId, async () => {
       const { journal } = this.use;
@@ -37,7 +37,7 @@ export class Posts {
       const { api, journal, clock } = this.use;
       const entry = journal.of(clipId);
       if (!entry.post_when_synced) return;
-      // Another computer may have put its own export in the place of the one that was meant.
+      // Another computer may have replaced the export that was to be posted by its own.
       const isReplaced =
         entry.source === "export" &&
         isAnothersVideo(entry, await api.call((client) => client.getClip(clipId)));
@@ -57,7 +57,7 @@ export class Posts {
   takeDown(clip_id: string): Promise<void> {
     return this.inTurn(clip_id, async () => {
       const { api, journal, logger } = this.use;
-      // Done already, or no longer wanted.
+      // The post is down already, or the trader wants it to stay.
       if (journal.get(clip_id)?.unpost_owed === false) return;
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
       if (journal.get(clip_id)) await this.note(clip_id, NOT_POSTED);
@@ -65,7 +65,10 @@ export class Posts {
     });
   }
 
-  /** What was to be posted no longer is, also if the service has heard of it already. */
+  /**
+   * The entry's changes when a post is called off. If the service has been asked for it already, the post is to be
+   * taken down.
+   */
   callOff(clipId: string): EntryPatch {
     const isOnItsWay = this.publishing.has(clipId) && !this.use.journal.of(clipId).posted;
     return { post_when_synced: false, ...(isOnItsWay && { unpost_owed: true }) };
@@ -100,7 +103,7 @@ export class Posts {
     return lane.run(ask);
   }
 
-  /** What the service has done is done, also when a full disk keeps it from being written down. */
+  /** Notes what the service has done. That a full disk keeps it from being written is no failure of the post. */
   private async note(clipId: string, patch: EntryPatch): Promise<void> {
     await this.use.journal.update(clipId, patch).catch(() => {});
   }

@@ -14,9 +14,15 @@ export interface ExplicitSave {
   expectedRevision?: number | undefined;
   /** Overwrite whatever revision is the newest. */
   replaceLatest?: boolean | undefined;
-  /** What this computer is exporting in the cloud: the service saves that edit before the video is here. */
+  /**
+   * The edit that this computer is exporting in the cloud. The service saves it as the newest version before the video
+   * is here.
+   */
   exporting?: CloudRenderRecipe | undefined;
-  /** Whether the newest version holds the very edit that this one was made on: to export it elsewhere saves it anew. */
+  /**
+   * Whether the newest version holds the very edit that this one was made on: an export on another computer saves it
+   * anew.
+   */
   isMadeOn?(newest: CloudClipProject): boolean;
 }
 
@@ -35,8 +41,8 @@ export type SavePlan =
   | { type: "save"; expectedRevision: number; recordingsOf: CloudClipProject | null };
 
 /**
- * How a prepared project meets the one in the cloud; throws when it may not replace it. `knownRevision` is the
- * newest that this computer has saved or read.
+ * How the project that is to be saved relates to the one in the cloud; throws when it may not replace that one.
+ * `knownRevision` is the newest that this computer has saved or read.
  */
 export function planSave(
   prepared: Pick<PreparedCloudProject, "recipe" | "inputs" | "reuse">,
@@ -84,7 +90,7 @@ export function sourceFingerprint({ recipe, inputs }: ProjectContent): string {
   return originalSourceFingerprint(clip as RecordedMedia, inputs);
 }
 
-/** What another computer would open. How the clip's video was exported last is no part of it. */
+/** What another computer would open. The settings of the last export are no part of it. */
 function contentOf({ recipe, inputs }: ProjectContent): string {
   const { clip, template, layout } = recipe as CloudRenderRecipe;
   const userEdit = clip.userEdit && { ...clip.userEdit, selectedLayoutId: undefined };

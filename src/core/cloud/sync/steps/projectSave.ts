@@ -63,7 +63,7 @@ export async function sendProject(
   return saved;
 }
 
-/** Never uploads recordings: it needs a saved project of the same ones. */
+/** Saves an edit over a project whose recordings are in the cloud already. It uploads none. */
 export async function saveProjectEdits(
   use: TransferTools & Pick<Collaborators, "accountId" | "gate" | "clips" | "sources" | "appVersion">,
   clipId: string,
@@ -93,7 +93,7 @@ export async function saveProjectEdits(
   return saved;
 }
 
-/** The consent may have changed since the recordings went; an edit is saved over those that are there. */
+/** Whether the edit is saved with its camera, as its recordings were uploaded. The consent may have changed since. */
 async function keepsCamera({ api }: TransferTools, clip: ClipRecord, consented: boolean): Promise<boolean> {
   if (!clip.webcamPath) return consented;
   const isInCloud = Boolean((await findCloudProject(api, clip.id))?.camera);
@@ -101,7 +101,7 @@ async function keepsCamera({ api }: TransferTools, clip: ClipRecord, consented: 
   return isInCloud;
 }
 
-/** The receipt of a clip that carries none, from what the journal knows. */
+/** What the journal knows of the clip's last save, for a clip that has no receipt of it. */
 export function savedProjectBaseline(entry: JournalEntry, clip: ClipRecord) {
   if (entry.project_fingerprint === null || entry.project_revision === null) return undefined;
   const unchanged = entry.project_fingerprint === projectRevision(clip, entry.media_tracks_included);

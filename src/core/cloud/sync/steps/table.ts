@@ -10,22 +10,22 @@ import { sendLatePoster, upload } from "./uploadClip.ts";
 
 export interface StepTools extends Collaborators {
   posts: Posts;
-  /** Put together once for all that is done for the clip in a row; none when it is not in the library. */
+  /** Serves all steps that are done for the clip in a row; undefined when the clip is not in the library. */
   parcel: Parcel | undefined;
 }
 
 interface Step {
   isOwed(entry: JournalEntry): boolean;
-  /** How often it has failed for a reason of the clip's own. */
+  /** How often the step has failed, but for the times that the service was away. */
   tries(entry: JournalEntry): number;
-  /** Does it or throws. What the failure means, and when another try follows, is not for the step to say. */
+  /** Does the step or throws. The worker decides what the failure means, and when another try follows. */
   run(use: StepTools, clipId: string, signal: AbortSignal): Promise<unknown>;
   failureEvent: string;
-  /** What the journal keeps of a failure. */
+  /** The changes to the entry after a failure. */
   failed(entry: JournalEntry, error: AccountErrorRecord): EntryPatch;
 }
 
-/** A clip that was deleted here owes nothing more. */
+/** Skips the step for a clip that was deleted on this computer. */
 const withParcel =
   (
     send: (use: Collaborators, parcel: Parcel, signal: AbortSignal) => Promise<void>,
@@ -48,7 +48,8 @@ export const STEPS = {
     run: ({ posts }, clipId) => posts.deleteCopy(clipId),
     failureEvent: "cloud_clip_delete_failed",
     failed({ state, deletion_attempts }, error) {
-      // The trader may have asked for another thing meanwhile; after a sign-out it waits until its account is back.
+      // The trader may have asked for something else meanwhile. After a sign-out the deletion waits until its account
+      // is back.
       if (state !== "deletion_pending" || deletion_attempts === null || accountRefusal(error)) return {};
       const tries = counted(deletion_attempts, error);
       return { state: "error", error: settled(error, tries), deletion_attempts: tries };
@@ -73,7 +74,7 @@ export const STEPS = {
       };
     },
   },
-  /** Needs no consent, and nobody gives it up. */
+  /** Needs no consent, and is tried until it succeeds. */
   "take-down": {
     isOwed: (entry) => entry.unpost_owed && entry.deletion_attempts === null,
     tries: ({ post_attempts }) => post_attempts,

@@ -56,7 +56,7 @@ export async function transfer(
       )
       .catch(chargeTimeout);
     const cloud_updated_at = answer?.updated_at ?? null;
-    // Who stopped the upload meanwhile has written down what the clip is now.
+    // If the upload was stopped meanwhile, its new state has been written already.
     const state = isRunning(journal.of(clipId)) ? "uploading" : undefined;
     await journal.update(clipId, { upload: null, cloud_updated_at, state });
     return stored.checksum_sha256;

@@ -24,7 +24,7 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
     throwIfAborted(signal);
     const entry = journal.of(clipId);
     const video = entry.source_uploaded ? undefined : await parcel.video();
-    // An edit that is refused for a newer one must not replace that one's video.
+    // If the edit is refused because another computer has saved a newer one, that one's video must stay.
     if (comesFromCloud) await saveProject();
     if (video) await sendVideo(use, parcel, video, signal);
     if (!entry.thumbnail_uploaded) {
@@ -41,7 +41,7 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
   logger.info("cloud_clip_synced", { clip_id: clipId });
 }
 
-/** The poster of a clip that was synced without one. */
+/** Sends the poster of a clip that was synced without one. */
 export async function sendLatePoster(use: Collaborators, parcel: Parcel, signal: AbortSignal): Promise<void> {
   const { journal, logger } = use;
   const { clipId: clip_id } = parcel;
@@ -49,7 +49,7 @@ export async function sendLatePoster(use: Collaborators, parcel: Parcel, signal:
     const uploaded = await sendPoster(use, parcel, signal);
     logger.info("cloud_clip_thumbnail_backfilled", { clip_id, uploaded });
     const { state, posted } = journal.of(clip_id);
-    // Another video may have been chosen meanwhile, which comes with its own.
+    // Otherwise another video has been chosen meanwhile, which is sent with its own poster.
     if (state === "synced")
       await journal.update(clip_id, { thumbnail_uploaded: true, republish_owed: uploaded && posted });
   } finally {
@@ -79,7 +79,7 @@ async function sendVideo(
   });
 }
 
-/** False when the clip has none. */
+/** Answers false when the clip has no poster. */
 async function sendPoster(use: Collaborators, parcel: Parcel, signal: AbortSignal, uploaded?: UploadSource) {
   const poster = await parcel.poster(uploaded);
   if (poster?.media_tracks_included) throw refusal("A thumbnail cannot carry media tracks.");
@@ -87,12 +87,12 @@ async function sendPoster(use: Collaborators, parcel: Parcel, signal: AbortSigna
   return poster !== undefined;
 }
 
-/** True when the cloud now holds a project that was not known to be there. */
+/** Answers whether the cloud now holds a project that this computer did not know to be there. */
 async function sendOwedProject(use: Collaborators, parcel: Parcel, signal: AbortSignal): Promise<boolean> {
   const { journal, logger } = use;
   const { clipId, comesFromCloud, project } = parcel;
   let saved = project.isOwed;
-  // A snapshot that arrived meanwhile is for the next parcel.
+  // A newer snapshot is for the next upload.
   const dropSnapshot = async () => {
     if (project.snapshot && journal.of(clipId).project_snapshot === project.snapshot)
       await journal.update(clipId, { project_snapshot: null });
@@ -100,7 +100,7 @@ async function sendOwedProject(use: Collaborators, parcel: Parcel, signal: Abort
   try {
     if (saved) await sendProject(use, parcel, signal);
   } catch (error) {
-    // Which of two computers' edits stays is the trader's to say, in the editor.
+    // If two computers have edited the clip, the trader decides in the editor which edit stays.
     const contested = error instanceof ProjectConflict;
     if (contested && comesFromCloud) {
       await dropSnapshot();

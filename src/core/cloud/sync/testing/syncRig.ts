@@ -70,7 +70,9 @@ export class SyncRig {
     await this.journal.close();
   }
 
-  /** Killed, it loses what is not on disk yet; what it has asked of the service may happen all the same. */
+  /**
+   * When it is killed, the application loses what is not on disk yet. The service may still do what it was asked for.
+   */
   async restart(how: "quit" | "kill" = "quit"): Promise<void> {
     const journal = () => readdirSync(this.folder).filter((name) => /^cloud-sync-journal.*json$/.test(name));
     const onDisk = journal().map(
