@@ -162,14 +162,22 @@ test.each([
   expect(verdictOf(code, status)).toBe(verdict);
 });
 
-test.each([404, 410])("only the service's own word makes a clip a lost one (%i)", async (status) => {
-  const verdicts = [];
-  for (const fault of [{ code: "not_found" }, { code: "novel" }, { body: "No such backend" }, { body: {} }]) {
-    service.faults.fail(ME, { ...fault, status });
-    verdicts.push((await failureOf((client) => client.getMe())).toAccountError().verdict);
-  }
-  expect(verdicts).toEqual(["never", "never", "again", "again"]);
-});
+test.each([404, 410])(
+  "a clip counts as gone only when the service itself says so, and not a gateway (%i)",
+  async (status) => {
+    const verdicts = [];
+    for (const fault of [
+      { code: "not_found" },
+      { code: "novel" },
+      { body: "No such backend" },
+      { body: {} },
+    ]) {
+      service.faults.fail(ME, { ...fault, status });
+      verdicts.push((await failureOf((client) => client.getMe())).toAccountError().verdict);
+    }
+    expect(verdicts).toEqual(["never", "never", "again", "again"]);
+  },
+);
 
 test("after a renewed sign-in a request has what is left of its three tries, and at least one", async () => {
   for (const fault of [{ drop: true }, { drop: true }, { status: 401 }, { drop: true }])

@@ -87,7 +87,7 @@ test("a quit right after a withdrawal does not undo it", async () => {
 test("a withdrawal that cannot be written is not undone by a restart; any other failed write costs no consent", async () => {
   const { rig, state } = await consented();
   const consentAtNextStart = async () => (await rig.launch()).state.section().cloud.consent;
-  // Stands where the file is written first.
+  // A folder of that name keeps the file from being written.
   mkdirSync(rig.file(`account-state.json.${process.pid}.${Date.now().toString(36)}.tmp`));
   await state.refresh();
   expect(await consentAtNextStart()).toMatchObject(CHOICES);

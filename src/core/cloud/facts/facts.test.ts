@@ -23,7 +23,7 @@ test.each([
   expect(toCreateClipRequest(clip(fields), "1.0.0").pnl).toEqual(pnl);
 });
 
-test("a ticker that was not read is none to the service", () => {
+test("a ticker that was not read is not sent", () => {
   const unread = clip({ symbol: NO_SYMBOL });
   expect(toCreateClipRequest(unread, "1").symbol).toBeNull();
   expect(toPutClipMetadataRequest(unread, { appVersion: "1", uploaded: "raw" }).observed).toMatchObject({
@@ -99,7 +99,7 @@ test("a level is set, drifts into a move, changes its unit, goes and comes back"
   ]);
 });
 
-/** Nobody has exported it. */
+/** An edit that was made after the last export. */
 const CUT_LATER = {
   sourceDurationSeconds: 60,
   estimatedDurationSeconds: 5,

@@ -87,7 +87,7 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
   expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
 });
 
-test("which trades a clip shows is known before it is opened, and still when it is", async () => {
+test("which trades a clip shows is known before it is opened, and stays known", async () => {
   const { remote, saveInCloud, original, stored, id, faults, pass } = await setUp();
   const [first] = mergePartsOf(original);
   const parts = [first!, { ...first!, clipId: "second", offsetSeconds: 30, symbol: "NQ1!", pnl: -20 }];
@@ -387,7 +387,7 @@ test("a clip recorded here takes a newer saved edit, and keeps its recordings", 
   await store.upsertClip({ ...original, ...media, status: "ready", pnl: 5, cloudProject });
   saveInCloud({ symbol: "MES", webcamHasAudio: false });
   const refreshed = await remote.refreshLocalProject(id);
-  // Its export shows the edit before.
+  // Its export shows the earlier edit.
   expect(refreshed).toMatchObject({ ...media, status: "raw", symbol: "MES", cloudProject: { revision: 2 } });
   expect(refreshed.pnl).toBeUndefined();
 

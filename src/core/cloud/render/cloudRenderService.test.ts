@@ -28,7 +28,7 @@ const DOWNLOAD = "GET /storage/objects/:token";
 
 const { footage } = testRecording();
 
-/** Where only the way of the bytes matters, any will do for a video. */
+/** Random bytes serve as the rendered video where a test only follows them to the disk. */
 function renderNoise(storage: ObjectStore): void {
   const render = vi.spyOn(RenderFarm.prototype, "render").mockImplementation(async () => {
     const [path, bytes] = [storage.newPath(), randomBytes(100_000)];
@@ -130,7 +130,7 @@ test.each([
   [DOWNLOAD, "before"],
   [ACKNOWLEDGE, "after"],
 ] as const)(
-  "interrupted at %s, it ends as one job and one video, however passes overlap",
+  "an export that is interrupted at %s ends as one job and one video, also if it is resumed twice at once",
   async (route, when) => {
     const computer = await setUp();
     await computer.interruptAt(route, when);
@@ -178,7 +178,7 @@ test("an answer may have null for the uploads of a job that needs none, for the 
   expect((await renders.snapshot()).jobs).toMatchObject([{ status: "running", queue: "standard" }]);
 });
 
-test("a pass leaves alone the export whose video is being stored", async () => {
+test("an export whose video is being stored is not resumed", async () => {
   const { renders, hooks, clip, outputPath, job } = await setUp();
   const order = {
     clip,
@@ -236,7 +236,7 @@ test.each<[string, Fault, CloudRenderOutcome, string, number]>([
 });
 
 test.each(["file", "session", "job"])(
-  "a request whose %s is gone ends, once, on this computer",
+  "an export whose %s is gone is made on this computer, once",
   async (lost) => {
     const computer = await setUp();
     const rawPath = join(computer.folder, "whole.mp4");
@@ -369,15 +369,18 @@ test("the only original of a clip without fragments stays its recording", async 
 test.each([
   [404, true],
   [500, false],
-])("the saved edit's revision is answered with %i: the job may replace it: %s", async (status, replaces) => {
-  const { render, hooks, faults, trader } = await setUp();
-  hooks.maySync = () => true;
-  faults.fail("GET /v1/clips/:clipId/project", { status, times: 99 });
-  faults.fail(CREATE, { status: 400, code: "invalid_request" });
-  const cloudProject = { accountId: trader.id, revision: 1, localEditsPending: false };
-  await expect(render({ cloudProject })).rejects.toThrow("rejected the export request");
-  expect(faults.requests(CREATE)[0]!.body).toMatchObject({ sync_to_cloud: replaces });
-});
+])(
+  "when the service answers %i for the saved edit, the export may replace it: %s",
+  async (status, replaces) => {
+    const { render, hooks, faults, trader } = await setUp();
+    hooks.maySync = () => true;
+    faults.fail("GET /v1/clips/:clipId/project", { status, times: 99 });
+    faults.fail(CREATE, { status: 400, code: "invalid_request" });
+    const cloudProject = { accountId: trader.id, revision: 1, localEditsPending: false };
+    await expect(render({ cloudProject })).rejects.toThrow("rejected the export request");
+    expect(faults.requests(CREATE)[0]!.body).toMatchObject({ sync_to_cloud: replaces });
+  },
+);
 
 test("a checksum in capitals is the same checksum", async () => {
   const computer = await setUp();
@@ -450,7 +453,7 @@ test("the job of a clip that is deleted after a sign-out is cancelled once its a
   expect(hooks.recovered).not.toHaveBeenCalled();
 });
 
-test("a list that crossed the switch does not switch it back", async () => {
+test("a list of jobs that was asked for before the setting was changed does not change it back", async () => {
   const { faults, renders, hooks } = await setUp();
   const { reached, release } = faults.hold("GET /v1/cloud-renders", "after");
   const stale = renders.snapshot();
@@ -462,7 +465,7 @@ test("a list that crossed the switch does not switch it back", async () => {
   expect(hooks.setting.mock.calls).toEqual([[true]]);
 });
 
-test("a clip that only the cloud can export is not told of a local one", () => {
+test("a refusal for a clip that only the cloud can export speaks of no local export", () => {
   const refused = judged({ code: "download_limit" }) as CloudRenderFallback;
   expect(cloudOnlyReason(refused)).toBe(
     "The cloud video's download attempts have been used. This clip must be exported in the cloud.",

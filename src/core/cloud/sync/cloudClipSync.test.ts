@@ -67,7 +67,7 @@ const count = (route: string) => service.faults.requests(route).length;
 const same = (stored: { path: string } | undefined, path: string | undefined) =>
   stored !== undefined && readFileSync(stored.path).equals(readFileSync(path!));
 
-/** As another computer's upload or a cloud render does. */
+/** Replaces the clip's video in the cloud, as another computer's upload or a cloud render does. */
 function replaceVideo(clip: ClipRecord, video: string): void {
   const path = service.state.storage.newPath();
   const bytes = readFileSync(video);
@@ -248,7 +248,7 @@ describe("an upload", () => {
   });
 
   test.each(["pause", "quit"])(
-    "that saw six of a %s has its six tries all the same, and is posted",
+    "that was interrupted six times by a %s still has its six tries, and is posted",
     async (how) => {
       const clip = rig.addClip(3 * CHUNK);
       for (let times = 0; times < 6; times++) {
@@ -267,7 +267,7 @@ describe("an upload", () => {
     },
   );
 
-  test("goes on by itself once the service is back, however long that took, and is charged to no clip", async () => {
+  test("goes on by itself once the service is back, however long that took, and costs no clip a try", async () => {
     const clips = [rig.addClip(), rig.addClip(), rig.addClip()];
     service.faults.restFor(36_000, 503);
     await Promise.all(clips.map(({ id }) => rig.cloud.enqueue(id)));
@@ -288,7 +288,7 @@ describe("an upload", () => {
         error: { code: "service_unavailable", verdict: "away" },
       })),
     );
-    // Whoever does not want to wait need not.
+    // "Try again" does not wait.
     service.faults.heal();
     await rig.cloud.retry(clips[2]!.id);
     await rig.cloud.idle();
@@ -341,7 +341,7 @@ describe("an upload", () => {
       "upload_invalid",
       expect.stringMatching(/^This clip's ticker reads like a file path/),
     ],
-  ])("that fails here blames nobody else: %o", async (fields, code, message) => {
+  ])("that fails on this computer does not blame the service: %o", async (fields, code, message) => {
     expect(view(await upload(rig.addClip(1, fields))).error).toMatchObject({ code, message });
   });
 
@@ -413,7 +413,8 @@ describe("an upload", () => {
   test("of a file that changes on its way is not finalised", async () => {
     const clip = rig.addClip(4 * CHUNK);
     const release = await halfway(clip);
-    // Written over in place: a file that is shorter for a moment could be read then, and has its own sentence.
+    // The file is written over in place. One that is shorter for a moment could be read then, and would fail with
+    // another message.
     writeFileSync(clip.rawPath!, Buffer.alloc(4 * CHUNK), { flag: "r+" });
     release();
     await rig.cloud.idle();
@@ -459,7 +460,7 @@ describe("an upload", () => {
   });
 
   test.each(["raw", "export"] as const)(
-    "of an export that is finished and posted while a late poster of the %s video is on its way follows it",
+    "of an export that is to be posted follows a late poster of the %s video that is on its way",
     async (source) => {
       const clip = await upload(rig.addClip(1000, { exportPath: rig.file(500, ".mp4") }), { source });
       await rig.journal.update(clip.id, { thumbnail_uploaded: false });
@@ -682,7 +683,7 @@ describe("a project", () => {
     const save = () => rig.cloud.saveProjectEdits(clip.id, { expectedRevision: 1 });
     const elsewhere = inCloud(clip)!.project!;
     elsewhere.revision = 2;
-    // The camera stayed here.
+    // This computer did not upload the camera, so the other one saves the edit as one without sound.
     const changed = Object.assign((elsewhere.recipe as { clip: ClipRecord }).clip, { webcamHasAudio: false });
     editTo(clip, 10);
     changed.template = "vertical";
@@ -702,7 +703,7 @@ describe("a project", () => {
     editTo(clip, 10);
     const { cloudProject } = rig.clips.get(clip.id)!;
     const second = await save();
-    // The export alone has saved it.
+    // The clip's receipt is taken back: only a cloud export has saved this version.
     rig.change(clip.id, { cloudProject });
     editTo(clip, 20);
     await expect(save(first)).rejects.toMatchObject({ latestRevision: 2 });
@@ -783,7 +784,7 @@ describe("a project", () => {
       await upload(rig.change(clip.id, exported), { source: "export" });
       expect([view(clip).state, facts.symbol]).toEqual(["synced", "MES1!"]);
     }
-    // The service was not told of this one.
+    // This ticker was corrected here, and the service has not heard of it.
     rig.change(clip.id, { symbol: "CL1!", symbolEditedAt: new Date().toISOString() });
     await rig.later();
     expect(facts.symbol).toBe("CL1!");
@@ -849,7 +850,7 @@ describe("a post", () => {
     expect(view(clip)).toMatchObject({ state: "synced", error: { code: "profile_handle_required" } });
     expect([count(POST), inCloud(clip)?.metadata !== undefined]).toEqual([1, true]);
     service.trader.username = "trader";
-    // That it was wanted once is no reason to publish another export.
+    // The earlier wish to post does not publish another export.
     await upload(rig.change(clip.id, { exportPath: rig.file(500, ".mp4") }), { source: "export" });
     await rig.later();
     expect([view(clip).state, inCloud(clip)?.post]).toEqual(["synced", undefined]);
@@ -940,7 +941,7 @@ describe("a post", () => {
     expect(view(clip)).toMatchObject({ posted: true, public_url: expect.stringContaining("/c/") });
     service.faults.fail(TAKE_DOWN, { status: 500, times: 3 });
     await expect(rig.cloud.unpost(clip.id)).rejects.toMatchObject({ code: "internal" });
-    // What was listed before does not bring it back, nor does a restart forget it.
+    // An older list does not bring the post back, nor does a restart forget to take it down.
     correct(listed(clip));
     expect(view(clip).to_be_taken_down).toBe(true);
     await rig.restart();
@@ -1100,7 +1101,7 @@ describe("the cloud's own library", () => {
       library.add(service.trader, { ...inCloud(clips[0])!.facts, id: `${more}` });
     library.remove(inCloud(clips[0])!);
     library.unpost(inCloud(clips[1])!);
-    // An odd record costs no other.
+    // A record that cannot be read keeps no other from being compared.
     Object.assign(library.find(service.trader, "0")!.facts, { id: undefined });
     inCloud(clips[1])!.facts.direction = "unknown";
     const before = rig.cloud.views();
@@ -1189,7 +1190,7 @@ describe("the cloud's own library", () => {
 
   test("keeps the first cloud render of a clip whose edit was saved while it was downloaded", async () => {
     const clip = await upload(rig.addClip(1000, { exportPath: rig.file(500, ".mp4") }), { source: "export" });
-    // The job alone has put it there.
+    // The clip was never in this computer's queue: only the cloud export has put it into the library.
     await rig.journal.remove(clip.id);
     await rig.cloud.saveProjectEdits(editTo(clip, 10).id, { expectedRevision: 1 });
     await rig.cloud.adoptRendered(clip, 1);

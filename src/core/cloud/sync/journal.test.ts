@@ -79,7 +79,7 @@ test("a journal of an earlier version is taken over, and a change that comes bef
   });
 });
 
-test("each account finds its own journal again, also the one that the last version had put into a folder", async () => {
+test("each account finds its own journal again, also one that was put aside for it", async () => {
   const { directory, path } = journals();
   const open = (accountId: string, before: string | null = accountId) =>
     new CloudSyncJournal({ directory, accountId, before: { accountId: before, closed: Promise.resolve() } });

@@ -16,7 +16,7 @@ const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 8) }, (_, seed) => seed);
 const DEEDS = 80;
-/** Of every second run, whose clips are in the cloud from the start. */
+/** The deeds of every second run, whose clips are in the cloud from the start. */
 const PUBLIC_DEEDS = [
   ...["post", "takeDown", "postElsewhere", "takeDownElsewhere"],
   ...["post", "takeDown", "restart", "kill", "killLaptop", "outage", "wait", "disturb"],
@@ -56,7 +56,7 @@ test.each(SEEDS)(
     const isPending = ({ id }: ClipRecord, ...rigs: SyncRig[]) =>
       rigs.some(({ journal }) => journal.of(id).post_when_synced || journal.of(id).unpost_owed);
     const pass = async (milliseconds: number) => {
-      // An answer from before must not be heard days later.
+      // No answer may arrive days after its request.
       await Promise.all([rig.cloud.idle(), laptop.cloud.idle()]);
       state.clock.advance(milliseconds);
       for (const computer of [rig, laptop]) {
@@ -77,7 +77,7 @@ test.each(SEEDS)(
     const deeds: Record<string, (clip: ClipRecord, wish: Wish) => Promise<unknown> | undefined> = {
       upload(clip, wish) {
         if (isBusy(clip)) return;
-        // Nobody wanted the recording itself to be posted.
+        // The export was to be posted. Nobody can say whether the recording is, too.
         if (rig.journal.of(clip.id).post_when_synced) wish.isPublic = undefined;
         wish.video = "raw";
         return rig.cloud.enqueue(clip.id, { source: "raw" });
@@ -158,7 +158,7 @@ test.each(SEEDS)(
       const clip = clips[below(clips.length)]!;
       const name = names[below(names.length)]!;
       done.push(`${name} ${clips.indexOf(clip)}`);
-      // What cannot be reached now is done later, or has been refused.
+      // A deed that fails now is done later, or has been refused.
       await deeds[name]!(clip, wishes.get(clip.id)!)?.catch(() => {});
       await setTimeout(random() * 20);
       // A post that was wished for the end of an upload ends with a refusal.
