@@ -10,7 +10,7 @@ export interface TokenSource {
   getAccessToken(): Promise<string | null>;
   /**
    * True when there are new tokens, false when the sign-in is over; fails when the service could not say. Callers that
-   * come together share one rotation.
+   * come together share one renewal.
    */
   refreshAccessToken(): Promise<boolean>;
 }

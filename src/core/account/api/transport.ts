@@ -21,7 +21,7 @@ export interface CallOptions {
   totalTimeoutMs?: number;
   /** The limit for one attempt. */
   timeoutMs?: number;
-  /** Instead of a random one; honoured only by operations that carry a key. */
+  /** Takes the place of the random key, for operations that carry one. */
   idempotencyKey?: string;
 }
 

@@ -321,7 +321,9 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   }
 }
 
-/** A rotation inherits from the record it replaces; a new sign-in inherits nothing. */
+/**
+ * Renewed tokens keep what the service's answer lacks from the record that they replace; a new sign-in keeps nothing.
+ */
 function recordOf(tokens: TokenAnswer, now: number, replaced?: StoredCredentials): StoredCredentials {
   const after = (milliseconds: number) => new Date(now + milliseconds).toISOString();
   const lifetime = tokens.refresh_expires_in;

@@ -104,7 +104,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return cloud.server_sync_enabled ? null : "sync_off";
   }
 
-  /** Whose clips are recorded now: also while their sign-in has run out. */
+  /** The account that new clips belong to, also while its sign-in has run out. */
   get ownerOfClips(): string | null {
     return this.session.accountId ?? this.facts.account_id;
   }

@@ -31,7 +31,7 @@ export class CloudRenderFallback extends CloudRenderFailure {
   constructor(
     readonly reason: string,
     consequence = "Exporting locally instead.",
-    /** What a later attempt may not meet. */
+    /** Why a later attempt may succeed: what was in the way can be gone by then. */
     readonly passing?: "source changed" | "camera not copied",
   ) {
     super("here", `${reason} ${consequence}`.trimEnd());

@@ -23,7 +23,7 @@ export function portableEdit(
   return { ...userEdit, placed: { webcam, elements } };
 }
 
-/** A recipe's clip with its edit as it was placed. */
+/** A recipe's clip with the camera and regions as the user placed them. */
 export function asPlaced<Clip extends { userEdit?: object }>(clip: Clip): Clip {
   const { placed, ...userEdit } = (clip.userEdit ?? {}) as PlacedEdit;
   return placed ? { ...clip, userEdit: { ...userEdit, ...placed } } : clip;

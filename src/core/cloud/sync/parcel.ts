@@ -62,7 +62,7 @@ export function packed(
       isOwed: entry.project_snapshot
         ? entry.project_fingerprint !== revision
         : isProjectOwed(entry, clip, accountId),
-      /** The newest in the cloud that this computer knows. The receipt of a snapshot may be older than its last save. */
+      /** The newest revision in the cloud that this computer knows. The receipt of a snapshot may name an older one. */
       knownRevision:
         Math.max(receiptOf(exported, accountId)?.revision ?? 0, entry.project_revision ?? 0) || undefined,
       prepare: (signal: AbortSignal) => sources.project(exported, request, signal),

@@ -99,7 +99,7 @@ export const renderedInCloud = (
   project_revision: revision ?? null,
 });
 
-/** Waits for its turn, whether for the first time or after a failure. */
+/** Whether the clip waits for its turn, for the first time or after a failure. */
 export const isInLine = ({ state }: JournalEntry): boolean =>
   state === "queued" || state === "update_pending" || state === "error";
 

@@ -52,7 +52,7 @@ test.each(SEEDS)(
     const recordOf = ({ id }: ClipRecord) => state.clips.find(trader, id);
     // While a clip is on its way, the page offers no other upload of it.
     const isBusy = (clip: ClipRecord) => ["queued", "uploading", "verifying"].includes(viewOf(clip).state);
-    /** What one computer has still to do, the other cannot know. */
+    /** Whether one of the computers still has to post the clip or to take it down, which the other cannot know. */
     const isPending = ({ id }: ClipRecord, ...rigs: SyncRig[]) =>
       rigs.some(({ journal }) => journal.of(id).post_when_synced || journal.of(id).unpost_owed);
     const pass = async (milliseconds: number) => {

@@ -62,7 +62,8 @@ export function planSave(
       : refusal(
           "The cloud recording changed. Reopen it before syncing these edits; its originals will not be uploaded again.",
         );
-  // What this computer remembers of a copy that was deleted since counts for nothing.
+  // The cloud copy was deleted, or there never was one: whatever revision this computer remembers, the next is the
+  // first.
   if (!existing) return { type: "save", expectedRevision: 0, recordingsOf: null };
   if (same && contentOf(same) === contentOf(prepared)) return { type: "already-saved", project: same };
 
