@@ -7,7 +7,5 @@ declare global {
     velmoraAccount?: AccountApi;
     /** The core calls this before it quits, and waits for it. */
     velmoraSaveEdits?(): Promise<void>;
-    /** The core calls this before it deletes recordings that it can join again. */
-    velmoraShownClips?(): string[];
   }
 }

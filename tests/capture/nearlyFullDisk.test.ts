@@ -8,6 +8,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { ask } from "../driver/bridge.ts";
 import { probe } from "../driver/clips.ts";
 import { testOn } from "../driver/computer.ts";
+import { enterWorkspace, openInEditor } from "../driver/editor.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
 import { playStep, startSession } from "../driver/simulatedChart.ts";
 
@@ -39,7 +40,8 @@ testOn.runIf(SmallDisk.canBeMade)(
     mkdirSync(videos);
     execFileSync("mount", ["-t", "tmpfs", "-o", "size=100m", "tmpfs", videos]);
     try {
-      const page = await computer.openApplication();
+      await computer.openApplication();
+      const page = await enterWorkspace(computer.application);
       await ask(page, "updateSettings", { autoExportEnabled: false, cameraEnabled: false });
       const trades = [await recordTrade(page, computer.home), await recordTrade(page, computer.home)];
       const bytes = trades[0]!.segments.reduce((sum, { path }) => sum + statSync(path).size, 0);
@@ -61,11 +63,15 @@ testOn.runIf(SmallDisk.canBeMade)(
         expect(secondsOf(exportPath)).toBeGreaterThan(1);
       }
       leaveTradeAndHalf();
-      await ask(page, "ensureClipPreview", trades[0]!.id);
+      // Its recording alone leaves half a trade's room.
+      await openInEditor(page, trades[1]!);
+      await page.waitFor("the clip to play", "document.querySelector('.ce-video')?.readyState > 1");
       const next = await recordTrade(page, computer.home);
-      expect((await clipsOf(page)).map(({ rawPath }) => rawPath)).toEqual([undefined, undefined, undefined]);
       expect(next.hasGaps).toBe(false);
       expect(next.durationSeconds).toBeGreaterThanOrEqual(15);
+      rmSync(ballast);
+      await openInEditor(page, next);
+      await waitUntil("its recording to play", async () => (await clipsOf(page))[0]!.rawPath);
     } finally {
       execFileSync("umount", ["--lazy", videos]);
     }

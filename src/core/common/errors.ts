@@ -8,3 +8,6 @@ export function describeError(thrown: unknown): string {
 /** Whether `thrown` is a system error with this code, such as "ENOENT". */
 export const isNodeError = (thrown: unknown, code: string): thrown is NodeJS.ErrnoException =>
   typeof thrown === "object" && thrown !== null && (thrown as { code?: unknown }).code === code;
+
+/** The code of an error that a full disk has caused. */
+export const FULL_DISK = "ENOSPC";

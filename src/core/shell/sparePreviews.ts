@@ -1,33 +1,31 @@
-import { rm } from "node:fs/promises";
+import { rm, stat } from "node:fs/promises";
 import { join } from "node:path";
-import { SerialQueue } from "#core/common/index.ts";
-import {
-  type ClipChanges,
-  type ClipStore,
-  type ClipVault,
-  freeBytes,
-  ROOM_FOR_NEXT_TRADE,
-} from "#core/library/index.ts";
+import { FULL_DISK, SerialQueue } from "#core/common/index.ts";
+import { type ClipChanges, type ClipStore, type ClipVault, freeBytes } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import type { MainWindow } from "./windows/mainWindow.ts";
+
+const MEGABYTE = 1024 ** 2;
+/** Some minutes of chart and camera. */
+const KEPT_FOR_SESSION = 128 * MEGABYTE;
 
 interface Parts {
   store: ClipStore;
   clips: ClipChanges;
   vault: ClipVault;
   renderer: Pick<RenderService, "isIntact">;
-  mainWindow: Pick<MainWindow, "current">;
+  isSessionOver: () => boolean;
 }
 
 /**
- * A clip's preview is as large as its footage, and can be joined from it again at any time. On a disk that has too little
- * room for the next trade, those that nobody uses go.
+ * Previews and exports can be made at any time, but a trade is recorded only once. So both leave a running session some
+ * room on the disk. Where there is too little, previews are deleted: each is as large as its clip's footage, from which
+ * it is joined again when the clip is opened.
  */
 export class SparePreviews {
   private readonly jobs = new SerialQueue();
-  /** Previews of damaged footage, which may show what it has lost. */
-  private readonly needed = new Set<string>();
+  /** Previews that show what their clip's footage has lost since, or that could not be deleted. */
+  private readonly kept = new Set<string>();
 
   constructor(private readonly parts: Parts) {}
 
@@ -35,48 +33,68 @@ export class SparePreviews {
     return join(this.parts.vault.directoryFor(clipId), "preview.mp4");
   }
 
-  /** Deletes as many as it takes to have room for the next trade, and for so many bytes beside it. */
-  makeRoom(bytes = 0): Promise<void> {
-    // Whoever then lacks the room says so.
+  /** Asked again and again while a session runs. */
+  makeRoomForSession(): Promise<void> {
+    return this.makeRoom(KEPT_FOR_SESSION);
+  }
+
+  /** Fails where a preview or an export of this clip does not fit, which takes about as much as its footage. */
+  async makeRoomFor({ segments, rawPath = "" }: ClipRecord): Promise<void> {
+    const footage = segments.length > 0 ? segments.map(({ path }) => path) : [rawPath];
+    const sizes = footage.map((path) =>
+      stat(path).then(
+        ({ size }) => size,
+        () => 0,
+      ),
+    );
+    const bytes = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
+    const isOver = this.parts.isSessionOver();
+    const kept = isOver ? 0 : KEPT_FOR_SESSION;
+    await this.makeRoom(bytes + kept);
+    const left = (await freeBytes(this.parts.vault.root())) - kept;
+    if (left >= bytes) return;
+    const needed = `This clip needs ${Math.ceil(bytes / MEGABYTE)} MB on the disk, and`;
+    const free = `${Math.max(0, Math.floor(left / MEGABYTE))} MB`;
+    const message = isOver
+      ? `${needed} only ${free} are free. Free some space, then open or export it again.`
+      : `${needed} the session leaves it only ${free}. It has to wait for the end of the session, or for more space.`;
+    throw Object.assign(new Error(message), { code: FULL_DISK });
+  }
+
+  /** Deletes as many previews as it takes to have so many bytes free. Whoever then lacks the room says so. */
+  private makeRoom(bytes: number): Promise<void> {
     return this.jobs.run(() => this.deleteSpare(bytes)).catch(() => {});
   }
 
   private async deleteSpare(bytes: number): Promise<void> {
-    const { store, clips, vault } = this.parts;
-    const hasRoom = async () => (await freeBytes(vault.root())) >= bytes + ROOM_FOR_NEXT_TRADE;
+    const { clips, vault, renderer } = this.parts;
+    const hasRoom = async () => (await freeBytes(vault.root())) >= bytes;
     if (await hasRoom()) return;
-    const oldestFirst = store.getClips((clip) => this.isSpare(clip)).reverse();
-    for (const { id } of oldestFirst) {
+    for (const clip of this.spareClips().reverse()) {
+      const { id } = clip;
       const path = this.pathOf(id);
-      // Someone may open it while its footage is examined.
-      if ((await this.isUsed(id)) || !(await this.canBeJoined(id)) || (await this.isUsed(id))) continue;
+      if (!(await renderer.isIntact(clip))) this.kept.add(path);
+      // An export or a merge may have begun to read it meanwhile.
+      if (!this.spareClips().some((spare) => spare.id === id)) continue;
       // A full disk takes no new record either; this one holds in memory, and is stored with the next change.
       await clips.apply(id, () => ({ rawPath: undefined })).catch(() => {});
-      await rm(path, { force: true }).catch(() => clips.apply(id, ({ rawPath = path }) => ({ rawPath })));
+      await rm(path, { force: true }).catch(() => {
+        this.kept.add(path);
+        return clips.apply(id, ({ rawPath = path }) => ({ rawPath }));
+      });
       if (await hasRoom()) return;
     }
   }
 
-  private isSpare({ id, rawPath, segments, lostFootage, cloudSource, status }: ClipRecord): boolean {
-    const path = this.pathOf(id);
-    const hasFootage = segments.length > 0 && !lostFootage && !cloudSource && !this.needed.has(path);
-    return hasFootage && rawPath === path && status !== "rendering";
-  }
-
-  private async canBeJoined(id: string): Promise<boolean> {
-    const clip = this.parts.store.getClip(id);
-    const isIntact = clip !== undefined && (await this.parts.renderer.isIntact(clip));
-    if (!isIntact) this.needed.add(this.pathOf(id));
-    return isIntact;
-  }
-
-  private async isUsed(id: string): Promise<boolean> {
-    const { store, mainWindow } = this.parts;
-    const shown = await mainWindow.current?.run("globalThis.velmoraShownClips?.()").catch(() => undefined);
-    if (Array.isArray(shown) && shown.includes(id)) return true;
-    // A merge reads the previews of its clips.
-    const merging = store.getClips(({ merge, status }) => merge !== undefined && status === "rendering");
-    const clip = store.getClip(id);
-    return merging.length > 0 || !clip || !this.isSpare(clip);
+  /** The newest first. */
+  private spareClips(): ClipRecord[] {
+    const { store } = this.parts;
+    const isMerging =
+      store.getClips(({ merge, status }) => Boolean(merge) && status === "rendering").length > 0;
+    return store.getClips(({ id, rawPath, segments, lostFootage, cloudSource, status }) => {
+      const path = this.pathOf(id);
+      const isReadable = segments.length > 0 && !lostFootage && !cloudSource && !this.kept.has(path);
+      return isReadable && rawPath === path && status !== "rendering" && !isMerging;
+    });
   }
 }

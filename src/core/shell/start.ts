@@ -108,12 +108,12 @@ export async function start(shell: Shell): Promise<void> {
 
   try {
     const [services] = await Promise.all([
-      buildServices(shell, environment, mainWindow, pageServer, running),
+      buildServices(shell, environment, pageServer, running),
       shell.whenReady(),
     ]);
     // The user has quit meanwhile: open nothing.
     if (!services || shutdown.started) return;
-    openApplication(pageServer, services, running);
+    openApplication(mainWindow, pageServer, services, running);
     running.updates = startTrayAndUpdates(shell, mainWindow, services, logger, () => shutdown.started);
   } catch (error) {
     // The quit has closed what the start was still using.
@@ -124,7 +124,7 @@ export async function start(shell: Shell): Promise<void> {
   }
 }
 
-type BuiltServices = Omit<Services, "panels">;
+type BuiltServices = Omit<Services, "mainWindow" | "panels">;
 
 /**
  * Builds every service in one fixed order, while the desktop gets ready to show windows; nothing when the application
@@ -133,7 +133,6 @@ type BuiltServices = Omit<Services, "panels">;
 async function buildServices(
   shell: Shell,
   environment: RuntimeEnvironment,
-  mainWindow: MainWindow,
   pageServer: string | undefined,
   running: Running,
 ): Promise<BuiltServices | undefined> {
@@ -174,7 +173,8 @@ async function buildServices(
   await reconcile(store, clipsRoot, reconciler);
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
-  const previews = new SparePreviews({ store, clips, vault, renderer, mainWindow });
+  const isSessionOver = () => controller.isSessionOver;
+  const previews = new SparePreviews({ store, clips, vault, renderer, isSessionOver });
   const account = await startAccountLayer(shell, environment, { store, clips, layouts, renderer }, tempRoot);
   running.account = account;
   const remote = account && new RemoteClipLibrary({ account, store, clips, layouts, renderer });
@@ -185,7 +185,7 @@ async function buildServices(
   const controller = new CaptureController(backend, store, camera, {
     videosFolder: shell.folder("videos"),
     vault,
-    makeRoom: () => previews.makeRoom(),
+    makeRoom: () => previews.makeRoomForSession(),
     joinCameras: (...part) => renderer.joinCameras(...part),
     createThumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     ...(account && activityHooks(account)),
@@ -195,7 +195,6 @@ async function buildServices(
   const notices = [libraryNotice, layoutsNotice, overlayNotice(shell, backend, store)];
   return {
     shell,
-    mainWindow,
     store,
     clips,
     account,
@@ -214,8 +213,13 @@ async function buildServices(
 }
 
 /** Opens the panels and the main window, and answers the page. */
-function openApplication(pageServer: string | undefined, services: BuiltServices, running: Running): void {
-  const { shell, mainWindow, backend, controller, store, clips, reconciler, account, renderer } = services;
+function openApplication(
+  mainWindow: MainWindow,
+  pageServer: string | undefined,
+  services: BuiltServices,
+  running: Running,
+): void {
+  const { shell, backend, controller, store, clips, reconciler, account, renderer } = services;
   const panels = new CapturePanels({
     shell,
     backend,
@@ -226,7 +230,10 @@ function openApplication(pageServer: string | undefined, services: BuiltServices
   });
   running.panels = panels;
   const { packaged, pageAddress } = shell.info;
-  running.unregisterIpc = registerIpc({ ...services, panels }, { packaged, pageAddress, pageServer });
+  running.unregisterIpc = registerIpc(
+    { ...services, mainWindow, panels },
+    { packaged, pageAddress, pageServer },
+  );
   mainWindow.open();
   // What it brings back is told of as any other trade.
   void recoverRecordings(controller, store, clips, renderer, reconciler);

@@ -6,13 +6,7 @@ import { UploadChoiceHost } from "../account/uploadChoice.tsx";
 import { DeveloperView } from "../console/index.ts";
 import { TutorialProvider } from "../guides/tours/index.ts";
 import { HomeView } from "../overview/homeView.tsx";
-import {
-  type AppView,
-  isCaptureActive,
-  shownClips,
-  useAccountStore,
-  useVelmoraStore,
-} from "../store/index.ts";
+import { type AppView, isCaptureActive, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { classes, KeptPlace, onDemand } from "../ui/index.ts";
 import { Sidebar } from "./sidebar.tsx";
 import { ToastStack } from "./toasts.tsx";
@@ -45,8 +39,6 @@ const VIEWS: Record<AppView, ReactNode> = {
   settings: <SettingsView />,
   developer: <DeveloperView />,
 };
-
-window.velmoraShownClips = shownClips;
 
 /** The sidebar, the top bar, and one view or the open clip, with the dialogs and toasts above them. */
 export function Workspace() {

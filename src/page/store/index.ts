@@ -27,6 +27,6 @@ export {
 } from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
 export { useStoreFields, useVelmoraStore } from "./store.ts";
-export { shownClips, useRecording } from "./useRecording.ts";
+export { useRecording } from "./useRecording.ts";
 export { useSendsFootage } from "./useSendsFootage.ts";
 export { useSettings } from "./useSettings.ts";

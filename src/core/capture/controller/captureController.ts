@@ -107,7 +107,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       settings,
       announcer,
       clock,
-      makeRoom: options.makeRoom,
+      makeRoom: options.makeRoom ?? (async () => {}),
     });
 
     backend.on("event", (event) => {

@@ -25,7 +25,7 @@ interface Collaborators {
   settings: SessionSettings;
   announcer: Announcer;
   clock: SteadyClock;
-  makeRoom?: () => Promise<void>;
+  makeRoom: () => Promise<void>;
 }
 
 /** Opens, reopens and closes a capture session: the helper's recording, the chart watcher and the camera. */
@@ -43,7 +43,6 @@ export class CaptureSession {
   private wanted = new AbortController();
   private ticking?: NodeJS.Timeout;
   private knowsOfLittleRoom = false;
-  private makingRoom?: Promise<void>;
   private comeback?: NodeJS.Timeout;
 
   constructor(private readonly parts: Collaborators) {}
@@ -270,25 +269,16 @@ export class CaptureSession {
   }
 
   private tick(): void {
-    const { camera, footage, announcer } = this.parts;
+    const { camera, footage, announcer, makeRoom } = this.parts;
     this.expireHeldClose();
     camera.tellChanges();
-    for (const work of [footage.shortenCamera(), this.watchRoom()])
+    for (const work of [footage.shortenCamera(), this.tellLittleRoom(), makeRoom()])
       work.catch((error) => announcer.recordError(error));
   }
 
-  private watchRoom(): Promise<void> {
-    this.makingRoom ??= this.keepRoom().finally(() => {
-      this.makingRoom = undefined;
-    });
-    return this.makingRoom;
-  }
-
-  private async keepRoom(): Promise<void> {
-    const { cacheFolder } = this.parts.native;
-    if (!(await describeLittleRoom(cacheFolder))) return;
-    await this.parts.makeRoom?.();
-    const littleRoom = await describeLittleRoom(cacheFolder);
+  private async tellLittleRoom(): Promise<void> {
+    if (this.knowsOfLittleRoom) return;
+    const littleRoom = await describeLittleRoom(this.parts.native.cacheFolder);
     if (!littleRoom || this.knowsOfLittleRoom) return;
     this.knowsOfLittleRoom = true;
     this.parts.announcer.notice("warning", "Your disk is almost full", littleRoom);

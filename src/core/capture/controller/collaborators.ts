@@ -27,7 +27,7 @@ export interface CaptureControllerOptions {
   videosFolder: string;
   /** Copies finished clips into folders of their own; without it they stay in the capture cache. */
   vault?: Pick<ClipVault, "adopt" | "isAdopted" | "writeSidecar">;
-  /** Deletes what can be made again, where the disk has too little room for the next trade. */
+  /** Asked every second of a session: deletes what can be made again where a trade would soon lack room on the disk. */
   makeRoom?: () => Promise<void>;
   joinCameras?: JoinCameras;
   /** Makes the picture by which the library shows the clip. */

@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { constants, setPriority } from "node:os";
-import { describeError } from "#core/common/index.ts";
+import { describeError, FULL_DISK } from "#core/common/index.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
 import { endsWithApplication } from "./leftovers.ts";
 
@@ -125,6 +125,10 @@ export function assertSucceeded(
   run: Pick<ProcessRun, "name" | "stage">,
 ) {
   if (code === 0 && !hiddenFailure) return;
+  if (`${hiddenFailure}${stderr}`.includes(NO_SPACE)) {
+    const failure = new RenderFailure(run.stage, `${NO_SPACE}. Free some space and try again.`, stderr);
+    throw Object.assign(failure, { code: FULL_DISK });
+  }
   const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
   const complaints = stderr.split(/[\r\n]+/).filter((line) => !PROGRESS_LINE.test(line));
   const detail = ((code === 0 && hiddenFailure) || complaints.join("\n")).trim().slice(-MESSAGE_TAIL);
@@ -136,6 +140,8 @@ export function assertSucceeded(
 }
 
 const PROGRESS_LINE = /^(frame|size)=/;
+
+const NO_SPACE = "No space left on device";
 
 /** ffmpeg reports success even when it could not write the end of a file, or read the footage after a cut. */
 const HIDDEN_FAILURE = /.*(Impossible to open|No space left on device|Error writing trailer of).*/;

@@ -6,6 +6,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { CloudRenderFallback } from "#core/cloud/index.ts";
 import { CloudRenderFailure } from "#core/cloud/project/failures.ts";
+import { FULL_DISK } from "#core/common/index.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult, RenderService } from "#core/render/index.ts";
@@ -65,7 +66,7 @@ async function setUp(cloud?: CloudExports) {
     signal: AbortSignal;
     outputPath: string;
     finish: (flaws?: object) => Promise<void>;
-    fail: (why?: string) => void;
+    fail: (why?: string, code?: string) => void;
   }[] = [];
   const renderClip = (...[clip, , outputPath, , settings, signal]: Parameters<RenderService["renderClip"]>) =>
     new Promise<RenderResult>((resolve, reject) => {
@@ -94,9 +95,9 @@ async function setUp(cloud?: CloudExports) {
           ...flaws,
         });
       };
-      const fail = async (why = "ffmpeg gave up") => {
+      const fail = async (why = "ffmpeg gave up", code?: string) => {
         await write();
-        reject(new Error(why));
+        reject(Object.assign(new Error(why), { code }));
       };
       renders.push({ clip, settings: settings!, signal: signal!, outputPath, finish, fail });
     });
@@ -105,7 +106,7 @@ async function setUp(cloud?: CloudExports) {
     store,
     clips: new ClipChanges(store, vault),
     vault,
-    previews: { makeRoom: async () => {} },
+    previews: { makeRoomFor: async () => {} },
     renderer: {
       renderClip,
       renderClipWithLayout: renderClip,
@@ -161,6 +162,20 @@ test("every trade is exported as soon as it is recorded, and at the next start w
   await expect
     .poll(statuses)
     .toEqual(["at the quit: ready", "first: ready", "left raw: raw", "second: ready"]);
+});
+
+test("a trade that found no room on the disk is exported later", async () => {
+  const { store, exporter, renders, capture, notices } = await setUp();
+  await capture(trade(await footage(1)));
+  await started(renders, 1);
+  exporter.exportLeftBehind();
+  renders[0]!.fail("No room", FULL_DISK);
+  await expect.poll(notices).toContain("Automatic export failed");
+  expect(store.getClips()).toMatchObject([{ status: "failed", failureReason: "No room" }]);
+  exporter.exportLeftBehind();
+  await started(renders, 2);
+  await renders[1]!.finish();
+  await expect.poll(() => store.getClips()[0]).toMatchObject({ status: "ready", awaitsExport: undefined });
 });
 
 test("what waited is not exported once automatic exports are off, nor later", async () => {

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { CloudRenderFallback, outcomeOf, type RenderOrder } from "#core/cloud/index.ts";
-import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
+import { describeError, FULL_DISK, isFilledFile, isNodeError } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { withDrawnBoxes, withNotedCamera } from "#model/editing/drawnEdit.ts";
@@ -44,10 +44,11 @@ export class ClipExporter {
     else void this.exportByItself(event.payload);
   };
 
-  /** Whoever quits right after a trade ends it before its export is done. */
+  /** Exports what quitting right after the trade cut off, or what found no room on the disk. */
   exportLeftBehind(): void {
     const { store } = this.services;
-    for (const clip of store.getClips(({ awaitsExport }) => awaitsExport === true))
+    const isLeft = ({ id, awaitsExport }: ClipRecord) => awaitsExport === true && !this.running.has(id);
+    for (const clip of store.getClips(isLeft))
       if (store.getSettings().autoExportEnabled) void this.exportByItself(clip);
       else this.leaveRaw(clip.id);
   }
@@ -110,7 +111,7 @@ export class ClipExporter {
       await this.export(clip.id, { trigger: "automatic", layout });
     } catch (error) {
       if (this.media.work.signalOf(clip.id).aborted || !store.getClip(clip.id)) return;
-      this.leaveRaw(clip.id);
+      if (!isNodeError(error, FULL_DISK)) this.leaveRaw(clip.id);
       this.events.notify({
         level: "error",
         title: "Automatic export failed",
@@ -160,13 +161,11 @@ export class ClipExporter {
     { template: asked, layout, settings: patch, trigger = "manual" }: ExportRequest,
     inCloud: boolean,
   ): Promise<ClipRecord> {
-    const { store, clips, account, shell, layouts, previews } = this.services;
+    const { store, clips, account, shell, layouts } = this.services;
     const exportedBy = account?.session.accountId ?? null;
     const owner = account?.state.ownerOfClips ?? null;
     const readAt = new Date().toISOString();
     await this.media.adopt(clip);
-    // Its own preview may go, too: an export reads the footage.
-    await previews.makeRoom();
     // Quitting before this leaves no export that the next start would call interrupted.
     this.media.work.signalOf(clip.id).throwIfAborted();
     const rendering = await clips.apply(clip.id, ({ layoutId, template }) => ({
@@ -226,7 +225,8 @@ export class ClipExporter {
     { clip, template, layout, settings, outputPath, startedAt }: RenderOrder,
     began: number,
   ) {
-    const { clips, renderer, shell } = this.services;
+    const { clips, renderer, shell, previews } = this.services;
+    if (!clip.cloudSource) await previews.makeRoomFor(clip);
     const reportProgress = ({ ratio }: { ratio: number }) =>
       this.events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
     reportProgress({ ratio: 0 });

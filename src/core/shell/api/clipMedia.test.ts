@@ -5,7 +5,6 @@ import { describe, expect, onTestFinished, test } from "vitest";
 import { SmallDisk } from "#core/capture/controller/testing/smallDisk.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
-import type { ShellWindow } from "#desktop/shell.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { SparePreviews } from "../sparePreviews.ts";
 import { ClipMedia } from "./clipMedia.ts";
@@ -29,13 +28,13 @@ function setUp(
   };
   const clips = new ClipChanges(store, vault);
   const damaged: string[] = [];
-  const shown: string[] = [];
+  const session = { isOver: true };
   const previews = new SparePreviews({
     store,
     clips,
     vault,
     renderer: { isIntact: async ({ id }) => !damaged.includes(id) },
-    mainWindow: { current: { run: async () => shown } as unknown as ShellWindow },
+    isSessionOver: () => session.isOver,
   });
   const events = { send() {}, notify() {} } as unknown as PageEvents;
   const media = new ClipMedia(
@@ -54,7 +53,7 @@ function setUp(
       writeFileSync(path, "media");
       return { path, initializationPath: path, startedAt: index, endedAt: index + 1, durationSeconds: 1 };
     });
-  return { folder, store, media, previews, footage, damaged, shown };
+  return { folder, store, media, previews, footage, damaged, session };
 }
 
 test("what the user changes while a copied clip is being saved is kept", async () => {
@@ -146,29 +145,30 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     return { disk, ...setUp(undefined, disk.folder) };
   }
 
-  test("only previews go that are not shown and can be joined again", async () => {
-    const { store, media, previews, footage, damaged, shown } = onSmallDisk();
+  test("a session has only those previews deleted that can be joined again, which then wait for its end", async () => {
+    const { store, media, previews, footage, damaged, session } = onSmallDisk();
     const fields: Record<string, Partial<ClipRecord>> = {
       spare: {},
-      shown: {},
       damaged: {},
       "joined with losses": { lostFootage: [{ start: 0, end: 1 }] },
       exporting: { status: "rendering" },
       merged: { segments: [] },
     };
-    shown.push(...Object.keys(fields));
     for (const [id, change] of Object.entries(fields)) {
       const clip = rawClip({ id, segments: footage(1) });
       await store.upsertClip(clip);
       const { rawPath } = await media.ensurePreview(clip);
       await store.upsertClip({ ...store.getClip(id)!, rawPath, ...change });
     }
-    shown.splice(0, Infinity, "shown");
     damaged.push("damaged");
-    await previews.makeRoom();
+    session.isOver = false;
+    await previews.makeRoomForSession();
     const kept = store.getClips(({ rawPath }) => rawPath !== undefined && existsSync(rawPath));
     expect(kept.map(({ id }) => id).sort()).toEqual(Object.keys(fields).slice(1).sort());
-    const { rawPath } = await media.ensurePreview(store.getClip("spare")!);
+    const spare = store.getClip("spare")!;
+    await expect(media.ensurePreview(spare)).rejects.toThrow("wait for the end of the session");
+    session.isOver = true;
+    const { rawPath } = await media.ensurePreview(spare);
     expect(existsSync(rawPath!)).toBe(true);
   });
 
@@ -179,6 +179,6 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     await store.upsertClip(clip);
     await media.adopt(clip);
     disk.fill();
-    await expect(media.ensurePreview(clip)).rejects.toThrow("this recording needs 2 MB on the disk");
+    await expect(media.ensurePreview(clip)).rejects.toThrow("This clip needs 2 MB on the disk");
   });
 });

@@ -1,6 +1,4 @@
-import { stat } from "node:fs/promises";
 import { describeError, exists } from "#core/common/index.ts";
-import { freeBytes } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { ClipWork } from "./clipWork.ts";
@@ -94,7 +92,7 @@ export class ClipMedia {
       throw new Error(
         `This clip's folder ${directory} is not there. If it lies on a drive that is not connected, connect it and open the clip again.`,
       );
-    await this.makeRoomFor(adopted);
+    await previews.makeRoomFor(adopted);
     const { path, lostFootage } = await renderer.materializeClipPreview(
       adopted,
       previews.pathOf(id),
@@ -112,24 +110,6 @@ export class ClipMedia {
     );
     // More footage may have landed while this much was joined.
     return hasSameFootage(joined, adopted) ? joined : this.makePreview(id);
-  }
-
-  private async makeRoomFor({ segments }: ClipRecord): Promise<void> {
-    const { vault, previews } = this.services;
-    const sizes = segments.map(({ path }) =>
-      stat(path).then(
-        ({ size }) => size,
-        () => 0,
-      ),
-    );
-    const bytes = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
-    await previews.makeRoom(bytes);
-    const free = await freeBytes(vault.root());
-    const [needed, left] = [bytes, free].map((amount) => Math.ceil(amount / 1024 ** 2));
-    if (free < bytes)
-      throw new Error(
-        `To be played, this recording needs ${needed} MB on the disk, and only ${left} MB are free. Free some space and open the clip again.`,
-      );
   }
 }
 

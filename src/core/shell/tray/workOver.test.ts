@@ -6,6 +6,7 @@ import { workOver } from "./workOver.ts";
 
 test("the work is over once the session's last trade is exported", async () => {
   const store = new ClipStore(`${temporaryFolder(onTestFinished)}/state.json`);
+  await store.upsertClip(rawClip({ id: "waits for room", status: "failed", awaitsExport: true }));
   const awaitedClipIds = ["a"];
   const controller = { isSessionOver: false, getStatus: () => ({ awaitedClipIds }) as CaptureStatus };
   let isOver = false;

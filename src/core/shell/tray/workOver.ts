@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { CaptureController } from "#core/capture/index.ts";
 import type { ClipStore } from "#core/library/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
 
 const LOOK_EVERY_MS = 1000;
 
@@ -12,6 +13,10 @@ export async function workOver(
   const isAtWork = () =>
     !controller.isSessionOver ||
     Boolean(controller.getStatus().awaitedClipIds?.length) ||
-    store.getClips(({ status, awaitsExport }) => status === "rendering" || awaitsExport === true).length > 0;
+    store.getClips(isOnItsWay).length > 0;
   while (isAtWork()) await pause(LOOK_EVERY_MS);
 }
+
+/** One that found no room on the disk may wait for long. */
+const isOnItsWay = ({ status, awaitsExport }: ClipRecord): boolean =>
+  status === "rendering" || (awaitsExport === true && status !== "failed");
