@@ -46,7 +46,7 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
     return this.current(id);
   }
 
-  /** Work that ends after its clip was deleted must not bring the clip's folder back. */
+  /** Fails when the clip was deleted. Work that ended later may have made its folder anew, so that is removed again. */
   async assertKept(id: string): Promise<void> {
     if (this.store.isClipDeleted(id)) await this.vault.remove(id);
     this.current(id);

@@ -96,7 +96,7 @@ describe("what is dropped", () => {
     expect(await reconciler.run()).toEqual({ removedIds: ["b"] });
   });
 
-  test("nothing of either place when Velmora has made its folders on the empty mount point", async () => {
+  test("nothing while a drive is away, nor once it is back, when Velmora has made its folders on the empty mount point", async () => {
     await addClipIn(join(clipsRoot, "on-drive"), "on-drive");
     await addClip("cached", {
       status: "failed",
@@ -274,7 +274,7 @@ describe("passes", () => {
   });
 });
 
-test("recordings get the still they lack, laid on the record as it is by then", async () => {
+test("recordings get the picture that they lack, and keep what was changed while it was made", async () => {
   const segments = [{ path: "1", initializationPath: "0", startedAt: 0, endedAt: 1, durationSeconds: 1 }];
   const still = join(drive, "still.jpg");
   writeFileSync(still, "jpg");

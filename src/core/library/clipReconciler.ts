@@ -41,7 +41,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     this.clock = options.clock ?? systemClock;
   }
 
-  /** One pass; a caller that comes during a pass gets that pass's result. */
+  /** Compares the library with the disk once; a caller that comes meanwhile gets the same result. */
   run(): Promise<Reconciliation> {
     this.running ??= this.reconcile().finally(() => {
       this.running = undefined;
@@ -66,7 +66,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     this.judgedSignature = undefined;
   }
 
-  /** What the last pass that judged anything found. */
+  /** What the last comparison found, those aside for which nothing had changed on the disk. */
   lastReport(): ReconcileReport | undefined {
     return this.report;
   }
@@ -75,12 +75,12 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     this.lastStart = this.clock.now();
     const names = await this.listFolders();
     const onceHere = await foldersOnceHere(this.clipsRoot);
-    /** Deleted for certain; a path that cannot be reached is not. */
+    /** True only for what was certainly deleted, and false for what merely cannot be reached now. */
     const confirmGone = (path: string) => isDeletedFromDisk(path, this.clipsRoot, onceHere);
     const paths = this.store.pathsToVerify(this.clipsRoot);
     const gone = await Promise.all(paths.map(confirmGone));
     const present = paths.filter((_, index) => !gone[index]);
-    // The number of noted folders tells of one that was made and deleted since the last pass.
+    // A clip folder that was made and deleted since the last time shows only in the number of noted folders.
     const signature = JSON.stringify([names.toSorted(), present.toSorted(), onceHere.size]);
     if (signature === this.judgedSignature) return { removedIds: [] };
 

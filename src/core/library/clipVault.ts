@@ -88,7 +88,7 @@ export class ClipVault {
     return this.clipsRoot;
   }
 
-  /** The root in a sentence. */
+  /** The root as the user is told of it, with "~" for the home folder. */
   shownRoot(): string {
     const home = homedir();
     return isInside(this.clipsRoot, home) ? `~${this.clipsRoot.slice(home.length)}` : this.clipsRoot;
@@ -198,8 +198,8 @@ export class ClipVault {
   }
 
   /**
-   * False where there is no trash for it. A trash also refuses what a program has open, for a moment or for as long as a
-   * player shows it; such a folder cannot be renamed either, which fails here.
+   * Answers false where there is no trash for the folder. A trash also refuses a folder while a program has one of its
+   * files open. Such a folder cannot be renamed either: then this fails, so that nothing is deleted for good.
    */
   private async isTrashed(directory: string): Promise<boolean> {
     const { moveToTrash } = this;

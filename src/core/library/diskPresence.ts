@@ -15,7 +15,7 @@ export async function foldersOnceHere(clipsRoot: string): Promise<Set<string>> {
   return new Set(text.split("\n").filter(Boolean));
 }
 
-/** When this fails, the clips of these folders only stay in the library after their folders are deleted. */
+/** Adds clip folders to the list. When that fails, their clips only stay in the library once they are deleted. */
 export async function noteFolders(clipsRoot: string, names: string[]): Promise<void> {
   if (names.length > 0) await appendFile(listPath(clipsRoot), `${names.join("\n")}\n`).catch(() => {});
 }
@@ -36,7 +36,7 @@ export async function isDeletedFromDisk(
   return exists(parent);
 }
 
-/** Whether it was the Clips folder before the user's videos moved. An empty one may be left there. */
+/** Whether the folder, by its name and its parent's, was the Clips folder before the user's videos moved. */
 const isLikeRoot = (folder: string, clipsRoot: string): boolean =>
   basename(folder) === basename(clipsRoot) && basename(dirname(folder)) === basename(dirname(clipsRoot));
 

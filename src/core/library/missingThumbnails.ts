@@ -3,7 +3,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import type { ClipChanges } from "./clipChanges.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
-/** Gives recordings the library still that they lack, as when a crash or a full disk came before it. */
+/** Makes the library's picture of every recording that has none, as after a crash or on a full disk. */
 export async function backfillThumbnails(
   store: Pick<ClipStore, "getClips">,
   clips: Pick<ClipChanges, "apply">,

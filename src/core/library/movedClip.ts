@@ -7,13 +7,13 @@ function movedPath<P extends string | undefined>(path: P, from: string, to: stri
   return path === from || path?.startsWith(from + sep) ? join(to, path.slice(from.length)) : path;
 }
 
-/** A drive that is away is no folder that moved. */
+/** A drive's top folder is never called gone: the drive may only be disconnected. */
 const isGone = async (folder: string): Promise<boolean> =>
   folder !== dirname(folder) && !(await exists(folder));
 
 /**
- * The record after its clip's folder moved. Whatever around the folder is gone from the old place has moved with it: the
- * picture, too, when the user's own folder has another name now.
+ * The record after its clip's folder moved to `directory`. Parent folders that are gone from the old place have moved
+ * with it: when the user's home folder was renamed, the clip's picture among the user's pictures is found, too.
  */
 export async function movedClip(clip: ClipRecord, directory: string): Promise<ClipRecord> {
   let [from, to] = [clip.vault?.directory ?? directory, directory];

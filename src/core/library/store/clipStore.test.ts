@@ -31,7 +31,7 @@ const verified = { durationSeconds: 1, width: 2, height: 2, codec: "h264" };
 const onDisk = () => JSON.parse(readFileSync(path, "utf8"));
 const namesBeside = () => readdirSync(dirname(path)).filter((name) => name !== "velmora-state.json");
 
-/** A path that every attempt to read or replace finds occupied. */
+/** Puts a folder where the library's file belongs, so that the file can be neither read nor replaced. */
 function occupy(): void {
   mkdirSync(join(path, "occupied"), { recursive: true });
 }
@@ -389,7 +389,7 @@ test("what could not be written is tried once more when the application ends", a
 describe("a library that cannot be read for a while", () => {
   const stored = { schemaVersion: 4, clips: [rawClip({ id: "old", symbol: "edited" })] };
 
-  /** Reading a folder fails, whoever runs the test. */
+  /** A folder stands in the file's place: reading that fails even for an administrator. */
   async function startBlind() {
     occupy();
     const store = openStore();
@@ -427,7 +427,7 @@ describe("a library that cannot be read for a while", () => {
   });
 
   test("is never written over when it cannot be moved either", async () => {
-    // Room for the name of a temporary file, and none for that of a preserved one.
+    // So long a name that a temporary file beside it can still be named, and a preserved one cannot.
     path = join(dirname(path), `${"long".repeat(57)}.json`);
     const { store, report } = await load("damaged");
     expect(report.error).toContain(" The file could not be moved aside, so nothing was written over it.");

@@ -89,7 +89,7 @@ export class ClipStore {
     return this.lastWriteError;
   }
 
-  /** Its guides are those on disk: a dismissed guide comes back unless that was written. */
+  /** Guides are answered as last written to the disk: one whose dismissal could not be stored is shown again. */
   getSettings(): AppSettings {
     return copyJson({ ...this.state.settings, guides: this.committedGuides });
   }
@@ -174,14 +174,14 @@ export class ClipStore {
     await this.flush();
   }
 
-  /** Stores the record of a clip whose folder is there, also when it was deleted. */
+  /** Stores the record of a clip whose folder was found, even if the user had deleted the clip. */
   restoreClip(clip: ClipRecord): Promise<void> {
     const deletedClipIds = this.state.deletedClipIds.filter((id) => id !== clip.id);
     this.state = { ...this.state, deletedClipIds };
     return this.upsertClip(clip);
   }
 
-  /** Removes the record. Its id is stored again only when its folder is put back. */
+  /** Removes the record. None with the same id is stored again, unless the clip's folder is put back. */
   async removeClip(id: string): Promise<boolean> {
     if (!this.state.clips.some((clip) => clip.id === id)) return false;
     this.dropClips([id]);
@@ -196,12 +196,12 @@ export class ClipStore {
     return isEmpty || this.isUnread || this.loadReport.rejectedClipCount !== undefined;
   }
 
-  /** The paths a reconciliation has to check besides listing the root. */
+  /** The paths by which to judge whether clips without a folder directly in the Clips folder still have their media. */
   pathsToVerify(clipsRoot: string): string[] {
     return this.state.clips.flatMap((clip) => pathsToVerify(clip, clipsRoot));
   }
 
-  /** Names directly in the root that belong to a clip. */
+  /** The names of the folders directly in the Clips folder that belong to a clip. */
   vaultFolderNames(clipsRoot: string): Set<string> {
     const names = this.state.clips.flatMap(
       ({ vault }) => (vault && rootFolderName(vault.directory, clipsRoot)) ?? [],
@@ -290,7 +290,7 @@ export class ClipStore {
         );
     }
     if (version !== CLIP_STORE_SCHEMA_VERSION) report.migratedFrom = version;
-    // They must be safe before the write below replaces the file that holds them.
+    // Rejected records must be copied elsewhere before the write below replaces the file that holds them.
     const rejection = rejected.length > 0 ? await this.keepRejected(rejected) : {};
     if (losesEdits) this.file.keepOriginal();
     if (changed || interruptedRenderCount > 0)

@@ -78,7 +78,7 @@ test("an unusable layout is preserved once and costs no other", async () => {
 });
 
 test("unusable layouts that cannot be preserved stay in the file", async () => {
-  // Room for the name of a temporary file, and none for that of a file of rejected layouts.
+  // So long a name that a temporary file beside it can still be named, and one for rejected layouts cannot.
   path = join(dirname(path), `${"long".repeat(57)}.json`);
   const nameless = { id: "x" };
   const { store, report } = await load({ schemaVersion: 2, layouts: [nameless] });

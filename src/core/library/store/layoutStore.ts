@@ -62,7 +62,7 @@ export class LayoutStore {
     const report: LayoutStoreLoadReport = { status: "loaded", layoutCount: this.layouts.length };
     if (version !== LAYOUT_STORE_SCHEMA_VERSION) report.migratedFrom = version;
     if (repaired > 0) report.repairedLayoutCount = repaired;
-    // They must be safe before the write below replaces the file that holds them.
+    // Rejected layouts must be copied elsewhere before the write below replaces the file that holds them.
     if (rejected.length > 0) Object.assign(report, await this.keepRejected(rejected));
     if (added.length > 0) report.addedBuiltInIds = added.map(({ id }) => id);
     if (added.length > 0 || report.rejectedLayoutPath) await this.flush().catch(() => {});

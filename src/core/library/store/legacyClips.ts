@@ -21,7 +21,7 @@ export interface MigratedClips extends ClipIdMigration {
   changed: boolean;
 }
 
-/** Moves the ids of earlier builds onto derived ids, and the clips' folders with them. */
+/** Gives clips with an id of earlier builds the id that their session has today, and renames their folders to match. */
 export async function migrateLegacyClipIds(
   clips: readonly ClipRecord[],
   deletedClipIds: readonly string[],
@@ -68,7 +68,7 @@ async function moveClip(clip: ClipRecord, id: string, report: ClipIdMigration): 
   try {
     await rename(from, to);
   } catch (error) {
-    // An earlier start may have moved the folder and ended before it could write so.
+    // An earlier start may have moved the folder and ended before the library was written.
     const movedBefore = isNodeError(error, "ENOENT") && existsSync(to);
     if (!movedBefore) {
       report.directoryFailures.push(`${from}: ${describeError(error)}`);

@@ -76,7 +76,7 @@ export class StateWriter {
   }
 }
 
-/** Joining a large library at once would hold everything else up. It can be gone through again, for a retry. */
+/** Joins a few records at a time, as a large library would hold everything else up. A retry iterates it once more. */
 const inBatches = (texts: Buffer[]): Iterable<Buffer> => ({
   *[Symbol.iterator]() {
     for (let at = 0; at < texts.length; at += RECORDS_PER_WRITE)

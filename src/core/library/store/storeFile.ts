@@ -25,7 +25,7 @@ interface Wording {
   file: string;
   /** Such as "clips". */
   content: string;
-  /** One of them as the file holds it, such as "clip record". */
+  /** One entry of the file, such as "clip record". */
   entry: string;
 }
 
@@ -38,7 +38,7 @@ export type StoreReading = { type: "missing" } | { type: "read"; value: unknown 
 
 /** With the pauses between them, five seconds: a virus scanner or a backup may hold the file at the start. */
 const READ_ATTEMPTS = 42;
-/** What follows the file's own name in that of a write in progress: the process and the attempt. */
+/** A temporary file is named as the store's file, followed by the process's id, the attempt and "tmp". */
 const TEMPORARY_ENDING = /^\.\d+\.\d+\.tmp$/;
 
 /**
@@ -104,8 +104,8 @@ export class StoreFile {
   }
 
   /**
-   * Writes unreadable entries, as they were stored, into a file of their own: on disk before the next write. Without a
-   * path they are still only in the store's file.
+   * Copies unreadable entries, as they were stored, into a file of their own, since the next write drops them from the
+   * store's file. Answers no path when that failed: then the store must go on writing them.
    */
   async preserveRejected(entries: readonly unknown[]): Promise<{ error: string; path?: string }> {
     const path = `${this.path}.rejected-${fileStamp()}.json`;

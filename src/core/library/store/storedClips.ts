@@ -17,7 +17,7 @@ const MAX_ID_LENGTH = 512;
 
 interface StoredClips {
   clips: ClipRecord[];
-  /** Those that cannot be read, as they were stored. */
+  /** Records that cannot be read, as they were stored. */
   rejected: unknown[];
   /** A clip was read without the user's edit. */
   losesEdits: boolean;

@@ -35,7 +35,7 @@ export function patchSettings(settings: AppSettings, patch: StoreSettingsPatch):
     guides,
     ...choices
   } = patch;
-  // A blank folder is no choice.
+  // An empty export folder leaves the stored one.
   const isChosen = (choice: unknown) => choice !== undefined && String(choice).trim() !== "";
   const exportChoices = Object.entries(exportSettings).filter(([, choice]) => isChosen(choice));
   return {
