@@ -4,8 +4,8 @@ import type { ClipStore } from "#core/library/index.ts";
 import type { AppSettings } from "#model/settings.ts";
 
 /**
- * Changes settings, for the running session too, and tells the page of them where it is handed over. One that cannot be
- * written, as on a full disk, holds all the same until the application ends.
+ * Changes settings, also for the running session, and tells `page` of them if there is one. A setting that cannot be
+ * written, as on a full disk, holds until the application ends.
  */
 export async function changeSettings(
   { store, controller }: { store: ClipStore; controller: CaptureController },

@@ -70,7 +70,7 @@ export async function recoverRecordings(
   renderer: RenderService,
   reconciler: ClipReconciler,
 ): Promise<void> {
-  // Nobody knows which recordings that library holds already; they wait for the next start.
+  // The library could not be read, so nobody knows which recordings it holds already. They wait for the next start.
   if (store.isUnread) return;
   try {
     const recovered = await controller.recoverOrphanedCaptures();

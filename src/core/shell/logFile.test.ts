@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { keepLog } from "./logFile.ts";
 
-test("the log holds what the core says, no right to read a file, and never grows without end", () => {
+test("the log holds what the core says, without the parameters that open a stored file, and never grows without end", () => {
   for (const level of ["log", "info", "warn", "error"] as const) {
     const say = vi.spyOn(console, level).mockImplementation(() => {});
     onTestFinished(() => say.mockRestore());

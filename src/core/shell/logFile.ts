@@ -2,9 +2,9 @@ import { appendFileSync, mkdirSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { format, stripVTControlCharacters } from "node:util";
 
-/** The file and the one before it: enough for weeks, and small enough to send. */
+/** For the file and for the one before it: enough for weeks, and small enough to send. */
 const MAX_BYTES = 1024 * 1024;
-/** Addresses of the service's storage carry the right to read a file. */
+/** Parameters of an address, which stay out of the log: those of the service's storage let anyone read the file. */
 const ADDRESS_PARAMETERS = /(https?:\/\/[^\s"'?]+)\?[^\s"']+/g;
 
 /** Writes all that the core says into a file, too, since nobody sees the console of an installed build. */

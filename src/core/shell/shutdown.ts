@@ -17,7 +17,7 @@ export interface ShutdownStep {
 export interface ShutdownPlan {
   /** What the page has to do while its requests are still answered. */
   finishPage: () => Promise<unknown> | undefined;
-  /** What must not see the rest end: no more requests, prompts and panels. */
+  /** Ends the page's requests, prompts and panels, which must not meet services that have ended. */
   detach: () => void;
   /** Asked for when the application quits: only what was built by then. */
   steps: () => ShutdownStep[];
@@ -49,7 +49,7 @@ export class Shutdown {
     return this.phase !== "running";
   }
 
-  /** Ends the application, and tells why once its work is safe: the box keeps everything waiting. */
+  /** Ends the application. Why is told last, since nothing goes on while the error box is open. */
   fail(explanation: string): void {
     if (this.started) return;
     this.failure = explanation;
@@ -97,7 +97,7 @@ export class Shutdown {
   }
 }
 
-/** False once the time has passed by the clock, even when the timer fires early. */
+/** Whether the work ends in this time. The clock decides, as a timer may fire early. */
 export function finishesWithin(
   milliseconds: number,
   work: Promise<unknown>,

@@ -89,7 +89,7 @@ export async function start(shell: Shell): Promise<void> {
     giveUp: () => running.updates?.cancelInstall(),
     handOver() {
       const isInstalling = running.updates?.installAfterShutdown() ?? false;
-      // macOS unpacks and checks the new version first, and nobody answers the page any longer.
+      // macOS unpacks and checks the new version first. Meanwhile nobody would answer the window's page.
       if (isInstalling) mainWindow.current?.hide();
       return isInstalling;
     },
@@ -148,7 +148,7 @@ async function buildServices(
   running.store = store;
   const backend = createCaptureBackend(shell);
   running.backend = backend;
-  // Nobody waits for it: the system examines a new program before its first start.
+  // The start does not wait for the capture helper, whose first run the system delays to examine the program.
   backend.start().catch((error) => console.warn("[capture]", describeError(error)));
   const permissions = new PermissionService(backend, shell);
 
@@ -235,7 +235,7 @@ function openApplication(
     { packaged, pageAddress, pageServer },
   );
   mainWindow.open();
-  // What it brings back is told of as any other trade.
+  // This takes its time; the page is told of each recovered clip as of any new trade.
   void recoverRecordings(controller, store, clips, renderer, reconciler);
 
   shell.on("window-focus", (window) => {

@@ -8,7 +8,7 @@ export function endOnUncaughtErrors(shutdown: Shutdown, logFile: string): void {
     const advice = "Velmora met an error and has stopped capturing. Start it again to go on.";
     shutdown.fail(`${advice}\n\n${describeError(error)}\n\nThe details are in ${logFile}`);
   };
-  // Whoever read what the application prints may have ended, such as a terminal.
+  // Printing fails once the terminal that the application was started from is closed, which is no reason to end.
   for (const output of [process.stdout, process.stderr]) output.on("error", () => {});
   process.on("uncaughtException", end);
   process.on("unhandledRejection", end);

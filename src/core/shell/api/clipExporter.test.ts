@@ -202,7 +202,7 @@ test("footage that lands during an automatic export is exported too", async () =
   expect(store.getClips()).toMatchObject([{ status: "ready", exportPath: renders[1]!.outputPath }]);
 });
 
-test("an export leaves its choices for the next one, and for automatic ones, but for those that its clip left none about", async () => {
+test("an export's choices hold for the next one and for automatic ones, except where its clip left no choice", async () => {
   const { store, exporter, renders, capture } = await setUp();
   const account = { session: { accountId: "ada" } };
   const services = { store, account, controller: { setSettings() {} } } as unknown as Services;

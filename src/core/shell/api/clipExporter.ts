@@ -83,7 +83,7 @@ export class ClipExporter {
     }
   }
 
-  /** An export that the last exit cut off has left a part of its video beside the finished ones. */
+  /** Deletes what exports that the last exit cut off had written of their videos. */
   async clearInterrupted(): Promise<void> {
     const { store, vault } = this.services;
     for (const clip of store.getClips())
@@ -136,7 +136,7 @@ export class ClipExporter {
         // The next start tells of an export that quitting cut off.
         throw error;
       }
-      // The clip stays "rendering": the saved request finishes it.
+      // The clip stays "rendering": the request to the cloud is saved, and the export ends when that is answered.
       if (outcomeOf(error) === "pending") {
         this.events.notify({ level: "info", title: "Reconnecting to cloud", message: describeError(error) });
         return this.services.clips.current(clip.id);
@@ -148,7 +148,7 @@ export class ClipExporter {
         : ({ status: "failed", failureReason: describeError(error) } as const);
       await this.services.clips
         .apply(clip.id, (latest) => (latest.renderRevision === renderRevision ? failed : undefined))
-        // A clip that is gone is the better reason, and thrown here. On a full disk the failure itself is told.
+        // Fails with that reason when the clip is gone. Where a full disk took no record, the failure itself is told.
         .catch(() => this.services.clips.current(clip.id));
       if (isCancelled) return this.services.clips.current(clip.id);
       throw error;
@@ -254,7 +254,7 @@ export class ClipExporter {
   }
 }
 
-/** The service would draw such a camera in a layout's own box. */
+/** The service draws the camera in a layout's box even where the edit has taken it out, so that box is removed. */
 function withoutCameraTakenOut(order: RenderOrder): RenderOrder {
   const { clip, layout } = order;
   return layout && effectiveEdit(clip).camera?.hidden

@@ -11,7 +11,7 @@ import { ClipMedia } from "./clipMedia.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
-/** The real library; only the join of the footage is stood in for, by `join`. */
+/** The real library; only the join of the footage is stood in for, by `joinFootage`. */
 function setUp(
   joinFootage: (clip: ClipRecord) => unknown = () => {},
   folder = temporaryFolder(onTestFinished),

@@ -56,7 +56,10 @@ export class ClipMedia {
     }
   }
 
-  /** Brings in what could not be copied when it was recorded, as on a full disk. It still takes newer trades' room. */
+  /**
+   * Copies footage into the clips' folders that could not be copied when it was recorded, as on a full disk. In the
+   * capture cache it would go on taking the room of newer trades.
+   */
   async adoptLeftBehind(): Promise<void> {
     const { store, vault } = this.services;
     const isLeftBehind = (clip: ClipRecord) =>
@@ -64,7 +67,7 @@ export class ClipMedia {
     for (const clip of store.getClips(isLeftBehind)) await this.adopt(clip).catch(() => {});
   }
 
-  /** The clip with a recording that plays in source seconds. */
+  /** Answers the clip with its whole recording as one playable file. */
   ensurePreview({ id }: ClipRecord): Promise<ClipRecord> {
     return this.share(`preview of ${id}`, () => this.makePreview(id));
   }

@@ -42,7 +42,7 @@ export const exportedFields = (
   failureReason: undefined,
 });
 
-/** An export that the user has cancelled is no failure. What an earlier one shows is no longer certain. */
+/** An export that the user has cancelled is no failure. The clip counts as not exported: an earlier file may differ. */
 export const CANCELLED_EXPORT = { status: "raw", failureReason: undefined } as const;
 
 function warningsOf({ lostFootage = [], warnings = [] }: ExportResult): string[] | undefined {

@@ -34,7 +34,7 @@ function setUp(promptAtLaunch: AppUpdatesOptions["promptAtLaunch"], workOver = a
     installing: (version) => calls.push(`install ${version}`),
     installRefused: () => calls.push("start again"),
   });
-  /** What the updater tells; after the last of it, its check is over. */
+  /** The last word that the updater has on an update also ends its check. */
   const last =
     <Args extends unknown[]>(emit: (...args: Args) => void) =>
     (...args: Args) => {

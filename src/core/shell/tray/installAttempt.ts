@@ -21,7 +21,7 @@ export class InstallAttempt {
     }
   }
 
-  /** At once: the application is about to end. */
+  /** Writes without a pause, as the application is about to end. */
   note(version: string): void {
     try {
       writeFileSync(this.path, JSON.stringify({ version, from: this.runningVersion }));

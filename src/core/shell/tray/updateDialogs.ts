@@ -16,7 +16,7 @@ interface UpdateDialogsContext {
 export class UpdateDialogs {
   constructor(private readonly context: UpdateDialogsContext) {}
 
-  /** The tray's update item. */
+  /** Answers a click on the tray's update item. */
   async check(updates: AppUpdates): Promise<void> {
     if (this.context.isShuttingDown()) return;
     if (updates.status.phase !== "ready") await updates.check();

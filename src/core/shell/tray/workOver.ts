@@ -5,7 +5,7 @@ import type { ClipRecord } from "#model/clip.ts";
 
 const LOOK_EVERY_MS = 1000;
 
-/** Resolves when no session runs, and no trade is on its way through its folder and its export, nor any merge. */
+/** Resolves when no session runs, no trade is still to be saved or exported, and no clips are being merged. */
 export async function workOver(
   controller: Pick<CaptureController, "isSessionOver" | "getStatus">,
   store: Pick<ClipStore, "getClips">,
@@ -17,6 +17,6 @@ export async function workOver(
   while (isAtWork()) await pause(LOOK_EVERY_MS);
 }
 
-/** One that found no room on the disk may wait for long. */
+/** A clip whose automatic export has failed for lack of room on the disk may wait for long, and does not count. */
 const isOnItsWay = ({ status, awaitsExport }: ClipRecord): boolean =>
   status === "rendering" || (awaitsExport === true && status !== "failed");

@@ -27,7 +27,7 @@ export class CornerWindow {
 
   constructor(private readonly shell: Shell) {}
 
-  /** Shows the notice in place of the one before. What went wrong gives way only to what else did. */
+  /** Shows the notice in place of the one before. A warning or an error is only replaced by another one. */
   show(notice: CornerNotice): void {
     if (this.window && isTrouble(this.current) && !isTrouble(notice)) return;
     this.current = notice;

@@ -18,7 +18,7 @@ test.each([
   ["win32", "idle", true],
   ["win32", "error", true],
   ["win32", "stalled", false],
-  // There the tray brings it back, and the page's own request to stop.
+  // On macOS the tray brings the window back, and the page's own request to stop.
   ["darwin", "idle", false],
 ])("on %s a session that is %s shows the window: %s", (platform, phase, isShown) => {
   const { desk, mainWindow, follow } = openOn(platform);

@@ -30,10 +30,10 @@ const LIKED = { width: 1680, height: 1050 };
 export class MainWindow {
   private window: ShellWindow | undefined;
   private showWhenReady: Unsubscribe | undefined;
-  /** Before start-up has opened it, and once the application ends, the page would find nobody to answer. */
+  /** Before start-up has opened the window, and once the application ends, nobody would answer its page. */
   private opened = false;
   private isRecording = false;
-  /** Brought back by a session that was interrupted. */
+  /** An interrupted session has brought the window back; it leaves again when the session goes on. */
   private isBackForNow = false;
   private readonly answers = new Map<string, { handler: RequestHandler; stop?: Unsubscribe }>();
 
@@ -79,14 +79,14 @@ export class MainWindow {
     this.load(window);
   }
 
-  /** Nothing brings it back from now on. */
+  /** From now on nothing shows the window. */
   retire(): void {
     this.opened = false;
   }
 
   private load(window: ShellWindow): void {
     const loaded = this.pageServer ? window.loadUrl(this.pageServer) : window.loadPage("index.html");
-    // The window itself has told why.
+    // The window's "load-failed" event tells why.
     loaded.catch(() => {});
   }
 
@@ -110,8 +110,8 @@ export class MainWindow {
   }
 
   /**
-   * Back at the end of a session, whoever ended it. On macOS only the page's own request brings it back. When a lost
-   * helper goes on by itself, the window would be recorded in the chart's place, so it leaves again.
+   * Shows the window at the end of a session, whoever ended it; on macOS only the page's own request to stop does so.
+   * When a lost capture helper goes on by itself, the window leaves again, as it may cover the chart that is recorded.
    */
   followSession({ phase }: CaptureStatus): void {
     const isRecording = phase !== "idle" && phase !== "error";
@@ -146,7 +146,7 @@ export class MainWindow {
     };
   }
 
-  /** Also when the window has not been drawn yet. */
+  /** Takes the window off the screen, and keeps one that has not been drawn yet from appearing. */
   private standBack(how: "hide" | "minimize"): void {
     this.showWhenReady?.();
     if (this.current?.isVisible()) this.current[how]();

@@ -83,13 +83,13 @@ export class CapturePanels {
     return this.regionPicker.pick(source, { ...options, platform: backend.descriptor.platform, still });
   }
 
-  /** The main window has just stood back: a display that keeps no covered windows has the source draw itself first. */
+  /** The main window has just left the screen: on some desktops the source must first draw again what was covered. */
   private async takeStill(sourceId: string): Promise<string | undefined> {
     await pause(REDRAW_MS);
     return this.thumbnail(sourceId, STILL_WIDTH).catch(() => undefined);
   }
 
-  /** macOS reports a press on a panel as if the user had asked for the main window. */
+  /** Whether a panel is being used. macOS reports a press on one as if the user had asked for the main window. */
   get isInUse(): boolean {
     const { regionPicker, pill } = this;
     return (
@@ -143,7 +143,7 @@ export class CapturePanels {
     this.refreshPill({ levelsNotice });
   }
 
-  /** What the pill then says about its levels: null clears the notice, nothing keeps it. */
+  /** Answers the notice that the pill then shows about its levels: null clears it, undefined keeps the last one. */
   private async answerIntent(intent: OverlayIntent): Promise<string | null | undefined> {
     const { controller, showMainWindow } = this.services;
     switch (intent.type) {

@@ -98,7 +98,7 @@ export class CloudExports {
         await parts.exportHere(clip.id, { layout, settings: { ...settings, exportMode: "local" } });
       },
       leftInCloud: async ({ clip }) => {
-        // Nobody would know of that copy, if it is the first of a clip that was deleted here.
+        // The clip was deleted here. Nobody would know of its cloud copy if this export had made the first one.
         if (!store.getClip(clip.id))
           return clip.cloudSource ? undefined : account.cloud.forgetRendered(clip.id);
         events.notify({
@@ -176,7 +176,7 @@ export class CloudExports {
     const exported = asExported(completed, clip);
     if (synced) await this.adopt(exported, entry);
     else if (this.isLatestExport(clip)) void uploadExport(account, this.events, exported, accountId);
-    // The trader may have taken it out of the library again, or ended the sync, before it was here.
+    // The trader may have deleted the cloud copy, or ended the sync, while the video was downloaded.
     return { completed, result, synced: synced && account.cloud.takesUnasked(clip.id, true) };
   }
 
@@ -184,12 +184,12 @@ export class CloudExports {
   private async adopt(exported: ClipRecord, { recipe, accountId }: CloudRenderJobEntry): Promise<void> {
     const { account, parts } = this;
     const revision = await parts.projects.rememberCloudProject(exported, recipe, accountId);
-    // An export that is under way queues itself.
+    // A newer export that is under way queues its own upload.
     if (exported.status === "ready" && accountId === account.session.accountId)
       await account.cloud.adoptRendered(exported, revision).catch(() => {});
   }
 
-  /** Always a new one: it becomes the post's poster, and an older one may show what was taken out since. */
+  /** Makes a new still every time: it becomes the post's poster, and the last one may show what was taken out since. */
   private stillOf(clip: ClipRecord, { outputPath, verified }: ExportResult): Promise<string | undefined> {
     const { services } = this;
     const video = { path: outputPath, durationSeconds: verified.durationSeconds };

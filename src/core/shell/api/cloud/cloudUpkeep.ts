@@ -30,7 +30,7 @@ export function startCloudUpkeep(
   list();
 
   return {
-    /** Not before: it would miss the first notices. */
+    /** Renders go on once the page listens; earlier, it would miss the first notices. */
     pageArrived(): void {
       list();
       resume();

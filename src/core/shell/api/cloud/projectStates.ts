@@ -20,9 +20,12 @@ const READ_DEADLINE_MS = 10_000;
 
 type SaveOptions = Omit<ExplicitSave, "expectedRevision">;
 
-/** Whether the cloud holds each clip's edit, as the editor shows it. */
+/**
+ * Whether the cloud holds each clip's edit, as the editor shows it. A clip's record carries a receipt (`cloudProject`)
+ * of the edit that was last saved there.
+ */
 export class ProjectStates {
-  /** A save that runs or has failed, which the clip's receipt cannot tell. By account and clip, like `saves`. */
+  /** Saves that run or have failed, of which the receipt says nothing. The keys name account and clip. */
   private readonly held = new Map<string, ClipProjectSyncState>();
   private readonly saves = new Map<string, Promise<ClipProjectSyncState>>();
 
@@ -56,7 +59,7 @@ export class ProjectStates {
     }
   }
 
-  /** A refusal by the cloud is answered as a state. Whoever asks during a save shares it. */
+  /** A refusal by the cloud is answered as a state. Whoever asks while a save runs gets that save's answer. */
   save(id: string, options: SaveOptions): Promise<ClipProjectSyncState> {
     const { account } = this.services;
     if (!account || !this.accountId) throw new Error("Sign in before saving edited changes to the cloud.");
@@ -73,7 +76,7 @@ export class ProjectStates {
     this.compare(id);
   };
 
-  /** Tells whether the cloud has the clip as it is now. A save that runs or has failed goes on being remembered. */
+  /** Tells the page whether the cloud has the clip as it is now. A save that runs or has failed goes on being remembered. */
   compare(id: string): void {
     const clip = this.services.store.getClip(id);
     if (clip) this.tell(this.stateOf(clip));
@@ -128,7 +131,7 @@ export class ProjectStates {
       const savedEditFingerprint = editFingerprintOf(project);
       const localEditsPending = savedEditFingerprint !== cloudEditFingerprint(latest);
       const baseline = account.cloud.savedProjectBaseline(latest);
-      // Another account's receipt had taken the place of this one's, and its edit may be in the clip.
+      // Another account's receipt had replaced this account's, and that account's edit may be in the clip.
       if (baseline && !latest.cloudProject) return { cloudProject: { accountId, ...baseline } };
       const revision = baseline?.revision ?? project.revision;
       return { cloudProject: { accountId, revision, savedEditFingerprint, localEditsPending } };

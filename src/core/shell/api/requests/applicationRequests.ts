@@ -30,9 +30,9 @@ export function applicationRequests(
   }
 
   let { startupNotices } = services;
-  /** The window's first focus may start another pass before the page has asked what this one dropped. */
+  /** Tells what the start has dropped. The window's first focus may look again before the page has asked for this. */
   let startupReport = reconciler.lastReport();
-  /** The page listens to events as soon as it has this answer. */
+  /** Called after the answer to "bootstrap", with which the page begins to listen to events. */
   function tellStartupNotices(): void {
     for (const payload of startupNotices) mainWindow.current?.send(IPC.event, { type: "notice", payload });
     startupNotices = [];

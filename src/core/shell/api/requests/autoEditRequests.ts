@@ -115,7 +115,7 @@ function describeAutoEditSource(
   return `Timing only - no market data for ${tickerOf({ symbol })}`;
 }
 
-/** The document may name several contracts; people know their common root. */
+/** `ticker` may name several contracts; people know the root that these share. */
 function marketDataName({ ticker, symbol }: MarketBars): string {
   const first = ticker.split(",")[0]?.trim();
   return first ? (parseFuturesSymbol(first)?.root ?? first) : symbol;

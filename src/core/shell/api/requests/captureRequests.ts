@@ -36,7 +36,7 @@ export function captureRequests(
       const { status, region, reason } = await mainWindow.hiddenDuring(() =>
         panels.pickRegion(source, { initial, focusOutcome }),
       );
-      // Where it cannot be saved, this session uses it all the same.
+      // A region that cannot be saved, as on a full disk, holds until the application ends.
       if (status === "confirmed" && region)
         await changeSettings(services, { captureRegion: region }).catch((error) =>
           console.warn(describeError(error)),

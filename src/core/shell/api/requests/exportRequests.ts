@@ -30,7 +30,7 @@ export function exportRequests(
     const choices = intoClipFolder(patch);
     const exportSettings = lastingChoices(store.getClip(id), choices);
     const postingAccountId = services.account?.session.accountId ?? undefined;
-    // They hold until the application ends also where they cannot be stored, which must not stop the export.
+    // Choices that cannot be stored hold until the application ends, and must not stop the export.
     await changeSettings(services, { exportSettings, postingAccountId }, events).catch((error) =>
       console.warn(describeError(error)),
     );
@@ -96,7 +96,7 @@ export function exportRequests(
   };
 }
 
-/** What an export leaves for the next one: its choices, but for those that this clip left no choice about. */
+/** The choices that the next export begins with. Where this clip left no choice, the one made before it stays. */
 function lastingChoices(
   clip: ClipRecord | undefined,
   { exportMode, includeCameraAudio, ...others }: Partial<ExportSettings>,

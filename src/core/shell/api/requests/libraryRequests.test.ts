@@ -27,7 +27,7 @@ test("a clip can be deleted when only its folder leaves room to write the librar
   expect(JSON.parse(readFileSync(folder, "utf8"))).toMatchObject({ clips: [], deletedClipIds: ["a"] });
 });
 
-test("a clip whose deletion no disk can note fails, and leaves the page with its folder", async () => {
+test("a deletion that cannot be written down fails, but the clip leaves the page, as its folder is gone", async () => {
   const folder = temporaryFolder(onTestFinished);
   const vault = new ClipVault(join(folder, "Clips"));
   const store = new ClipStore(join(folder, "state.json"), {
@@ -46,7 +46,7 @@ test("a clip whose deletion no disk can note fails, and leaves the page with its
   expect(sent).toEqual([{ type: "clips-removed", payload: { ids: ["a"] } }]);
 });
 
-test("whoever deletes a clip hears where it stays, also once signed out, and keeps whole files of it", async () => {
+test("whoever deletes a clip is told where it still is, also when signed out, and finds its finished files in the trash", async () => {
   const rig = await accountRig();
   const before = await rig.launch();
   await before.signIn();

@@ -64,7 +64,7 @@ export function permissionRequests(
     return outcome;
   }
 
-  /** macOS asks in place, as long as the user has not answered yet. */
+  /** macOS shows its own question as long as the user has not answered it. True when that has granted access. */
   async function grantedInPlace(kind: PermissionKind): Promise<boolean> {
     if (kind === "screen")
       return requestScreenPermission().then(
