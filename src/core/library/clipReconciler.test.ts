@@ -233,7 +233,7 @@ describe("a lost library", () => {
     expect(ids()).toEqual(["a", "b"]);
     expect(store.getClip("b")!.vault!.directory).toBe(join(newRoot, "b"));
 
-    // From then on, what no record names is somebody else's.
+    // Once the library is whole again, a folder that no record names is not taken in.
     mkdirSync(join(newRoot, "foreign"));
     const clip = { ...store.getClip("a")!, id: "foreign" };
     writeFileSync(join(newRoot, "foreign", "clip.json"), JSON.stringify({ clip }));

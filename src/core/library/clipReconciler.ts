@@ -49,7 +49,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     return this.running;
   }
 
-  /** The main window came forward. Answers nothing when the last pass started a moment ago. */
+  /** Called when the main window comes forward. Does nothing when the last comparison began a moment ago. */
   async onFocus(): Promise<Reconciliation | undefined> {
     if (this.running) return this.running;
     return this.clock.now() - this.lastStart < FOCUS_INTERVAL_MS ? undefined : this.run();
@@ -66,7 +66,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     this.judgedSignature = undefined;
   }
 
-  /** What the last comparison found, those aside for which nothing had changed on the disk. */
+  /** What the last comparison found. One before which nothing had changed on the disk does not count. */
   lastReport(): ReconcileReport | undefined {
     return this.report;
   }
@@ -106,7 +106,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     return { removedIds };
   }
 
-  /** What the root holds, once renamed folders have their names back. */
+  /** The names in the Clips folder, after renamed clip folders have got theirs back. */
   private async listFolders(): Promise<string[]> {
     const names = await this.listRoot();
     const here = new Set(names);

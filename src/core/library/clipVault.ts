@@ -163,7 +163,7 @@ export class ClipVault {
     });
   }
 
-  /** Never fails its caller: the clip is valid without its description. */
+  /** Writes the folder's description of its clip. That never fails its caller: the clip is valid without one. */
   writeSidecar(clip: ClipRecord): Promise<void> {
     return this.inOrder(clip.id, () => this.putSidecar(clip));
   }

@@ -15,7 +15,7 @@ export async function foldersOnceHere(clipsRoot: string): Promise<Set<string>> {
   return new Set(text.split("\n").filter(Boolean));
 }
 
-/** Adds clip folders to the list. When that fails, their clips only stay in the library once they are deleted. */
+/** Adds clip folders to the list. When that fails, a clip only stays in the library after its folder is deleted. */
 export async function noteFolders(clipsRoot: string, names: string[]): Promise<void> {
   if (names.length > 0) await appendFile(listPath(clipsRoot), `${names.join("\n")}\n`).catch(() => {});
 }

@@ -9,7 +9,7 @@ const PAGE_DEADLINE_MS = 2_000;
 
 export interface ShutdownStep {
   name: string;
-  /** Begins the warning when the step fails. */
+  /** What the log says when the step fails, before the reason. */
   failure: string;
   run: () => unknown;
 }

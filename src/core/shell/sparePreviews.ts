@@ -33,7 +33,7 @@ export class SparePreviews {
     return join(this.parts.vault.directoryFor(clipId), "preview.mp4");
   }
 
-  /** Asked again and again while a session runs. */
+  /** Called every second of a session. */
   makeRoomForSession(): Promise<void> {
     return this.makeRoom(KEPT_FOR_SESSION);
   }

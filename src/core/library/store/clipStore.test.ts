@@ -427,7 +427,7 @@ describe("a library that cannot be read for a while", () => {
   });
 
   test("is never written over when it cannot be moved either", async () => {
-    // So long a name that a temporary file beside it can still be named, and a preserved one cannot.
+    // With so long a name a temporary file can still be made beside it, but no copy of the damaged file.
     path = join(dirname(path), `${"long".repeat(57)}.json`);
     const { store, report } = await load("damaged");
     expect(report.error).toContain(" The file could not be moved aside, so nothing was written over it.");

@@ -148,7 +148,7 @@ export class ClipStore {
     return copyJson(this.state.openPosition);
   }
 
-  /** It is gone from the disk with the next write. */
+  /** Only the next write removes the position from the disk. */
   forgetOpenPosition(): void {
     const { openPosition: _seen, ...state } = this.state;
     this.state = state;

@@ -53,7 +53,7 @@ export function looksGone(clip: ClipRecord, listing: DiskListing): boolean {
   return !paths.some((path) => listing.presentPaths.has(path));
 }
 
-/** A fresh look at the disk for one clip. */
+/** Looks at the disk once more before this clip is dropped. */
 export async function confirmClipIsGone(clip: ClipRecord, { confirmGone }: DiskListing): Promise<boolean> {
   const paths = clip.vault ? [clip.vault.directory] : unvaultedMediaPaths(clip);
   for (const path of paths) if (!(await confirmGone(path))) return false;

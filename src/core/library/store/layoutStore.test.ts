@@ -78,7 +78,7 @@ test("an unusable layout is preserved once and costs no other", async () => {
 });
 
 test("unusable layouts that cannot be preserved stay in the file", async () => {
-  // So long a name that a temporary file beside it can still be named, and one for rejected layouts cannot.
+  // With so long a name a temporary file can still be made beside it, but none for rejected layouts.
   path = join(dirname(path), `${"long".repeat(57)}.json`);
   const nameless = { id: "x" };
   const { store, report } = await load({ schemaVersion: 2, layouts: [nameless] });

@@ -98,7 +98,7 @@ export class StoreFile {
     return { type: "failed", error, quarantinePath };
   }
 
-  /** The next write leaves out a part of the file; a copy of it is kept. */
+  /** Has the next write, which drops a part of the file, keep a copy of it first. */
   keepOriginal(): void {
     this.losesContent = true;
   }

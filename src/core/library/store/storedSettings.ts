@@ -13,7 +13,7 @@ export const freshSettings = (): AppSettings => settingsSchema.parse({});
 /** Pre-roll and post-roll defaults of the first builds; nobody chose them. */
 const FIRST_DEFAULTS = { preRollSeconds: 120, postRollSeconds: 30 };
 
-/** Reads stored settings of any shape: a damaged one costs only itself. */
+/** Reads stored settings of any shape: a damaged one falls back to its default, and costs no other. */
 export function normaliseSettings(stored: unknown, schemaVersion: number): AppSettings {
   const settings = settingsSchema.parse(isRecord(stored) ? stored : {});
   const untouched =

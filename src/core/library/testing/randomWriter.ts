@@ -14,7 +14,7 @@ export function randomWrite(n: number) {
   return rawClip({ id, quantity: n, failureReason: "x".repeat(random % 100_000) });
 }
 
-/** Says each write's number once it is confirmed. */
+/** Prints the number of each write once it is confirmed. */
 export async function writeAtRandom(path: string): Promise<void> {
   const store = new ClipStore(path);
   await store.load();

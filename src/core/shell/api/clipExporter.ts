@@ -166,7 +166,7 @@ export class ClipExporter {
     const owner = account?.state.ownerOfClips ?? null;
     const readAt = new Date().toISOString();
     await this.media.adopt(clip);
-    // Quitting before this leaves no export that the next start would call interrupted.
+    // Once the application quits, no export is noted that the next start would call interrupted.
     this.media.work.signalOf(clip.id).throwIfAborted();
     const rendering = await clips.apply(clip.id, ({ layoutId, template }) => ({
       renderRevision,
@@ -182,7 +182,7 @@ export class ClipExporter {
     const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
     const plan = await planExport(this.services, rendering, template, layout, settings);
     const { directory, outputPath } = plan.destination;
-    // The clip's own folder is there, or was renamed this moment and must not come back empty.
+    // A clip whose folder was renamed this moment must not get an empty one in its place.
     await mkdir(directory, { recursive: !rendering.vault }).catch((error) => {
       if (isNodeError(error, "EEXIST")) return;
       throw new Error(

@@ -116,6 +116,6 @@ export class ClipMedia {
   }
 }
 
-/** False when more has landed, if only the rest of a fragment that had been taken while it was written. */
+/** False when more footage has reached the clip, if only the rest of a fragment that was still being written. */
 export const hasSameFootage = (one: ClipRecord, other: ClipRecord): boolean =>
   one.segments.length === other.segments.length && one.durationSeconds === other.durationSeconds;

@@ -86,7 +86,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
       message: clipsRemovedNoticeMessage(ids.length, vault.shownRoot()),
     });
   };
-  // For each event of the controller in this order.
+  // Each event of the capture controller reaches them in this order.
   const listeners = [
     exporter.followCapture,
     forward,

@@ -26,7 +26,7 @@ export function isTrustedFrame(frame: PageFrame | undefined, rules: FrameRules):
   return sender.origin === new URL(rules.pageServer).origin;
 }
 
-/** Query and fragment aside; a path may be written with or without percent-encoding. */
+/** Compares without query and fragment. A path may be written with or without percent-encoding. */
 function isSameDocument(sender: URL, pageAddress: string): boolean {
   if (!URL.canParse(pageAddress)) return false;
   const page = new URL(pageAddress);

@@ -131,7 +131,7 @@ export class ProjectStates {
       const savedEditFingerprint = editFingerprintOf(project);
       const localEditsPending = savedEditFingerprint !== cloudEditFingerprint(latest);
       const baseline = account.cloud.savedProjectBaseline(latest);
-      // Another account's receipt had replaced this account's, and that account's edit may be in the clip.
+      // Another account's receipt had replaced this account's, and the clip may hold that account's edit.
       if (baseline && !latest.cloudProject) return { cloudProject: { accountId, ...baseline } };
       const revision = baseline?.revision ?? project.revision;
       return { cloudProject: { accountId, revision, savedEditFingerprint, localEditsPending } };
