@@ -1,10 +1,8 @@
 import { z } from "zod";
-import { EXPORT_ASPECTS, pictureShapeSchema, templateSchema } from "#model/clip.ts";
-import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editing/editSegments.ts";
+import { editSchema, templateSchema } from "#model/clip.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS } from "#model/editing/mergeRules.ts";
 import { maximumPreviewPlaybackRate, needsProxy } from "#model/editing/segmentProxy.ts";
 import { destinationSchema, exportChoicesSchema } from "#model/exporting/exportSettings.ts";
-import { webcamPlacementSchema } from "#model/geometry.ts";
 import { guideSettingsPatchSchema } from "#model/guides.ts";
 import { cameraDeviceSchema, SESSION_CHOICES, settingsSchema } from "#model/settings.ts";
 import type { RequestKey } from "./desktopApi.ts";
@@ -20,7 +18,6 @@ export const CLIP_SYMBOL_PATTERN = /^[A-Z0-9.:/\-_=!^&$#]{1,32}$/;
 
 const nonEmpty = z.string().min(1);
 const fraction = z.number().min(0).max(1);
-const positiveFraction = z.number().positive().max(1);
 const seconds = z.number().min(0);
 
 const regionSchema = z.object({
@@ -108,97 +105,8 @@ const autoEditOptionsSchema = z.strictObject({
   maxSpeed: z.literal([16, 32, 50, 100]),
 });
 
-const styleText = z.string().max(64);
-const fontWeight = z.enum(["normal", "bold"]);
-const elementBase = { id: nonEmpty, trackId: nonEmpty, startSeconds: seconds, endSeconds: seconds };
-const regionBox = z.object({
-  x: fraction,
-  y: fraction,
-  width: positiveFraction,
-  height: positiveFraction,
-});
-
 /** What it drops is dropped for good: the checked value is what the clip record stores. */
-export const clipUserEditSchema = z.object({
-  selectedLayoutId: z.string().min(1).max(200).optional(),
-  sourceDurationSeconds: seconds,
-  estimatedDurationSeconds: seconds,
-  segments: z
-    .array(
-      z.object({
-        start: seconds,
-        end: seconds,
-        speed: z.number().positive(),
-        kind: z.enum(CLIP_EDIT_SEGMENT_KINDS),
-      }),
-    )
-    .min(1),
-  overlays: z.array(
-    z.object({
-      id: nonEmpty,
-      text: z.string(),
-      startSeconds: seconds,
-      endSeconds: seconds,
-      position: z.enum(["top", "center", "bottom"]),
-      x: fraction.optional(),
-      y: fraction.optional(),
-      color: styleText.optional(),
-      backgroundColor: styleText.optional(),
-      fontFamily: styleText.optional(),
-      fontWeight: fontWeight.optional(),
-      fontSize: positiveFraction.optional(),
-    }),
-  ),
-  aspect: z.enum(EXPORT_ASPECTS).optional(),
-  webcam: z
-    .object({
-      startSeconds: seconds,
-      endSeconds: seconds,
-      hidden: z.boolean().optional(),
-      placement: webcamPlacementSchema.optional(),
-    })
-    .optional(),
-  tracks: z
-    .array(
-      z.object({ id: nonEmpty, kind: z.enum(["video", "webcam", "element"]), name: z.string().max(120) }),
-    )
-    .optional(),
-  elements: z
-    .array(
-      z.discriminatedUnion("kind", [
-        z.object({
-          kind: z.literal("text"),
-          ...elementBase,
-          content: z.string(),
-          style: z.object({
-            color: styleText,
-            backgroundColor: styleText,
-            fontFamily: styleText,
-            fontWeight,
-            fontSize: positiveFraction,
-          }),
-          position: z.object({ x: fraction, y: fraction }),
-        }),
-        z.object({ kind: z.literal("webcam"), ...elementBase, placement: webcamPlacementSchema.optional() }),
-        z.object({
-          kind: z.literal("region"),
-          ...elementBase,
-          source: regionBox,
-          frame: regionBox,
-          pickedIn: pictureShapeSchema.optional(),
-          placedIn: pictureShapeSchema.optional(),
-          style: z.object({
-            cornerRadius: z.number().min(0).max(0.5),
-            shadow: z.boolean(),
-            borderColor: styleText,
-            borderWidth: fraction,
-          }),
-        }),
-      ]),
-    )
-    .optional(),
-  updatedAt: nonEmpty,
-});
+export const clipUserEditSchema = editSchema({ isStored: false });
 
 const symbolSchema = z
   .string()

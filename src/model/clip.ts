@@ -6,7 +6,7 @@ import {
   exportResolutionOutcomeSchema,
   exportSettingsSchema,
 } from "./exporting/exportSettings.ts";
-import { regionRectSchema, webcamPlacementSchema } from "./geometry.ts";
+import { boundedRectSchema, regionRectSchema, webcamPlacementSchema } from "./geometry.ts";
 import { PNL_UNITS, type PnlUnit } from "./pnlUnits.ts";
 
 /**
@@ -90,7 +90,7 @@ const exportAspectSchema = z.enum(EXPORT_ASPECTS);
 export type ExportAspect = z.infer<typeof exportAspectSchema>;
 
 /** The picture of an export without a layout. */
-export const pictureShapeSchema = z.object({
+const pictureShapeSchema = z.object({
   template: templateSchema,
   /** Absent: the strategy's own. */
   aspect: exportAspectSchema.optional(),
@@ -121,82 +121,109 @@ const exportOutcomeSchema = z.object({
 });
 export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;
 
-const textOverlaySchema = z.object({
-  id: nonEmpty,
-  text: z.string(),
-  startSeconds: z.number(),
-  endSeconds: z.number(),
-  position: z.enum(["top", "center", "bottom"]),
-  x: z.number().optional(),
-  y: z.number().optional(),
-  color: z.string().optional(),
-  backgroundColor: z.string().optional(),
-  fontFamily: z.string().optional(),
-  fontWeight: z.enum(["normal", "bold"]).optional(),
-  fontSize: z.number().optional(),
-});
-export type TextOverlay = z.infer<typeof textOverlaySchema>;
+/**
+ * Everything an edit holds. The bounds are for what the page saves: a stored edit is read without them, so that none is
+ * lost that an earlier build saved.
+ */
+export function editSchema({ isStored }: { isStored: boolean }) {
+  const bounded = <Schema>(schema: Schema, withBounds: (schema: Schema) => Schema): Schema =>
+    isStored ? schema : withBounds(schema);
+  const seconds = bounded(z.number(), (number) => number.min(0));
+  const fraction = bounded(z.number(), (number) => number.min(0).max(1));
+  const size = bounded(z.number(), (number) => number.positive().max(1));
+  const shortText = bounded(z.string(), (text) => text.max(64));
+  const box = isStored ? regionRectSchema : boundedRectSchema;
 
-const elementBase = { id: nonEmpty, trackId: nonEmpty, startSeconds: z.number(), endSeconds: z.number() };
+  const captionPosition = z.object({ x: fraction, y: fraction });
+  const captionStyle = z.object({
+    color: shortText,
+    backgroundColor: shortText,
+    fontFamily: shortText,
+    fontWeight: z.enum(["normal", "bold"]),
+    fontSize: size,
+  });
+  const range = { startSeconds: seconds, endSeconds: seconds };
+  const element = { id: nonEmpty, trackId: nonEmpty, ...range };
 
-const storedElementSchema = z.discriminatedUnion("kind", [
-  z.object({
-    kind: z.literal("text"),
-    ...elementBase,
-    content: z.string(),
-    style: z.object({
-      color: z.string(),
-      backgroundColor: z.string(),
-      fontFamily: z.string(),
-      fontWeight: z.enum(["normal", "bold"]),
-      fontSize: z.number(),
-    }),
-    position: z.object({ x: z.number(), y: z.number() }),
-  }),
-  z.object({ kind: z.literal("webcam"), ...elementBase, placement: webcamPlacementSchema.optional() }),
-  z.object({
-    kind: z.literal("region"),
-    ...elementBase,
-    /** The part of the finished picture that it magnifies. */
-    source: regionRectSchema,
-    frame: regionRectSchema,
-    /** Where the source was picked, and the frame placed. Absent: in the edit's own picture, as in earlier builds. */
-    pickedIn: pictureShapeSchema.optional(),
-    placedIn: pictureShapeSchema.optional(),
-    style: z.object({
-      cornerRadius: z.number(),
-      shadow: z.boolean(),
-      borderColor: z.string(),
-      borderWidth: z.number(),
-    }),
-  }),
-]);
-export type StoredElement = z.infer<typeof storedElementSchema>;
-export type RegionElement = Extract<StoredElement, { kind: "region" }>;
-
-/** The user's saved edit. Reading is looser than the request that saves it, so no earlier edit is lost. */
-export const userEditSchema = z.object({
-  selectedLayoutId: z.string().min(1).max(200).optional(),
-  sourceDurationSeconds: z.number(),
-  estimatedDurationSeconds: z.number(),
-  segments: z.array(editSegmentSchema),
-  overlays: z.array(textOverlaySchema),
-  aspect: exportAspectSchema.optional(),
-  webcam: z
-    .object({
-      startSeconds: z.number(),
-      endSeconds: z.number(),
-      hidden: z.boolean().optional(),
-      placement: webcamPlacementSchema.optional(),
-    })
-    .optional(),
-  tracks: z
-    .array(z.object({ id: nonEmpty, kind: z.enum(["video", "webcam", "element"]), name: z.string() }))
-    .optional(),
-  elements: z.array(storedElementSchema).optional(),
-  updatedAt: time,
-});
+  return z.object({
+    selectedLayoutId: z.string().min(1).max(200).optional(),
+    sourceDurationSeconds: seconds,
+    estimatedDurationSeconds: seconds,
+    segments: bounded(
+      z.array(
+        editSegmentSchema.extend({
+          start: seconds,
+          end: seconds,
+          speed: bounded(z.number(), (number) => number.positive()),
+        }),
+      ),
+      (list) => list.min(1),
+    ),
+    /** The captions as an export reads them. */
+    overlays: z.array(
+      z.object({
+        id: nonEmpty,
+        text: z.string(),
+        ...range,
+        position: z.enum(["top", "center", "bottom"]),
+        ...captionPosition.partial().shape,
+        ...captionStyle.partial().shape,
+      }),
+    ),
+    aspect: exportAspectSchema.optional(),
+    /** The camera as an export reads it. */
+    webcam: z
+      .object({ ...range, hidden: z.boolean().optional(), placement: webcamPlacementSchema.optional() })
+      .optional(),
+    tracks: z
+      .array(
+        z.object({
+          id: nonEmpty,
+          kind: z.enum(["video", "webcam", "element"]),
+          name: bounded(z.string(), (text) => text.max(120)),
+        }),
+      )
+      .optional(),
+    /** What the editor lays over the clip. */
+    elements: z
+      .array(
+        z.discriminatedUnion("kind", [
+          z.object({
+            kind: z.literal("text"),
+            ...element,
+            content: z.string(),
+            style: captionStyle,
+            position: captionPosition,
+          }),
+          z.object({ kind: z.literal("webcam"), ...element, placement: webcamPlacementSchema.optional() }),
+          z.object({
+            kind: z.literal("region"),
+            ...element,
+            /** The part of the finished picture that it magnifies. */
+            source: box,
+            frame: box,
+            /** Where the source was picked, and the frame placed. Absent: in the edit's own picture, as in earlier builds. */
+            pickedIn: pictureShapeSchema.optional(),
+            placedIn: pictureShapeSchema.optional(),
+            style: z.object({
+              cornerRadius: bounded(z.number(), (number) => number.min(0).max(0.5)),
+              shadow: z.boolean(),
+              borderColor: shortText,
+              borderWidth: fraction,
+            }),
+          }),
+        ]),
+      )
+      .optional(),
+    updatedAt: time,
+  });
+}
+export const userEditSchema = editSchema({ isStored: true });
 export type ClipUserEdit = z.infer<typeof userEditSchema>;
+export type TextOverlay = ClipUserEdit["overlays"][number];
+export type StoredElement = NonNullable<ClipUserEdit["elements"]>[number];
+export type CaptionStyle = Extract<StoredElement, { kind: "text" }>["style"];
+export type RegionElement = Extract<StoredElement, { kind: "region" }>;
 
 const vaultSchema = z.object({
   directory: nonEmpty,

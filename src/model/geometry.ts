@@ -9,6 +9,15 @@ export const regionRectSchema = z.object({
 });
 export type Rect = z.infer<typeof regionRectSchema>;
 
+const fraction = z.number().min(0).max(1);
+/** The same, held to these bounds. */
+export const boundedRectSchema = z.object({
+  x: fraction,
+  y: fraction,
+  width: z.number().positive().max(1),
+  height: z.number().positive().max(1),
+});
+
 export const FULL_SOURCE: Readonly<Rect> = { x: 0, y: 0, width: 1, height: 1 };
 
 export const rectsMatch = (a: Rect, b: Rect, tolerance: number): boolean =>

@@ -1,5 +1,5 @@
 import { clamp } from "../clamp.ts";
-import type { TextOverlay } from "../clip.ts";
+import type { CaptionStyle, TextOverlay } from "../clip.ts";
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
 import { needsOtherFonts } from "./fonts.ts";
 import { changesOverTime } from "./variables.ts";
@@ -19,6 +19,7 @@ export const CAPTION_MARGIN = 0.25;
 export const boxBehind = (color: string, margin: string): string =>
   `linear-gradient(${color}, ${color}) 0 fill / 0 / ${margin}`;
 
+/** Who draws it takes every part out by name, so that the compiler tells of one that is not drawn. */
 export interface CaptionLook {
   /** Fraction of the frame's height. */
   fontSize: number;
@@ -29,20 +30,26 @@ export interface CaptionLook {
   bold: boolean;
 }
 
-export function captionLook(
-  style: Pick<TextOverlay, "color" | "backgroundColor" | "fontFamily" | "fontWeight" | "fontSize">,
-): CaptionLook {
-  const background = parseCssColor(style.backgroundColor);
-  const family = style.fontFamily
+export function captionLook({
+  color,
+  backgroundColor,
+  fontFamily,
+  fontWeight,
+  fontSize,
+  ...forgotten
+}: Partial<CaptionStyle>): CaptionLook {
+  forgotten satisfies Record<string, never>;
+  const background = parseCssColor(backgroundColor);
+  const family = fontFamily
     ?.replace(/[^A-Za-z0-9 _-]/g, "")
     .trim()
     .slice(0, 64);
   return {
-    fontSize: fraction(style.fontSize, DEFAULT_FONT_SIZE) || DEFAULT_FONT_SIZE,
-    color: parseCssColor(style.color) ?? WHITE,
+    fontSize: fraction(fontSize, DEFAULT_FONT_SIZE) || DEFAULT_FONT_SIZE,
+    color: parseCssColor(color) ?? WHITE,
     background: background?.a ? background : undefined,
     fontFamily: family || DEFAULT_FONT_FAMILY,
-    bold: style.fontWeight === "bold",
+    bold: fontWeight === "bold",
   };
 }
 

@@ -3,7 +3,7 @@ import { z } from "zod";
 /** The stretches of a recording that play, each at its own speed. What lies between two segments is cut out. */
 
 /** Why a stretch of the recording is in the edit. Stored records are read through this one list. */
-export const CLIP_EDIT_SEGMENT_KINDS = [
+const CLIP_EDIT_SEGMENT_KINDS = [
   "setup",
   "entry",
   "add",

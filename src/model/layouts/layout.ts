@@ -1,4 +1,5 @@
-import type { Rect, Size } from "../geometry.ts";
+import { z } from "zod";
+import { boundedRectSchema, type Size } from "../geometry.ts";
 
 /** A user's design for exported clips of one shape, as it is stored. */
 
@@ -29,35 +30,43 @@ export type LayoutElementKind = (typeof LAYOUT_ELEMENT_KINDS)[number];
 export const isMediaKind = (kind: LayoutElementKind): kind is "chart" | "webcam" =>
   kind === "chart" || kind === "webcam";
 
-export interface LayoutElement {
-  id: string;
-  kind: LayoutElementKind;
-  /** Fractions of the canvas. */
-  rect: Rect;
-  /** Lower values are drawn first. */
-  z: number;
-  hidden?: true;
-  /** The part of the chart's or camera's picture that is shown. */
-  crop?: Rect;
-  fit?: "cover" | "contain";
-  /** Fraction of the box's shorter side; 0.5 draws an ellipse. */
-  cornerRadius?: number;
-  label?: string;
-  text?: string;
-  /** Fraction of the canvas height. */
-  fontSize?: number;
-  color?: string;
-  background?: string;
-  align?: "left" | "center" | "right";
-  bold?: true;
-}
+const shortText = z.string().max(64);
 
-export interface ClipLayout {
-  id: string;
-  name: string;
-  aspect: LayoutAspect;
-  background: string;
-  elements: LayoutElement[];
-  createdAt: string;
-  updatedAt: string;
-}
+/**
+ * Everything that a layout holds, within the bounds of a cloud export. `sanitiseLayout` reads what is stored, and repairs
+ * where these refuse.
+ */
+export const layoutElementSchema = z.strictObject({
+  id: z.string().max(100),
+  kind: z.enum(LAYOUT_ELEMENT_KINDS),
+  /** Fractions of the canvas. */
+  rect: boundedRectSchema,
+  /** Lower values are drawn first. */
+  z: z.number().min(-10_000).max(10_000),
+  hidden: z.boolean().optional(),
+  /** The part of the chart's or camera's picture that is shown. */
+  crop: boundedRectSchema.optional(),
+  fit: z.enum(["cover", "contain"]).optional(),
+  /** Fraction of the box's shorter side; 0.5 draws an ellipse. */
+  cornerRadius: z.number().min(0).max(0.5).optional(),
+  label: z.string().optional(),
+  text: z.string().optional(),
+  /** Fraction of the canvas height. */
+  fontSize: z.number().min(0.005).max(0.5).optional(),
+  color: shortText.optional(),
+  background: shortText.optional(),
+  align: z.enum(["left", "center", "right"]).optional(),
+  bold: z.boolean().optional(),
+});
+export type LayoutElement = z.infer<typeof layoutElementSchema>;
+
+export const layoutSchema = z.strictObject({
+  id: z.string().max(100),
+  name: z.string().max(200),
+  aspect: z.enum(LAYOUT_ASPECTS),
+  background: shortText,
+  elements: z.array(layoutElementSchema).max(64),
+  createdAt: shortText,
+  updatedAt: shortText,
+});
+export type ClipLayout = z.infer<typeof layoutSchema>;

@@ -1,3 +1,4 @@
+import type { z } from "zod";
 import { clamp } from "../clamp.ts";
 import { FULL_SOURCE, type Rect } from "../geometry.ts";
 import { isRecord } from "../isRecord.ts";
@@ -9,6 +10,7 @@ import {
   type LayoutAspect,
   type LayoutElement,
   type LayoutElementKind,
+  layoutElementSchema,
 } from "./layout.ts";
 
 /**
@@ -17,10 +19,7 @@ import {
  */
 
 const MIN_RECT_SIZE = 0.005;
-const MIN_FONT_SIZE = 0.005;
-const MAX_FONT_SIZE = 0.5;
 const DEFAULT_FONT_SIZE = 0.03;
-const MAX_CORNER_RADIUS = 0.5;
 
 const finiteOr = (value: unknown, fallback: number) =>
   Number.isFinite(value) ? (value as number) : fallback;
@@ -105,6 +104,7 @@ export function sanitiseElement(
 ): { element: LayoutElement; changed: boolean } | undefined {
   if (!isRecord(value) || !isOneOf<LayoutElementKind>(LAYOUT_ELEMENT_KINDS, value.kind)) return undefined;
   const { kind } = value;
+  const { shape } = layoutElementSchema;
   let changed = false;
   const mark = <T>(result: T, isRepair: boolean): T => {
     changed ||= isRepair;
@@ -114,45 +114,41 @@ export function sanitiseElement(
     const { rect, changed: repaired } = sanitiseRect(stored, FULL_SOURCE);
     return mark(rect, repaired);
   };
-  const readNumber = (stored: unknown, fallback: number, minimum: number, maximum: number) => {
-    const number = clamp(finiteOr(stored, fallback), minimum, maximum);
+  /** An optional field: kept as `usable` gives it, dropped when that gives nothing. */
+  const keep = <T>(stored: unknown, usable: (stored: unknown) => T | undefined): T | undefined => {
+    const kept = stored === undefined ? undefined : usable(stored);
+    return mark(kept, stored !== undefined && kept === undefined);
+  };
+  const valid =
+    <T>(field: z.ZodType<T>) =>
+    (stored: unknown) =>
+      field.safeParse(stored).data;
+  const nearest = (field: z.ZodOptional<z.ZodNumber>, fallback: number) => (stored: unknown) => {
+    const { minValue, maxValue } = field.unwrap();
+    const number = clamp(finiteOr(stored, fallback), minValue!, maxValue!);
     return mark(number, number !== stored);
   };
-  /** An optional field: kept as `usable` gives it, dropped when that gives nothing. */
-  const keep = <K extends keyof LayoutElement>(
-    key: K,
-    usable: (stored: unknown) => LayoutElement[K] | undefined,
-  ): Partial<LayoutElement> => {
-    if (value[key] === undefined) return {};
-    const kept = usable(value[key]);
-    return kept === undefined ? mark({}, true) : { [key]: kept };
-  };
-  const anyText = (stored: unknown) => (typeof stored === "string" ? stored : undefined);
   const color = (stored: unknown) => trimmed(stored) || undefined;
-  const oneOf =
-    <T>(...allowed: T[]) =>
-    (stored: unknown) =>
-      isOneOf(allowed, stored) ? stored : undefined;
 
   const givenId = trimmed(value.id);
   const id = uniqueId(givenId || `${kind}-${usedIds.size + 1}`, usedIds);
-  const element: LayoutElement = {
+  const element = {
     id: mark(id, id !== givenId),
     kind,
     rect: readRect(value.rect),
     z: mark(finiteOr(value.z, 0), !Number.isFinite(value.z)),
-    ...(value.hidden === true && { hidden: true }),
-    ...keep("crop", readRect),
-    ...keep("fit", oneOf("cover", "contain")),
-    ...keep("cornerRadius", (stored) => readNumber(stored, 0, 0, MAX_CORNER_RADIUS)),
-    ...keep("label", anyText),
-    ...keep("text", anyText),
-    ...keep("fontSize", (stored) => readNumber(stored, DEFAULT_FONT_SIZE, MIN_FONT_SIZE, MAX_FONT_SIZE)),
-    ...keep("color", color),
-    ...keep("background", color),
-    ...keep("align", oneOf("left", "center", "right")),
-    ...(value.bold !== false && keep("bold", oneOf(true))),
-  };
+    hidden: value.hidden === true || undefined,
+    crop: keep(value.crop, readRect),
+    fit: keep(value.fit, valid(shape.fit)),
+    cornerRadius: keep(value.cornerRadius, nearest(shape.cornerRadius, 0)),
+    label: keep(value.label, valid(shape.label)),
+    text: keep(value.text, valid(shape.text)),
+    fontSize: keep(value.fontSize, nearest(shape.fontSize, DEFAULT_FONT_SIZE)),
+    color: keep(value.color, color),
+    background: keep(value.background, color),
+    align: keep(value.align, valid(shape.align)),
+    bold: value.bold === false ? undefined : keep(value.bold, (stored) => stored === true || undefined),
+  } satisfies Record<keyof LayoutElement, unknown>;
   return { element, changed };
 }
 

@@ -1,8 +1,9 @@
 import { z } from "zod";
 import { pnlUnitSchema, sideSchema, templateSchema } from "#model/clip.ts";
-import { CLIP_EDIT_SEGMENT_KINDS } from "#model/editing/editSegments.ts";
+import { editSegmentSchema } from "#model/editing/editSegments.ts";
 import { exportChoicesSchema } from "#model/exporting/exportSettings.ts";
-import { LAYOUT_ASPECTS, LAYOUT_ELEMENT_KINDS } from "#model/layouts/layout.ts";
+import { boundedRectSchema } from "#model/geometry.ts";
+import { layoutSchema } from "#model/layouts/layout.ts";
 
 /** One export, described without anything of this computer: media is named by "input:<id>". Other builds read it. */
 
@@ -20,8 +21,6 @@ const sourceLength = sourceSeconds.positive();
 const inputReference = z.string().regex(CLOUD_INPUT_REF);
 const shortText = z.string().max(64);
 const anyList = z.array(z.unknown()).max(CLOUD_MAX_LIST_ENTRIES);
-const fraction = z.number().min(0).max(1);
-const rect = z.object({ x: fraction, y: fraction, width: fraction.positive(), height: fraction.positive() });
 const pixels = z.int().min(2).max(8192);
 
 const mediaSegment = z
@@ -34,13 +33,8 @@ const mediaSegment = z
   })
   .refine(({ startedAt, endedAt }) => endedAt > startedAt, "Media segments must have a positive duration");
 
-const editSegment = z
-  .object({
-    start: sourceSeconds,
-    end: sourceSeconds,
-    speed: z.number().min(0.05).max(256),
-    kind: z.enum(CLIP_EDIT_SEGMENT_KINDS),
-  })
+const editSegment = editSegmentSchema
+  .extend({ start: sourceSeconds, end: sourceSeconds, speed: z.number().min(0.05).max(256) })
   .refine(({ start, end }) => end > start, "Edit segments must have a positive duration");
 
 /** Loose: a user's edit brings its overlays, tracks and elements along. */
@@ -71,7 +65,7 @@ const clipFields = {
   levelTimeline: anyList.optional(),
   webcamPath: inputReference.optional(),
   rawPath: inputReference.optional(),
-  region: rect.optional(),
+  region: boundedRectSchema.optional(),
   recordedSize: z.object({ width: pixels, height: pixels }).optional(),
   webcamHasAudio: z.boolean().optional(),
   webcamOffsetSeconds: z
@@ -97,40 +91,12 @@ const portableClip = z
   );
 export type PortableClip = z.infer<typeof portableClip>;
 
-const layoutElement = z.strictObject({
-  id: z.string().max(100),
-  kind: z.enum(LAYOUT_ELEMENT_KINDS),
-  rect,
-  z: z.number().min(-10_000).max(10_000),
-  hidden: z.boolean().optional(),
-  crop: rect.optional(),
-  fit: z.enum(["cover", "contain"]).optional(),
-  cornerRadius: z.number().min(0).max(0.5).optional(),
-  label: z.string().max(CLOUD_MAX_TEXT_LENGTH).optional(),
-  text: z.string().max(CLOUD_MAX_TEXT_LENGTH).optional(),
-  fontSize: z.number().min(0.005).max(0.5).optional(),
-  color: shortText.optional(),
-  background: shortText.optional(),
-  align: z.enum(["left", "center", "right"]).optional(),
-  bold: z.boolean().optional(),
-});
-
 export const recipeSchema = z.strictObject({
   /** False when this computer has a playable preview and needs none from the service. */
   generatePreview: z.boolean().optional(),
   clip: portableClip,
   template: templateSchema,
-  layout: z
-    .strictObject({
-      id: z.string().max(100),
-      name: z.string().max(200),
-      aspect: z.enum(LAYOUT_ASPECTS),
-      background: shortText,
-      elements: z.array(layoutElement).max(64),
-      createdAt: shortText,
-      updatedAt: shortText,
-    })
-    .optional(),
+  layout: layoutSchema.optional(),
   settings: exportChoicesSchema,
 });
 export type CloudRenderRecipe = z.infer<typeof recipeSchema>;

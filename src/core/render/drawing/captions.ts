@@ -53,13 +53,16 @@ export async function buildCaptions(
       warnings.push(`The text "${excerpt}" sits in footage this edit removed, so it is not drawn.`);
       continue;
     }
-    const look = captionLook(overlay);
+    const { fontSize, color, background, fontFamily, bold, ...undrawn } = captionLook(overlay);
+    undrawn satisfies Record<string, never>;
     const { x, y } = captionPoint(overlay);
-    const room = roomInFrame(canvas.width / canvas.height, look.fontSize);
+    const room = roomInFrame(canvas.width / canvas.height, fontSize);
     const text: SubtitleText = {
-      ...look,
-      fontName: resolveExportFontFamily(look.fontFamily, process.platform),
-      fontSize: Math.max(1, Math.round(look.fontSize * canvas.height)),
+      fontName: resolveExportFontFamily(fontFamily, process.platform),
+      fontSize: Math.max(1, Math.round(fontSize * canvas.height)),
+      color,
+      background,
+      bold,
       align: "center",
       x: x * canvas.width,
       y: y * canvas.height,

@@ -36,7 +36,7 @@ const within = (value: number | undefined, least: number, most: number, fallback
 
 const clampFraction = (value: number | undefined, fallback: number) => within(value, 0, 1, fallback);
 
-export const sanitizeStyle = (style: Partial<TextStyle>): TextStyle => ({
+export const sanitizeStyle = (style: Partial<TextStyle>): Required<TextStyle> => ({
   color: style.color?.trim() || DEFAULT_TEXT_STYLE.color,
   backgroundColor: style.backgroundColor?.trim() || DEFAULT_TEXT_STYLE.backgroundColor,
   fontFamily: style.fontFamily?.trim() || DEFAULT_TEXT_STYLE.fontFamily,

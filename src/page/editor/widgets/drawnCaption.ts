@@ -32,17 +32,18 @@ export function drawnCaption(
   { content, style }: Pick<TextElement, "content" | "style">,
   frameRatio: number,
 ): DrawnCaption {
-  const look = captionLook(style);
-  const fontFamily = exportFonts(look.fontFamily);
-  const text = wrapLines(reading, roomInFrame(frameRatio, look.fontSize));
-  const fill = look.background && toCssColor(look.background);
+  const { fontSize, color, background, fontFamily: family, bold, ...undrawn } = captionLook(style);
+  undrawn satisfies Record<string, never>;
+  const fontFamily = exportFonts(family);
+  const text = wrapLines(reading, roomInFrame(frameRatio, fontSize));
+  const fill = background && toCssColor(background);
   const box = {
-    color: toCssColor(look.color),
+    color: toCssColor(color),
     borderImage: fill && boxBehind(fill, `${CAPTION_MARGIN}em`),
     fontFamily,
   };
   if (!isSteadyLine(content, text)) {
-    const ink = { fontWeight: look.bold ? 700 : 400, fontKerning: "none", lineHeight: "normal" } as const;
+    const ink = { fontWeight: bold ? 700 : 400, fontKerning: "none", lineHeight: "normal" } as const;
     return { text, box, ink };
   }
 
@@ -53,7 +54,7 @@ export function drawnCaption(
     display: "block",
     lineHeight: (above + below) / MEASURED_PX,
     translate: `0 ${offCentre / MEASURED_PX}em`,
-    WebkitTextStrokeWidth: look.bold ? "0.04em" : undefined,
+    WebkitTextStrokeWidth: bold ? "0.04em" : undefined,
   };
   return { text, box, ink };
 }
