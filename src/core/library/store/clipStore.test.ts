@@ -49,6 +49,16 @@ const openTrade = {
 };
 
 describe("reading", () => {
+  const looseEdit = {
+    sourceDurationSeconds: 5,
+    estimatedDurationSeconds: -1,
+    segments: [],
+    overlays: [
+      { id: "o", text: "Hi", startSeconds: 0, endSeconds: 5, position: "top" as const, x: 1.2, fontSize: 2 },
+    ],
+    updatedAt: "2026-01-01T10:00:00.000Z",
+  };
+
   test("a first start has an empty library, and the first clip creates the file", async () => {
     const store = openStore();
     expect(await store.load()).toEqual({ status: "empty", clipCount: 0 });
@@ -127,6 +137,7 @@ describe("reading", () => {
 
   test.each<[string, object, object]>([
     ["an unknown key is dropped", { extra: 1 }, {}],
+    ["an edit is kept that could not be saved any more", { userEdit: looseEdit }, { userEdit: looseEdit }],
     ["an unreadable merge is dropped alone", { merge: { parts: [] }, verified: undefined }, {}],
     [
       "what cannot be read of an edit or an export is dropped alone",
