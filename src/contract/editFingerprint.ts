@@ -32,7 +32,7 @@ export function cloudEditFingerprint(clip: FingerprintedClip): string {
   return JSON.stringify(canonical(edit));
 }
 
-/** Travel with an edit, and are no part of it. */
+/** These fields travel with an edit, and are no part of it. */
 const BESIDE_THE_EDIT = ["updatedAt", "createdAt", "merge", "continuesClipId"];
 
 function canonical(value: unknown): unknown {

@@ -71,7 +71,7 @@ export interface StartCapturePayload {
   /** "window:<n>" or "screen:<n>" */
   sourceId: string;
   outputDirectory: string;
-  /** Those of the folder that clips still play from: a full disk has kept them from being copied. */
+  /** The files in `outputDirectory` that clips still play from, as after a failed copy. The helper keeps them. */
   clipFiles: string[];
   recordMode: "on-trade" | "rolling";
   bufferSeconds: number;
@@ -79,7 +79,7 @@ export interface StartCapturePayload {
   fps: number;
   /** What the session's clock says, in epoch milliseconds. */
   now: number;
-  /** A lost helper has recorded this session before. Its window may be minimised now, and is restored later. */
+  /** The session goes on after its helper was lost. Its window may be minimised by now, and need not give a picture yet. */
   goesOn: boolean;
   ffmpegPath?: string;
 }
@@ -98,7 +98,7 @@ export interface EndTradePayload {
   postRollSeconds: number;
 }
 
-/** Sent when a clip has come to play from the folder, too; the new list replaces the last one. */
+/** Sent when another clip has come to play from the folder; the new list replaces the last one. */
 export type KeepClipFilesPayload = Pick<StartCapturePayload, "clipFiles">;
 
 export interface ReleaseTradePayload {
@@ -129,5 +129,5 @@ export interface CaptureManifest {
   exitOccurredAt?: number;
 }
 
-/** In the name of a manifest that also has the segment which is being written. It goes when its trade is finished. */
+/** Stands in the name of a manifest whose last segment is still being written. It is deleted when its trade is finished. */
 export const UNFINISHED_MANIFEST = "-unfinished-";

@@ -6,7 +6,7 @@ import type { Rect, Size } from "#model/geometry.ts";
  * with one of the prefixes; the core answers by calling the page's update function with the whole state.
  */
 
-/** Followed by JSON; `tutorial` by the action itself. */
+/** JSON follows each prefix, but for `tutorial`, which the bare action follows. */
 export const OVERLAY_LINES = {
   rect: "velmora-overlay:rect:",
   drag: "velmora-overlay:drag:",

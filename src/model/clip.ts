@@ -94,7 +94,7 @@ const pictureShapeSchema = z.object({
   template: templateSchema,
   /** Absent: the strategy's own. */
   aspect: exportAspectSchema.optional(),
-  /** The part of a merged recording that was all of the recording then. */
+  /** Set by a merge: where the clip's own recording lies in the picture of the joined one. */
   recording: regionRectSchema.optional(),
 });
 export type PictureShape = z.infer<typeof pictureShapeSchema>;
@@ -236,7 +236,7 @@ const vaultSchema = z.object({
 export type ClipVaultInfo = z.infer<typeof vaultSchema>;
 
 const storedMergePartSchema = z.object({
-  /** The clip it came from; of a position that several clips show the first one. */
+  /** The clip that the part came from, or the first one, where several clips show the same position. */
   clipId: nonEmpty,
   offsetSeconds: z.number(),
   durationSeconds: z.number(),
@@ -423,7 +423,7 @@ export const openTradeSnapshotSchema = z.strictObject({
 });
 export type OpenTradeSnapshot = z.infer<typeof openTradeSnapshotSchema>;
 
-/** A position that the chart showed last, for the next session: should it still be there, its trade counts once. */
+/** The position that the chart showed last. If the next session still finds it there, both recordings are one trade. */
 export const openPositionSchema = z.object({
   /** The clip in which it was first recorded. */
   clipId: nonEmpty,

@@ -1,6 +1,6 @@
 import { clamp } from "./clamp.ts";
 
-/** Colours as users type them and layouts store them, as an export reads them. */
+/** Reads the colours that users type and layouts store, and writes them for ffmpeg and for style sheets. */
 export interface RgbaColor {
   /** Whole numbers 0 to 255; an alpha of 255 is opaque. */
   r: number;

@@ -26,7 +26,7 @@ export function effectiveEdit(clip: ClipRecord): EffectiveEdit {
     aspect,
     layoutId: selectedLayoutId,
     plan: playablePlan(segments.length > 0 ? userEdit : autoEdit, clip),
-    // Only a merge begins without a lane.
+    // An edit without a lane had its camera taken out, except for a merge, which may begin without one.
     camera: webcam ?? (clip.merge ? undefined : TAKEN_OUT),
   };
 }
@@ -37,7 +37,7 @@ function playablePlan(plan: EditPlan | undefined, clip: ClipRecord): EditPlan | 
   return { ...plan, segments, estimatedDurationSeconds: planOutputSeconds(segments) };
 }
 
-/** A cut without what the clip has lost of it; the whole cut when that is all. */
+/** The segments without lost footage; all of them, when nothing else would be left. */
 export function playable(segments: EditSegment[], { lostFootage }: ClipRecord): EditSegment[] {
   const kept = withoutLost(segments, lostFootage);
   return kept.length > 0 ? kept : segments;
@@ -53,7 +53,7 @@ export interface SourceRange {
   end: number;
 }
 
-/** The stretches of the recording in which an edit with this lane, or a layout's own box, shows the clip's camera. */
+/** Where in the recording the clip's camera is shown: by an edit with this lane or, without a lane, by a layout's own box. */
 export function cameraStretches(
   { merge }: Pick<ClipRecord, "merge">,
   lane: Pick<CameraLane, "startSeconds" | "endSeconds" | "hidden"> | undefined,
@@ -71,7 +71,7 @@ export const commonStretches = (
     .map((stretch) => ({ start: Math.max(stretch.start, start), end: Math.min(stretch.end, end) }))
     .filter((stretch) => stretch.end > stretch.start);
 
-/** Where the clip's camera can be heard. An edit without its lane keeps the voice that comments on the chart. */
+/** Where the clip's camera can be heard. Taking its picture out of an edit leaves the voice, which comments on the chart. */
 export const heardStretches = (clip: ClipRecord): SourceRange[] =>
   cameraStretches(clip, clip.userEdit?.webcam);
 

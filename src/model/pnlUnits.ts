@@ -1,6 +1,6 @@
-/** In what results are told. Page, captions, chart reader and service follow from these tables. */
+/** The units of trading results. Page, captions, chart reader and service follow from these tables. */
 
-/** `written` is the pattern by which charts are read. A coin that is worth a dollar counts as one. */
+/** `written`: how charts write the currency, as a pattern. Coins that are worth a dollar count as dollars. */
 export const CURRENCIES = {
   USD: { sign: "$", written: "US\\$|USD[TC]?|\\$" },
   EUR: { sign: "€", written: "EUR|€" },
@@ -19,7 +19,7 @@ export type PnlUnit = Currency | CountedUnit | "PERCENT";
 /** In the order in which the journal offers them. */
 export const PNL_UNITS = [...Object.keys(CURRENCIES), ...Object.keys(COUNTED_UNITS), "PERCENT"] as PnlUnit[];
 
-/** Amounts in any other unit are those of one contract. */
+/** Amounts of money are those of the whole position; in any other unit they are those of one contract. */
 export const isMoney = (unit: string): unit is Currency => Object.hasOwn(CURRENCIES, unit);
 
 export const isCounted = (unit: string): unit is CountedUnit => Object.hasOwn(COUNTED_UNITS, unit);

@@ -65,7 +65,7 @@ export const settingsSchema = z.object({
   defaultTemplate: templateSchema.catch("clean"),
   libraryViewMode: z.enum(["grid", "rows"]).catch("grid"),
   exportSettings: z.unknown().optional().transform(normalizeExportSettings),
-  /** Whose exports are to be posted, when those settings say so: the next account's are not. */
+  /** The account for which `exportSettings` may ask to post exports. Those of another account are not posted. */
   postingAccountId: z.string().optional().catch(undefined),
   guides: z.unknown().optional().transform(normaliseGuideSettings),
   defaultLayoutId: z.string().trim().min(1).optional().catch(undefined),
@@ -75,7 +75,7 @@ export const settingsSchema = z.object({
 });
 export type AppSettings = z.infer<typeof settingsSchema>;
 
-/** An entry is certain a moment after it, and the buffer goes on meanwhile. */
+/** How long it takes to be certain of an entry. Meanwhile the buffer drops its oldest footage. */
 const ENTRY_DELAY_SECONDS = 5;
 
 /** How much a "rolling" session really keeps: never less than the pre-roll. */

@@ -53,13 +53,13 @@ export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {
 }
 
 export interface LibraryTrade extends ClipTrade {
-  /** Shows how it ended. */
+  /** The clip that shows how the trade ended. */
   clip: ClipRecord;
 }
 
 /** Each trade of a library once. */
 export function tradesAcross(clips: readonly ClipRecord[]): LibraryTrade[] {
-  // A merged clip repeats what its originals know better, as long as they are there.
+  // A merged clip repeats the trades of its originals. These know them better and come last, as the last one counts.
   const originalsLast = clips
     .filter((clip) => !isUnknownMerge(clip))
     .toSorted((a, b) => Number(!a.merge) - Number(!b.merge));
@@ -84,13 +84,13 @@ function recordingsOf(clip: TradedClip): ClipTrade[] {
   return merge.parts.map((part) => ({
     ...factsOf(part),
     id: part.clipId,
-    // The user corrects the ticker on the merged clip, which has that of its first trade.
+    // The merged clip bears the ticker of its first trade. The user may have corrected it there.
     symbol: part.symbol === merge.parts[0]!.symbol ? clip.symbol : part.symbol,
     shown: [{ start: part.offsetSeconds, end: part.offsetSeconds + part.durationSeconds }],
   }));
 }
 
-/** Another computer's merged clip whose trades are not known here yet. It is told by its id, which is a random UUID. */
+/** Another computer's merged clip, whose trades are not known here yet. Only merged clips have random UUIDs (version 4). */
 const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>
   cloudSource !== undefined && !merge && id[14] === "4";
 

@@ -11,9 +11,7 @@ import {
 } from "./staff.ts";
 import { tickerAssetClassSchema } from "./tickers.ts";
 
-/**
- * Everything the page may ask of the account layer. It never names an address to open or a file to read.
- */
+/** Everything the page may ask of the account layer. No command names an address to open or a file to read. */
 
 export const IPC_ACCOUNT = {
   command: "velmora:account:v1:command",
@@ -59,7 +57,7 @@ export const accountCommandSchema = z.discriminatedUnion("type", [
     include_media_tracks: z.boolean().optional(),
     /** Absent: the consent alone decides. */
     source: z.enum(["raw", "export"]).optional(),
-    /** Absent never clears an earlier wish. */
+    /** Absent: an earlier wish to post the clip stays. */
     post_when_synced: z.boolean().optional(),
   }),
   aboutClip("account.cloud.pause"),

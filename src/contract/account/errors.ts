@@ -2,7 +2,7 @@ import { z } from "zod";
 
 /** Every failure that the customer is told of: one code from a closed list, and sentences that say what it means. */
 
-/** Part of the channel names: a page compiled with another version is not answered instead of misread. */
+/** Stands in the names of the channels: a page compiled with another version gets no answer, instead of a wrong one. */
 export const ACCOUNT_CONTRACT_VERSION = 1;
 
 /** The codes that the service may send. */
@@ -60,7 +60,7 @@ const DESKTOP_ACCOUNT_ERROR_CODES = [
 ] as const;
 export type DesktopAccountErrorCode = (typeof DESKTOP_ACCOUNT_ERROR_CODES)[number];
 
-/** What a failure asks for: a try that counts, one that costs nothing, the trader, or nothing, for it cannot be mended. */
+/** What may help after a failure: another try, one that does not count since the service was away, the trader, or nothing. */
 const VERDICTS = ["again", "away", "trader", "never"] as const;
 export type Verdict = (typeof VERDICTS)[number];
 

@@ -103,7 +103,7 @@ const cloudSyncSummarySchema = z.object({
 } satisfies Record<CloudSyncState | "total", typeof count>);
 export type CloudSyncSummary = z.infer<typeof cloudSyncSummarySchema>;
 
-/** Given on this computer when the user accepts the consent dialog; never inferred from the service. */
+/** What the user agreed to in the consent dialog on this computer; never inferred from the service. */
 export const cloudConsentSchema = z.object({
   copy_version: z.int().min(1),
   consented_at: isoTimestamp,

@@ -3,7 +3,7 @@ import { type AccountSection, isoTimestamp } from "./section.ts";
 
 /** What the staff console may ask for. The service decides which filter key a route understands. */
 
-/** The last profile, flag included, outlives its sign-in. */
+/** The section keeps the last profile after the sign-in has ended, so its `developer` alone says nothing. */
 export const isStaff = (section: AccountSection | null): boolean =>
   section?.session.state === "active" && section.account.safe_profile?.developer === true;
 

@@ -3,7 +3,7 @@ import { safeProfileSchema } from "../account/section.ts";
 
 /** What the service answers about sign-ins and accounts; an answer may carry more than is named here. */
 
-/** Bounded, so that the moment it ends at is still a date. */
+/** Bounded, so that the moment which lies so many seconds ahead is still a valid date. */
 const seconds = z.number().min(0).max(1e10);
 const text = z.string().min(1);
 

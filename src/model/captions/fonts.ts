@@ -13,9 +13,9 @@ export const TEXT_FONT_FAMILIES = [
 const STAND_INS: Readonly<Record<string, Partial<Record<"darwin" | "win32" | "linux", string>>>> = {
   Inter: { darwin: "SF Pro Display", win32: "Segoe UI" },
   "IBM Plex Mono": { darwin: "Menlo", win32: "Consolas", linux: "DejaVu Sans Mono" },
-  // As the system's own choice, which a browser does not follow.
+  // Linux itself takes this one in its place. A browser would take another.
   Georgia: { linux: "DejaVu Serif" },
-  // The system's own choice has signs in place of letters.
+  // Linux itself would take one that has signs in place of letters.
   Impact: { linux: "Liberation Sans Narrow" },
 };
 

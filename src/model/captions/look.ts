@@ -9,7 +9,7 @@ import { changesOverTime } from "./variables.ts";
 const DEFAULT_FONT_SIZE = 0.05;
 const DEFAULT_FONT_FAMILY = "Helvetica";
 
-/** Where the captions stand that were saved before each had a place of its own. */
+/** How far down captions stand that have no point of their own, as in early edits. */
 const BAND_Y = { top: 0.12, center: 0.5, bottom: 0.86 } as const;
 
 /** How far a caption's box reaches beyond its text, in font sizes. */
@@ -19,7 +19,7 @@ export const CAPTION_MARGIN = 0.25;
 export const boxBehind = (color: string, margin: string): string =>
   `linear-gradient(${color}, ${color}) 0 fill / 0 / ${margin}`;
 
-/** Who draws it takes every part out by name, so that the compiler tells of one that is not drawn. */
+/** Whoever draws it takes out every part by name, so that the compiler tells of one that is not drawn. */
 export interface CaptionLook {
   /** Fraction of the frame's height. */
   fontSize: number;
@@ -60,8 +60,8 @@ export const captionPoint = ({ x, y, position }: TextOverlay): { x: number; y: n
     : { x: 0.5, y: BAND_Y[position] };
 
 /**
- * One steady line of letters that every font has is centred by its ink, and its bold is a stroke around the regular
- * face. Any other caption is set in centred lines, and in the face's own bold.
+ * Whether a caption is one line that never changes, in letters that every font has. Such a line is centred by its ink, and
+ * its bold is a stroke around the regular face. Any other caption is set in centred lines, and in the face's own bold.
  */
 export const isSteadyLine = (content: string, text: string): boolean =>
   !changesOverTime(content) && !needsOtherFonts(text) && !text.includes("\n");

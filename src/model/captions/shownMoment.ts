@@ -28,7 +28,7 @@ const pnlReadings = memoize(({ pnlTimeline = [] }: ClipRecord) =>
     .sort((a, b) => a.atSeconds - b.atSeconds),
 );
 
-/** How many of the clip's P&L readings were taken by then. A long trade has many thousands, and a caption asks for each. */
+/** How many of the clip's P&L readings were taken by this moment. Halving finds it fast: a long trade has many thousands. */
 function countPnlReadings({ clip, at }: ShownMoment): number {
   const readings = pnlReadings(clip);
   let [from, to] = [0, readings.length];

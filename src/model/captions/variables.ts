@@ -14,7 +14,7 @@ import {
 } from "./shownMoment.ts";
 
 interface Variable {
-  /** What the editor's menu says of it. One without is not offered, and resolves where it is typed. */
+  /** What the editor's menu says of it. A variable without a hint is not in the menu, but works where it is typed. */
   hint?: string;
 }
 
@@ -53,7 +53,7 @@ export const CAPTION_VARIABLES: Readonly<Record<string, CaptionVariable>> = {
   sl: { hint: "Stop-loss level", read: ({ stopLoss }) => formatNumberPlain(stopLoss?.value) },
   elapsed: {
     hint: "Time since entry",
-    // It is read at each whole second of the recording.
+    // Counts up to the last whole second of the recording, for it changes only there.
     readAt: (moment) =>
       formatShortTimecode(roundSeconds(nextSecondSince(0, moment.at) - 1 - clockStart(moment))),
     changesAt: ({ at }) => nextSecondSince(0, at),

@@ -27,7 +27,7 @@ export const widthOf = (text: string): number =>
     0,
   );
 
-/** What fits beside each other, in font sizes; the font's size is a fraction of the frame's height. */
+/** How wide a line may be, in font sizes; the font's size is a fraction of the frame's height. */
 export const roomInFrame = (frameRatio: number, fontSize: number): number =>
   frameRatio / fontSize - 2 * CAPTION_MARGIN;
 

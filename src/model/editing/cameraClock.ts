@@ -2,7 +2,7 @@ import { clamp } from "../clamp.ts";
 import type { ClipRecord } from "../clip.ts";
 import { buildMediaTimeline, type MediaGap } from "./mediaTimeline.ts";
 
-/** The camera runs on through the holes in a recording, which its joined media leaves out. */
+/** The camera films on while the recording has a hole. The joined recording leaves the hole out, so the two part there. */
 
 export const holesIn = ({ segments }: Pick<ClipRecord, "segments">): MediaGap[] =>
   buildMediaTimeline(segments).gaps;

@@ -21,7 +21,7 @@ export function notedPlacement(
 
 type Edit = NonNullable<ClipRecord["userEdit"]>;
 
-/** An edit holds the camera in two forms. */
+/** Changes the camera's place in both forms in which an edit holds it: `webcam` for the export, and the editor's element. */
 function withPlacement(edit: Edit, change: (placement: WebcamPlacement) => WebcamPlacement): Edit {
   const changed = <Camera extends { placement?: WebcamPlacement }>(camera: Camera): Camera =>
     camera.placement ? { ...camera, placement: change(camera.placement) } : camera;
@@ -29,7 +29,7 @@ function withPlacement(edit: Edit, change: (placement: WebcamPlacement) => Webca
   return { ...edit, webcam: edit.webcam && changed(edit.webcam), elements };
 }
 
-/** The clip with its camera's place noted, for which its edit's own layout must be known. */
+/** The clip with the canvas noted on which its camera was placed. `ownLayout` is the layout that its edit names. */
 export const withNotedCamera = (clip: ClipRecord, ownLayout: Layout | undefined): ClipRecord =>
   clip.userEdit
     ? {
@@ -38,7 +38,7 @@ export const withNotedCamera = (clip: ClipRecord, ownLayout: Layout | undefined)
       }
     : clip;
 
-/** The clip with its camera and regions where an export draws them, in the words that any build and the service know. */
+/** The clip with its camera and regions where an export draws them: as plain boxes, which any build and the service know. */
 export function withDrawnBoxes(
   clip: ClipRecord,
   template: ClipTemplate,

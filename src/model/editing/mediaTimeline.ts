@@ -99,7 +99,7 @@ export function momentAt({ entries, firstStartedAt }: MediaTimeline, mediaSecond
   );
 }
 
-/** When a recording began that has no fragments to say so, in epoch seconds: its entry tells. */
+/** When a recording without fragments began, in epoch seconds, as the trade's entry in it tells. */
 export const recordingBeganAt = ({ openedAt, markers }: Pick<ClipRecord, "openedAt" | "markers">): number =>
   (Date.parse(openedAt) || 0) / 1000 - (markers.find(({ type }) => type === "entry")?.offsetSeconds ?? 0);
 

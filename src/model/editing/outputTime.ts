@@ -10,7 +10,7 @@ const EPSILON = 1e-9;
 export const MIN_CUSTOM_SPEED = 0.25;
 export const MAX_CUSTOM_SPEED = 100;
 export const EDIT_EPSILON = 1e-6;
-/** Any faster a voice is only noise, so there is silence. */
+/** At a higher speed a voice is only noise, so the video is silent there. */
 export const FASTEST_HEARD_SPEED = 2;
 
 export interface OutputOccurrence {

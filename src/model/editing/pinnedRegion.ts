@@ -21,7 +21,7 @@ export function drawnRegion(
   const picked = pickedIn ? chartIn(pickedIn, recordedRatio) : here;
   const source = carriedSource(region.source, picked, here);
   if (!source) return undefined;
-  // Not moved yet, it lies on its part of the chart.
+  // A frame that was never moved lies on the part of the chart that it shows.
   if (rectsMatch(region.frame, region.source, SAME_PLACE)) return { ...region, source, frame: source };
   const placed = placedIn ? chartIn(placedIn, recordedRatio) : here;
   if (isSamePlace(placed, here)) return { ...region, source };
@@ -42,7 +42,7 @@ function carriedSource(source: Rect, from: ChartPlace, to: ChartPlace): Rect | u
   return shown && clampWebcamRect(shown, MIN_REGION_FRACTION);
 }
 
-/** Where this part of the framed recording lies on the canvas. What is left of it at an edge by rounding is nothing. */
+/** Where this part of the framed recording lies on the canvas; none when only a sliver, left by rounding, lies on it. */
 function placeOf(part: Rect, { source, destination }: ChartPlace): Rect | undefined {
   const whole = rectWithin(destination, rectRelativeTo(source, part));
   const shown = commonRect(whole, destination);

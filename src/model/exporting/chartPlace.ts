@@ -53,7 +53,7 @@ export function chartIn(picture: PictureShape, recordedRatio: number): ChartPlac
   return { canvasRatio, source: rectWithin(recording, source), destination };
 }
 
-/** Of an export through the layout, or without one in this picture. */
+/** Width over height of an export: through the layout or, without one, in this picture. */
 export function canvasRatioOf(
   layout: { aspect: LayoutAspect } | undefined,
   picture: PictureShape,

@@ -180,7 +180,7 @@ export const isWholeFrame = (rect: Rect): boolean => rectsMatch(rect, FULL_SOURC
 
 const fraction = (value: number) => clamp(value, 0, 1);
 
-/** What stays in place when a picture of another size, as of a resized window, is fitted into the recording's first. */
+/** The point that stays in place when pictures of a resized window are fitted into the size of the recording's first. */
 export const anchorOf = ({ x, y, width, height }: Rect, keepRight = false) => ({
   x: x + width * (keepRight ? 1 : 0.5),
   y: y + height * 0.5,

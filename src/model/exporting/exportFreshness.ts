@@ -5,7 +5,7 @@ import { hasCameraBox } from "../layouts/layoutCamera.ts";
 
 /** The layout that the clip's last file shows, whichever its edit names; null for none. */
 export function layoutIdOfFile({ lastExport, layoutId }: ClipRecord): string | null {
-  // Earlier builds did not note it there, but had the last export's on the clip.
+  // Earlier builds noted the last export's layout on the clip itself.
   const { layoutId: noted = layoutId ?? null } = lastExport ?? {};
   return noted;
 }

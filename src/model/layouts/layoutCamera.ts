@@ -16,7 +16,7 @@ export const hasCameraBox = (
   layout: { elements?: readonly Pick<LayoutElement, "kind">[] } | undefined,
 ): boolean => layout?.elements?.some(({ kind }) => kind === "webcam") ?? false;
 
-/** Whether an export through the layout, or without one, can have sound: a layout lets only a camera be heard that it shows. */
+/** Whether an export through the layout, or without one, can have sound. A layout that does not show the camera is silent. */
 export const exportHasSound = (clip: ClipRecord, layout: ClipLayout | undefined): boolean =>
   hasCameraSound(clip) && (!layout || hasCameraBox(layoutForClip(layout, clip)));
 

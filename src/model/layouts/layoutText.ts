@@ -18,7 +18,7 @@ import { isMediaKind, type LayoutElement } from "./layout.ts";
 
 const EPSILON = 1e-9;
 
-/** The clip as the readouts of an edit know it: what was read in footage that is cut is as good as nothing. */
+/** The clip for the readouts of an edit: without the P&L that was read in footage which the edit cuts out. */
 export const withReadingsOf = (
   segments: readonly { start: number; end: number }[],
   clip: ClipRecord,
@@ -80,7 +80,10 @@ export function layoutValueAt(
   }
 }
 
-/** The next second of the recording at which the text may read differently; a running clock changes no sooner than told. */
+/**
+ * The next second of the recording at which the text may read differently. A running clock is not read again before
+ * `shortestSeconds` have passed.
+ */
 export function layoutTextChangesAt(
   { kind }: LayoutElement,
   clip: ClipRecord,
@@ -100,7 +103,7 @@ export function layoutTextChangesAt(
 }
 
 export const LAYOUT_FONT = "Helvetica";
-/** Times the font's size, whichever face stands in for it: the designer and an export know different heights of it. */
+/** In font sizes. It is fixed, since designer and export may draw different faces, whose own line heights differ. */
 export const LAYOUT_LINE_HEIGHT = 1.2;
 const DEFAULT_FONT_SIZE = 0.05;
 
