@@ -13,7 +13,7 @@ const PATH_SIGNS = [
 ];
 
 /** The ticker is the one text of a request that the trader may have typed. */
-const PATH_AS_TICKER =
+export const PATH_AS_TICKER =
   "This clip's ticker reads like a file path, and those are never sent. Change it in the editor.";
 
 /** Answers the request once it is sure that none of its texts tells anything of this computer's folders. */

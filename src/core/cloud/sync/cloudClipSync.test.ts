@@ -345,6 +345,14 @@ describe("an upload", () => {
     expect(view(await upload(rig.addClip(1, fields))).error).toMatchObject({ code, message });
   });
 
+  test("that was refused for its clip's ticker goes on once that is changed", async () => {
+    const clip = await upload(rig.addClip(1000, { symbol: "/ES" }));
+    expect(view(clip).state).toBe("error");
+    await rig.cloud.correctSymbol(rig.change(clip.id, { symbol: "ES" }));
+    await rig.cloud.idle();
+    expect([view(clip).state, inCloud(clip)?.facts.symbol]).toEqual(["synced", "ES"]);
+  });
+
   test("goes without the editable project when one of its recordings is gone", async () => {
     rig.consent.mediaTracks = true;
     const filmed = { exportPath: rig.file(500, ".mp4"), webcamPath: join(folder.path, "deleted.webm") };

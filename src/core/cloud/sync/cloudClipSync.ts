@@ -3,6 +3,7 @@ import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { PATH_AS_TICKER } from "../facts/localPathGuard.ts";
 import { isSaved } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
@@ -280,7 +281,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Carries a symbol that was corrected by hand to the cloud copy, if there is one. */
   async correctSymbol(clip: ClipRecord): Promise<"updated" | "not-synced"> {
-    if (!(await this.entryOf(clip.id)).cloud_created && !clip.cloudSource) return "not-synced";
+    const { cloud_created, error } = await this.entryOf(clip.id);
+    // The refusal told the trader to change it.
+    if (error?.message === PATH_AS_TICKER) await this.retry(clip.id);
+    if (!cloud_created && !clip.cloudSource) return "not-synced";
     await correctCloudSymbol(this.use, clip);
     this.worker.hurry(clip.id);
     return "updated";
