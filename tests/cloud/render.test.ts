@@ -200,20 +200,23 @@ testOn.concurrent(
     await waitUntil("the cancelled clip", async () => (await storedClip(page, clip)).status === "raw");
     release();
 
-    // Without a connection the service has no job yet, and the export can be cancelled all the same.
+    // Without a connection nobody knows whether the service has made the job. The export ends all the same, and the
+    // service is told later.
     faults.fail("POST /v1/cloud-renders", { drop: true, times: 99 });
     await exportIn("cloud", computer, clip);
     await page.click(button(/^Clip library/));
     await page.hover(button("Open the ES1! clip"));
     await page.click(button("Cancel the cloud export"));
     await waitUntil("the cancelled clip", async () => (await storedClip(page, clip)).status === "raw");
-    expect(readFileSync(join(computer.home, "user-data/account/cloud-render-jobs.json"), "utf8")).toBe("[]");
+    const requests = readFileSync(join(computer.home, "user-data/account/cloud-render-jobs.json"), "utf8");
+    expect(JSON.parse(requests)).toMatchObject([{ withdrawn: true }]);
     faults.heal();
 
     const { reached, release: answer } = faults.hold("POST /v1/cloud-renders/:jobId/download-url", "after");
     const tooLong = exportIn("cloud", computer, clip).catch((error) => error.message);
     await reached;
-    const body = "x".repeat(state.renders.all[0]!.files.final!.size + 1);
+    const { size } = state.renders.all.find(({ files }) => files.final)!.files.final!;
+    const body = "x".repeat(size + 1);
     faults.fail("GET /storage/objects/:token", { status: 200, body, times: 99 });
     answer();
     expect(await tooLong).toContain("Cloud download exceeded its verified size.");
