@@ -335,6 +335,19 @@ test.each(["before", "after"] as const)(
   },
 );
 
+test("the service is not asked again for the job of a cancelled export once it has refused it", async () => {
+  const { faults, render, renders, saved, clip } = await setUp();
+  const { reached, release } = faults.hold(CREATE);
+  faults.fail(CREATE, { status: 409, code: "resource_limit" });
+  const rendering = render().catch(() => {});
+  await reached;
+  await renders.cancel(clip.id);
+  release();
+  await rendering;
+  await renders.resume();
+  expect([saved(), faults.requests(CREATE).length]).toEqual([[], 2]);
+});
+
 test("an export that had ended before it was cancelled is said to be in the cloud", async () => {
   const computer = await setUp();
   computer.hooks.maySync = () => true;

@@ -341,8 +341,8 @@ export class CloudRenderService {
       if (jobId && syncToCloud && isJobDone(await this.api.read(jobId)))
         await this.options.hooks.leftInCloud(entry);
     } catch (error) {
-      // The next pass tries again.
-      if (toDesktopApiError(error).isPassing) return;
+      // The next pass tries again, unless the service makes no such job.
+      if (!VERDICTS[outcomeOf(error)].isOver && toDesktopApiError(error).isPassing) return;
     }
     await this.saved.remove(entry);
   }

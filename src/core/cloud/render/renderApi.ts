@@ -9,6 +9,7 @@ import { type CallOptions, checkAnswer, usableOf } from "#core/account/index.ts"
 import type { CloudAccount } from "../cloudAccount.ts";
 import { describeInput } from "../project/inputs.ts";
 import type { CloudRenderJobEntry } from "./savedRequests.ts";
+import { judged } from "./verdicts.ts";
 
 const QUICK: CallOptions = { totalTimeoutMs: 30_000 };
 /** The service opens, or checks, one upload for each of up to 500 files. */
@@ -51,7 +52,13 @@ export function renderApi(api: CloudAccount["api"]) {
     list: () => request(listSchema, "", undefined, QUICK),
     /** Asked again for the same request, the service answers the same job and sessions. */
     create: (entry: CloudRenderJobEntry, signal?: AbortSignal) =>
-      request(createdSchema, "", orderOf(entry), { ...PATIENT, idempotencyKey: entry.requestId, signal }),
+      request(createdSchema, "", orderOf(entry), {
+        ...PATIENT,
+        idempotencyKey: entry.requestId,
+        signal,
+      }).catch((error) => {
+        throw judged(error, "creation");
+      }),
     submit: (jobId: string, signal: AbortSignal) =>
       request(unread, `/${jobId}/submit`, {}, { ...PATIENT, signal }),
     read: (jobId: string, signal?: AbortSignal) =>

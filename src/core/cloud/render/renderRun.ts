@@ -19,7 +19,6 @@ import { downloadVerified, holdsFile, SHA256_ANY_CASE } from "../storage/verifie
 import { uploadInputs } from "./inputUploads.ts";
 import type { RenderApi } from "./renderApi.ts";
 import type { CloudRenderJobEntry, SavedRequests } from "./savedRequests.ts";
-import { judged } from "./verdicts.ts";
 
 const POLL_INTERVAL_MS = 5000;
 const MAX_DOWNLOAD_BYTES = { final: 256 * 1024 ** 2, preview: 128 * 1024 ** 2 };
@@ -123,9 +122,7 @@ export class RenderRun {
       "Preparing cloud uploads",
       `Opening secure upload sessions for ${entry.inputs.length} original recording files.`,
     );
-    const { job, uploads } = await use.api.create(entry, use.signal).catch((error) => {
-      throw judged(error, "creation");
-    });
+    const { job, uploads } = await use.api.create(entry, use.signal);
     await use.saved.update(entry, {
       jobId: job.id,
       sourceReused: job.source_reused === true,
