@@ -24,18 +24,13 @@ interface Parts {
  */
 export class SparePreviews {
   private readonly jobs = new SerialQueue();
-  /** Previews that show what their clip's footage has lost since, or that could not be deleted. */
+  /** Previews that show what their clip's footage has lost since, or that another program has open. */
   private readonly kept = new Set<string>();
 
   constructor(private readonly parts: Parts) {}
 
   pathOf(clipId: string): string {
     return join(this.parts.vault.directoryFor(clipId), "preview.mp4");
-  }
-
-  /** Called every second of a session. */
-  makeRoomForSession(): Promise<void> {
-    return this.makeRoom(KEPT_FOR_SESSION);
   }
 
   /** Fails where a preview or an export of this clip does not fit, which takes about as much as its footage. */
@@ -62,7 +57,7 @@ export class SparePreviews {
   }
 
   /** Deletes as many previews as it takes to have so many bytes free. Whoever then lacks the room says so. */
-  private makeRoom(bytes: number): Promise<void> {
+  makeRoom(bytes = KEPT_FOR_SESSION): Promise<void> {
     return this.jobs.run(() => this.deleteSpare(bytes)).catch(() => {});
   }
 
@@ -76,12 +71,12 @@ export class SparePreviews {
       if (!(await renderer.isIntact(clip))) this.kept.add(path);
       // An export or a merge may have begun to read it meanwhile.
       if (!this.spareClips().some((spare) => spare.id === id)) continue;
-      // A full disk takes no new record either; this one holds in memory, and is stored with the next change.
+      // Windows deletes nothing that is being read. Only a recursive deletion is tried again.
+      const deletion = rm(path, { force: true, recursive: true, maxRetries: 3 });
+      await deletion.catch(() => this.kept.add(path));
+      if (this.kept.has(path)) continue;
+      // Not before the deletion: a full disk would not take the record.
       await clips.apply(id, () => ({ rawPath: undefined })).catch(() => {});
-      await rm(path, { force: true }).catch(() => {
-        this.kept.add(path);
-        return clips.apply(id, ({ rawPath = path }) => ({ rawPath }));
-      });
       if (await hasRoom()) return;
     }
   }

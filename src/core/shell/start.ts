@@ -185,7 +185,7 @@ async function buildServices(
   const controller = new CaptureController(backend, store, camera, {
     videosFolder: shell.folder("videos"),
     vault,
-    makeRoom: () => previews.makeRoomForSession(),
+    makeRoom: (bytes) => previews.makeRoom(bytes),
     joinCameras: (...part) => renderer.joinCameras(...part),
     createThumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     ...(account && activityHooks(account)),

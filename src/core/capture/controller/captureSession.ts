@@ -1,9 +1,11 @@
 import type { ChartWatcherStatus } from "#contract/capture.ts";
 import type { SteadyClock } from "#contract/steadyClock.ts";
 import { describeError, SerialQueue, untilAborted } from "#core/common/index.ts";
+import { ROOM_FOR_NEXT_TRADE } from "#core/library/index.ts";
 import { isoTime } from "../trades/tradeClip.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CameraSession } from "./cameraSession.ts";
+import type { CaptureControllerOptions } from "./collaborators.ts";
 import { describeLittleRoom } from "./diskRoom.ts";
 import type { FootageKeeper } from "./footageKeeper.ts";
 import type { HelperReport } from "./helperReports.ts";
@@ -25,7 +27,7 @@ interface Collaborators {
   settings: SessionSettings;
   announcer: Announcer;
   clock: SteadyClock;
-  makeRoom: () => Promise<void>;
+  makeRoom: NonNullable<CaptureControllerOptions["makeRoom"]>;
 }
 
 /** Opens, reopens and closes a capture session: the helper's recording, the chart watcher and the camera. */
@@ -42,6 +44,7 @@ export class CaptureSession {
   /** Aborted by the next stop. */
   private wanted = new AbortController();
   private ticking?: NodeJS.Timeout;
+  private hasMadeRoom = false;
   private knowsOfLittleRoom = false;
   private comeback?: NodeJS.Timeout;
 
@@ -65,6 +68,7 @@ export class CaptureSession {
       if (isUnderWay(this.state)) await this.close();
       this.parts.clock.restart();
       this.parts.trades.begin();
+      this.hasMadeRoom = false;
       this.knowsOfLittleRoom = false;
       await this.open(request, signal);
     });
@@ -269,16 +273,21 @@ export class CaptureSession {
   }
 
   private tick(): void {
-    const { camera, footage, announcer, makeRoom } = this.parts;
+    const { camera, footage, announcer } = this.parts;
     this.expireHeldClose();
     camera.tellChanges();
-    for (const work of [footage.shortenCamera(), this.tellLittleRoom(), makeRoom()])
+    for (const work of [footage.shortenCamera(), this.keepRoom()])
       work.catch((error) => announcer.recordError(error));
   }
 
-  private async tellLittleRoom(): Promise<void> {
-    if (this.knowsOfLittleRoom) return;
-    const littleRoom = await describeLittleRoom(this.parts.native.cacheFolder);
+  private async keepRoom(): Promise<void> {
+    const { cacheFolder } = this.parts.native;
+    if (!(await describeLittleRoom(cacheFolder))) return;
+    // Later only as much as a trade needs, so that somebody can open a clip meanwhile.
+    const bytes = this.hasMadeRoom ? undefined : ROOM_FOR_NEXT_TRADE;
+    this.hasMadeRoom = true;
+    await this.parts.makeRoom(bytes);
+    const littleRoom = await describeLittleRoom(cacheFolder);
     if (!littleRoom || this.knowsOfLittleRoom) return;
     this.knowsOfLittleRoom = true;
     this.parts.announcer.notice("warning", "Your disk is almost full", littleRoom);

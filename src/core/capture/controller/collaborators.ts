@@ -27,8 +27,8 @@ export interface CaptureControllerOptions {
   videosFolder: string;
   /** Copies finished clips into folders of their own; without it they stay in the capture cache. */
   vault?: Pick<ClipVault, "adopt" | "isAdopted" | "writeSidecar">;
-  /** Asked every second of a session: deletes what can be made again where a trade would soon lack room on the disk. */
-  makeRoom?: () => Promise<void>;
+  /** Deletes what can be made again until so many bytes are free on the disk, or by default enough for some minutes. */
+  makeRoom?: (bytes?: number) => Promise<void>;
   joinCameras?: JoinCameras;
   /** Makes the picture by which the library shows the clip. */
   createThumbnail?: (clip: ClipRecord) => Promise<string | undefined>;

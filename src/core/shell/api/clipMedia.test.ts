@@ -162,7 +162,7 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     }
     damaged.push("damaged");
     session.isOver = false;
-    await previews.makeRoomForSession();
+    await previews.makeRoom();
     const kept = store.getClips(({ rawPath }) => rawPath !== undefined && existsSync(rawPath));
     expect(kept.map(({ id }) => id).sort()).toEqual(Object.keys(fields).slice(1).sort());
     const spare = store.getClip("spare")!;
