@@ -29,7 +29,7 @@ const regionSchema = z.object({
 
 const sourceId = z.string().regex(/^(window|screen):\d+$/, "Source ID must come from the native catalog.");
 
-/** The page sends the whole record of its listing; only these fields pass. */
+/** The page sends a source with everything that it was told of it; only these fields pass. */
 const captureSourceInputSchema = (platform: string) =>
   z
     .object({
@@ -52,7 +52,7 @@ const exportSettingsPatchSchema = exportChoicesSchema
   .extend({ destinationDirectory: destinationSchema.nullable() })
   .partial();
 
-/** The settings without what stands in for a missing value: a refused choice must not become another one. */
+/** The settings' fields without their `catch`: a choice out of bounds is refused, not replaced by the default. */
 const choicesOf = <Fields extends Record<string, z.ZodCatch>>(fields: Fields) =>
   Object.fromEntries(Object.entries(fields).map(([name, field]) => [name, field.unwrap()])) as {
     [Name in keyof Fields]: ReturnType<Fields[Name]["unwrap"]>;

@@ -15,7 +15,7 @@ import { PNL_UNITS, type PnlUnit } from "./pnlUnits.ts";
  */
 
 const nonEmpty = z.string().min(1);
-/** ISO-8601 UTC, with milliseconds as written. */
+/** ISO 8601 in UTC, written with milliseconds. */
 const time = nonEmpty;
 
 export type { PnlUnit };

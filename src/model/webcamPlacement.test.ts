@@ -19,7 +19,7 @@ test("a placed camera keeps its height, its proportions and its place between th
   const width = (0.18 * landscape) / portrait;
   expect(on(circle, landscape, portrait)).toEqual({ ...circle, x: expect.closeTo(1 - width), width });
   expect(on(circle, undefined, portrait)).toEqual(circle);
-  // A strip along the upper edge has no room for its height.
+  // A strip as wide as the canvas cannot keep its height: it is scaled down.
   const strip = { x: 0, y: 0, width: 1, height: 0.3 };
   expect(on(strip, landscape, portrait)).toEqual({ ...strip, height: expect.closeTo((0.3 * 81) / 256) });
 });

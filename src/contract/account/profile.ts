@@ -3,7 +3,7 @@ import { isoTimestamp } from "./section.ts";
 
 /** The creator's public profile and the clips posted there. */
 
-/** What this application may write; the views are wider, for they show what the service holds. */
+/** What this application may write. The schemas of the views allow more, as the service may hold more. */
 export const PROFILE_LIMITS = {
   displayName: 40,
   bio: 160,

@@ -6,7 +6,7 @@ import { accountSectionSchema, cloudClipSyncViewSchema, signInPromptSchema } fro
 import { DEVELOPER_LIVE_STATES, developerLiveEventSchema, developerPayloadWithinLimit } from "./staff.ts";
 import { tickerSearchResultsSchema } from "./tickers.ts";
 
-/** What the core answers to account commands and what it pushes: the contract its builders keep. */
+/** What the core answers to account commands, and what it tells the page by itself. */
 
 const signInPollStatusSchema = z.enum(["idle", "pending", "approved", "expired", "denied", "cancelled"]);
 export type SignInPollStatus = z.infer<typeof signInPollStatusSchema>;

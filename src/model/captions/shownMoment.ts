@@ -63,6 +63,6 @@ export const nextTrade = (clip: ClipRecord, at: number): number =>
     ),
   );
 
-/** The next whole second that has passed since a moment. */
+/** The first moment after `at` that lies a whole number of seconds after `start`. */
 export const nextSecondSince = (start: number, at: number): number =>
   start + Math.floor(at + EPSILON - start) + 1;

@@ -2,7 +2,7 @@ import { clamp } from "../clamp.ts";
 import type { ClipRecord } from "../clip.ts";
 import { buildMediaTimeline, type MediaGap } from "./mediaTimeline.ts";
 
-/** The camera films on while the recording has a hole. The joined recording leaves the hole out, so the two part there. */
+/** The camera films on through a recording's holes. The joined recording leaves them out, so the seconds of the two differ. */
 
 export const holesIn = ({ segments }: Pick<ClipRecord, "segments">): MediaGap[] =>
   buildMediaTimeline(segments).gaps;

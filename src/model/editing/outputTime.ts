@@ -65,7 +65,7 @@ export function firstSecondPlayed(
   return Math.max(first?.start ?? startSeconds, startSeconds);
 }
 
-/** What plays at an output second. A boundary belongs to the later segment; past the end stands the last one's end. */
+/** What plays at an output second. A boundary belongs to the later segment; past the end it is the end of the last one. */
 export function mapOutputToSource(
   segments: readonly PlayedSegment[],
   outputSeconds: number,
