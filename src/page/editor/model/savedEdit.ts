@@ -99,17 +99,15 @@ export function toUserEdit(
     estimatedDurationSeconds: outputDurationSeconds(segments),
     segments,
     overlays: elements.filter((element) => element.kind === "text").map(overlayOfCaption),
-    ...(aspect && { aspect }),
-    ...(selectedLayoutId && { selectedLayoutId }),
-    ...(camera && {
-      webcam: {
-        startSeconds: camera.startSeconds,
-        endSeconds: camera.endSeconds,
-        ...(camera.placement && { placement: camera.placement }),
-      },
-    }),
+    aspect,
+    selectedLayoutId: selectedLayoutId || undefined,
+    webcam: camera && {
+      startSeconds: camera.startSeconds,
+      endSeconds: camera.endSeconds,
+      placement: camera.placement,
+    },
     tracks,
     elements,
     updatedAt,
-  };
+  } satisfies Record<keyof ClipUserEdit, unknown>;
 }
