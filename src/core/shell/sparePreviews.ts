@@ -14,7 +14,7 @@ interface Parts {
   clips: ClipChanges;
   vault: ClipVault;
   renderer: Pick<RenderService, "isIntact">;
-  isSessionOver: () => boolean;
+  isSessionOn: () => boolean;
 }
 
 /**
@@ -43,16 +43,16 @@ export class SparePreviews {
       ),
     );
     const bytes = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
-    const isOver = this.parts.isSessionOver();
-    const kept = isOver ? 0 : KEPT_FOR_SESSION;
+    const isSessionOn = this.parts.isSessionOn();
+    const kept = isSessionOn ? KEPT_FOR_SESSION : 0;
     await this.makeRoom(bytes + kept);
     const left = (await freeBytes(this.parts.vault.root())) - kept;
     if (left >= bytes) return;
     const needed = `This clip needs ${Math.ceil(bytes / MEGABYTE)} MB on the disk, and`;
     const free = `${Math.max(0, Math.floor(left / MEGABYTE))} MB`;
-    const message = isOver
-      ? `${needed} only ${free} are free. Free some space, then open or export it again.`
-      : `${needed} the session leaves it only ${free}. It has to wait for the end of the session, or for more space.`;
+    const message = isSessionOn
+      ? `${needed} the session leaves it only ${free}. It has to wait for the end of the session, or for more space.`
+      : `${needed} only ${free} are free. Free some space, then open or export it again.`;
     throw Object.assign(new Error(message), { code: FULL_DISK });
   }
 

@@ -173,8 +173,8 @@ async function buildServices(
   await reconcile(store, clipsRoot, reconciler);
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
-  const isSessionOver = () => controller.isSessionOver;
-  const previews = new SparePreviews({ store, clips, vault, renderer, isSessionOver });
+  const isSessionOn = () => controller.isSessionOn;
+  const previews = new SparePreviews({ store, clips, vault, renderer, isSessionOn });
   const account = await startAccountLayer(shell, environment, { store, clips, layouts, renderer }, tempRoot);
   running.account = account;
   const remote = account && new RemoteClipLibrary({ account, store, clips, layouts, renderer });

@@ -140,6 +140,11 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return !isUnderWay(this.session.state);
   }
 
+  /** Not any more once its end is asked for, though that can take a while. */
+  get isSessionOn(): boolean {
+    return this.session.isOn;
+  }
+
   isRecordingTrade(): boolean {
     return this.trades.open !== undefined;
   }

@@ -28,13 +28,13 @@ function setUp(
   };
   const clips = new ClipChanges(store, vault);
   const damaged: string[] = [];
-  const session = { isOver: true };
+  const session = { isOn: false };
   const previews = new SparePreviews({
     store,
     clips,
     vault,
     renderer: { isIntact: async ({ id }) => !damaged.includes(id) },
-    isSessionOver: () => session.isOver,
+    isSessionOn: () => session.isOn,
   });
   const events = { send() {}, notify() {} } as unknown as PageEvents;
   const media = new ClipMedia(
@@ -161,13 +161,13 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
       await store.upsertClip({ ...store.getClip(id)!, rawPath, ...change });
     }
     damaged.push("damaged");
-    session.isOver = false;
+    session.isOn = true;
     await previews.makeRoom();
     const kept = store.getClips(({ rawPath }) => rawPath !== undefined && existsSync(rawPath));
     expect(kept.map(({ id }) => id).sort()).toEqual(Object.keys(fields).slice(1).sort());
     const spare = store.getClip("spare")!;
     await expect(media.ensurePreview(spare)).rejects.toThrow("wait for the end of the session");
-    session.isOver = true;
+    session.isOn = false;
     const { rawPath } = await media.ensurePreview(spare);
     expect(existsSync(rawPath!)).toBe(true);
   });
