@@ -45,6 +45,9 @@ type TradedClip = Facts &
 /** Each trade once, in the order in which the clip first shows them. */
 export const tradesOf = (clip: TradedClip): ClipTrade[] => wholeTrades(recordingsOf(clip));
 
+/** How a clip is called: after its trades. */
+export const clipName = (clip: TradedClip): string => [...new Set(tradesOf(clip).map(tickerOf))].join(" + ");
+
 /** The trade that a moment of the recording shows. */
 export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {
   const trades = tradesOf(clip);

@@ -1,5 +1,6 @@
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import type { Rect } from "#model/geometry.ts";
+import { clipName } from "#model/trades.ts";
 import { ask } from "./bridge.ts";
 import { skipGuides } from "./guides.ts";
 import type { DrivenApplication, DrivenWindow, Spot } from "./index.ts";
@@ -14,11 +15,11 @@ export async function enterWorkspace(application: DrivenApplication): Promise<Dr
 }
 
 /** From the workspace, or from the editor of another clip. */
-export async function openInEditor(page: DrivenWindow, { symbol }: ClipRecord): Promise<void> {
+export async function openInEditor(page: DrivenWindow, clip: ClipRecord): Promise<void> {
   if (await page.has({ role: "main", name: "Clip editor" }))
     await page.click({ role: "button", name: "Clip library" });
   await page.click({ role: "button", name: /^Clip library/ });
-  await page.click({ role: "button", name: `Open the ${symbol} clip` });
+  await page.click({ role: "button", name: `Open the ${clipName(clip)} clip` });
   await page.waitForText("exports as");
 }
 

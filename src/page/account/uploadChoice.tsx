@@ -1,6 +1,6 @@
 import { Clapperboard, Film } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { wholePercent } from "../logic/cloudChip.ts";
 import { type UploadSource, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { toast } from "../store/toasts.ts";
@@ -43,7 +43,7 @@ function UploadChoiceDialog({ prompt }: { prompt: { clipId: string } }) {
       setProblem(message);
       const { deletedClipIds } = useVelmoraStore.getState();
       if (clip && !isOpen() && !deletedClipIds.includes(clipId))
-        useVelmoraStore.setState(toast("error", `${tickerOf(clip)} was not uploaded`, message));
+        useVelmoraStore.setState(toast("error", `${clipName(clip)} was not uploaded`, message));
     };
     if (source === "export") {
       setPhase("exporting");

@@ -12,7 +12,7 @@ import {
 } from "lucide-react";
 import type { ReactNode } from "react";
 import { type ClipRecord, hasMedia, remoteClipNeedsDownload } from "#model/clip.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { desktop } from "../store/desktop.ts";
 import { awaitsFootage, STILL_RECORDING, useVelmoraStore } from "../store/index.ts";
@@ -30,7 +30,7 @@ export function ClipActions({ clip }: { clip: ClipRecord }) {
       <IconButton
         size="small"
         className="clip-delete"
-        label={`Delete the ${tickerOf(clip)} clip and its exports`}
+        label={`Delete the ${clipName(clip)} clip and its exports`}
         {...useDeliberatePress(() => deleteClip(clip))}
       >
         <Trash2 />

@@ -1,8 +1,9 @@
 import { TriangleAlert } from "lucide-react";
 import { memo, useState } from "react";
 import { type ClipRecord, hasMedia } from "#model/clip.ts";
+import { clipName } from "#model/trades.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
-import { captureTime, clipName, mergeLabel } from "../logic/clipFacts.ts";
+import { captureTime, mergeLabel } from "../logic/clipFacts.ts";
 import { formatDuration, formatPnl, TONE_CLASSES, tone } from "../logic/formats.ts";
 import {
   awaitsFootage,

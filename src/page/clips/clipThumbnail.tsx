@@ -2,7 +2,7 @@ import { Check, Cloud } from "lucide-react";
 import { type MouseEvent, memo, type SyntheticEvent } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
 import { useStill } from "./useStill.ts";
 
@@ -27,14 +27,14 @@ export const ClipThumbnail = memo(({ clip, mergeable }: ThumbnailProps) => {
     <button
       type="button"
       className="clip-thumbnail"
-      aria-label={`Open the ${tickerOf(clip)} clip`}
+      aria-label={`Open the ${clipName(clip)} clip`}
       aria-description={still ? undefined : NO_STILL}
       onClick={onClick}
     >
       {still ? (
         <img
           {...still}
-          alt={`Frame from the ${tickerOf(clip)} clip`}
+          alt={`Frame from the ${clipName(clip)} clip`}
           decoding="async"
           draggable={false}
           onLoad={markNarrow}
@@ -79,7 +79,7 @@ export function ClipSelectControl({ clip, reached }: SelectControlProps) {
       <input
         type="checkbox"
         className="vl-visually-hidden"
-        aria-label={`Select the ${tickerOf(clip)} clip for merging`}
+        aria-label={`Select the ${clipName(clip)} clip for merging`}
         checked={position > 0}
         onChange={() => useVelmoraStore.getState().toggleMergeSelection(clip.id)}
       />

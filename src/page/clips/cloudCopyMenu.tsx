@@ -2,7 +2,7 @@ import { Cloud, CloudOff, Play, RotateCw } from "lucide-react";
 import { useState } from "react";
 import { createPortal } from "react-dom";
 import type { ClipRecord } from "#model/clip.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { cloudChip } from "../logic/cloudChip.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, Dialog, IconButton, Menu, type MenuItem } from "../ui/index.ts";
@@ -15,7 +15,7 @@ const NEXT_STEPS = {
 /** The menu of a clip that is in the cloud or on its way there. It resumes or cancels the upload, or deletes the copy. */
 export function CloudCopyMenu({ clip }: { clip: ClipRecord }) {
   const { id: clip_id, cloudSource } = clip;
-  const symbol = tickerOf(clip);
+  const name = clipName(clip);
   const view = useAccountStore((state) => state.cloudClips[clip_id]);
   const { send, deleteCloudCopy } = useAccountStore.getState();
   const [asking, setAsking] = useState(false);
@@ -41,10 +41,10 @@ export function CloudCopyMenu({ clip }: { clip: ClipRecord }) {
   return (
     <>
       <Menu
-        label={`Cloud copy of ${symbol}`}
+        label={`Cloud copy of ${name}`}
         align="end"
         trigger={(props) => (
-          <IconButton size="small" label={`Cloud copy of ${symbol}`} {...props}>
+          <IconButton size="small" label={`Cloud copy of ${name}`} {...props}>
             <Cloud />
           </IconButton>
         )}
@@ -71,7 +71,7 @@ export function CloudCopyMenu({ clip }: { clip: ClipRecord }) {
             }
           >
             <p className="vl-muted">
-              Deletes {symbol} from your cloud library{view.posted && " and takes it off your public page"}.
+              Deletes {name} from your cloud library{view.posted && " and takes it off your public page"}.
               Your other computers can no longer open it. The clip stays on this computer.
             </p>
           </Dialog>,

@@ -2,7 +2,7 @@ import { Check, Cloud, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { type CloudRenderJob, isJobDone, isJobLive, jobErrorText } from "#contract/service/renders.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { useRunningExport } from "../clips/useRunningExport.ts";
 import { dateAndTime } from "../logic/clipFacts.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
@@ -16,7 +16,7 @@ export function WaitingRow({ clip }: { clip: ClipRecord }) {
   const { stage, ratio } = useRunningExport(clip);
   const { label, detail } = renderProgressPresentation(stage, ratio);
   return (
-    <Row title={tickerOf(clip)} destination="Original footage stays locally">
+    <Row title={clipName(clip)} destination="Original footage stays locally">
       <p>{label}</p>
       <p>{detail}</p>
       <Progress label={label} ratio={stage === "preparing" && Number.isFinite(ratio) ? ratio : undefined} />
@@ -40,7 +40,7 @@ export function JobRow({ job, onCancel }: { job: CloudRenderJob; onCancel: () =>
   const measured = job.status !== "queued" && !STAGES_WITHOUT_MEASURE.includes(stage);
   return (
     <Row
-      title={clip ? tickerOf(clip) : "Trade clip"}
+      title={clip ? clipName(clip) : "Trade clip"}
       outcome={isJobDone(job) ? "success" : job.status === "failed" ? "error" : undefined}
       destination={job.sync_to_cloud ? "Local + cloud library" : "Save locally"}
       onCancel={live ? onCancel : undefined}

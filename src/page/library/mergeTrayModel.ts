@@ -7,8 +7,8 @@ import {
   mergeEligibility,
 } from "#model/editing/mergeRules.ts";
 import type { Rect } from "#model/geometry.ts";
-import { tickerOf } from "#model/trades.ts";
-import { clipName, countClips } from "../logic/clipFacts.ts";
+import { clipName, tickerOf } from "#model/trades.ts";
+import { countClips } from "../logic/clipFacts.ts";
 
 /** The clips picked for a merge, and whether they can be merged. */
 

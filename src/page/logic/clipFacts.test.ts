@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { NO_SYMBOL } from "#model/trade.ts";
+import { clipName } from "#model/trades.ts";
 import { devClip } from "../testing/clips.ts";
-import { clipName, clipsSummaryLine, findClips, formatKeptDuration } from "./clipFacts.ts";
+import { clipsSummaryLine, findClips, formatKeptDuration } from "./clipFacts.ts";
 import { clipLine } from "./clipLine.ts";
 
 const parts = ["AAPL", "TSLA", "AAPL"].map((symbol, index) => ({ symbol, clipId: `${index}` }));

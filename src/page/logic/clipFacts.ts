@@ -1,11 +1,7 @@
 import type { ClipRecord, MergeInfo } from "#model/clip.ts";
-import { tickerOf, tradesOf } from "#model/trades.ts";
 import { localTime } from "./formats.ts";
 
 /** What the cards and rows of the library say about a clip. */
-
-/** A clip is named after its trades. */
-export const clipName = (clip: ClipRecord): string => [...new Set(tradesOf(clip).map(tickerOf))].join(" + ");
 
 /** What a merged clip shows where others show their trade's side and size. */
 export const mergeLabel = ({ parts }: MergeInfo): string => `Merged · ${parts.length} clips`;

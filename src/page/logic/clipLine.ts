@@ -1,5 +1,6 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { captureTime, clipName, mergeLabel } from "./clipFacts.ts";
+import { clipName } from "#model/trades.ts";
+import { captureTime, mergeLabel } from "./clipFacts.ts";
 import { formatDuration, formatPnl } from "./formats.ts";
 
 const sideOf = ({ merge, side }: ClipRecord): string => {

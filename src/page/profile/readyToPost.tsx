@@ -5,7 +5,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { isEdited } from "#model/effectiveEdit.ts";
 import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { WaitingPost } from "../account/waitingPost.tsx";
 import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
@@ -98,7 +98,7 @@ function RawFootageDialog({ clip, onClose }: { clip: ClipRecord; onClose: () => 
       }
     >
       <p className="vl-muted">
-        The cloud has {tickerOf(clip)} as it was recorded: everyone would see the whole window.
+        The cloud has {clipName(clip)} as it was recorded: everyone would see the whole window.
       </p>
     </Dialog>
   );
@@ -116,7 +116,7 @@ function ReadyRow({ clip, syncing, onPost }: ReadyRowProps) {
   const post = useDeliberatePress(onPost);
   return (
     <>
-      <strong className="vl-truncate">{tickerOf(clip)}</strong>
+      <strong className="vl-truncate">{clipName(clip)}</strong>
       <span className="vl-muted vl-num vl-truncate">{captureTime(clip)}</span>
       <span className={classes("vl-num", pnlClass(clip.pnl))}>{formatPnl(clip.pnl, clip.pnlUnit)}</span>
       {waits ? (

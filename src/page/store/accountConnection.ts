@@ -1,5 +1,5 @@
 import type { AccountErrorRecord, CloudClipView } from "#contract/account/section.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { sharingProblem } from "../logic/cloudChip.ts";
 import { useAccountStore } from "./account/accountStore.ts";
 import type { AccountStoreState } from "./account/state.ts";
@@ -33,7 +33,7 @@ function tellOfPost(view: CloudClipView, earlier: CloudClipView): void {
   const clip = boot?.clips.find(({ id }) => id === view.clip_id);
   // While the clip is open, its editor says so itself.
   if (!clip || editorClip?.id === clip.id) return;
-  const ticker = tickerOf(clip);
+  const ticker = clipName(clip);
   const tell = (...notice: Parameters<typeof toast>) => useVelmoraStore.setState(toast(...notice));
   const problem = sharingProblem(view);
   if (view.posted) {

@@ -26,6 +26,12 @@ test("a new clip goes to the top, is announced once, and waits to be seen", () =
   expect(state().unseenClipIds).toEqual([clip.id]);
 });
 
+test("a merged clip is announced by all its trades, not as a new one of its first", () => {
+  const parts = ["ES", "NQ"].map((symbol) => ({ symbol, clipId: symbol }));
+  fold({ type: "clip-created", payload: devClip(9, { symbol: "ES", merge: { parts } as never }) });
+  expect(state().toasts).toMatchObject([{ message: "ES + NQ - the capture is in the clip library." }]);
+});
+
 test("a clip that appears before the user's eyes is not announced, unless an editor covers the library", () => {
   state().setView("library");
   fold({ type: "clip-created", payload: devClip(9) });

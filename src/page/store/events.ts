@@ -1,7 +1,7 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { type ClipRecord, cameToBe } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName, tickerOf } from "#model/trades.ts";
 import type { AppFields } from "./state.ts";
 import { editorClosed, isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
 import { pushToast } from "./toasts.ts";
@@ -63,6 +63,7 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
   const library = withBoot(state, { clips: others.toSpliced(place, 0, clip) });
   const listedAgain = isRemoteClip(clip) && others.length < state.boot.clips.length;
   if (listedAgain || (state.view === "library" && !state.editorClip)) return library;
+  const trade = clip.merge ? clipName(clip) : `${tickerOf(clip)} ${clip.side}`;
   return {
     ...library,
     unseenClipIds: [clip.id, ...state.unseenClipIds.filter((id) => id !== clip.id)],
@@ -71,7 +72,7 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
         state,
         "success",
         "Clip saved to your library",
-        `${tickerOf(clip)} ${clip.side} - the capture is in the clip library.`,
+        `${trade} - the capture is in the clip library.`,
         { label: "Open clip library", view: "library" },
       ),
     }),

@@ -3,7 +3,7 @@ import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type { ExportTrigger } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import type { ExportResult } from "./exportResult.ts";
 
 /** What the user is told of an export. */
@@ -12,7 +12,7 @@ const MIB = 1024 * 1024;
 
 export function localRenderingNotice(platform: string, clip: ClipRecord): DesktopNotice {
   const { status, reasons } = assessRenderRequirements(platform, cpus().length, totalmem());
-  const working = `${tickerOf(clip)} is being processed locally.`;
+  const working = `${clipName(clip)} is being processed locally.`;
   return status === "ready"
     ? { level: "info", title: "Rendering on this PC", message: `${working} You can keep using Velmora.` }
     : {
@@ -36,7 +36,7 @@ export function exportedNotices(
     {
       level: "success",
       title: fromCloud ? "Cloud video saved" : "Clip saved",
-      message: `${tickerOf(completed)} saved ${place}${describeFile(completed)}.`,
+      message: `${clipName(completed)} saved ${place}${describeFile(completed)}.`,
       clipId: completed.id,
     },
   ];

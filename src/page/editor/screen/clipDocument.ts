@@ -2,7 +2,7 @@ import { createStore } from "zustand";
 import { type ClipRecord, type ClipUserEdit, hasMedia } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { desktop } from "../../store/desktop.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";
@@ -101,7 +101,7 @@ export class ClipDocument {
     const { saveError } = this.store.getState();
     if (!saveError || this.onScreen || !held.has(this.clip.id)) return;
     const kept = "Your edit is kept while Velmora stays open, and is saved as soon as it can be.";
-    this.reportFailure(`Edit of ${tickerOf(this.clip)} not saved`, `${saveError} ${kept}`);
+    this.reportFailure(`Edit of ${clipName(this.clip)} not saved`, `${saveError} ${kept}`);
   }
 
   /** Tells why work failed that can outlast the editor: in the editor's notice while it is open, else in a toast. */

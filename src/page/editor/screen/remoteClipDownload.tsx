@@ -1,6 +1,6 @@
 import { ArrowLeft, CloudDownload, RefreshCw } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { remoteClipDownloadPresentation, useVelmoraStore } from "../../store/index.ts";
 import { Button, Progress } from "../../ui/index.ts";
 
@@ -19,7 +19,7 @@ export function RemoteClipDownload({ clip }: { clip: ClipRecord }) {
         <span className="vl-tile" aria-hidden>
           <CloudDownload />
         </span>
-        <span className="vl-eyebrow">{tickerOf(clip)} · Cloud library</span>
+        <span className="vl-eyebrow">{clipName(clip)} · Cloud library</span>
         <h1>{title}</h1>
         <p className="vl-muted">{message}</p>
         {failed ? (

@@ -2,8 +2,7 @@ import { Check, Pencil, TriangleAlert } from "lucide-react";
 import { type KeyboardEvent, useEffect, useRef, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { knownTicker } from "#model/trades.ts";
-import { clipName } from "../../logic/clipFacts.ts";
+import { clipName, knownTicker } from "#model/trades.ts";
 import { errorMessage, isSignedIn, useAccountStore, useVelmoraStore } from "../../store/index.ts";
 import { Badge, Button, classes, Input, PillTabs, Popover, Spinner, tabPanelProps } from "../../ui/index.ts";
 import {

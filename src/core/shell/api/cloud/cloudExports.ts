@@ -17,7 +17,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { changeSettings } from "../../changeSettings.ts";
 import { uploadExport } from "../automaticUploads.ts";
 import { type ClipMedia, hasSameFootage } from "../clipMedia.ts";
@@ -104,7 +104,7 @@ export class CloudExports {
         events.notify({
           level: "info",
           title: "The cloud export had already finished",
-          message: `${tickerOf(clip)} is in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.`,
+          message: `${clipName(clip)} is in your cloud library. You can delete it there from your dashboard at ${SITE_HOST}.`,
           clipId: clip.id,
         });
       },
@@ -119,7 +119,7 @@ export class CloudExports {
 
   private async recovered(entry: CloudRenderJobEntry, job: CloudRenderJob): Promise<void> {
     const { id: clipId } = entry.clip;
-    const name = tickerOf(entry.clip);
+    const name = clipName(entry.clip);
     const latest = this.services.store.getClip(clipId);
     if (!latest) return;
     if (!this.isLatestExport(entry.clip)) {

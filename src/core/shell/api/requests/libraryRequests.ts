@@ -1,7 +1,7 @@
 import type { CloudRenderService } from "#core/cloud/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipWork } from "../clipWork.ts";
 import type { PageEvents } from "../pageEvents.ts";
@@ -58,13 +58,13 @@ export function libraryRequests(
         events.notify({
           level: "info",
           title: "Moved to the trash",
-          message: `${tickerOf(clip)} returns at the next start if you put its folder back. Emptying the trash frees the space.`,
+          message: `${clipName(clip)} returns at the next start if you put its folder back. Emptying the trash frees the space.`,
         });
       if (leftTo === "nowhere")
         events.notify({
           level: "info",
           title: "Deleted for good",
-          message: `${tickerOf(clip)} was on a drive without a trash, so its recording is gone.`,
+          message: `${clipName(clip)} was on a drive without a trash, so its recording is gone.`,
         });
       const { posted, unpost_owed, source_uploaded, deletion_attempts } = cloud?.journal.get(id) ?? {};
       const isInCloud = clip.cloudSource || (source_uploaded && deletion_attempts === null);
@@ -72,13 +72,13 @@ export function libraryRequests(
         events.notify({
           level: "warning",
           title: "Deleted here, but still posted",
-          message: `${tickerOf(clip)} stays on your public page and in your cloud library. Open Profile to take it down.`,
+          message: `${clipName(clip)} stays on your public page and in your cloud library. Open Profile to take it down.`,
         });
       else if (isInCloud)
         events.notify({
           level: "info",
           title: "Deleted from this computer only",
-          message: `${tickerOf(clip)} stays in your cloud library. You can delete it there on the Velmora website.`,
+          message: `${clipName(clip)} stays in your cloud library. You can delete it there on the Velmora website.`,
         });
       if (!written)
         await store.flush().catch((error) => {

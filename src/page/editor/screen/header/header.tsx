@@ -11,7 +11,7 @@ import {
 } from "lucide-react";
 import { hasMedia } from "#model/clip.ts";
 import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import { mergeLabel } from "../../../logic/clipFacts.ts";
 import { sharingProblem } from "../../../logic/cloudChip.ts";
@@ -40,7 +40,7 @@ export function Header() {
         <Button variant="ghost" density="compact" icon={<ArrowLeft />} onClick={closeEditor}>
           Clip library
         </Button>
-        <h1 className="vl-visually-hidden">Edit {tickerOf(clip)}</h1>
+        <h1 className="vl-visually-hidden">Edit {clipName(clip)}</h1>
         <ClipTickerPicker clip={clip} />
         {!clip.merge && (
           <Badge tone={clip.side === "long" ? "success" : "destructive"}>

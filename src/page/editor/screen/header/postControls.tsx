@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
 import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName } from "#model/trades.ts";
 import { WaitingPost } from "../../../account/waitingPost.tsx";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import { sharingProblem } from "../../../logic/cloudChip.ts";
@@ -163,7 +163,7 @@ async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => v
   if (!(await document.flushSave())) return false;
   const { clip } = document;
   const succeeded = (outcome: { ok: true } | { ok: false; message: string }) => {
-    if (!outcome.ok) document.reportFailure(`${tickerOf(clip)} was not posted`, outcome.message);
+    if (!outcome.ok) document.reportFailure(`${clipName(clip)} was not posted`, outcome.message);
     return outcome.ok;
   };
   const exportAnew = async () => {
