@@ -25,6 +25,7 @@ const PROGRESS_INTERVAL_MS = 200;
 const PROBE_DEADLINE_MS = 30_000;
 const OPENED_AS_IT_WAS =
   "The clip is shown as it was here last, without edits that other devices have saved since.";
+const NOT_IN_CLOUD = "This clip's recording is no longer in your cloud library.";
 
 const recordingSchema = z.object({
   bytes: z.int().min(1).max(MAX_PROJECT_BYTES),
@@ -64,8 +65,9 @@ export class Hydration {
           wasDeleted && !editsPending(clip, this.owned.accountId) ? { cloudProject: undefined } : undefined,
         );
       }
-      await this.mark({ downloadState: "failed", error: describeError(error) });
-      throw error;
+      const failure = wasDeleted ? new Error(NOT_IN_CLOUD) : error;
+      await this.mark({ downloadState: "failed", error: describeError(failure) });
+      throw failure;
     }
   }
 

@@ -276,7 +276,7 @@ test.each<[string, (computer: Computer) => unknown]>([
     "invalid verification details",
     ({ cloud }) => Object.assign(cloud.project!.source, { sha256: "../../elsewhere" }),
   ],
-  ["could not find what Velmora asked for", ({ state, cloud }) => state.clips.remove(cloud)],
+  ["no longer in your cloud library", ({ state, cloud }) => state.clips.remove(cloud)],
   ["invalid editable project details", ({ saveInCloud }) => saveInCloud({ markers: ["no marker"] })],
   ["invalid editable project details", ({ saveInCloud }) => saveInCloud({ newerField: 1 })],
   [
@@ -311,7 +311,7 @@ test.each([
   ],
   [
     "deleted from the cloud",
-    "could not find what Velmora asked for",
+    "no longer in your cloud library",
     ({ state, cloud }: Computer) => state.clips.remove(cloud),
     [],
   ],
