@@ -33,8 +33,11 @@ export class SparePreviews {
     return join(this.parts.vault.directoryFor(clipId), "preview.mp4");
   }
 
-  /** Fails where a preview or an export of this clip does not fit, which takes about as much as its footage. */
-  async makeRoomFor({ segments, rawPath = "" }: ClipRecord): Promise<void> {
+  /**
+   * Fails where a preview or an export of this clip may not fit. A preview is as large as the footage. An export is mostly
+   * far smaller, so it is refused only while a session needs the room.
+   */
+  async makeRoomFor(purpose: "preview" | "export", { segments, rawPath = "" }: ClipRecord): Promise<void> {
     const footage = segments.length > 0 ? segments.map(({ path }) => path) : [rawPath];
     const sizes = footage.map((path) =>
       stat(path).then(
@@ -47,12 +50,12 @@ export class SparePreviews {
     const kept = isSessionOn ? KEPT_FOR_SESSION : 0;
     await this.makeRoom(bytes + kept);
     const left = (await freeBytes(this.parts.vault.root())) - kept;
-    if (left >= bytes) return;
+    if (left >= bytes || (purpose === "export" && !isSessionOn)) return;
     const needed = `This clip needs ${Math.ceil(bytes / MEGABYTE)} MB on the disk, and`;
     const free = `${Math.max(0, Math.floor(left / MEGABYTE))} MB`;
     const message = isSessionOn
       ? `${needed} the session leaves it only ${free}. It has to wait for the end of the session, or for more space.`
-      : `${needed} only ${free} are free. Free some space, then open or export it again.`;
+      : `${needed} only ${free} are free. Free some space, then open it again.`;
     throw Object.assign(new Error(message), { code: FULL_DISK });
   }
 

@@ -226,7 +226,7 @@ export class ClipExporter {
     began: number,
   ) {
     const { clips, renderer, shell, previews } = this.services;
-    if (!clip.cloudSource) await previews.makeRoomFor(clip);
+    if (!clip.cloudSource) await previews.makeRoomFor("export", clip);
     const reportProgress = ({ ratio }: { ratio: number }) =>
       this.events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
     reportProgress({ ratio: 0 });

@@ -172,13 +172,16 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     expect(existsSync(rawPath!)).toBe(true);
   });
 
-  test("a clip that cannot be joined for lack of room says so", async () => {
-    const { disk, store, media, footage } = onSmallDisk();
+  test("a clip that cannot be joined for lack of room says so, and is exported unless a session needs the room", async () => {
+    const { disk, store, media, previews, footage, session } = onSmallDisk();
     const clip = rawClip({ id: "a", segments: footage(1) });
     writeFileSync(clip.segments[0]!.path, Buffer.alloc(2_000_000));
     await store.upsertClip(clip);
     await media.adopt(clip);
     disk.fill();
     await expect(media.ensurePreview(clip)).rejects.toThrow("This clip needs 2 MB on the disk");
+    await previews.makeRoomFor("export", clip);
+    session.isOn = true;
+    await expect(previews.makeRoomFor("export", clip)).rejects.toThrow("wait for the end of the session");
   });
 });

@@ -95,7 +95,7 @@ export class ClipMedia {
       throw new Error(
         `This clip's folder ${directory} is not there. If it lies on a drive that is not connected, connect it and open the clip again.`,
       );
-    await previews.makeRoomFor(adopted);
+    await previews.makeRoomFor("preview", adopted);
     const { path, lostFootage } = await renderer.materializeClipPreview(
       adopted,
       previews.pathOf(id),
