@@ -16,7 +16,7 @@ const START_CAPTURE_TIMEOUT_MS = 30_000;
 const STOP_CAPTURE_TIMEOUT_MS = 30_000;
 const START_WATCHER_TIMEOUT_MS = 15_000;
 const STOP_WATCHER_TIMEOUT_MS = 10_000;
-const PIN_TIMEOUT_MS = 20_000;
+const RECORDER_TIMEOUT_MS = 20_000;
 const CACHE_TIMEOUT_MS = 10_000;
 
 /** The session's commands to the helper. */
@@ -146,7 +146,7 @@ export class NativeSession {
   /** Fails only when the helper refuses: what a lost one has kept is found on disk. */
   private async tellRecorder(command: "markTrade" | "endTrade", payload: object): Promise<void> {
     try {
-      if (this.isRecording) await this.backend.request(command, payload, PIN_TIMEOUT_MS);
+      if (this.isRecording) await this.backend.request(command, payload, RECORDER_TIMEOUT_MS);
     } catch (error) {
       if (this.isRecording) throw error;
     }
