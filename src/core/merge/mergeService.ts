@@ -220,7 +220,7 @@ export class ClipMergeService {
     return { clip: prepared, probe };
   }
 
-  /** The camera ran on through the recording's holes. So a new part begins after each, without what it filmed there. */
+  /** The camera ran on through the recording's holes. So behind each a new part begins, without what it filmed meanwhile. */
   private async cameraPartsOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;

@@ -49,7 +49,7 @@ export class Shutdown {
     return this.phase !== "running";
   }
 
-  /** Ends the application. Why is told last, since nothing goes on while the error box is open. */
+  /** Ends the application. The explanation is shown last, since nothing goes on while its box is open. */
   fail(explanation: string): void {
     if (this.started) return;
     this.failure = explanation;

@@ -104,7 +104,7 @@ export class ChromiumSession implements PageSession {
           if (this.process === browser) this.forget();
         });
         this.ruled = browser;
-        // Commands are carried out in their order: no page comes before the rule.
+        // Chromium carries out commands in their order, so no page opens before its permissions are decided.
         void this.applyRule(browser);
         await prepared;
         return browser;

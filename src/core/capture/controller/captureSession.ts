@@ -283,7 +283,7 @@ export class CaptureSession {
   private async keepRoom(): Promise<void> {
     const { cacheFolder } = this.parts.native;
     if (!(await describeLittleRoom(cacheFolder))) return;
-    // Later only as much as a trade needs, so that somebody can open a clip meanwhile.
+    // Later only enough for some minutes, so that somebody can open a clip meanwhile.
     const bytes = this.hasMadeRoom ? undefined : ROOM_FOR_NEXT_TRADE;
     this.hasMadeRoom = true;
     await this.parts.makeRoom(bytes);

@@ -37,7 +37,7 @@ export class FootageKeeper {
   /** The trades of this run whose footage is not on their clips yet. */
   private readonly trades = new Map<string, Trade>();
   private readonly lane = new SerialQueue();
-  /** Why the newest trade's footage could not be written, when the helper last said so. */
+  /** Why the newest trade's footage could not be written, as the helper has told. */
   private trouble?: string;
 
   constructor(private readonly parts: Collaborators) {}

@@ -127,8 +127,8 @@ export class CloudRenderService {
   }
 
   /**
-   * `id` is a job's, or that of a clip whose request may have no job yet. The export ends at once, whenever the service
-   * hears of it. A job of another computer is cancelled at the service only.
+   * `id` is a job's, or that of a clip whose request may have no job yet. The export ends here at once, even if the
+   * service hears of it later. A job of another computer is cancelled at the service only.
    */
   async cancel(id: string): Promise<void> {
     const { hooks } = this.options;

@@ -19,7 +19,7 @@ export function rootFolderName(directory: string, clipsRoot: string): string | u
   return dirname(folder) === root && folder !== root ? basename(folder) : undefined;
 }
 
-/** The files by which a clip without a folder of its own is judged. */
+/** A clip without a folder of its own still has its media as long as one of these files exists. */
 function unvaultedMediaPaths(clip: ClipRecord): string[] {
   const paths = [
     clip.rawPath,

@@ -63,7 +63,7 @@ export interface ProcessEnd {
   hiddenFailure?: string;
 }
 
-/** Fails only when the program cannot be started, or was ended by its signal. */
+/** Fails only when the program cannot be started, hangs, or is ended by its signal; `assertSucceeded` judges the rest. */
 export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
   const { signal: stop } = run;
   return new Promise((resolve, reject) => {

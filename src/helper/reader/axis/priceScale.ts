@@ -48,7 +48,7 @@ export function readScale(
   }
   const found = scaleOf(ticks, play);
   if (!found || (column.length < MIN_LABELS && found.ticks.length < SURE_LABELS)) return undefined;
-  // In a list of quotes a few may fall evenly by chance.
+  // In a list of quotes, which is no axis, a few prices may fall evenly by chance.
   const count = found.ticks.length;
   return count > MIN_LABELS + 1 || count > ticks.length / 2 ? found : undefined;
 }

@@ -42,7 +42,7 @@ const PRICE = new RegExp(
 );
 /** A row may name the chart's instrument in its broker's way: "MNQH6" for "MNQ1!". */
 const TICKER = /(?<![\w.,])[A-Z]{2}[A-Z\d/]*(?:-[A-Z]{3,4})?!?/g;
-/** Between two parts of a label, where it is no sign. */
+/** A dash between two parts of a label, where it is no minus sign. */
 const DASH = / [-/] ?(?=[+(-]|[a-z]{1,2}[^$])/gi;
 /** The round ends of a label are read as brackets. Before an amount a bracket stays, as it may mean a loss. */
 const ROUND_ENDS = /^(?:\( ?(?=[a-z+-])(?!US))?([^()]*)\)?$/i;
