@@ -95,7 +95,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   for (const listener of listeners) controller.on("event", listener);
   const aroundSession = (session: string) => {
     if (session === "arming" || session === "idle") void media.adoptLeftBehind();
-    if (session === "idle") exporter.exportLeftBehind();
+    if (controller.isSessionOver) exporter.exportLeftBehind();
   };
   controller.on("session", aroundSession);
   exporter.exportLeftBehind();
