@@ -187,11 +187,13 @@ export type SettingsPatch = Partial<
   guides?: Partial<GuideSettings>;
 };
 
+export const AUTO_EDIT_SPEEDS = [16, 32, 50, 100] as const;
+
 export interface AutoEditOptions {
   targetSeconds: number;
   slowNearLevels: boolean;
   keepEventsRealTime: boolean;
-  maxSpeed: 16 | 32 | 50 | 100;
+  maxSpeed: (typeof AUTO_EDIT_SPEEDS)[number];
 }
 
 /** Something the planner tells about the plan, at a moment of the recording. */

@@ -5,7 +5,7 @@ import { maximumPreviewPlaybackRate, needsProxy } from "#model/editing/segmentPr
 import { destinationSchema, exportChoicesSchema } from "#model/exporting/exportSettings.ts";
 import { guideSettingsPatchSchema } from "#model/guides.ts";
 import { cameraDeviceSchema, SESSION_CHOICES, settingsSchema } from "#model/settings.ts";
-import type { RequestKey } from "./desktopApi.ts";
+import { AUTO_EDIT_SPEEDS, type RequestKey } from "./desktopApi.ts";
 
 /**
  * What each request of the desktop API accepts. The page is untrusted input: a value outside these bounds
@@ -102,7 +102,7 @@ const autoEditOptionsSchema = z.strictObject({
   targetSeconds: z.number().min(AUTO_EDIT_MIN_SECONDS).max(AUTO_EDIT_MAX_SECONDS),
   slowNearLevels: z.boolean(),
   keepEventsRealTime: z.boolean(),
-  maxSpeed: z.literal([16, 32, 50, 100]),
+  maxSpeed: z.literal(AUTO_EDIT_SPEEDS),
 });
 
 /** What it drops is dropped for good: the checked value is what the clip record stores. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { AutoEditOptions } from "#contract/desktopApi.ts";
+import { AUTO_EDIT_SPEEDS, type AutoEditOptions } from "#contract/desktopApi.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { ClipMarker } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
@@ -162,7 +162,7 @@ test("1,000 random clips: every plan is in order, inside the clip, on the speed 
       price += random() < 0.3 ? 0 : between(-0.5, 0.5);
       return price;
     });
-    const maxSpeed = ([16, 32, 50, 100] as const)[Math.floor(random() * 4)]!;
+    const maxSpeed = AUTO_EDIT_SPEEDS[Math.floor(random() * 4)]!;
     const holes = Array.from({ length: Math.floor(between(1, 30)) }, () => between(1, seconds - 1));
     const input = clip(seconds, {
       timeline: withHoles(seconds, holes),

@@ -1,6 +1,6 @@
 import { Sparkles } from "lucide-react";
 import { useState } from "react";
-import type { AutoEditOptions } from "#contract/desktopApi.ts";
+import { AUTO_EDIT_SPEEDS, type AutoEditOptions } from "#contract/desktopApi.ts";
 import { AUTO_EDIT_MAX_SECONDS, AUTO_EDIT_MIN_SECONDS } from "#contract/requests.ts";
 import { maximumPreviewPlaybackRate } from "#model/editing/segmentProxy.ts";
 import { useVelmoraStore } from "../../../store/index.ts";
@@ -19,7 +19,6 @@ const AUTO_EDIT_LENGTH_OPTIONS = [
     hint: `${AUTO_EDIT_MIN_SECONDS} to ${AUTO_EDIT_MAX_SECONDS} seconds`,
   },
 ] as const;
-const AUTO_EDIT_SPEED_OPTIONS = [16, 32, 50, 100] as const;
 
 interface AutoEditChoice extends AutoEditOptions {
   preset: (typeof AUTO_EDIT_LENGTH_OPTIONS)[number]["preset"];
@@ -136,7 +135,7 @@ export function AutoEditDialog() {
       <fieldset className="ce-group">
         <legend>Fastest speed</legend>
         <div className="ce-options">
-          {AUTO_EDIT_SPEED_OPTIONS.map((maxSpeed) => (
+          {AUTO_EDIT_SPEEDS.map((maxSpeed) => (
             <button
               key={maxSpeed}
               type="button"
