@@ -14,18 +14,16 @@ import { AUTO_EDIT_SPEEDS, type RequestKey } from "./desktopApi.ts";
 
 export const AUTO_EDIT_MIN_SECONDS = 10;
 export const AUTO_EDIT_MAX_SECONDS = 600;
+/** The least width and height of a capture region, as a fraction of the source. */
+export const LEAST_REGION_SIDE = 0.01;
 export const CLIP_SYMBOL_PATTERN = /^[A-Z0-9.:/\-_=!^&$#]{1,32}$/;
 
 const nonEmpty = z.string().min(1);
 const fraction = z.number().min(0).max(1);
 const seconds = z.number().min(0);
 
-const regionSchema = z.object({
-  x: fraction,
-  y: fraction,
-  width: z.number().min(0.01).max(1),
-  height: z.number().min(0.01).max(1),
-});
+const regionSide = z.number().min(LEAST_REGION_SIDE).max(1);
+const regionSchema = z.object({ x: fraction, y: fraction, width: regionSide, height: regionSide });
 
 const sourceId = z.string().regex(/^(window|screen):\d+$/, "Source ID must come from the native catalog.");
 

@@ -1,4 +1,5 @@
 import { CAPTURE_REGION_PRESETS, type CaptureRegionPreset, type RegionHandle } from "#contract/panels.ts";
+import { LEAST_REGION_SIDE } from "#contract/requests.ts";
 import { type Rect, rectsMatch, type Size } from "#model/geometry.ts";
 
 /**
@@ -16,8 +17,6 @@ export interface ShapeOptions {
 }
 
 const CAPTURE_REGION_MIN_POINTS = 64;
-/** No session starts with a smaller share of a side. */
-const MIN_FRACTION = 0.01;
 const EMPTY_RECT: Rect = { x: 0, y: 0, width: 0, height: 0 };
 
 const PRESETS: Record<CaptureRegionPreset, { label: string; aspect?: number }> = {
@@ -167,13 +166,13 @@ export function drawRegion(anchor: Point, pointer: Point, size: Size, options?: 
 export function regionToFraction(rect: Rect, size: Size): Rect | undefined {
   if (!isPositiveSize(size) || !isValidRegionRect(rect)) return undefined;
   const inside = clampRectToSize(rect, size);
-  const x = clampNumber(inside.x / size.width, 0, 1 - MIN_FRACTION);
-  const y = clampNumber(inside.y / size.height, 0, 1 - MIN_FRACTION);
+  const x = clampNumber(inside.x / size.width, 0, 1 - LEAST_REGION_SIDE);
+  const y = clampNumber(inside.y / size.height, 0, 1 - LEAST_REGION_SIDE);
   return {
     x,
     y,
-    width: clampNumber(inside.width / size.width, MIN_FRACTION, 1 - x),
-    height: clampNumber(inside.height / size.height, MIN_FRACTION, 1 - y),
+    width: clampNumber(inside.width / size.width, LEAST_REGION_SIDE, 1 - x),
+    height: clampNumber(inside.height / size.height, LEAST_REGION_SIDE, 1 - y),
   };
 }
 
