@@ -181,7 +181,7 @@ export class ElectronShell implements Shell {
 
   giveKeyboardBack(): void {
     if (process.platform !== "darwin" || !app.isActive()) return;
-    // Only an application that is hidden whole stops being the active one.
+    // macOS gives the keyboard to another application only when all windows of this one are hidden.
     app.hide();
     setTimeout(() => app.show(), STEP_BACK_MS);
   }

@@ -53,7 +53,7 @@ export const CAPTION_VARIABLES: Readonly<Record<string, CaptionVariable>> = {
   sl: { hint: "Stop-loss level", read: ({ stopLoss }) => formatNumberPlain(stopLoss?.value) },
   elapsed: {
     hint: "Time since entry",
-    // Counts up to the last whole second of the recording, for it changes only there.
+    // The clock moves on only at whole seconds of the recording, so it tells how long the trade had run at the last one.
     readAt: (moment) =>
       formatShortTimecode(roundSeconds(nextSecondSince(0, moment.at) - 1 - clockStart(moment))),
     changesAt: ({ at }) => nextSecondSince(0, at),

@@ -130,7 +130,7 @@ export function createApiClient(settings: TransportOptions) {
     putClipMetadata: (clipId: string, body: ClipMetadataRequest, options?: CallOptions) =>
       put(route`/v1/clips/${clipId}/metadata`, body, options),
 
-    /** Only the request that creates a job carries a key. */
+    /** Only the request that creates a job carries an idempotency key. */
     async cloudRenderRequest<T = unknown>(
       method: "GET" | "POST",
       path: string,
@@ -175,7 +175,7 @@ export function createApiClient(settings: TransportOptions) {
       post("/v1/developer/live/tickets", body),
     developerResolveRecipients: (body: { entries: string[] }) => post("/v1/developer/email/recipients", body),
     developerPreviewBroadcast: (document: object) => post("/v1/developer/email/preview", document),
-    /** Without a key, and so never sent twice. */
+    /** Carries no idempotency key, and so is never sent twice. */
     developerSendBroadcast: (broadcast: object) => post("/v1/developer/email/broadcasts", broadcast),
   };
 }

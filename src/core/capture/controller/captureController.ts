@@ -140,7 +140,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return !isUnderWay(this.session.state);
   }
 
-  /** Not any more once its end is asked for, though that can take a while. */
+  /** False as soon as somebody ends the session, though saving it can take a while. */
   get isSessionOn(): boolean {
     return this.session.isOn;
   }

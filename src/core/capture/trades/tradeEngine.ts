@@ -21,7 +21,7 @@ export interface TradeEngineResult {
 
 export type TradeIdFactory = (kind: "session" | "event", timestamp: number) => string;
 
-/** As many as the smallest part of a bitcoin has. */
+/** A size may be as fine as the smallest part of a bitcoin. */
 const SIZE_DECIMALS = 8;
 
 interface Reading extends Required<Sighting> {

@@ -1,4 +1,4 @@
-/** One drag at a time: from the press to the first sign of its end. */
+/** Is told of one drag at a time, from the press to the first sign that the button was released. */
 export interface DragListener {
   /** False when nothing can be dragged there. */
   begins(event: PointerEvent): boolean;

@@ -22,7 +22,7 @@ export function chartShapeFilters(
   recorded: Size,
   canvas: Size,
 ): string[] {
-  // Nothing has to be changed, as in every export at the original size.
+  // The recording has the size of the canvas already, as in every export at the original size.
   if (recorded.width === canvas.width && recorded.height === canvas.height) return [];
   const proportion = canvas.width / canvas.height;
   if (chartFit({ template, aspect }, recorded.width / recorded.height, proportion) === "contain")

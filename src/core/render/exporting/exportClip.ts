@@ -58,7 +58,7 @@ export interface ExportDesign {
   /** Absent for an export at the recording's own size. */
   baseCanvas?: Size;
   framing: ExportFraming;
-  /** What asks for the size, as the message names it when the finished file has another. */
+  /** What asks for the size, such as "the vertical template". It is named when the finished file has another. */
   requirement: string;
   compose(scene: ExportScene): Promise<ExportComposition>;
 }

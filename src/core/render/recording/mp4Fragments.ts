@@ -32,7 +32,7 @@ export function readTrack(initialization: Buffer): RecordedTrack | undefined {
 
 interface FoundFragments {
   fragments: Mp4Fragment[];
-  /** No byte is damaged before the first one, or behind the last. */
+  /** No byte is damaged before the first fragment, or behind the last. */
   beginsWell: boolean;
   endsWell: boolean;
   isWhole: boolean;

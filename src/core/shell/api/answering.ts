@@ -17,7 +17,7 @@ export type Handlers<K extends RequestKey = RequestKey> = {
   [Key in K]: (...args: RequestArguments[Key]) => Answer<Key> | Promise<Answer<Key>>;
 };
 
-/** Their first argument names a clip. */
+/** The requests whose first argument names a clip. */
 const CLIP_REQUESTS: ReadonlySet<RequestKey> = new Set<RequestKey>([
   "revealClip",
   "deleteClip",

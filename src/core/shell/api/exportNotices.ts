@@ -41,7 +41,7 @@ export function exportedNotices(
     },
   ];
   const { note: message, upscaled, width, height } = resolution;
-  // Nobody chose the size of an automatic export.
+  // Nobody chose the size of an automatic export, so nobody needs to hear that it became another.
   if (message && trigger === "manual")
     notices.push(
       upscaled

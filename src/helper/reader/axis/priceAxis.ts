@@ -111,7 +111,7 @@ export function withPricesOf(symbol: string, axis: PriceAxis): PriceAxis {
 
 /** The axis that tags a row, whose text ends at `x`, or else the nearest to its right. */
 export function axisOfRow(axes: PriceAxis[], { x, line }: { x: number; line: Line }): PriceAxis | undefined {
-  // Also just beyond its ends, where a label would begin to be cut off.
+  // A row may stand just beyond an end of its axis, where a label would begin to be cut off.
   const level = axes.filter(({ top, bottom, step }) => line.y > top - step && line.y < bottom + step);
   const isTagged = (axis: PriceAxis) =>
     tagsNear(axis, line.y, [line.colour]).some(
@@ -150,7 +150,7 @@ function readAxis(
       if (distance > step / 2) return false;
       const price = priceOf(reader.read(surface, phrase));
       if (price === undefined) return distance < textHeight * 1.5;
-      // Also the tag of a price between two labels, which may cover the next one.
+      // The tag of a price between two labels counts, too, as it may cover the next label.
       return Math.abs(scale.yOf(price) - middleOf(phrase)) < textHeight * TAG_REACH;
     });
   const edge = (from: number, direction: number) => {

@@ -25,7 +25,7 @@ const SIDE_REACH = 0.7;
 export function findPanels(surface: Surface, textHeight: number): Box[] {
   const panels = panelsUnder([], surface, textHeight);
   if (panels.length === 0) return panels;
-  // One may lie over a part of another, with a shadow around it.
+  // One panel may lie over a part of another, with a shadow around it.
   const shadow = textHeight * 3;
   const covers = panels.map(({ left, right, top, bottom }) => ({
     left: left - shadow,

@@ -146,7 +146,7 @@ function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean
       .find((colour) => contrast(colour, ground) > BORDER_CONTRAST);
   const hasBorder = (from: number, direction: number) =>
     Array.from({ length: Math.ceil(heightOf(phrase) * 1.3) }, (_, step) => from + step * direction).some(
-      // It may be dashed.
+      // The border may be dashed, so short pieces of it are looked at.
       (y) => [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => inkAt(x, y) !== undefined),
     );
   return (

@@ -54,7 +54,7 @@ export interface StageBoxProps {
   /** Its corners resize it without changing its proportions. */
   keepsProportions?: boolean;
   onSelect(): void;
-  /** Each move of a drag, and its end. */
+  /** `onFrame` hears of each move of a drag, `onCommit` of its end. */
   onFrame(frame: Rect): void;
   onCommit(): void;
   children?: ReactNode;

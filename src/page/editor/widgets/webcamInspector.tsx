@@ -8,7 +8,7 @@ const shapeLabel = (radius: number) =>
 export interface WebcamInspectorProps {
   placement: Required<WebcamPlacement>;
   onChange(change: Partial<WebcamPlacement>): void;
-  /** Each move of a slider, and its end. */
+  /** `onSlide` hears of each move of a slider, `onSettle` of its end. */
   onSlide(change: Partial<WebcamPlacement>): void;
   onSettle(): void;
 }

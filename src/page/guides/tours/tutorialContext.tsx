@@ -5,7 +5,7 @@ import { Button, Tooltip } from "../../ui/index.ts";
 export interface TutorialControls {
   /** Restarts the tour of the screen in front of the user. */
   replay: () => void;
-  /** The panel is showing. */
+  /** The tour's panel is showing. */
   active: boolean;
   /** The screen in front of the user has something to explain. */
   hasSteps: boolean;

@@ -248,7 +248,7 @@ export class DisturbedDay {
         return {};
       },
       releaseTrade: ({ sessionId }: JsonObject) => {
-        // Also those that could not be written whole on a full disk.
+        // Also the manifests that could not be written whole on a full disk.
         for (const name of readdirSync(this.manifestFolder))
           if (name.startsWith(`${sessionId}-`) && !pinOf(sessionId)) rmSync(join(this.manifestFolder, name));
         this.tidy();

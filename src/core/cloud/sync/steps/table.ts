@@ -121,7 +121,7 @@ export const STEPS = {
 } as const satisfies Record<string, Step>;
 export type StepName = keyof typeof STEPS;
 
-/** They come in this order, and never change the clip's state. */
+/** What follows an upload, in this order. None of these steps changes the clip's state. */
 export const FOLLOW_UPS = ["poster", "repost", "metadata", "post"] as const satisfies StepName[];
 
 /** Whether a follow-up is owed, allowed and still tried. */
