@@ -901,7 +901,7 @@ const ENDINGS: Record<string, (rig: CaptureRig) => Promise<unknown>> = {
     await eventually(() => expect(storedClips(rig)).toMatchObject([{ status: "raw" }]));
     expect(rig.controller.getStatus()).toMatchObject({ phase: "error", message: "The window is gone." });
     await rig.controller.footageSettled();
-    // Nothing says that the trade is still recording.
+    // No notice says that the trade is still recording.
     expect(rig.notices.map(({ title }) => title)).toEqual(["Trade recorded"]);
   },
   "waits a minute for its helper": async (rig) => {

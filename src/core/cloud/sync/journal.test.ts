@@ -92,7 +92,7 @@ test("each account finds its own journal again, also one that was put aside for 
     return journal.all().map(({ clip_id, attempts }) => `${clip_id} ${attempts}`);
   };
   expect(await clipsOf(open("ada"))).toEqual(["a 2"]);
-  // Nothing was written meanwhile that would name its owner.
+  // The file does not name its owner yet, as nothing has been written since.
   const bob = open("bob", "ada");
   expect(await clipsOf(bob)).toEqual([]);
   await bob.update("b", {});

@@ -106,7 +106,7 @@ async function sendOwedProject(use: Collaborators, parcel: Parcel, signal: Abort
       await dropSnapshot();
       throw refusal("This project was edited on another device. Reopen it before syncing these edits.");
     }
-    // Too long or too large to be edited elsewhere.
+    // The clip is too long or too large to be edited elsewhere.
     const unfit = error instanceof CloudRenderFallback && error.passing !== "source changed";
     if (!contested && !unfit) throw error;
     // The upload goes on without the project: the video is in the cloud.
