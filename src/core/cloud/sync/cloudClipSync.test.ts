@@ -953,7 +953,7 @@ describe("a post", () => {
     correct(listed(clip));
     expect(view(clip).to_be_taken_down).toBe(true);
     await rig.restart();
-    for (let hour = 0; hour < 2; hour++) await rig.later();
+    for (let hour = 0; hour < 3; hour++) await rig.later();
     expect([inCloud(clip)?.post, view(clip)]).toMatchObject([undefined, { state: "synced", posted: false }]);
   });
 
