@@ -1,7 +1,9 @@
 import { mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { setImmediate } from "node:timers/promises";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { DesktopEvent, DesktopNotice } from "#contract/desktopApi.ts";
+import type { CloudRenderService } from "#core/cloud/index.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
@@ -91,4 +93,25 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
   expect(readdirSync(join(folder, "edited"))).toEqual(["preview.mp4"]);
   const statesOf = (...ids: string[]) => ids.map((id) => account.cloud.view(id).state);
   expect(statesOf("half sent", "unfinished")).toEqual(["local_only", "deletion_pending"]);
+});
+
+test("a clip that is deleted just before a quit is not posted at the next start, however slow the disk is", async () => {
+  const rig = await accountRig();
+  const account = await rig.launch();
+  await account.signIn();
+  const cloud = account.cloudQueues.current;
+  await cloud.journal.update("a", { state: "synced", source_uploaded: true, post_when_synced: true });
+  const store = { getClip: () => rawClip({ id: "a" }), removeClip: () => new Promise(() => {}) };
+  const renders = { abandon: vi.fn(async () => {}) };
+  const { deleteClip } = libraryRequests(
+    { store, account: { cloud } } as unknown as Services,
+    {} as PageEvents,
+    new ClipWork(),
+    renders as unknown as CloudRenderService,
+  );
+  void deleteClip("a");
+  await setImmediate();
+  await account.dispose();
+  expect(renders.abandon).toHaveBeenCalled();
+  expect(JSON.parse(readFileSync(cloud.journal.filePath, "utf8")).clips.a.post_when_synced).toBe(false);
 });

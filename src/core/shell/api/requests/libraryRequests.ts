@@ -32,15 +32,16 @@ export function libraryRequests(
     async deleteClip(id) {
       const clip = store.getClip(id);
       if (!clip) return false;
-      // On a full disk the library may be writable only once the folder has made room.
-      const written = await store.removeClip(id).catch(() => false);
-      work.stop(id);
-      await account?.cloud.journal.load();
       const cloud = account?.cloud;
-      // Otherwise an upload that has the file open would go on, and post the clip.
+      const removed = store.removeClip(id).catch(() => false);
+      work.stop(id);
+      // At once: after a quit, too, no upload goes on, and no clip is posted.
       cloud?.removeFromQueue(id, clip).catch(() => {});
+      const abandoned = renders?.abandon(id).catch(() => {});
+      // On a full disk the library may be writable only once the folder has made room.
+      const written = await removed;
       void controller.releaseDeletedClips();
-      await renders?.abandon(id).catch(() => {});
+      await Promise.all([cloud?.journal.load(), abandoned]);
       // The work that was stopped may not have removed its unfinished files yet.
       for (const folder of [vault.directoryFor(id), vault.exportsDirectoryFor(clip)])
         await removeUnfinished(folder, { ofThisRun: true });
