@@ -70,6 +70,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.journal.get(clipId) ? this.isWanted(clipId) : takesNewClips;
   }
 
+  /** Whether the cloud has a video of the clip, be it one that is being replaced. */
+  hasVideo(clipId: string): boolean {
+    const { synced_at, source_uploaded } = this.journal.of(clipId);
+    return synced_at !== null || source_uploaded;
+  }
+
   /** Rejects when the clip's exported file is gone, and the clip has to be exported anew. */
   async findExport(clipId: string): Promise<void> {
     const clip = this.use.clips.getClip(clipId);
@@ -114,7 +120,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // stays.
     if (!exported.cloudSource) {
       if (!this.takesUnasked(exported.id, true)) return this.deleteRendered(exported.id);
-      if (reason && reason !== "not_signed_in" && !this.hadCopy(exported.id))
+      if (reason && reason !== "not_signed_in" && !this.hasVideo(exported.id))
         return this.deleteRendered(exported.id);
     }
     await this.worker.restart(exported.id);
@@ -139,7 +145,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
    */
   async forgetRendered(clipId: string): Promise<void> {
     await this.journal.load();
-    if (!this.hadCopy(clipId)) await this.deleteRendered(clipId);
+    if (!this.hasVideo(clipId)) await this.deleteRendered(clipId);
   }
 
   /** The upload session stays, so the transfer can go on where it stopped. */
@@ -306,11 +312,6 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   private isWanted(clipId: string): boolean {
     const { state, deletion_attempts } = this.journal.of(clipId);
     return state !== "local_only" && deletion_attempts === null;
-  }
-
-  private hadCopy(clipId: string): boolean {
-    const { synced_at, source_uploaded } = this.journal.of(clipId);
-    return synced_at !== null || source_uploaded;
   }
 
   private async deleteRendered(clipId: string): Promise<void> {

@@ -56,6 +56,7 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
   await journal.update("synced", { source_uploaded: true });
   await journal.update("posted", { source_uploaded: true, posted: true });
   await journal.update("being taken down", { source_uploaded: true, posted: true, unpost_owed: true });
+  await journal.update("being replaced", { state: "paused", synced_at: "2026-03-04T15:00:00.000Z" });
   await journal.update("half sent", { state: "paused", cloud_created: true });
   const sent = { bytes_sent: 9, bytes_total: 9, source_uploaded: true };
   await journal.update("unfinished", { state: "error", cloud_created: true, ...sent });
@@ -75,7 +76,15 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
   const { deleteClip } = libraryRequests(services as unknown as Services, events, new ClipWork());
   // What an edit leaves on a clip that was never uploaded.
   const cloudProject = { accountId: rig.trader.id, localEditsPending: true };
-  for (const id of ["edited", "half sent", "unfinished", "synced", "posted", "being taken down"]) {
+  for (const id of [
+    "edited",
+    "half sent",
+    "unfinished",
+    "being replaced",
+    "synced",
+    "posted",
+    "being taken down",
+  ]) {
     await store.upsertClip(rawClip({ id, cloudProject }));
     mkdirSync(vault.directoryFor(id), { recursive: true });
     for (const name of ["preview.mp4", `.preview-${process.pid}-17.tmp.mp4`])
@@ -84,6 +93,8 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
   }
   expect(told).toEqual([
     ...Array(4).fill("Moved to the trash"),
+    "Deleted from this computer only",
+    "Moved to the trash",
     "Deleted from this computer only",
     "Moved to the trash",
     "Deleted here, but still posted",

@@ -67,8 +67,8 @@ export function libraryRequests(
           title: "Deleted for good",
           message: `${clipName(clip)} was on a drive without a trash, so its recording is gone.`,
         });
-      const { posted, unpost_owed, source_uploaded, deletion_attempts } = cloud?.journal.get(id) ?? {};
-      const isInCloud = clip.cloudSource || (source_uploaded && deletion_attempts === null);
+      const { posted, unpost_owed, deletion_attempts } = cloud?.journal.get(id) ?? {};
+      const isInCloud = clip.cloudSource || (deletion_attempts === null && cloud?.hasVideo(id));
       if (posted && !unpost_owed)
         events.notify({
           level: "warning",
