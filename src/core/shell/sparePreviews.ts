@@ -4,6 +4,7 @@ import { FULL_DISK, SerialQueue } from "#core/common/index.ts";
 import { type ClipChanges, type ClipStore, type ClipVault, freeBytes } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 
 const MEGABYTE = 1024 ** 2;
 /** Some minutes of chart and camera. */
@@ -35,9 +36,10 @@ export class SparePreviews {
 
   /**
    * Fails where a preview or an export of this clip may not fit. A preview is as large as the footage. An export is mostly
-   * far smaller, so it is refused only while a session needs the room.
+   * far smaller than the footage that it plays, so it is refused only while a session needs the room.
    */
-  async makeRoomFor(purpose: "preview" | "export", { segments, rawPath = "" }: ClipRecord): Promise<void> {
+  async makeRoomFor(purpose: "preview" | "export", clip: ClipRecord): Promise<void> {
+    const { segments, rawPath = "" } = clip;
     const footage = segments.length > 0 ? segments.map(({ path }) => path) : [rawPath];
     const sizes = footage.map((path) =>
       stat(path).then(
@@ -45,7 +47,8 @@ export class SparePreviews {
         () => 0,
       ),
     );
-    const bytes = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
+    const recorded = (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
+    const bytes = purpose === "export" ? recorded * playedShare(clip) : recorded;
     const isSessionOn = this.parts.isSessionOn();
     const kept = isSessionOn ? KEPT_FOR_SESSION : 0;
     await this.makeRoom(bytes + kept);
@@ -95,4 +98,9 @@ export class SparePreviews {
       return isReadable && rawPath === path && status !== "rendering" && !isMerging;
     });
   }
+}
+
+function playedShare(clip: ClipRecord): number {
+  const { plan } = effectiveEdit(clip);
+  return plan ? Math.min(1, plan.estimatedDurationSeconds / plan.sourceDurationSeconds) : 1;
 }

@@ -139,8 +139,8 @@ test.each([
 );
 
 describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade", () => {
-  function onSmallDisk() {
-    const disk = new SmallDisk(4096);
+  function onSmallDisk(kilobytes = 4096) {
+    const disk = new SmallDisk(kilobytes);
     onTestFinished(() => disk.remove());
     return { disk, ...setUp(undefined, disk.folder) };
   }
@@ -183,5 +183,17 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     await previews.makeRoomFor("export", clip);
     session.isOn = true;
     await expect(previews.makeRoomFor("export", clip)).rejects.toThrow("wait for the end of the session");
+  });
+
+  test("during a session an export takes only the room of what it plays", async () => {
+    const { store, media, previews, footage, session } = onSmallDisk(160 * 1024);
+    const clip = rawClip({ id: "a", segments: footage(1) });
+    writeFileSync(clip.segments[0]!.path, Buffer.alloc(20 * 1024 ** 2));
+    await store.upsertClip(clip);
+    const adopted = await media.adopt(clip);
+    session.isOn = true;
+    await expect(previews.makeRoomFor("export", adopted)).rejects.toThrow("This clip needs 20 MB");
+    const autoEdit = { sourceDurationSeconds: 60, estimatedDurationSeconds: 10, segments: [] };
+    await previews.makeRoomFor("export", { ...adopted, autoEdit });
   });
 });
