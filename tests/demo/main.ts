@@ -114,6 +114,17 @@ async function showVideo(page: DrivenWindow, chart: DemoChart): Promise<void> {
     await page.press("Space");
     console.log("The video is ready, and plays in Velmora.");
   } else {
+    // A slow computer draws a picture long after it has read it, and tells only of those that are new.
+    await page.waitFor("the picture to be drawn", () => {
+      const video = document.querySelector<HTMLVideoElement>(".ce-video[data-active=true]")!;
+      if (!video.seeking) {
+        video.requestVideoFrameCallback(() => {
+          video.dataset.drawn = "true";
+        });
+        video.currentTime += 0.001;
+      }
+      return video.dataset.drawn;
+    });
     await page.screenshot(kept.picture);
     console.log(`The video is ready. Velmora shows it like this: ${kept.picture}`);
   }
