@@ -895,6 +895,17 @@ describe("a post", () => {
     expect([view(clip).posted, count(POST)]).toEqual([true, hours + 1]);
   });
 
+  test("of a synced clip's new export can be called off while that is uploaded", async () => {
+    const clip = await upload(rig.addClip());
+    const { exportPath } = rig.change(clip.id, { exportPath: rig.file(3 * CHUNK, ".mp4") });
+    const release = await halfway(clip, { source: "export", postWhenSynced: true });
+    expect(view(clip).to_be_posted).toBe(true);
+    await rig.cloud.unpost(clip.id);
+    release();
+    await rig.later();
+    expect([same(inCloud(clip)?.objects.export, exportPath), count(POST)]).toEqual([true, 0]);
+  });
+
   test("that waits ends with the copy that is deleted elsewhere, and does not come back with the next", async () => {
     const clip = await upload(rig.addClip());
     service.faults.fail(POST, { status: 503 });

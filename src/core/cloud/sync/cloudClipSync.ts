@@ -102,8 +102,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       wish.projectSnapshot && clip && isSaved(clip, accountId) ? clip : wish.projectSnapshot;
     const patch = enqueued(journal.of(clipId), { ...wish, includeMediaTracks, projectSnapshot }, facts);
     this.worker.hurry(clipId);
-    const isToBePosted = patch.post_when_synced && journal.of(clipId).state === "synced";
     const written = journal.update(clipId, patch);
+    // Whoever posts a clip that has nothing to upload hears what came of it. An upload may take hours.
+    const isToBePosted = patch.post_when_synced && journal.of(clipId).state === "synced";
     await Promise.all([written, isToBePosted && this.worker.now(clipId)]);
     return this.view(clipId);
   }
