@@ -153,7 +153,7 @@ describe("during a trade", () => {
     await pill.evaluate("delete window.released");
     // A press just below the pill raises the main window as far as it can rise.
     await reaches(page, { x: 30, y: 90 });
-    await reaches(pill, { x: 30, y: 32 });
+    await reaches(pill, await pill.locate("2 long"));
   });
 
   test("malformed messages of the page are dropped", async () => {

@@ -900,6 +900,7 @@ const ENDINGS: Record<string, (rig: CaptureRig) => Promise<unknown>> = {
     rig.helper.comeBack();
     await eventually(() => expect(storedClips(rig)).toMatchObject([{ status: "raw" }]));
     expect(rig.controller.getStatus()).toMatchObject({ phase: "error", message: "The window is gone." });
+    await eventually(() => expect(rig.notices).not.toEqual([]));
     await rig.controller.footageSettled();
     // No notice says that the trade is still recording.
     expect(rig.notices.map(({ title }) => title)).toEqual(["Trade recorded"]);
