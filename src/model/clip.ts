@@ -111,7 +111,11 @@ const exportOutcomeSchema = z.object({
   withoutCamera: z.boolean().optional(),
   fileBytes: z.number(),
   encodeSeconds: z.number(),
-  /** When the export read the clip. Later edits are not in the file. */
+  /** The edit and the layout by their `updatedAt`, and the ticker, as the export read them. */
+  madeFrom: z
+    .object({ edit: time.optional(), layout: time.optional(), symbol: z.string().optional() })
+    .optional(),
+  /** When the export read the clip, as earlier builds noted it in place of `madeFrom`. */
   startedAt: time.optional(),
   completedAt: time,
   /** The stretches of the recording that the file plays. */

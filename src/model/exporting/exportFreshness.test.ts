@@ -11,23 +11,30 @@ const edit = (fields: Partial<ClipUserEdit> = {}) => ({
   updatedAt: at(10),
   ...fields,
 });
-const file = { startedAt: at(20), completedAt: at(40), encodeSeconds: 15, layoutId: null, settings: {} };
+const made = { completedAt: at(40), encodeSeconds: 15, layoutId: null, settings: {} };
+const file = { ...made, madeFrom: { edit: at(10), symbol: "NQ" } };
+/** As earlier builds noted it. */
+const oldFile = { ...made, startedAt: at(20) };
 const inLayout = {
   userEdit: edit({ selectedLayoutId: layout.id }),
-  lastExport: { ...file, layoutId: layout.id },
+  lastExport: { ...file, layoutId: layout.id, madeFrom: { ...file.madeFrom, layout: at(10) } },
+};
+const inLayoutOfOld = { ...inLayout, lastExport: { ...oldFile, layoutId: layout.id } };
+const inFuture = {
+  userEdit: edit({ updatedAt: at(59) }),
+  lastExport: { ...file, madeFrom: { ...file.madeFrom, edit: at(59) } },
 };
 const filmed = { webcamPath: "/camera.mp4", webcamHasAudio: true };
 const symbolCaption = edit({ overlays: [{ text: "{Symbol}!" }] as ClipUserEdit["overlays"] });
+const neverEdited = { userEdit: undefined, lastExport: { ...file, madeFrom: { symbol: "NQ" } } };
 
 test.each<[string, object, boolean, string?]>([
   ["edited before it", {}, false],
-  ["never edited", { userEdit: undefined }, false],
+  ["never edited", neverEdited, false],
+  ["edited for the first time", { lastExport: neverEdited.lastExport }, true],
   ["edited while it ran", { userEdit: edit({ updatedAt: at(22) }) }, true],
-  [
-    "edited while an export ran that did not note its start",
-    { userEdit: edit({ updatedAt: at(30) }), lastExport: { ...file, startedAt: undefined } },
-    true,
-  ],
+  ["edited while it ran, on a computer whose clock is slow", { userEdit: edit({ updatedAt: at(5) }) }, true],
+  ["edited before it, on a computer whose clock is fast", inFuture, false],
   ["followed by a failed one", { status: "failed" }, true],
   ["made through its layout", inLayout, false],
   ["made before its layout changed", inLayout, true, at(21)],
@@ -35,27 +42,45 @@ test.each<[string, object, boolean, string?]>([
   ["made through another layout than the edit's", { lastExport: inLayout.lastExport }, false],
   ["made through another layout, which changed", { lastExport: inLayout.lastExport }, true, at(21)],
   ["made without the edit's layout", { ...inLayout, lastExport: file }, false],
-  [
-    "made through its layout by a version that noted that on the clip alone",
-    { ...inLayout, lastExport: { ...file, layoutId: undefined }, layoutId: layout.id },
-    false,
-  ],
   ["whose camera was taken out, without a layout", filmed, false],
   [
     "whose camera was taken out, in the file as well",
     { ...filmed, ...inLayout, lastExport: { ...inLayout.lastExport, withoutCamera: true } },
     false,
   ],
-  ["whose camera was taken out, which earlier builds left in its layout", { ...filmed, ...inLayout }, true],
-  ["renamed after it, where no ticker shows", { symbolEditedAt: at(50) }, false],
+  ["renamed after it, where no ticker shows", { symbol: "ES" }, false],
+  ["renamed after it, with the ticker in a caption", { symbol: "ES", userEdit: symbolCaption }, true],
+  ["renamed after it, with the ticker in its layout", { symbol: "ES", ...inLayout }, true],
+  ["renamed, and back again", { symbolEditedAt: at(50), ...inLayout }, false],
+  ["edited before it, by an earlier build", { lastExport: oldFile }, false],
   [
-    "renamed after it, with the ticker in a caption",
-    { symbolEditedAt: at(50), userEdit: symbolCaption },
+    "edited while it ran in an earlier build",
+    { userEdit: edit({ updatedAt: at(22) }), lastExport: oldFile },
     true,
   ],
-  ["renamed after it, with the ticker in its layout", { symbolEditedAt: at(50), ...inLayout }, true],
+  [
+    "edited while an export ran that did not note its start",
+    { userEdit: edit({ updatedAt: at(30) }), lastExport: made },
+    true,
+  ],
+  ["made by an earlier build before its layout changed", inLayoutOfOld, true, at(21)],
+  [
+    "made through its layout by a version that noted that on the clip alone",
+    { ...inLayout, lastExport: { ...made, layoutId: undefined }, layoutId: layout.id },
+    false,
+  ],
+  [
+    "whose camera was taken out, which earlier builds left in its layout",
+    { ...filmed, ...inLayoutOfOld },
+    true,
+  ],
+  [
+    "renamed after an earlier build made it, with the ticker in its layout",
+    { symbolEditedAt: at(50), ...inLayoutOfOld },
+    true,
+  ],
 ])("whether the export of a clip is stale: %s", (_, fields, stale, updatedAt = at(10)) => {
   const lastExport = file as unknown as ExportOutcome;
-  const clip = { status: "ready", userEdit: edit(), lastExport, ...fields } as ClipRecord;
+  const clip = { status: "ready", symbol: "NQ", userEdit: edit(), lastExport, ...fields } as ClipRecord;
   expect(clipNeedsExport(clip, [{ ...layout, updatedAt }])).toBe(stale);
 });

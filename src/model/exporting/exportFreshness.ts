@@ -1,4 +1,4 @@
-import type { ClipRecord } from "../clip.ts";
+import type { ClipRecord, ExportOutcome } from "../clip.ts";
 import { effectiveEdit } from "../effectiveEdit.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
 import { hasCameraBox } from "../layouts/layoutCamera.ts";
@@ -9,6 +9,16 @@ export function layoutIdOfFile({ lastExport, layoutId }: ClipRecord): string | n
   const { layoutId: noted = layoutId ?? null } = lastExport ?? {};
   return noted;
 }
+
+/** The versions that an export through this layout is made from. Two computers have two clocks: only equal ones are the same. */
+export const versionsIn = (
+  { userEdit, symbol }: ClipRecord,
+  layout: Pick<ClipLayout, "updatedAt"> | undefined,
+): NonNullable<ExportOutcome["madeFrom"]> => ({
+  edit: userEdit?.updatedAt,
+  layout: layout?.updatedAt,
+  symbol,
+});
 
 /** Whether the clip was changed since its last export, or the file may show what was taken out. */
 export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]): boolean {
@@ -22,6 +32,13 @@ export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]
   // Earlier builds drew a camera that the user had taken out in the layout's own box.
   if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !lastExport.withoutCamera) return true;
 
+  const { madeFrom } = lastExport;
+  if (madeFrom) {
+    const { edit, layout: design, symbol } = versionsIn(clip, layout);
+    const isRenamed = madeFrom.symbol !== symbol && showsSymbol(clip, layout);
+    return madeFrom.edit !== edit || madeFrom.layout !== design || isRenamed;
+  }
+  // Earlier builds noted only when they read the clip, or even only when they were done.
   const startedAt = lastExport.startedAt
     ? Date.parse(lastExport.startedAt)
     : Date.parse(lastExport.completedAt) - lastExport.encodeSeconds * 1000;

@@ -88,7 +88,6 @@ async function setUp({ reallyRender = false } = {}) {
           template: "clean",
           settings: DEFAULT_EXPORT_SETTINGS,
           outputPath: path,
-          startedAt: "",
         },
         async (entry) => entry,
       ),
@@ -185,7 +184,6 @@ test("an export whose video is being stored is not resumed", async () => {
     template: "clean",
     settings: DEFAULT_EXPORT_SETTINGS,
     outputPath,
-    startedAt: "",
   } as const;
   await renders.render(order, () => renders.resume());
   expect(hooks.recovered).not.toHaveBeenCalled();
@@ -277,14 +275,11 @@ test.each<[string, Partial<ClipRecord>, number]>([
 test("an export whose end cannot be written down has succeeded all the same", async () => {
   const { renders, clip, outputPath, file } = await setUp();
   const settings = DEFAULT_EXPORT_SETTINGS;
-  const kept = await renders.render(
-    { clip, template: "clean", settings, outputPath, startedAt: "" },
-    async () => {
-      rmSync(file("cloud-render-jobs.json"));
-      mkdirSync(join(file("cloud-render-jobs.json"), "full"), { recursive: true });
-      return "kept";
-    },
-  );
+  const kept = await renders.render({ clip, template: "clean", settings, outputPath }, async () => {
+    rmSync(file("cloud-render-jobs.json"));
+    mkdirSync(join(file("cloud-render-jobs.json"), "full"), { recursive: true });
+    return "kept";
+  });
   expect(kept).toBe("kept");
 });
 

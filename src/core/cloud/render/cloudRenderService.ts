@@ -181,7 +181,7 @@ export class CloudRenderService {
 
   private async begin(order: RenderOrder): Promise<CloudRenderJobEntry> {
     const { account, appVersion, hooks } = this.options;
-    const { clip, outputPath, startedAt } = order;
+    const { clip, outputPath } = order;
     const pending = await this.hasPending(clip.id);
     const { accountId } = this;
     if (!accountId) throw new CloudRenderFallback("Sign in to use cloud rendering.");
@@ -220,7 +220,6 @@ export class CloudRenderService {
         clip,
         accountId,
         requestId,
-        startedAt,
         outputPath,
         syncToCloud,
         previewPath: localPreview ?? join(dirname(outputPath), `source-preview-${requestId}.mp4`),

@@ -25,8 +25,6 @@ export interface RenderOrder {
   layout?: ClipLayout;
   settings: ExportSettings;
   outputPath: string;
-  /** When the clip was read. */
-  startedAt: string;
 }
 
 export interface PreparationHooks {

@@ -22,7 +22,6 @@ export interface CloudRenderJobEntry extends PreparedInputs {
   accountId: string;
   /** The idempotency key of the job's creation. */
   requestId: string;
-  startedAt?: string;
   outputPath: string;
   previewPath: string;
   syncToCloud: boolean;

@@ -164,7 +164,6 @@ export class ClipExporter {
     const { store, clips, account, shell, layouts } = this.services;
     const exportedBy = account?.session.accountId ?? null;
     const owner = account?.state.ownerOfClips ?? null;
-    const readAt = new Date().toISOString();
     await this.media.adopt(clip);
     // Once the application quits, no export is noted that the next start would call interrupted.
     this.media.work.signalOf(clip.id).throwIfAborted();
@@ -193,7 +192,7 @@ export class ClipExporter {
     const ownLayoutId = rendering.userEdit?.selectedLayoutId;
     const ownLayout = ownLayoutId ? layouts.getLayout(ownLayoutId) : undefined;
     const source = withNotedCamera({ ...rendering, recordedSize: plan.recordedSize }, ownLayout);
-    const order = { clip: source, template, layout, settings, outputPath, startedAt: readAt };
+    const order = { clip: source, template, layout, settings, outputPath };
     const began = performance.now();
     const fromCloud = inCloud ? await this.renderInCloud(order) : undefined;
     const { completed, result } = fromCloud ?? (await this.renderHere(order, began));
@@ -221,10 +220,7 @@ export class ClipExporter {
     }
   }
 
-  private async renderHere(
-    { clip, template, layout, settings, outputPath, startedAt }: RenderOrder,
-    began: number,
-  ) {
+  private async renderHere({ clip, template, layout, settings, outputPath }: RenderOrder, began: number) {
     const { clips, renderer, shell, previews } = this.services;
     if (!clip.cloudSource) await previews.makeRoomFor("export", clip);
     const reportProgress = ({ ratio }: { ratio: number }) =>
@@ -239,9 +235,8 @@ export class ClipExporter {
     const encodeSeconds = (performance.now() - began) / 1000;
     const completedAt = new Date().toISOString();
     const circumstances = {
-      layoutId: layout?.id ?? null,
+      layout,
       withoutCamera: effectiveEdit(clip).camera?.hidden,
-      startedAt,
       completedAt,
       encodeSeconds,
     };

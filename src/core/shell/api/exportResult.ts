@@ -2,17 +2,16 @@ import type { RenderResult } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { describeLost, withoutLost } from "#model/editing/lostFootage.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { versionsIn } from "#model/exporting/exportFreshness.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 
 /** What a finished export leaves on its clip, wherever it was rendered. */
 
 export type ExportResult = Omit<RenderResult, "estimatedDurationSeconds">;
 
 export interface ExportCircumstances {
-  /** Null for an export without one. */
-  layoutId: string | null;
+  layout?: Pick<ClipLayout, "id" | "updatedAt">;
   withoutCamera?: boolean;
-  /** When the export read the clip. */
-  startedAt?: string;
   completedAt: string;
   encodeSeconds: number;
 }
@@ -20,7 +19,7 @@ export interface ExportCircumstances {
 export const exportedFields = (
   exported: ClipRecord,
   result: ExportResult,
-  circumstances: ExportCircumstances,
+  { layout, ...circumstances }: ExportCircumstances,
 ): Partial<ClipRecord> => ({
   exportPath: result.outputPath,
   verified: result.verified,
@@ -31,6 +30,8 @@ export const exportedFields = (
     quality: result.settings.quality,
     outputPath: result.outputPath,
     fileBytes: result.fileBytes,
+    layoutId: layout?.id ?? null,
+    madeFrom: versionsIn(exported, layout),
     ...circumstances,
     encodeSeconds: Math.round(circumstances.encodeSeconds * 100) / 100,
     segments: withoutLost(effectiveEdit(exported).plan?.segments ?? [], result.lostFootage),

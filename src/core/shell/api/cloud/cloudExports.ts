@@ -153,7 +153,7 @@ export class CloudExports {
     times: { completedAt: string; encodeSeconds: number },
   ): Promise<CloudExport> {
     const { services, account } = this;
-    const { clip, accountId, outputPath, startedAt } = entry;
+    const { clip, accountId, outputPath } = entry;
     const { layout } = entry.recipe;
     // A request that an earlier build has sent may have drawn the camera in the layout's own box.
     const withoutCamera = effectiveEdit(clip).camera?.hidden && !hasCameraBox(layout);
@@ -165,7 +165,7 @@ export class CloudExports {
     const completed = await services.clips.apply(clip.id, (latest) => {
       if (latest.renderRevision !== clip.renderRevision) return undefined;
       return {
-        ...exportedFields(clip, result, { ...times, startedAt, layoutId: layout?.id ?? null, withoutCamera }),
+        ...exportedFields(clip, result, { ...times, layout, withoutCamera }),
         rawPath: !latest.cloudSource && hasSameFootage(latest, clip) ? entry.previewPath : latest.rawPath,
         recordedSize: latest.recordedSize ?? clip.recordedSize,
         thumbnailPath,

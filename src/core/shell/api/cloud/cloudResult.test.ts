@@ -24,7 +24,6 @@ const result = {
 
 test("a result with no more than the needed facts completes a clip that the library can read again", async () => {
   const fields = exportedFields(rawClip({ id: "c" }), await cloudResult({ result }, video), {
-    layoutId: null,
     completedAt: "now",
     encodeSeconds: 0,
   });

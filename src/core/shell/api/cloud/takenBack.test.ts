@@ -90,7 +90,7 @@ async function computer() {
           renderRevision: randomUUID(),
         }));
         const settings = DEFAULT_EXPORT_SETTINGS;
-        const order = { clip: rendering, template: "clean", settings, outputPath, startedAt: "" } as const;
+        const order = { clip: rendering, template: "clean", settings, outputPath } as const;
         await cloudExports.export(order);
       },
       async quit() {
