@@ -164,6 +164,32 @@ test("every trade is exported as soon as it is recorded, and at the next start w
     .toEqual(["at the quit: ready", "first: ready", "left raw: raw", "second: ready"]);
 });
 
+test("by itself a clip is exported as its edit has it, and in the default layout only while nobody has edited it", async () => {
+  const { store, renders, capture } = await setUp();
+  const [standard, chosen] = BUILT_IN_LAYOUTS.map(({ id }) => id);
+  await store.updateSettings({ defaultLayoutId: standard });
+  const clip = trade(await footage(1));
+  const userEdit = {
+    sourceDurationSeconds: 1,
+    estimatedDurationSeconds: 1,
+    segments: [{ start: 0, end: 1, speed: 1, kind: "context" as const }],
+    overlays: [],
+    updatedAt: "2126-09-04T15:00:00.000Z",
+  };
+  await capture({ ...clip, id: "untouched" });
+  await capture({ ...clip, id: "in no layout", userEdit });
+  await capture({ ...clip, id: "chosen late" });
+  await store.upsertClip({
+    ...store.getClip("chosen late")!,
+    userEdit: { ...userEdit, selectedLayoutId: chosen },
+  });
+  await started(renders, 3);
+  for (const { finish } of renders) await finish();
+  const shown = () =>
+    Object.fromEntries(store.getClips().map(({ id, lastExport }) => [id, lastExport?.layoutId]));
+  await expect.poll(shown).toEqual({ untouched: standard, "in no layout": null, "chosen late": chosen });
+});
+
 test("a trade that found no room on the disk is exported later", async () => {
   const { store, exporter, renders, capture, notices } = await setUp();
   await capture(trade(await footage(1)));

@@ -59,7 +59,6 @@ export class ClipExporter {
     const { store } = this.services;
     const clip = store.getClip(id);
     if (!clip) throw new Error("The requested clip no longer exists.");
-    const layout = request.layout ?? this.chosenLayout(clip);
     if (this.running.has(id)) throw new Error("This clip is already rendering.");
     this.running.add(id);
     try {
@@ -68,7 +67,7 @@ export class ClipExporter {
       if (!clip.cloudSource) await assertHasFootage(clip);
       const inCloud = this.goesToCloud(clip, request);
       if (!(inCloud && (await this.cloud?.renders.hasPending(id))))
-        return await this.render(clip, { ...request, layout }, inCloud);
+        return await this.render(clip, request, inCloud);
       this.events.notify({
         level: "info",
         title: "Cloud export already running",
@@ -97,6 +96,12 @@ export class ClipExporter {
     return layout;
   }
 
+  private get defaultLayout(): ClipLayout | undefined {
+    const { store, layouts } = this.services;
+    const { defaultLayoutId } = store.getSettings();
+    return defaultLayoutId ? layouts.getLayout(defaultLayoutId) : undefined;
+  }
+
   private goesToCloud(clip: ClipRecord, { trigger, settings }: ExportRequest): boolean {
     const { cloudRenderingEnabled, exportSettings } = this.services.store.getSettings();
     const chosen = trigger === "automatic" ? undefined : (settings?.exportMode ?? exportSettings?.exportMode);
@@ -104,11 +109,9 @@ export class ClipExporter {
   }
 
   private async exportByItself(clip: ClipRecord): Promise<void> {
-    const { store, layouts } = this.services;
-    const { defaultLayoutId } = store.getSettings();
-    const layout = defaultLayoutId ? layouts.getLayout(defaultLayoutId) : undefined;
+    const { store } = this.services;
     try {
-      await this.export(clip.id, { trigger: "automatic", layout });
+      await this.export(clip.id, { trigger: "automatic" });
     } catch (error) {
       if (this.media.work.signalOf(clip.id).aborted || !store.getClip(clip.id)) return;
       if (!isNodeError(error, FULL_DISK)) this.leaveRaw(clip.id);
@@ -158,7 +161,7 @@ export class ClipExporter {
   private async renderAs(
     renderRevision: string,
     clip: ClipRecord,
-    { template: asked, layout, settings: patch, trigger = "manual" }: ExportRequest,
+    { template: asked, layout: askedLayout, settings: patch, trigger = "manual" }: ExportRequest,
     inCloud: boolean,
   ): Promise<ClipRecord> {
     const { store, clips, account, shell, layouts } = this.services;
@@ -167,15 +170,20 @@ export class ClipExporter {
     await this.media.adopt(clip);
     // Once the application quits, no export is noted that the next start would call interrupted.
     this.media.work.signalOf(clip.id).throwIfAborted();
-    const rendering = await clips.apply(clip.id, ({ layoutId, template }) => ({
-      renderRevision,
-      template: asked ?? template,
-      layoutId: layout && (trigger === "automatic" ? layout.id : layoutId),
-      status: "rendering",
-      // Quitting may cut it off; a cloud export goes on by itself.
-      awaitsExport: (trigger === "automatic" && !inCloud) || undefined,
-      failureReason: undefined,
-    }));
+    let layout = askedLayout;
+    const rendering = await clips.apply(clip.id, (latest) => {
+      // The default is for clips that nobody has edited. Until now footage was copied, perhaps for minutes.
+      layout ??= trigger === "automatic" && !latest.userEdit ? this.defaultLayout : this.chosenLayout(latest);
+      return {
+        renderRevision,
+        template: asked ?? latest.template,
+        layoutId: layout && (trigger === "automatic" ? layout.id : latest.layoutId),
+        status: "rendering",
+        // Quitting may cut it off; a cloud export goes on by itself.
+        awaitsExport: (trigger === "automatic" && !inCloud) || undefined,
+        failureReason: undefined,
+      };
+    });
 
     const { template } = rendering;
     const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
