@@ -156,13 +156,14 @@ test.each<[string, string, { layout?: string; edited: boolean; camera: boolean }
   240_000,
 );
 
-test("an edited clip that was exported through another layout is posted in that", async () => {
+test("a clip that was exported through another layout is posted as the stage shows it", async () => {
   const clip = clips.OTHERWISE!;
-  const { exportPath } = await ask(page, "renderClipWithLayout", clip.id, LAYOUT);
+  const otherwise = await ask(page, "renderClipWithLayout", clip.id, LAYOUT);
   await openInEditor(page, clip);
   await page.click({ role: "button", name: "Post" });
   await page.locate({ role: "button", name: "Posted" }, 90_000);
-  expect((await storedClip(page, clip)).exportPath).toBe(exportPath);
+  const { exportPath, lastExport } = await storedClip(page, clip);
+  expect([otherwise.lastExport!.layoutId, lastExport!.layoutId]).toEqual([LAYOUT, null]);
   const { post } = service.state.clips.find(service.trader, clip.id)!;
   expect(readFileSync(post!.video.path).equals(readFileSync(exportPath!))).toBe(true);
 }, 240_000);

@@ -148,11 +148,12 @@ export function PostControls() {
   );
 }
 
-/** Whether the clip's exported file shows its saved edit. */
+/** Whether the clip's exported file shows what the stage does. One in another layout was made for something else. */
 function showsEdit({ document }: Editor): boolean {
-  const { clip } = document;
+  const { clip, state } = document;
+  if (layoutIdOfFile(clip) !== (state.selectedLayoutId ?? null)) return false;
   const layouts = useVelmoraStore.getState().boot?.layouts ?? [];
-  const layout = layouts.find(({ id }) => id === layoutIdOfFile(clip));
+  const layout = layouts.find(({ id }) => id === state.selectedLayoutId);
   return !clipNeedsExport(clip, layouts) && !document.unsavedCamera(layout);
 }
 
