@@ -1,7 +1,15 @@
 import { expect, test } from "vitest";
 import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
 import type { AccountSection, CloudClipView, CloudView } from "#contract/account/section.ts";
-import { editorPostState, postButtonModel, postingAvailability, uploadButtonModel } from "./posting.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
+import {
+  editorPostState,
+  isReadyToPost,
+  postButtonModel,
+  postingAvailability,
+  uploadButtonModel,
+} from "./posting.ts";
 
 const on = { sync_enabled: true, blocked_reason: null };
 
@@ -55,3 +63,20 @@ test.each([
     expect(postingAvailability(section, { webcamPath }).available).toBe(available);
   },
 );
+
+const [layout] = BUILT_IN_LAYOUTS;
+const inLayout = { layoutId: layout!.id, completedAt: "noon", madeFrom: { layout: layout!.updatedAt } };
+const neverEdited = { status: "ready", lastExport: inLayout } as ClipRecord;
+const edited = { ...neverEdited, userEdit: { updatedAt: "dawn", segments: [] as object[] } } as ClipRecord;
+test.each<[string, ClipRecord, Partial<CloudClipView>, boolean, string?]>([
+  ["the cloud has its file", neverEdited, { exported_at: "noon" }, true],
+  ["its layout was changed since", neverEdited, { exported_at: "noon" }, false, "later"],
+  ["the cloud has an earlier file", neverEdited, { exported_at: "dawn" }, false],
+  ["it was edited since", edited, { exported_at: "noon" }, false],
+  ["the cloud has its footage", neverEdited, { unedited: true }, true, "later"],
+  ["the cloud has its footage, and it was edited", edited, { unedited: true }, false],
+  ["it is public", neverEdited, { exported_at: "noon", posted: true }, false],
+])("whether a synced clip is ready to post when %s", (_, clip, view, ready, updatedAt) => {
+  const layouts = [{ ...layout!, ...(updatedAt && { updatedAt }) }];
+  expect(isReadyToPost(clip, { state: "synced", ...view } as CloudClipView, layouts)).toBe(ready);
+});

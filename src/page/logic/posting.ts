@@ -1,6 +1,9 @@
 import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
 import type { AccountSection, CloudClipView, CloudSyncState, CloudView } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { isEdited } from "#model/effectiveEdit.ts";
+import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { blockedLabel, HARD_BLOCKS, wholePercent } from "./cloudChip.ts";
 
 /** What the buttons that upload and post a clip say and do. */
@@ -45,6 +48,17 @@ export function postingAvailability(
     };
   }
   return { available: true };
+}
+
+/** Whether the clip can be posted as it was uploaded. After a change the upload may show what was taken out. */
+export function isReadyToPost(
+  clip: ClipRecord,
+  view: CloudClipView | undefined,
+  layouts: readonly ClipLayout[],
+): boolean {
+  if (view?.state !== "synced" || view.posted) return false;
+  if (view.unedited) return !isEdited(clip);
+  return view.exported_at === clip.lastExport?.completedAt && !clipNeedsExport(clip, layouts);
 }
 
 const UPLOAD_LABELS: Partial<Record<CloudSyncState, string>> = {

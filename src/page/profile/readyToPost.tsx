@@ -2,13 +2,11 @@ import { Upload } from "lucide-react";
 import { useState } from "react";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { isEdited } from "#model/effectiveEdit.ts";
-import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
-import type { ClipLayout } from "#model/layouts/layout.ts";
 import { clipName } from "#model/trades.ts";
 import { WaitingPost } from "../account/waitingPost.tsx";
 import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
+import { isReadyToPost } from "../logic/posting.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { Button, Card, classes, Dialog, useDeliberatePress, Windowed } from "../ui/index.ts";
 import { pnlClass } from "./labels.ts";
@@ -24,7 +22,7 @@ export function ReadyToPost() {
   const [asking, setAsking] = useState<ClipRecord>();
   const newest = clips.find(({ id, cloudSource }) => !cloudSource && !isInCloud(cloud[id]));
   const ready = clips
-    .filter((clip) => isReady(clip, cloud[clip.id], layouts) && !posts.some(({ id }) => id === clip.id))
+    .filter((clip) => isReadyToPost(clip, cloud[clip.id], layouts) && !posts.some(({ id }) => id === clip.id))
     .sort((a, b) => b.closedAt.localeCompare(a.closedAt));
 
   return (
@@ -68,12 +66,6 @@ export function ReadyToPost() {
 /** Whether the clip is in the cloud or on its way there. */
 const isInCloud = (view: CloudClipView | undefined): boolean =>
   view !== undefined && !["local_only", "error", "blocked"].includes(view.state);
-
-/** Whether the clip can be posted as it was uploaded. If it was edited since, the upload may show what was cut out. */
-const isReady = (clip: ClipRecord, view: CloudClipView | undefined, layouts: ClipLayout[]): boolean =>
-  view?.state === "synced" &&
-  !view.posted &&
-  (!isEdited(clip) || (view.exported_at === clip.lastExport?.completedAt && !clipNeedsExport(clip, layouts)));
 
 function RawFootageDialog({ clip, onClose }: { clip: ClipRecord; onClose: () => void }) {
   const post = () => {
