@@ -545,6 +545,31 @@ describe("footage", () => {
     expect(storedClips(rig)).toMatchObject([{ symbol: "MNQ", vault: { fileCount: 5 } }]);
   });
 
+  test("takes over the edit that was made before it came, with the camera", async () => {
+    const state: CameraState = { status: "recording", audio: "recording", bytesWritten: 1 };
+    const facts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -2, webcamHasAudio: true };
+    const recording = { start: async () => state, getState: () => state, describeForClip: () => facts };
+    const rig = createRig({}, { ...camera(async () => {}), ...recording });
+    await rig.controller.start(SOURCE);
+    await rig.at(0).position(1);
+    rig.helper.answers.endTrade = () => ({});
+    await close(rig, 20);
+    const [clip] = storedClips(rig);
+    const { segments, ...guess } = clip!.autoEdit!;
+    const edit = { ...guess, overlays: [], selectedLayoutId: "mine", updatedAt: "2026-01-05T15:00:00.000Z" };
+    await rig.store.upsertClip({ ...clip!, userEdit: { ...edit, segments } });
+    rig.helper.see("trade-completed", rig.helper.record(markedTrade(rig), rig.at(0).now, rig.at(12).now));
+    await saved(rig);
+    const landed = storedClips(rig)[0]!;
+    expect([guess.sourceDurationSeconds, landed.durationSeconds]).toEqual([25, 12]);
+    expect(landed.userEdit).toMatchObject({
+      ...landed.autoEdit,
+      selectedLayoutId: "mine",
+      webcam: { startSeconds: 0, endSeconds: 12 },
+    });
+    expect(landed.userEdit!.updatedAt).not.toBe(edit.updatedAt);
+  });
+
   test("gives its clip a still at once", async () => {
     const rig = await startedRig({ createThumbnail: async () => "still.jpg" });
     await rig.at(0).position(1);

@@ -1,6 +1,7 @@
 import { exists } from "#core/common/index.ts";
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import { withCarriedEdit } from "#model/editing/laterFootage.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { tickerOf } from "#model/trades.ts";
 import { present } from "../trades/fieldChecks.ts";
@@ -115,7 +116,7 @@ export class TradeClips {
     if (!current) return undefined;
     const status = hasGrown ? "raw" : current.status;
     const isFinished = status === "raw" && trade?.stage !== "open";
-    const clip: ClipRecord = present({
+    const landed: ClipRecord = present({
       ...landedClip(current, delivery, { trade, left, framing }, adopted.segments),
       webcamPath: adopted.webcamPath,
       webcamOffsetSeconds: adopted.webcamOffsetSeconds,
@@ -128,6 +129,7 @@ export class TradeClips {
       awaitsExport: (isFinished && library.getSettings().autoExportEnabled) || undefined,
       failureReason: undefined,
     });
+    const clip = withCarriedEdit(current, landed);
     await this.save(clip, "clip-updated", trade);
     if (library.isClipDeleted(id)) return undefined;
     await options.vault?.writeSidecar(library.getClip(id) ?? clip);

@@ -1,3 +1,4 @@
+import { MIN_ELEMENT_SECONDS } from "#model/editing/withinRecording.ts";
 import { type CameraLane, TAKEN_OUT } from "#model/effectiveEdit.ts";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import {
@@ -10,7 +11,7 @@ import {
   type WebcamElement,
 } from "./document.ts";
 import { removeElement, withElement } from "./elements.ts";
-import { MIN_ELEMENT_SECONDS, validateElementRange } from "./limits.ts";
+import { validateElementRange } from "./limits.ts";
 import { changedTo, unchanged } from "./reconcile.ts";
 
 /** The operations on the camera's lane and on its place in the picture. */

@@ -8,6 +8,7 @@ import type {
 } from "#model/clip.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
+import type { ElementRange } from "#model/editing/withinRecording.ts";
 
 /**
  * The whole edit of one clip as one value that is never changed in place. Source seconds are the recording's
@@ -43,7 +44,7 @@ export type TextElement = Extract<EditorElement, { kind: "text" }>;
 export type { RegionElement };
 export type WebcamElement = Extract<EditorElement, { kind: "webcam" }>;
 export type TextStyle = TextElement["style"];
-export type ElementRange = Pick<EditorElement, "startSeconds" | "endSeconds">;
+export type { ElementRange };
 
 export type EditorSelection =
   { kind: "none" } | { kind: "segment"; index: number } | { kind: "element"; id: string };

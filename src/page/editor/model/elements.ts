@@ -2,6 +2,7 @@ import { CAPTION_MARGIN } from "#model/captions/look.ts";
 import { roomInFrame, wrapLines } from "#model/captions/wrapLines.ts";
 import { clamp } from "#model/clamp.ts";
 import { EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
+import { MIN_ELEMENT_SECONDS } from "#model/editing/withinRecording.ts";
 import type { Rect } from "#model/geometry.ts";
 import {
   type EditorElement,
@@ -17,13 +18,7 @@ import {
   type RegionElement,
   type TextElement,
 } from "./document.ts";
-import {
-  DEFAULT_REGION_STYLE,
-  MIN_ELEMENT_SECONDS,
-  sanitizePosition,
-  sanitizeRect,
-  validateElementRange,
-} from "./limits.ts";
+import { DEFAULT_REGION_STYLE, sanitizePosition, sanitizeRect, validateElementRange } from "./limits.ts";
 import { rangeOutputWindows } from "./plan.ts";
 import { changedTo, unchanged } from "./reconcile.ts";
 

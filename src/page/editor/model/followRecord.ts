@@ -1,9 +1,10 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { effectiveEdit, playable } from "#model/effectiveEdit.ts";
+import { carriedCut } from "#model/editing/laterFootage.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { sameData } from "#model/sameData.ts";
 import { cameraElement, type EditorState } from "./document.ts";
-import { documentsEqual, sameData } from "./equality.ts";
+import { documentsEqual } from "./equality.ts";
 import { canRedo, canUndo, createHistory, type EditorHistory, keepView } from "./history.ts";
-import { normalizeUserSegments } from "./plan.ts";
 import { reconcileState } from "./reconcile.ts";
 import { automaticState } from "./savedEdit.ts";
 
@@ -44,25 +45,19 @@ function withFootage(
   after: ClipRecord,
   strategy: Partial<EditorState>,
 ): EditorHistory {
-  const [old, next] = [automaticState(before), automaticState(after)];
+  const next = automaticState(after);
   const { hasWebcamRecording, webcamOffsetSeconds } = next;
   // The edit of a clip from another computer may have taken the camera out there, so it is not added here.
   const camera = before.webcamPath || after.cloudSource ? undefined : cameraElement(next);
-  const measured = next.sourceDurationSeconds !== old.sourceDurationSeconds;
-  const carried = (state: EditorState): EditorState => {
-    const { sourceDurationSeconds } = measured ? next : state;
-    const cut = normalizeUserSegments(playable(state.segments, after), sourceDurationSeconds);
-    const isOwnCut = cut.length > 0 && !sameData(state.segments, old.segments);
-    return reconcileState({
+  const carried = (state: EditorState): EditorState =>
+    reconcileState({
       ...state,
       ...strategy,
-      sourceDurationSeconds,
-      segments: isOwnCut ? cut : next.segments,
+      ...carriedCut(state, before, after),
       elements: camera ? [...state.elements, camera] : state.elements,
       hasWebcamRecording,
       webcamOffsetSeconds,
     });
-  };
   const { past, present, future, beforeGesture } = history;
   return {
     ...history,

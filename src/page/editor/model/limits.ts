@@ -1,14 +1,13 @@
 import { clamp } from "#model/clamp.ts";
 import { EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import { MIN_REGION_FRACTION } from "#model/editing/pinnedRegion.ts";
+import { MIN_ELEMENT_SECONDS } from "#model/editing/withinRecording.ts";
 import type { Rect, WebcamPlacement } from "#model/geometry.ts";
 import { clampWebcamRect } from "#model/webcamPlacement.ts";
 import type { ElementRange, RegionElement, TextElement, TextStyle } from "./document.ts";
 
 /** The limits that every value of the document keeps, and the functions that bring a value within them. */
 
-export const MIN_SEGMENT_SECONDS = 0.1;
-export const MIN_ELEMENT_SECONDS = 0.2;
 export const MIN_FONT_SIZE = 0.02;
 export const MAX_FONT_SIZE = 0.4;
 const MIN_WEBCAM_CROP_FRACTION = 0.05;
@@ -27,9 +26,6 @@ export const DEFAULT_REGION_STYLE: RegionElement["style"] = {
   borderColor: "transparent",
   borderWidth: 0,
 };
-
-export const clampToSource = (value: number, duration: number): number =>
-  Number.isFinite(value) ? roundSeconds(clamp(value, 0, duration)) : 0;
 
 const within = (value: number | undefined, least: number, most: number, fallback: number): number =>
   Number.isFinite(value) ? roundSeconds(clamp(value!, least, most)) : fallback;
@@ -87,12 +83,4 @@ export function validateElementRange(range: ElementRange, duration: number): str
   if (endSeconds - startSeconds < MIN_ELEMENT_SECONDS - EDIT_EPSILON)
     return "An element must be on screen for at least 0.2s.";
   return undefined;
-}
-
-/** The nearest legal range; none when the recording is too short to hold an element. */
-export function clampElementRange(range: ElementRange, duration: number): ElementRange | undefined {
-  if (duration < MIN_ELEMENT_SECONDS - EDIT_EPSILON) return undefined;
-  const start = clampToSource(range.startSeconds, duration - MIN_ELEMENT_SECONDS);
-  const end = Math.max(clampToSource(range.endSeconds, duration), start + MIN_ELEMENT_SECONDS);
-  return { startSeconds: Math.max(0, start), endSeconds: clampToSource(end, duration) };
 }

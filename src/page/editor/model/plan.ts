@@ -1,6 +1,5 @@
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import {
-  clampSpeed,
   EDIT_EPSILON,
   MAX_CUSTOM_SPEED,
   MIN_CUSTOM_SPEED,
@@ -11,7 +10,6 @@ import {
   roundSeconds,
 } from "#model/editing/outputTime.ts";
 import type { EditorState, ElementRange } from "./document.ts";
-import { clampToSource, MIN_SEGMENT_SECONDS } from "./limits.ts";
 
 /** What can be said of a plan: how long it is, where a range shows in it, whether it is legal. */
 
@@ -83,30 +81,6 @@ export function validatePlan(segments: Plan, duration: number): string | undefin
     if (end > duration + PLAN_EPSILON) return `${name} runs past the end of the recording.`;
   }
   return undefined;
-}
-
-const isLongEnough = ({ start, end }: EditSegment) => end - start >= MIN_SEGMENT_SECONDS - EDIT_EPSILON;
-
-/** Brings each segment within its limits; order and overlaps stay as the user had them. */
-export const normalizeUserSegments = (segments: Plan, duration: number): EditSegment[] =>
-  segments
-    .map(({ start, end, speed, kind }) => ({
-      start: clampToSource(start, duration),
-      end: clampToSource(end, duration),
-      speed: clampSpeed(speed),
-      kind,
-    }))
-    .filter(isLongEnough);
-
-/** For a plan that is not the user's own: also sorted, and without overlaps. */
-export function normalizeSegments(segments: Plan, duration: number): EditSegment[] {
-  const sorted = normalizeUserSegments(segments, duration).sort((a, b) => a.start - b.start || a.end - b.end);
-  const kept: EditSegment[] = [];
-  for (const segment of sorted) {
-    const trimmed = { ...segment, start: Math.max(segment.start, kept.at(-1)?.end ?? 0) };
-    if (isLongEnough(trimmed)) kept.push(trimmed);
-  }
-  return kept;
 }
 
 /** Why a typed speed cannot be taken, if so. */

@@ -1,5 +1,6 @@
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { mapOutputToSource } from "#model/editing/outputTime.ts";
+import { clampToSource } from "#model/editing/withinRecording.ts";
 import { memoize } from "#model/memoize.ts";
 import {
   type EditorSelection,
@@ -10,7 +11,6 @@ import {
   selectedElementId,
   selectedSegmentIndex,
 } from "./document.ts";
-import { clampToSource } from "./limits.ts";
 import { outputDurationSeconds } from "./plan.ts";
 
 /** Moving the playhead and selecting. An operation that cannot act returns the state that it was given. */

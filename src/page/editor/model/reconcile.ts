@@ -1,5 +1,6 @@
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import { roundSeconds } from "#model/editing/outputTime.ts";
+import { clampElementRange, clampToSource } from "#model/editing/withinRecording.ts";
 import {
   type EditorElement,
   type EditorSelection,
@@ -13,14 +14,7 @@ import {
   WEBCAM_TRACK,
 } from "./document.ts";
 import { keepIfSame } from "./equality.ts";
-import {
-  clampElementRange,
-  clampToSource,
-  keptRect,
-  sanitizePlacement,
-  sanitizePosition,
-  sanitizeStyle,
-} from "./limits.ts";
+import { keptRect, sanitizePlacement, sanitizePosition, sanitizeStyle } from "./limits.ts";
 import { outputDurationSeconds } from "./plan.ts";
 
 export const changedTo = (state: EditorState): EditResult => ({

@@ -3,6 +3,7 @@ import type { ClipRecord, ClipUserEdit, TextOverlay } from "#model/clip.ts";
 import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import { notedPlacement } from "#model/editing/drawnEdit.ts";
+import { normalizeSegments, normalizeUserSegments } from "#model/editing/withinRecording.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraLane } from "./camera.ts";
@@ -15,7 +16,7 @@ import {
   type TextElement,
 } from "./document.ts";
 import { sanitizeStyle } from "./limits.ts";
-import { normalizeSegments, normalizeUserSegments, outputDurationSeconds, validatePlan } from "./plan.ts";
+import { outputDurationSeconds, validatePlan } from "./plan.ts";
 import { reconcileState } from "./reconcile.ts";
 
 /** From a clip's record to the editor's document, and from the document to the edit that is saved. */

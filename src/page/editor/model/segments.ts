@@ -1,10 +1,10 @@
 import type { ClipTemplate, ExportAspect } from "#model/clip.ts";
 import type { EditPlan, EditSegment } from "#model/editing/editSegments.ts";
 import { clampSpeed, EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
+import { MIN_SEGMENT_SECONDS, normalizeUserSegments } from "#model/editing/withinRecording.ts";
 import { CLIP_EXPORT_ASPECT_LABELS } from "#model/exporting/exportCanvas.ts";
 import { type EditorState, type EditResult, NO_SELECTION } from "./document.ts";
-import { MIN_SEGMENT_SECONDS } from "./limits.ts";
-import { normalizeUserSegments, validatePlan } from "./plan.ts";
+import { validatePlan } from "./plan.ts";
 import { selectionIn } from "./playhead.ts";
 import { changedTo, unchanged } from "./reconcile.ts";
 

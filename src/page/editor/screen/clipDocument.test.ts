@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { withCarriedEdit } from "#model/editing/laterFootage.ts";
 import { withClip } from "../../store/stateHelpers.ts";
 import { startStore, state, toastTitles } from "../../store/testing/testStore.ts";
 import { addWebcamElement, removeWebcamElement } from "../model/camera.ts";
@@ -35,10 +36,12 @@ async function open(fields: Partial<ClipRecord> = {}) {
     core.clip = { ...core.clip, ...change };
     store.setState((fields) => withClip(fields, core.clip));
   };
+  /** The core carries the edit over to the footage. */
+  const land = () => update(withCarriedEdit(core.clip, { ...core.clip, ...FINISHED }));
   const document = ClipDocument.of(clip);
   document.open();
   const split = (at: number) => document.run((state) => splitSegmentAt(state, 0, at));
-  return { document, core, update, split };
+  return { document, core, update, land, split };
 }
 
 test("a change is saved once, 700 ms later, however the playhead moves meanwhile", async () => {
@@ -121,22 +124,22 @@ const { durationSeconds, autoEdit, rawPath } = plannedClip();
 const FINISHED = { durationSeconds, autoEdit, rawPath, webcamPath: "/camera.webm", webcamOffsetSeconds: 1 };
 
 test("a clip opened before its footage arrived takes the finished record, and saves nothing", async () => {
-  const { document, core, update } = await open(PROVISIONAL);
-  update(FINISHED);
+  const { document, core, land } = await open(PROVISIONAL);
+  land();
   await pass(10_000);
   expect(document.state).toMatchObject({ segments: autoEdit!.segments, elements: [{ kind: "webcam" }] });
   expect(core.saves).toEqual([]);
 });
 
-test("what was edited before the footage arrived stays, on the finished plan, and is saved only once more", async () => {
-  const { document, core, update } = await open(PROVISIONAL);
+test("what was edited before the footage arrived stays, on the finished plan, and is not saved again", async () => {
+  const { document, core, land } = await open(PROVISIONAL);
   const caption = { content: "Hi", startSeconds: 2, endSeconds: 45, style: DEFAULT_TEXT_STYLE };
   document.run((state) => addTextElement(state, caption));
   await pass(1000);
-  update(FINISHED);
+  land();
   await pass(10_000);
-  expect(core.saves).toHaveLength(2);
-  expect(core.saves[1]).toMatchObject({
+  expect(core.saves).toHaveLength(1);
+  expect(core.clip.userEdit).toMatchObject({
     sourceDurationSeconds: 40,
     segments: autoEdit!.segments,
     overlays: [{ text: "Hi", endSeconds: 40 }],
@@ -147,11 +150,11 @@ test("what was edited before the footage arrived stays, on the finished plan, an
 });
 
 test("an edit whose editor was left before the footage arrived is carried over to it all the same", async () => {
-  const { document, core, update } = await open(PROVISIONAL);
+  const { document, core, land } = await open(PROVISIONAL);
   document.run((state) => setAspect(state, "9:16"));
   void document.close();
   await pass(5000);
-  update(FINISHED);
+  land();
   await pass(1000);
   expect(core.clip.userEdit).toMatchObject({
     aspect: "9:16",
@@ -165,11 +168,16 @@ test("an edit from an earlier visit takes over the footage, too, but no camera o
   const provisional = { ...PROVISIONAL.autoEdit, overlays: [], updatedAt: "2026-01-02" };
   const userEdit: ClipUserEdit = { ...provisional, aspect: "9:16" };
   const here = await open({ ...PROVISIONAL, userEdit });
-  here.update(FINISHED);
+  here.land();
   here.update({ thumbnailPath: "/still.jpg" });
   await pass(10_000);
-  expect(here.core.saves).toMatchObject([
-    { aspect: "9:16", segments: autoEdit!.segments, webcam: { startSeconds: 1, endSeconds: 40 } },
+  expect([here.document.state, here.core.saves]).toMatchObject([
+    {
+      aspect: "9:16",
+      segments: autoEdit!.segments,
+      elements: [{ kind: "webcam", startSeconds: 1, endSeconds: 40 }],
+    },
+    [],
   ]);
 
   vi.useRealTimers();

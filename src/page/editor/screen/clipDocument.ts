@@ -1,5 +1,5 @@
 import { createStore } from "zustand";
-import { type ClipRecord, type ClipUserEdit, hasMedia } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { clipName } from "#model/trades.ts";
@@ -216,9 +216,7 @@ export class ClipDocument {
       );
       return;
     }
-    // This edit was made before the footage arrived, and has yet to be carried over to it.
-    const provisional = clip.userEdit && !hasMedia(clip);
-    if (!this.onScreen && !provisional) this.letGo();
+    if (!this.onScreen) this.letGo();
   }
 
   /** Undo may bring back a layout that was deleted meanwhile. The core would refuse the whole edit. */

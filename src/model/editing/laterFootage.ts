@@ -1,0 +1,59 @@
+import type { ClipRecord } from "../clip.ts";
+import { effectiveEdit, playable } from "../effectiveEdit.ts";
+import { sameData } from "../sameData.ts";
+import type { EditPlan } from "./editSegments.ts";
+import { planOutputSeconds, roundSeconds } from "./outputTime.ts";
+import {
+  clampElementRange,
+  type ElementRange,
+  normalizeSegments,
+  normalizeUserSegments,
+} from "./withinRecording.ts";
+
+/**
+ * Carries an edit over to footage that has arrived or changed since it was made. Before a clip has footage, its length is
+ * guessed, and nobody knows of a camera.
+ */
+
+type Cut = Pick<EditPlan, "sourceDurationSeconds" | "segments">;
+
+/** How the clip is cut while nobody has edited it. */
+function automaticCut(clip: ClipRecord): Cut {
+  const { autoEdit, durationSeconds } = clip;
+  const plan = effectiveEdit({ ...clip, userEdit: undefined }).plan;
+  const sourceDurationSeconds = autoEdit?.sourceDurationSeconds || durationSeconds;
+  return { sourceDurationSeconds, segments: normalizeSegments(plan?.segments ?? [], sourceDurationSeconds) };
+}
+
+/** The user's own cut stays, as far as it was recorded. An automatic one gives way to that of today. */
+export function carriedCut(cut: Cut, before: ClipRecord, after: ClipRecord): Cut {
+  const [old, next] = [automaticCut(before), automaticCut(after)];
+  const isMeasured = next.sourceDurationSeconds !== old.sourceDurationSeconds;
+  const { sourceDurationSeconds } = isMeasured ? next : cut;
+  const own = normalizeUserSegments(playable(cut.segments, after), sourceDurationSeconds);
+  const isOwn = own.length > 0 && !sameData(cut.segments, old.segments);
+  return { sourceDurationSeconds, segments: isOwn ? own : next.segments };
+}
+
+/** The record `after` its footage has come or changed, with the edit carried over to that. */
+export function withCarriedEdit(before: ClipRecord, after: ClipRecord): ClipRecord {
+  const { userEdit: edit, webcamPath, webcamOffsetSeconds = 0 } = after;
+  if (!edit) return after;
+  const cut = carriedCut(edit, before, after);
+  const { sourceDurationSeconds: endSeconds, segments } = cut;
+  const inside = <Element extends ElementRange>(element: Element): Element => ({
+    ...element,
+    ...clampElementRange(element, endSeconds),
+  });
+  const isFirstFilmed = webcamPath && !before.webcamPath;
+  const carried = {
+    ...edit,
+    ...cut,
+    estimatedDurationSeconds: roundSeconds(planOutputSeconds(segments)),
+    overlays: edit.overlays.map(inside),
+    elements: edit.elements?.map(inside),
+    webcam: isFirstFilmed ? inside({ startSeconds: webcamOffsetSeconds, endSeconds }) : edit.webcam,
+  };
+  if (sameData(carried, edit)) return after;
+  return { ...after, userEdit: { ...carried, updatedAt: new Date().toISOString() } };
+}
