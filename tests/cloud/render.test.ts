@@ -254,6 +254,25 @@ testOn.concurrent(
 );
 
 testOn.concurrent(
+  "a layout that was chosen for one cloud export does not become the clip's own in the cloud",
+  async ({ computers: [computer] }) => {
+    const { state, trader } = computer.service;
+    const clip = await withTrade(computer);
+    await giveConsent(computer, { media_tracks_enabled: true, auto_upload: true });
+    const layout = "builtin-mobile-vertical";
+    const { exportPath } = await ask(computer.page, "renderClipWithLayout", clip.id, layout, {
+      exportMode: "cloud",
+    });
+    expect(state.renders.all).toHaveLength(1);
+    await untilState(computer, clip.id, "synced");
+    const { objects, project } = state.clips.find(trader, clip.id)!;
+    expect(readFileSync(objects.export!.path)).toEqual(readFileSync(exportPath!));
+    expect(project!.recipe).toMatchObject({ clip: { userEdit: TINY } });
+    expect(project!.recipe).not.toHaveProperty("layout");
+  },
+);
+
+testOn.concurrent(
   "an edit is saved to the cloud while the cloud export of an older one still downloads, and stays there",
   async ({ computers: [computer] }) => {
     const { faults, state, trader } = computer.service;

@@ -213,8 +213,8 @@ export class CloudRenderService {
       this.assertOwner({ accountId });
       preparation.signal.throwIfAborted();
       const requestId = randomUUID();
-      // A job that syncs would overwrite what another computer has saved since.
-      const syncToCloud = !isBehindCloud && hooks.maySync(clip);
+      // A job that syncs saves its recipe as the clip's edit, also over what another computer has saved since.
+      const syncToCloud = !isBehindCloud && !order.inAnotherLayout && hooks.maySync(clip);
       const entry = {
         ...prepared,
         clip,

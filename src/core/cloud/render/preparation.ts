@@ -23,6 +23,8 @@ export interface RenderOrder {
   clip: ClipRecord;
   template: ClipTemplate;
   layout?: ClipLayout;
+  /** The layout is for this export alone, and not that of the clip's edit. */
+  inAnotherLayout?: boolean;
   settings: ExportSettings;
   outputPath: string;
 }

@@ -11,6 +11,7 @@ import { cloudExportName } from "#model/exporting/exportName.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
+import { sameData } from "#model/sameData.ts";
 import { tickerOf } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import { type ClipMedia, hasSameFootage } from "./clipMedia.ts";
@@ -91,15 +92,13 @@ export class ClipExporter {
 
   /** The layout that is asked for, or else the one that the saved edit names. */
   chosenLayout({ userEdit }: ClipRecord, id = userEdit?.selectedLayoutId): ClipLayout | undefined {
-    const layout = id ? this.services.layouts.getLayout(id) : undefined;
+    const layout = this.savedLayout(id);
     if (id && !layout) throw new Error("That layout no longer exists. Choose another layout in the editor.");
     return layout;
   }
 
-  private get defaultLayout(): ClipLayout | undefined {
-    const { store, layouts } = this.services;
-    const { defaultLayoutId } = store.getSettings();
-    return defaultLayoutId ? layouts.getLayout(defaultLayoutId) : undefined;
+  private savedLayout(id: string | undefined): ClipLayout | undefined {
+    return id ? this.services.layouts.getLayout(id) : undefined;
   }
 
   private goesToCloud(clip: ClipRecord, { trigger, settings }: ExportRequest): boolean {
@@ -164,7 +163,8 @@ export class ClipExporter {
     { template: asked, layout: askedLayout, settings: patch, trigger = "manual" }: ExportRequest,
     inCloud: boolean,
   ): Promise<ClipRecord> {
-    const { store, clips, account, shell, layouts } = this.services;
+    const { store, clips, account, shell } = this.services;
+    const { defaultLayoutId } = store.getSettings();
     const exportedBy = account?.session.accountId ?? null;
     const owner = account?.state.ownerOfClips ?? null;
     await this.media.adopt(clip);
@@ -173,7 +173,8 @@ export class ClipExporter {
     let layout = askedLayout;
     const rendering = await clips.apply(clip.id, (latest) => {
       // The default is for clips that nobody has edited. Until now footage was copied, perhaps for minutes.
-      layout ??= trigger === "automatic" && !latest.userEdit ? this.defaultLayout : this.chosenLayout(latest);
+      const isUntouched = trigger === "automatic" && !latest.userEdit;
+      layout ??= isUntouched ? this.savedLayout(defaultLayoutId) : this.chosenLayout(latest);
       return {
         renderRevision,
         template: asked ?? latest.template,
@@ -197,8 +198,7 @@ export class ClipExporter {
       );
     });
 
-    const ownLayoutId = rendering.userEdit?.selectedLayoutId;
-    const ownLayout = ownLayoutId ? layouts.getLayout(ownLayoutId) : undefined;
+    const ownLayout = this.savedLayout(rendering.userEdit?.selectedLayoutId);
     const source = withNotedCamera({ ...rendering, recordedSize: plan.recordedSize }, ownLayout);
     const order = { clip: source, template, layout, settings, outputPath };
     const began = performance.now();
@@ -219,8 +219,10 @@ export class ClipExporter {
   private async renderInCloud(order: RenderOrder): Promise<CloudExport | undefined> {
     const requestMark = `${order.clip.renderRevision?.slice(0, 8)}`;
     const outputPath = cloudExportName(order.outputPath, requestMark);
+    const sent = withoutCameraTakenOut(order);
+    const inAnotherLayout = !sameData(sent.layout, this.savedLayout(effectiveEdit(order.clip).layoutId));
     try {
-      return await this.cloud?.export({ ...withoutCameraTakenOut(order), outputPath });
+      return await this.cloud?.export({ ...sent, outputPath, inAnotherLayout });
     } catch (error) {
       if (!(error instanceof CloudRenderFallback)) throw error;
       this.events.notify({ level: "warning", title: "Rendering on this PC", message: error.message });
