@@ -10,7 +10,7 @@ import { FULL_DISK } from "#core/common/index.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult, RenderService } from "#core/render/index.ts";
-import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit, SegmentRef } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { ClipExporter } from "./clipExporter.ts";
@@ -53,6 +53,14 @@ const trade = (segments: SegmentRef[]): ClipRecord => ({
   markers: [],
   status: "raw",
 });
+
+const EDIT: ClipUserEdit = {
+  sourceDurationSeconds: 1,
+  estimatedDurationSeconds: 1,
+  segments: [{ start: 0, end: 1, speed: 1, kind: "context" }],
+  overlays: [],
+  updatedAt: "2126-09-04T15:00:00.000Z",
+};
 
 /** The real library; only the rendering itself is stood in for, and ends when the test says so. */
 async function setUp(cloud?: CloudExports) {
@@ -169,19 +177,12 @@ test("by itself a clip is exported as its edit has it, and in the default layout
   const [standard, chosen] = BUILT_IN_LAYOUTS.map(({ id }) => id);
   await store.updateSettings({ defaultLayoutId: standard });
   const clip = trade(await footage(1));
-  const userEdit = {
-    sourceDurationSeconds: 1,
-    estimatedDurationSeconds: 1,
-    segments: [{ start: 0, end: 1, speed: 1, kind: "context" as const }],
-    overlays: [],
-    updatedAt: "2126-09-04T15:00:00.000Z",
-  };
   await capture({ ...clip, id: "untouched" });
-  await capture({ ...clip, id: "in no layout", userEdit });
+  await capture({ ...clip, id: "in no layout", userEdit: EDIT });
   await capture({ ...clip, id: "chosen late" });
   await store.upsertClip({
     ...store.getClip("chosen late")!,
-    userEdit: { ...userEdit, selectedLayoutId: chosen },
+    userEdit: { ...EDIT, selectedLayoutId: chosen },
   });
   await started(renders, 3);
   for (const { finish } of renders) await finish();
@@ -250,13 +251,9 @@ test("a camera that an earlier build placed in one layout keeps its proportions 
   const { store, exporter, renders } = await setUp();
   const frame = { x: 0, y: 0.5, width: 0.64, height: 0.36 };
   const userEdit = {
-    sourceDurationSeconds: 1,
-    estimatedDurationSeconds: 1,
-    segments: [{ start: 0, end: 1, speed: 1, kind: "context" as const }],
-    overlays: [],
+    ...EDIT,
     selectedLayoutId: "builtin-mobile-vertical",
     webcam: { startSeconds: 0, endSeconds: 1, placement: { frame } },
-    updatedAt: "2126-09-04T15:00:00.000Z",
   };
   const clip = { ...trade(await footage(1)), webcamPath: join(folder, "camera.mp4"), userEdit };
   await store.upsertClip(clip);
