@@ -11,6 +11,7 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult, RenderService } from "#core/render/index.ts";
 import type { ClipRecord, ClipUserEdit, SegmentRef } from "#model/clip.ts";
+import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { ClipExporter } from "./clipExporter.ts";
@@ -425,6 +426,21 @@ test("on a full disk an export tells of the disk, not of the choices that it was
   });
   await expect(exporting).rejects.toThrow("ENOSPC");
   expect(store.getSettings().exportSettings).toMatchObject({ quality: "fast" });
+});
+
+test("a file is known not to show an edit that was saved while it was made, whatever the time of that edit", async () => {
+  const { store, exporter, renders } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const isOutdated = async (meanwhile: Partial<ClipRecord>) => {
+    const exporting = exporter.export(clip.id, {});
+    await started(renders, renders.length + 1);
+    await store.upsertClip({ ...store.getClip(clip.id)!, ...meanwhile });
+    await renders.at(-1)!.finish();
+    return clipNeedsExport(await exporting, BUILT_IN_LAYOUTS);
+  };
+  const ofSlowClock = { ...EDIT, updatedAt: "2025-01-01T00:00:00.000Z" };
+  expect([await isOutdated({ userEdit: ofSlowClock }), await isOutdated({})]).toEqual([true, false]);
 });
 
 test("what is saved while the footage is copied and rendered survives the export", async () => {
