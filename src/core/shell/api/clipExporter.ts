@@ -164,7 +164,6 @@ export class ClipExporter {
     inCloud: boolean,
   ): Promise<ClipRecord> {
     const { store, clips, account, shell } = this.services;
-    const { defaultLayoutId } = store.getSettings();
     const exportedBy = account?.session.accountId ?? null;
     const owner = account?.state.ownerOfClips ?? null;
     await this.media.adopt(clip);
@@ -174,7 +173,9 @@ export class ClipExporter {
     const rendering = await clips.apply(clip.id, (latest) => {
       // The default is for clips that nobody has edited. Until now footage was copied, perhaps for minutes.
       const isUntouched = trigger === "automatic" && !latest.userEdit;
-      layout ??= isUntouched ? this.savedLayout(defaultLayoutId) : this.chosenLayout(latest);
+      layout ??= isUntouched
+        ? this.savedLayout(store.getSettings().defaultLayoutId)
+        : this.chosenLayout(latest);
       return {
         renderRevision,
         template: asked ?? latest.template,
