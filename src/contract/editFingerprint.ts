@@ -32,6 +32,13 @@ export function cloudEditFingerprint(clip: FingerprintedClip): string {
   return JSON.stringify(canonical(edit));
 }
 
+/** A clip's ticker is the same on all computers, whatever edit they hold: it is no part of that. */
+const TICKER = /"symbol":"(?:[^"\\]|\\.)*"|"instrument":\{[^{}]*\}/g;
+
+/** Whether two fingerprints are of the same edit. */
+export const isSameEdit = (one: string | undefined, other: string | undefined): boolean =>
+  one === other || one?.replace(TICKER, "") === other?.replace(TICKER, "");
+
 /** These fields travel with an edit, and are no part of it. */
 const BESIDE_THE_EDIT = ["updatedAt", "createdAt", "merge", "continuesClipId"];
 

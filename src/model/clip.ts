@@ -322,6 +322,8 @@ export const clipSchema = z.object({
   symbol: z.string(),
   /** Set when the user named the symbol by hand; the chart's reading no longer replaces it. */
   symbolEditedAt: time.optional(),
+  /** The ticker that the cloud library still has, until it has heard of the one that was chosen here. */
+  cloudSymbol: z.string().optional(),
   /** The side the trade opened on; a reversal is a marker inside the clip. */
   side: sideSchema,
   /** The largest size the trade reached. */

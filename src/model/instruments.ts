@@ -1,4 +1,4 @@
-import type { Side, StoredInstrument } from "./clip.ts";
+import type { ClipRecord, Side, StoredInstrument } from "./clip.ts";
 import { type FuturesContract, findFuturesContract, pointValue } from "./futuresContracts.ts";
 import { CURRENCIES, type Currency, isMoney } from "./pnlUnits.ts";
 import { NO_SYMBOL } from "./trade.ts";
@@ -91,6 +91,12 @@ export function toClipLevelsInstrument(instrument: Instrument): ClipLevelsInstru
   const { root, contract } = instrument;
   return { kind, root, label, pointValue, currency, tickSize: contract.tickSize };
 }
+
+/** Levels that were priced against the old contract must not keep its point value. */
+export const renamedTo = (symbol: string, { levels }: Pick<ClipRecord, "levels">) => ({
+  symbol,
+  levels: levels && { ...levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) },
+});
 
 export interface LevelPnlInput {
   instrument: Instrument;

@@ -2,6 +2,7 @@ export { CloudRenderFallback, outcomeOf } from "./project/failures.ts";
 export type { CloudRenderRecipe } from "./project/recipeSchema.ts";
 export { OPENING_DEADLINE_MS, readCloudProject } from "./project/savedProject.ts";
 export { RemoteClipLibrary } from "./remote/remoteClipLibrary.ts";
+export { sendTicker } from "./remote/tickers.ts";
 export { type CloudRenderHooks, CloudRenderService } from "./render/cloudRenderService.ts";
 export type { RenderOrder } from "./render/preparation.ts";
 export type { CloudRenderJobEntry } from "./render/savedRequests.ts";

@@ -24,20 +24,19 @@ export function toCreateClipRequest(clip: ClipRecord, appVersion: string): Creat
   return withoutLocalDetails(request, clip);
 }
 
-/** `ifUpdatedAt` is the version of the cloud record on which the decision to update rests. */
-export const toUpdateClipRequest = (clip: ClipRecord, ifUpdatedAt?: string | null) =>
-  withoutLocalDetails({ ...tradeFacts(clip), ...(ifUpdatedAt ? { if_updated_at: ifUpdatedAt } : {}) }, clip);
+/**
+ * Without the ticker, which may have been chosen on another computer. `ifUpdatedAt` is the version of the cloud record on
+ * which the decision to update rests.
+ */
+export function toUpdateClipRequest(clip: ClipRecord, ifUpdatedAt?: string | null) {
+  const { symbol: _, ...facts } = tradeFacts(clip);
+  return { ...facts, ...(ifUpdatedAt ? { if_updated_at: ifUpdatedAt } : {}) };
+}
 
-/** Whether the cloud holds the clip's facts. Facts that may not be sent never cause an update. */
+/** Whether the cloud holds the clip's facts. */
 export function cloudFactsMatch(record: Partial<CloudClipRecord>, clip: ClipRecord): boolean {
-  let local: ReturnType<typeof tradeFacts>;
-  try {
-    local = toUpdateClipRequest(clip);
-  } catch {
-    return true;
-  }
+  const local = tradeFacts(clip);
   return (
-    trimmedOrNull(local.symbol) === trimmedOrNull(record.symbol) &&
     local.direction === record.direction &&
     sameInstant(local.opened_at, record.opened_at ?? null) &&
     sameInstant(local.closed_at, record.closed_at ?? null) &&
@@ -62,10 +61,6 @@ export function cloudFingerprint(clip: ClipRecord): string {
     codec,
   ]);
 }
-
-/** Whether the fingerprint was made when the clip had its present ticker. */
-export const isSymbolOf = (fingerprint: string | null, { symbol }: ClipRecord): boolean =>
-  (fingerprint ?? "").startsWith(`[${JSON.stringify(symbol)},`);
 
 const tradeFacts = (clip: ClipRecord) => ({
   symbol: knownTicker(clip) || null,

@@ -51,7 +51,6 @@ test.each([
   });
   expect(() => toCreateClipRequest(local, "1")).toThrow(refusal);
   expect(() => toPutClipMetadataRequest(local, { appVersion: "1", uploaded: "raw" })).toThrow(refusal);
-  expect(cloudFactsMatch({}, local)).toBe(true);
 });
 
 test.each([

@@ -22,7 +22,7 @@ const DOWNLOAD_FAILURES = {
 
 export interface RemoteLibraryOptions {
   /** The upload queue also hears what the service lists. */
-  account: CloudAccount & { readonly cloud: Pick<CloudClipSync, "beforeListing"> };
+  account: CloudAccount & { readonly cloud: Pick<CloudClipSync, "beforeListing" | "correctSymbol"> };
   store: ClipStore;
   clips: ClipChanges;
   layouts: LayoutStore;
@@ -39,6 +39,8 @@ export class AccountClips {
    * once.
    */
   readonly askedForTrade = new Set<string>();
+  /** Tickers that the service does not take, so that each is offered only once. */
+  readonly refusedTickers = new Set<string>();
   private readonly signedIn = new AbortController();
 
   constructor(

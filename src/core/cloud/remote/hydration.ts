@@ -99,7 +99,13 @@ export class Hydration {
     return owned.change(id, {
       ...(keepLocal
         ? { ...factsLackedBy(latest, saved), ...this.pendingReceipt(latest) }
-        : { openedAt, closedAt, segments, hasGaps, ...fieldsOfSavedEdit(saved, layoutId, owned.accountId) }),
+        : {
+            openedAt,
+            closedAt,
+            segments,
+            hasGaps,
+            ...fieldsOfSavedEdit(saved, layoutId, owned.accountId, latest),
+          }),
       ...files,
       ...tradeLinksOf(saved, latest),
       durationSeconds: saved.clip.durationSeconds,

@@ -1,10 +1,12 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import { NO_SYMBOL } from "#model/trade.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
 import { readSavedEdit, type SavedEdit, tradeLinksOf } from "./savedEdit.ts";
+import { followTickers } from "./tickers.ts";
 
 const PAGE_SIZE = 100;
 const LISTING_DEADLINE_MS = 30_000;
@@ -22,6 +24,7 @@ export async function listCloudClips(
     const { api, cloud: queue } = owned.use.account;
     const correctPost = queue.beforeListing();
     const seen = new Set<string>();
+    const listed = new Map<string, CloudClipRecord>();
     let cursor: string | null | undefined;
     do {
       const query = { limit: PAGE_SIZE, cursor };
@@ -29,6 +32,7 @@ export async function listCloudClips(
       owned.assertOwner();
       const records = page.items.filter(Boolean);
       records.forEach(correctPost);
+      for (const record of records) if (record.account_id === owned.accountId) listed.set(record.id, record);
       // Together, so that the library is not written once for each.
       await Promise.all(records.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
       cursor = page.next_cursor;
@@ -36,6 +40,7 @@ export async function listCloudClips(
         throw new Error("The cloud library returned a repeated page.");
       if (cursor) seen.add(cursor);
     } while (cursor);
+    await followTickers(owned, listed);
   });
   await learnTrades(owned);
 }
@@ -101,7 +106,7 @@ const isIrreplaceable = (clip: ClipRecord): boolean =>
 const placeholder = (cloud: CloudClipRecord, accountId: string): ClipRecord | undefined =>
   clipSchema.safeParse({
     id: cloud.id,
-    symbol: cloud.symbol || cloud.canonical_symbol || "Trade",
+    symbol: cloud.symbol || cloud.canonical_symbol || NO_SYMBOL,
     side: cloud.direction === "short" ? "short" : "long",
     quantity: 0,
     ...fromPnlReading(cloud.pnl),

@@ -47,5 +47,5 @@ export async function refreshLocalEdit(
   if (latest.webcamPath && !saved.clip.webcamPath) saved.clip.webcamHasAudio = latest.webcamHasAudio;
   // The last export shows the earlier edit, so the clip counts as not exported.
   const status = latest.status === "rendering" ? "rendering" : "raw";
-  return owned.change(id, { ...fieldsOfSavedEdit(saved, layoutId, accountId), status });
+  return owned.change(id, { ...fieldsOfSavedEdit(saved, layoutId, accountId, latest), status });
 }

@@ -15,6 +15,7 @@ import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { toPnlReading } from "../facts/pnlReading.ts";
 import { portableClipMetadata, portableSettings } from "../project/recipe.ts";
+import { editsPending } from "../sources/receipt.ts";
 import { RemoteClipLibrary } from "./remoteClipLibrary.ts";
 
 const DOWNLOAD = "GET /storage/objects/:token";
@@ -205,7 +206,7 @@ test("a clip keeps its export until it takes a newer edit", async () => {
   await remote.ensure(id);
   await change({ status: "ready" });
   expect((await remote.ensure(id)).status).toBe("ready");
-  saveInCloud({ symbol: "THEIRS" });
+  saveInCloud({ quantity: 22 });
   expect((await remote.ensure(id)).status).toBe("raw");
 });
 
@@ -214,9 +215,9 @@ test("a newer edit arrives with its layout, and the recording is downloaded once
   await remote.refresh();
   const [first] = await Promise.all([remote.ensure(id), remote.ensure(id)]);
   expect(readFileSync(first.rawPath!)).toEqual(recording);
-  saveInCloud({ symbol: "MES" }, testLayout("square", []));
+  saveInCloud({ quantity: 33 }, testLayout("square", []));
   expect(await remote.ensure(id)).toMatchObject({
-    symbol: "MES",
+    quantity: 33,
     layoutId: `cloud-${id}-2`,
     cloudProject: { revision: 2, localEditsPending: false },
     cloudSource: { downloadState: "ready", projectRevision: 2 },
@@ -238,20 +239,20 @@ test.each([false, true])(
     const { remote, id, recording, change, upload, saveInCloud } = await setUp();
     await remote.refresh();
     await remote.ensure(id);
-    await change({ symbol: "MINE" });
+    await change({ quantity: 11 });
     if (rerecorded) upload("editable_source");
     const takeProfit = { value: 600, unit: "USD" };
-    saveInCloud({ symbol: "THEIRS", takeProfit });
+    saveInCloud({ quantity: 22, takeProfit });
     const kept = await remote.ensure(id);
     expect(kept.takeProfit).toEqual(rerecorded ? undefined : takeProfit);
     expect(kept).toMatchObject({
-      symbol: "MINE",
+      quantity: 11,
       cloudProject: { revision: 1, localEditsPending: true },
       cloudSource: { downloadState: "ready", projectRevision: 1, latestProjectRevision: 2 },
     });
     expect(readFileSync(kept.rawPath!)).toEqual(recording);
     expect(await remote.ensure(id, true)).toMatchObject({
-      symbol: "THEIRS",
+      quantity: 22,
       cloudProject: { revision: 2, localEditsPending: false },
     });
   },
@@ -320,10 +321,10 @@ test.each([
   const { remote, id, change, saveInCloud, events } = computer;
   await remote.refresh();
   await remote.ensure(id);
-  const { rawPath, cloudSource } = await change({ symbol: "MINE" });
-  saveInCloud({ symbol: "THEIRS" });
+  const { rawPath, cloudSource } = await change({ quantity: 11 });
+  saveInCloud({ quantity: 22 });
   lose(computer);
-  expect(await remote.ensure(id)).toMatchObject({ symbol: "MINE", cloudSource });
+  expect(await remote.ensure(id)).toMatchObject({ quantity: 11, cloudSource });
   expect(events.filter(({ type }) => type === "notice")).toMatchObject(notices);
   writeFileSync(rawPath!, "damaged");
   await expect(remote.ensure(id)).rejects.toThrow(refusal);
@@ -347,16 +348,16 @@ test("a silent service keeps nobody for long from a clip that is here", async ()
 
 test("a clip that was deleted from the cloud and uploaded again opens with its new edit", async () => {
   const { remote, id, cloud, saveInCloud, stored, pass } = await setUp();
-  saveInCloud({ symbol: "SECOND" });
+  saveInCloud({ quantity: 44 });
   await remote.refresh();
   await remote.ensure(id);
   cloud.project = undefined;
-  saveInCloud({ symbol: "ANEW" });
+  saveInCloud({ quantity: 55 });
   await expect(remote.ensure(id)).rejects.toThrow("older saved version");
   pass(31);
   await remote.refresh();
   await remote.ensure(id);
-  expect(stored()).toMatchObject({ symbol: "ANEW", cloudProject: { revision: 1 } });
+  expect(stored()).toMatchObject({ quantity: 55, cloudProject: { revision: 1 } });
 });
 
 test("a sign-out ends the download and hides the clip; another account reaches none of it", async () => {
@@ -380,23 +381,62 @@ test("a sign-out ends the download and hides the clip; another account reaches n
   await vi.waitFor(() => expect(stored().cloudSource?.downloadState).toBe("pending"));
 });
 
+test.each(["another computer", "this computer"])(
+  "a clip from %s has the ticker that was chosen last, on any computer",
+  async (recordedOn) => {
+    const { remote, id, cloud, change, stored, state, pass, account, trader } = await setUp();
+    await remote.refresh();
+    await remote.ensure(id);
+    if (recordedOn === "this computer") {
+      await change({ cloudSource: undefined });
+      await account.cloud.journal.update(id, { cloud_created: true });
+    }
+    const refresh = () => {
+      pass(31);
+      return remote.refresh();
+    };
+    const chosenElsewhere = (symbol: string) => {
+      cloud.facts.symbol = symbol;
+      state.clips.touch(cloud);
+    };
+    chosenElsewhere("MES1!");
+    await refresh();
+    expect(stored().symbol).toBe("MES1!");
+    // Its project still has the old ticker.
+    const opened = await (stored().cloudSource ? remote.ensure(id) : remote.refreshLocalProject(id));
+    expect([opened.symbol, editsPending(opened, trader.id)]).toEqual(["MES1!", false]);
+
+    const chooseOffline = () =>
+      change({ symbol: "CL1!", symbolEditedAt: new Date().toISOString(), cloudSymbol: stored().symbol });
+    await chooseOffline();
+    await refresh();
+    expect([cloud.facts.symbol, stored().symbol, stored().cloudSymbol]).toEqual(["CL1!", "CL1!", undefined]);
+
+    await change({ symbol: "NQ1!", symbolEditedAt: new Date().toISOString(), cloudSymbol: "CL1!" });
+    pass(60);
+    chosenElsewhere("GC1!");
+    await refresh();
+    expect([cloud.facts.symbol, stored().symbol]).toEqual(["GC1!", "GC1!"]);
+  },
+);
+
 test("a clip recorded here takes a newer saved edit, and keeps its recordings", async () => {
   const { remote, store, original, id, trader, saveInCloud, change, state, cloud } = await setUp();
   const media = { rawPath: "/here/preview.mp4", webcamPath: "/here/camera.webm", webcamHasAudio: true };
   const cloudProject = { accountId: trader.id, revision: 1, localEditsPending: false };
   await store.upsertClip({ ...original, ...media, status: "ready", pnl: 5, cloudProject });
-  saveInCloud({ symbol: "MES", webcamHasAudio: false });
+  saveInCloud({ quantity: 33, webcamHasAudio: false });
   const refreshed = await remote.refreshLocalProject(id);
   // Its export shows the earlier edit.
-  expect(refreshed).toMatchObject({ ...media, status: "raw", symbol: "MES", cloudProject: { revision: 2 } });
+  expect(refreshed).toMatchObject({ ...media, status: "raw", quantity: 33, cloudProject: { revision: 2 } });
   expect(refreshed.pnl).toBeUndefined();
 
-  saveInCloud({ symbol: "LONGER", durationSeconds: 60.3 });
+  saveInCloud({ quantity: 66, durationSeconds: 60.3 });
   await expect(remote.refreshLocalProject(id)).rejects.toThrow("Your local recording and edits were kept.");
-  await change({ symbol: "MINE" });
-  saveInCloud({ symbol: "THEIRS" });
-  expect((await remote.refreshLocalProject(id)).symbol).toBe("MINE");
-  expect((await remote.refreshLocalProject(id, true)).symbol).toBe("THEIRS");
+  await change({ quantity: 11 });
+  saveInCloud({ quantity: 22 });
+  expect((await remote.refreshLocalProject(id)).quantity).toBe(11);
+  expect((await remote.refreshLocalProject(id, true)).quantity).toBe(22);
   state.clips.remove(cloud);
   expect((await remote.refreshLocalProject(id)).cloudProject).toBeUndefined();
 });

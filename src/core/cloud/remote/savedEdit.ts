@@ -1,6 +1,8 @@
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import { renamedTo } from "#model/instruments.ts";
+import { knownTicker } from "#model/trades.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
@@ -85,9 +87,11 @@ export function fieldsOfSavedEdit(
   { project, recipe, clip }: SavedEdit,
   layoutId: string | undefined,
   accountId: string,
+  known: ClipRecord,
 ): Partial<ClipRecord> {
   const edit = {
     ...Object.fromEntries(EDIT_FIELDS.map((field) => [field, clip[field]])),
+    ...(knownTicker(known) && renamedTo(known.symbol, clip)),
     template: recipe.template,
     layoutId,
     userEdit: clip.userEdit && { ...clip.userEdit, selectedLayoutId: layoutId },

@@ -1,4 +1,4 @@
-import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
+import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
@@ -20,7 +20,7 @@ export function receiptAfterSave(
     if (cloudSource.accountId !== accountId || !hasRecordingsOf(latest, project) || movedOn) return undefined;
   }
   const savedEditFingerprint = cloudEditFingerprint(published);
-  const localEditsPending = cloudEditFingerprint(latest) !== savedEditFingerprint;
+  const localEditsPending = !isSameEdit(cloudEditFingerprint(latest), savedEditFingerprint);
   const latestProjectRevision = Math.max(revision, cloudSource?.latestProjectRevision ?? 0);
   return {
     ...(cloudSource && { cloudSource: { ...cloudSource, projectRevision: revision, latestProjectRevision } }),
@@ -57,7 +57,11 @@ export function receiptAfterEdit(
   const fingerprint = cloudEditFingerprint({ ...before, ...edit });
   if (!accountId || fingerprint === cloudEditFingerprint(before)) return before.cloudProject;
   const receipt = receiptOf(before, accountId);
-  return { ...receipt, accountId, localEditsPending: fingerprint !== receipt?.savedEditFingerprint };
+  return {
+    ...receipt,
+    accountId,
+    localEditsPending: !isSameEdit(fingerprint, receipt?.savedEditFingerprint),
+  };
 }
 
 /** Whether the clip holds an edit that the account's cloud library lacks, or may lack. */
@@ -66,7 +70,7 @@ export function editsPending(clip: ClipRecord, accountId: string | null): boolea
   const receipt = receiptOf(clip, accountId);
   if (!receipt) return true;
   const { localEditsPending, savedEditFingerprint: saved } = receipt;
-  return localEditsPending || (saved !== undefined && saved !== cloudEditFingerprint(clip));
+  return localEditsPending || (saved !== undefined && !isSameEdit(saved, cloudEditFingerprint(clip)));
 }
 
 /** Whether the account's cloud library is known to hold the very edit that the clip shows. */

@@ -792,15 +792,6 @@ describe("a project", () => {
       await upload(rig.change(clip.id, exported), { source: "export" });
       expect([view(clip).state, facts.symbol]).toEqual(["synced", "MES1!"]);
     }
-    // This ticker was corrected here, and the service has not heard of it.
-    rig.change(clip.id, { symbol: "CL1!", symbolEditedAt: new Date().toISOString() });
-    await rig.later();
-    expect(facts.symbol).toBe("CL1!");
-    facts.symbol = "NQ1!";
-    await rig.later();
-    const exported = { exportPath: rig.file(500, ".mp4"), recordedSize: { width: 90, height: 160 } };
-    await upload(rig.change(clip.id, exported), { source: "export" });
-    expect([view(clip).state, facts.symbol]).toEqual(["synced", "NQ1!"]);
   });
 
   test("of a clip that came from the cloud comes with a poster of its export, not with the present one", async () => {

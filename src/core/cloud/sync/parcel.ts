@@ -11,7 +11,7 @@ import { receiptOf } from "../sources/receipt.ts";
 import type { UploadSource } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import type { JournalEntry } from "./entry.ts";
-import { hasTheSay, isProjectOwed } from "./queueRules.ts";
+import { isProjectOwed } from "./queueRules.ts";
 import { exportRevision, projectRevision } from "./revisions.ts";
 
 export type Parcel = ReturnType<typeof packed>;
@@ -43,7 +43,6 @@ export function packed(
     exportRevision: exportRevision(clip),
     facts: {
       revision: cloudFingerprint(clip),
-      haveTheSay: hasTheSay(entry, clip),
       areIn: (record: CloudClipRecord) => cloudFactsMatch(record, clip),
       toCreate: () => toCreateClipRequest(clip, appVersion),
       toUpdate: (version: string | null) => toUpdateClipRequest(clip, version),

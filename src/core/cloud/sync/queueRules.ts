@@ -2,7 +2,7 @@ import type { AccountErrorRecord, DesktopAccountErrorCode } from "#contract/acco
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { accountError, isPassing, publicClipPageUrl, toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { cloudFingerprint, isSymbolOf } from "../facts/clipRequests.ts";
+import { cloudFingerprint } from "../facts/clipRequests.ts";
 import { editsPending } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import {
@@ -168,14 +168,6 @@ export function postedAs(
 export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord, accountId: string | null): boolean =>
   entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included) &&
   (entry.project_fingerprint === null || !editsPending(clip, accountId));
-
-/**
- * Whether the cloud record is to follow this computer's facts. A clip that came from the cloud may know an older ticker
- * than the record: only one that was named here since the last sync counts, or two computers would correct each other
- * for ever.
- */
-export const hasTheSay = (entry: JournalEntry, clip: ClipRecord): boolean =>
-  !clip.cloudSource || (clip.symbolEditedAt !== undefined && !isSymbolOf(entry.synced_fingerprint, clip));
 
 /** Another computer has put its own video in the place of the one that was sent from here. */
 export function isAnothersVideo({ source_checksum }: JournalEntry, { objects }: CloudClipRecord): boolean {

@@ -8,7 +8,7 @@ import { isRecord } from "#model/isRecord.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry, NO_CLOUD_COPY, OUT_OF_QUEUE } from "./entry.ts";
-import { hasTheSay, isAnothersVideo, postedAs } from "./queueRules.ts";
+import { isAnothersVideo, postedAs } from "./queueRules.ts";
 import type { Worker } from "./worker.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
@@ -139,7 +139,7 @@ function corrections(
   }
   const leaving = record.state === "deletion_pending" || record.state === "deleted";
   const factsStale =
-    synced && !leaving && clip !== undefined && hasTheSay(entry, clip) && !cloudFactsMatch(record, clip);
+    synced && !leaving && clip !== undefined && !clip.cloudSource && !cloudFactsMatch(record, clip);
   const facts_stale: EntryPatch = {
     state: "update_pending",
     synced_fingerprint: null,

@@ -65,7 +65,7 @@ export async function accountRig() {
     const send = async (command: AccountCommand) => accountResultSchema.parse(await channel.answer(command));
     const signIn = ({ email, password }: Account = service.trader) =>
       send({ type: "account.sign-in.password", email, password });
-    return { ...graph, events, send, signIn };
+    return Object.assign(graph, { events, send, signIn });
   }
 
   return {

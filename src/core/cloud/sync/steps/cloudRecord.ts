@@ -18,7 +18,7 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
     api.call((client) => client.updateClip(clipId, facts.toUpdate(version)));
   const correct = async (): Promise<CloudClipRecord> => {
     const record = await api.call((client) => client.getClip(clipId));
-    return !facts.haveTheSay || facts.areIn(record) ? record : update(record.updated_at);
+    return comesFromCloud || facts.areIn(record) ? record : update(record.updated_at);
   };
   /** The record exists already, or has moved on from the version that this computer knows. */
   const resolveConflict = (thrown: unknown) =>
@@ -32,7 +32,7 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
       ? correct()
       : sendKeyed(entry, `clip:${clipId}`, create).catch(resolveConflict));
     await journal.update(clipId, { cloud_created: true, cloud_updated_at: record?.updated_at ?? null });
-  } else if (facts.haveTheSay && entry.source_uploaded && entry.synced_fingerprint !== facts.revision) {
+  } else if (!comesFromCloud && entry.source_uploaded && entry.synced_fingerprint !== facts.revision) {
     const record = await update(entry.cloud_updated_at).catch(resolveConflict);
     await journal.update(clipId, { ...METADATA_OWED, cloud_updated_at: record?.updated_at ?? null });
   }

@@ -1,3 +1,4 @@
+import { isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { canonicalJson } from "../../project/canonicalJson.ts";
@@ -70,7 +71,8 @@ export function planSave(
   const { revision } = existing;
   const basedOn = explicit?.expectedRevision ?? reuse?.expectedRevision ?? knownRevision ?? revision;
   const exporting = explicit?.exporting;
-  const isOurExport = exporting && editFingerprintOf(existing) === editFingerprintOf({ recipe: exporting });
+  const isOurExport =
+    exporting && isSameEdit(editFingerprintOf(existing), editFingerprintOf({ recipe: exporting }));
   const replaces = explicit?.replaceLatest || isOurExport || explicit?.isMadeOn?.(existing);
   const expectedRevision = replaces ? revision : basedOn;
   if (expectedRevision !== revision)

@@ -1,4 +1,4 @@
-import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
+import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject, PutProjectRequest } from "#contract/service/clips.ts";
 import { toDesktopApiError } from "#core/account/index.ts";
 import { repeat } from "#core/common/index.ts";
@@ -83,7 +83,7 @@ export async function saveProjectEdits(
   const latest = { ...journal.of(clipId), source: "export", project_snapshot: null } as const;
   const parcel = packed(use, clip, latest, mediaTracks);
   const isMadeOn = (newest: CloudClipProject) =>
-    editFingerprintOf(newest, clip) === receiptOf(clip, accountId)?.savedEditFingerprint;
+    isSameEdit(editFingerprintOf(newest, clip), receiptOf(clip, accountId)?.savedEditFingerprint);
   const explicit = { ...save, isMadeOn };
   const saved = await sendProject(use, parcel, new AbortController().signal, explicit).catch((error) => {
     throw error instanceof CloudRenderFallback ? new Error(error.reason) : error;

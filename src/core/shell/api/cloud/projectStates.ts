@@ -1,5 +1,5 @@
 import type { ClipProjectSyncState } from "#contract/desktopApi.ts";
-import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
+import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import { isGone } from "#core/account/index.ts";
 import {
   type CloudRenderRecipe,
@@ -89,7 +89,8 @@ export class ProjectStates {
     try {
       const project = await readCloudProject(account.api, exported.id, { totalTimeoutMs: READ_DEADLINE_MS });
       const isOurs =
-        project.clip_id === exported.id && editFingerprintOf(project) === editFingerprintOf({ recipe: sent });
+        project.clip_id === exported.id &&
+        isSameEdit(editFingerprintOf(project), editFingerprintOf({ recipe: sent }));
       if (!isOurs || accountId !== this.accountId) return undefined;
       await clips.apply(exported.id, (latest) => receiptAfterSave(latest, exported, project, accountId));
       this.changed(exported.id);
@@ -129,7 +130,7 @@ export class ProjectStates {
     return this.services.clips.apply(id, (latest) => {
       if (this.stateOf(latest).revision) return undefined;
       const savedEditFingerprint = editFingerprintOf(project);
-      const localEditsPending = savedEditFingerprint !== cloudEditFingerprint(latest);
+      const localEditsPending = !isSameEdit(savedEditFingerprint, cloudEditFingerprint(latest));
       const baseline = account.cloud.savedProjectBaseline(latest);
       // Another account's receipt had replaced this account's, and the clip may hold that account's edit.
       if (baseline && !latest.cloudProject) return { cloudProject: { accountId, ...baseline } };
@@ -144,7 +145,8 @@ export class ProjectStates {
     const wasDeleted = copy?.state === "local_only" && !copy.cloud_created;
     if (!receipt?.revision || receipt.accountId !== this.accountId || wasDeleted)
       return { clipId, state: "not-synced" };
-    const dirty = receipt.localEditsPending || receipt.savedEditFingerprint !== cloudEditFingerprint(clip);
+    const dirty =
+      receipt.localEditsPending || !isSameEdit(receipt.savedEditFingerprint, cloudEditFingerprint(clip));
     const latestRevision = cloudSource?.latestProjectRevision;
     return { clipId, state: dirty ? "dirty" : "synced", revision: receipt.revision, latestRevision };
   }

@@ -1,12 +1,12 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { receiptAfterEdit } from "#core/cloud/index.ts";
+import { receiptAfterEdit, sendTicker } from "#core/cloud/index.ts";
 import { describeError, exists } from "#core/common/index.ts";
 import { ProxyQueue } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/editing/segmentProxy.ts";
-import { classifyInstrument, toClipLevelsInstrument } from "#model/instruments.ts";
+import { renamedTo } from "#model/instruments.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipMedia } from "../clipMedia.ts";
 import type { ProjectStates } from "../cloud/projectStates.ts";
@@ -66,14 +66,13 @@ export function clipEditRequests(
     async setClipSymbol(id, symbol) {
       const clip = clips.current(id);
       if (clip.symbol === symbol) return { clip, cloud: "not-synced" };
-      const renamed = await clips.apply(id, ({ levels }) => ({
-        symbol,
+      const renamed = await clips.apply(id, (latest) => ({
+        ...renamedTo(symbol, latest),
         symbolEditedAt: new Date().toISOString(),
-        // Levels priced against the old contract must not keep its point value.
-        levels: levels && { ...levels, instrument: toClipLevelsInstrument(classifyInstrument(symbol)) },
+        cloudSymbol: latest.cloudSymbol ?? latest.symbol,
       }));
       projects.compare(id);
-      const cloud = await account?.cloud.correctSymbol(renamed).catch((error) => {
+      const cloud = await (account && sendTicker(clips, account.cloud, renamed))?.catch((error) => {
         console.warn(`[ipc] the cloud copy of ${id} kept its old ticker: ${describeError(error)}`);
         return "failed" as const;
       });

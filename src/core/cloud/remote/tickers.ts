@@ -1,0 +1,64 @@
+import type { CloudClipRecord } from "#contract/service/clips.ts";
+import { toDesktopApiError } from "#core/account/index.ts";
+import { parseTime } from "#core/common/index.ts";
+import type { ClipChanges } from "#core/library/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { renamedTo } from "#model/instruments.ts";
+import { NO_SYMBOL } from "#model/trade.ts";
+import { knownTicker } from "#model/trades.ts";
+import type { CloudClipSync } from "../sync/cloudClipSync.ts";
+import type { AccountClips } from "./accountClips.ts";
+
+/** A clip has one ticker on all computers, the one that was chosen last. It is no part of the clip's edit. */
+
+/** Tells the cloud library of the ticker that was chosen here. */
+export async function sendTicker(
+  clips: ClipChanges,
+  cloud: Pick<CloudClipSync, "correctSymbol">,
+  clip: ClipRecord,
+): Promise<"updated" | "not-synced"> {
+  const answer = await cloud.correctSymbol(clip);
+  if (answer === "updated")
+    await clips.apply(clip.id, ({ symbol }) =>
+      symbol === clip.symbol ? { cloudSymbol: undefined } : undefined,
+    );
+  return answer;
+}
+
+/** Settles the tickers of the clips whose listed records have another, or which the cloud has yet to hear of. */
+export async function followTickers(
+  owned: AccountClips,
+  listed: ReadonlyMap<string, CloudClipRecord>,
+): Promise<void> {
+  const isUnsettled = (clip: ClipRecord) => {
+    const record = listed.get(clip.id);
+    if (!record || clip.cloudSymbol !== undefined) return record !== undefined;
+    const inCloud = tickerOfRecord(record);
+    return inCloud !== knownTicker(clip) && (inCloud !== "" || !clip.cloudSource);
+  };
+  for (const { id } of owned.use.store.getClips(isUnsettled)) await settleTicker(owned, id).catch(() => {});
+}
+
+/** Gives the clip the cloud's ticker, or the cloud that of the clip: whichever was chosen later. */
+export async function settleTicker(owned: AccountClips, id: string): Promise<void> {
+  const { store, clips, account } = owned.use;
+  const record = await account.api.call((client) => client.getClip(id));
+  const clip = store.getClip(id);
+  if (!clip || (clip.cloudSource && !owned.find(id))) return;
+  const inCloud = tickerOfRecord(record);
+  const { symbol, cloudSymbol = NO_SYMBOL, symbolEditedAt } = clip;
+  const isNewer = (parseTime(symbolEditedAt) ?? 0) > (parseTime(record.updated_at) ?? 0);
+  const isOwed =
+    inCloud === knownTicker({ symbol: cloudSymbol }) || (clip.cloudSymbol !== undefined && isNewer);
+  if (inCloud === knownTicker(clip)) {
+    if (clip.cloudSymbol !== undefined) await owned.change(id, { cloudSymbol: undefined });
+  } else if (!isOwed) {
+    const chosenThere = { symbolEditedAt: record.updated_at, cloudSymbol: undefined };
+    await owned.change(id, { ...renamedTo(inCloud, clip), ...chosenThere });
+  } else if (!owned.refusedTickers.has(symbol))
+    await sendTicker(clips, account.cloud, clip).catch((error) => {
+      if (toDesktopApiError(error).status === 400) owned.refusedTickers.add(symbol);
+    });
+}
+
+const tickerOfRecord = ({ symbol }: CloudClipRecord): string => symbol?.trim() ?? "";
