@@ -112,3 +112,15 @@ export function toUserEdit(
     updatedAt,
   } satisfies Record<keyof ClipUserEdit, unknown>;
 }
+
+/**
+ * Leaves the camera of another computer's clip as it was, where its footage was not uploaded: nobody can have meant to take
+ * out what they do not see.
+ */
+export function withUnseenCamera(edit: ClipUserEdit, clip: ClipRecord): ClipUserEdit {
+  if (!clip.cloudSource || clip.webcamPath) return edit;
+  const before =
+    clip.userEdit ?? toUserEdit(createEditorState({ ...clip, webcamPath: "on another computer" }));
+  const camera = before?.elements?.filter(({ kind }) => kind === "webcam") ?? [];
+  return { ...edit, webcam: before?.webcam, elements: [...(edit.elements ?? []), ...camera] };
+}

@@ -5,6 +5,7 @@ import { withCarriedEdit } from "#model/editing/laterFootage.ts";
 import { withClip } from "../../store/stateHelpers.ts";
 import { startStore, state, toastTitles } from "../../store/testing/testStore.ts";
 import { addWebcamElement, removeWebcamElement } from "../model/camera.ts";
+import { cameraElement } from "../model/document.ts";
 import { addTextElement } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { canRedo, canUndo } from "../model/history.ts";
@@ -311,4 +312,20 @@ test.each([
   document.run((state) => setAspect(state, "9:16"));
   await pass(700 + SAVE_MS / 2);
   expect(await flush()).toEqual([true, 1, false]);
+});
+
+const shown = { startSeconds: 5, endSeconds: 20 };
+const edit = toUserEdit(createEditorState(plannedClip()))!;
+test.each([
+  ["never edited", undefined, { startSeconds: 0, endSeconds: 40 }],
+  ["shown for a while", { ...edit, webcam: shown }, shown],
+  ["taken out", edit, undefined],
+])("a cut leaves a camera as it was that only the recording computer has: %s", async (_, userEdit, lane) => {
+  const cloudSource = { accountId: "mine", remote: true, downloadState: "ready" } as const;
+  const { document, core, split } = await open({ cloudSource, userEdit });
+  split(5);
+  await pass(1000);
+  const there = createEditorState({ ...core.clip, cloudSource: undefined, webcamPath: "/camera.webm" });
+  expect(cameraElement(there)).toEqual(lane && expect.objectContaining(lane));
+  expect([core.clip.userEdit?.segments.length, isDirty(document.store.getState())]).toEqual([3, false]);
 });

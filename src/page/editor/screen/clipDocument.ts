@@ -19,7 +19,7 @@ import {
 } from "../model/history.ts";
 import { setPlayheadOutput } from "../model/playhead.ts";
 import { changedTo } from "../model/reconcile.ts";
-import { automaticState, createEditorState, toUserEdit } from "../model/savedEdit.ts";
+import { automaticState, createEditorState, toUserEdit, withUnseenCamera } from "../model/savedEdit.ts";
 import { applyPlan } from "../model/segments.ts";
 
 const AUTOSAVE_MS = 700;
@@ -237,7 +237,9 @@ export class ClipDocument {
     this.store.setState({ saving: true });
     // In a merged clip a missing lane leaves the camera to the layouts. So a camera that was taken out is saved as such.
     if (this.clip.merge) edit.webcam ??= cameraOfDocument(this.state);
-    const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, edit, this.state.template);
+    const save = useVelmoraStore
+      .getState()
+      .saveClipEdit(this.clip.id, withUnseenCamera(edit, this.clip), this.state.template);
     this.lastSave = save;
     const saveError = await save;
     if (this.lastSave !== save) return;
