@@ -87,7 +87,7 @@ export class Hydration {
     const stillPath = join(owned.directoryFor(id), `thumbnail-${project.source.sha256}.jpg`);
     const video = { rawPath: files.rawPath, durationSeconds };
     const still = await ensureClipThumbnail(shown, owned.use.renderer, video, stillPath);
-    const layoutId = isEdited() ? undefined : await importLayout(owned, saved);
+    const layout = isEdited() ? undefined : await importLayout(owned, saved);
 
     signal.throwIfAborted();
     const latest = this.current();
@@ -104,7 +104,7 @@ export class Hydration {
             closedAt,
             segments,
             hasGaps,
-            ...fieldsOfSavedEdit(saved, layoutId, owned.accountId, latest),
+            ...fieldsOfSavedEdit(saved, layout, owned.accountId, latest),
           }),
       ...files,
       ...tradeLinksOf(saved, latest),

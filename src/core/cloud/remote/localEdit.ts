@@ -38,7 +38,7 @@ export async function refreshLocalEdit(
   if (Math.abs(before.durationSeconds - saved.clip.durationSeconds) > SAME_LENGTH_SECONDS)
     throw new Error("The cloud recording changed. Your local recording and edits were kept.");
 
-  const layoutId = await importLayout(owned, saved);
+  const layout = await importLayout(owned, saved);
   signal.throwIfAborted();
   const latest = current();
   if (standing() === "newer") return refreshLocalEdit(owned, id, signal, takeLatest);
@@ -47,5 +47,5 @@ export async function refreshLocalEdit(
   if (latest.webcamPath && !saved.clip.webcamPath) saved.clip.webcamHasAudio = latest.webcamHasAudio;
   // The last export shows the earlier edit, so the clip counts as not exported.
   const status = latest.status === "rendering" ? "rendering" : "raw";
-  return owned.change(id, { ...fieldsOfSavedEdit(saved, layoutId, accountId, latest), status });
+  return owned.change(id, { ...fieldsOfSavedEdit(saved, layout, accountId, latest), status });
 }

@@ -15,7 +15,7 @@ import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { toPnlReading } from "../facts/pnlReading.ts";
 import { portableClipMetadata, portableSettings } from "../project/recipe.ts";
-import { editsPending } from "../sources/receipt.ts";
+import { editsPending, lacksDesign } from "../sources/receipt.ts";
 import { RemoteClipLibrary } from "./remoteClipLibrary.ts";
 
 const DOWNLOAD = "GET /storage/objects/:token";
@@ -190,6 +190,32 @@ test("a listing never replaces another account's copy of the clip while that hol
   expect(stored()).toEqual(theirs);
 });
 
+test("a layout has the design that was saved last on any computer, and is there once", async () => {
+  const { remote, id, saveInCloud, layouts, trader } = await setUp();
+  const rect = { x: 0, y: 0, width: 1, height: 1 };
+  const withNumber = testLayout("square", [{ kind: "text", rect, text: "Account 123" }]);
+  const cleaned = { ...withNumber, elements: [] };
+  const monday = "2026-03-02T10:00:00.000Z";
+  await layouts.saveLayout(withNumber, monday);
+  await remote.refresh();
+  const count = layouts.getLayouts().length;
+  /** Saved on another computer, and opened here. */
+  const open = async (layout: object) => {
+    saveInCloud({}, layout);
+    const clip = await remote.ensure(id);
+    expect([clip.layoutId, layouts.getLayouts().length]).toEqual(["layout", count]);
+    const shown = layouts.getLayout("layout")!.elements.length;
+    return { shown, isToBeSaved: lacksDesign(clip, trader.id), isEdited: editsPending(clip, trader.id) };
+  };
+  const tuesday = { ...cleaned, updatedAt: "2026-03-03T10:00:00.000Z" };
+  expect(await open(tuesday)).toEqual({ shown: 0, isToBeSaved: false, isEdited: false });
+  // The other computer has cut the clip with the design that it still has.
+  const old = { ...withNumber, updatedAt: monday };
+  expect(await open(old)).toEqual({ shown: 0, isToBeSaved: true, isEdited: false });
+  // An earlier version there gave it another id.
+  expect(await open({ ...old, id: `cloud-${id}-1` })).toMatchObject({ shown: 0, isToBeSaved: true });
+});
+
 test("what the user changed in an imported layout outlives the next opening", async () => {
   const { remote, id, saveInCloud, layouts } = await setUp();
   saveInCloud({}, testLayout("square", []));
@@ -218,11 +244,11 @@ test("a newer edit arrives with its layout, and the recording is downloaded once
   saveInCloud({ quantity: 33 }, testLayout("square", []));
   expect(await remote.ensure(id)).toMatchObject({
     quantity: 33,
-    layoutId: `cloud-${id}-2`,
+    layoutId: "layout",
     cloudProject: { revision: 2, localEditsPending: false },
     cloudSource: { downloadState: "ready", projectRevision: 2 },
   });
-  expect(layouts.getLayout(`cloud-${id}-2`)?.aspect).toBe("square");
+  expect(layouts.getLayout("layout")?.aspect).toBe("square");
   expect(faults.requests(DOWNLOAD)).toHaveLength(1);
   expect(events.at(-2)?.payload).toMatchObject({
     cloudSource: { versionUpdate: true, downloadedBytes: 2000 },

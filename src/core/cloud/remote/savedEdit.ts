@@ -1,12 +1,16 @@
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
+import { parseTime } from "#core/common/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { renamedTo } from "#model/instruments.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { knownTicker } from "#model/trades.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../project/savedProject.ts";
+import { noteRedesign } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 
 /** Reads edits that were saved in the cloud, and brings them into the records on this computer. */
@@ -59,19 +63,39 @@ export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<Cl
   continuesClipId: clip.continuesClipId ?? known.continuesClipId,
 });
 
-/** Saves the edit's layout, if it has one, among the user's, unless it is there already; answers its id there. */
-export async function importLayout(owned: AccountClips, saved: SavedEdit): Promise<string | undefined> {
-  const { layout } = saved.recipe;
-  if (!layout) return undefined;
-  const { store, layouts } = owned.use;
-  const id = `cloud-${saved.clip.id}-${saved.project.revision}`;
+/**
+ * Answers the edit's layout as it is here. A layout has one id on all computers, and the design that was saved last: what
+ * was removed from it anywhere does not come back.
+ */
+export async function importLayout(owned: AccountClips, saved: SavedEdit): Promise<ClipLayout | undefined> {
+  const theirs = saved.recipe.layout;
+  if (!theirs) return undefined;
+  const { store, clips, layouts } = owned.use;
   owned.assertOwner();
-  // Imported at an earlier opening, and perhaps changed by the user since.
-  if (store.getClip(saved.clip.id)?.layoutId === id && layouts.getLayout(id)) return id;
-  const known = layouts.getLayouts().find((each) => designOf(each) === designOf(layout));
-  if (known) return known.id;
-  owned.send({ type: "layouts-changed", payload: await layouts.saveLayout({ ...layout, id }) });
-  return id;
+  const ours = layouts.getLayout(theirs.id) ?? importedBefore(owned, theirs);
+  const isNewer = ours && (parseTime(theirs.updatedAt) ?? 0) > (parseTime(ours.updatedAt) ?? 0);
+  if (ours && (!isNewer || designOf(ours) === designOf(theirs))) return ours;
+  const id = ours?.id ?? theirs.id;
+  const payload = await layouts.saveLayout({ ...theirs, id }, theirs.updatedAt);
+  owned.send({ type: "layouts-changed", payload });
+  await noteRedesign({ store, clips }, id);
+  return layouts.getLayout(id);
+}
+
+/**
+ * Earlier versions gave a layout another id on each computer, which named the clip that it came with, and knew it again by
+ * its looks.
+ */
+function importedBefore(
+  { use: { store, layouts } }: AccountClips,
+  theirs: ClipLayout,
+): ClipLayout | undefined {
+  const [, clipId] = /^cloud-([0-9a-f-]{36})-\d+$/i.exec(theirs.id) ?? [];
+  const clip = clipId && store.getClip(clipId);
+  const layoutId = clip && effectiveEdit(clip).layoutId;
+  const original = layoutId ? layouts.getLayout(layoutId) : undefined;
+  if (original?.name === theirs.name) return original;
+  return layouts.getLayouts().find((each) => designOf(each) === designOf(theirs));
 }
 
 /** The facts of the trade that a saved edit tells and this computer lacks. Nothing of the edit itself is among them. */
@@ -85,10 +109,11 @@ export const factsLackedBy = (known: ClipRecord, { clip }: SavedEdit): Partial<C
 /** The fields that make a record hold the saved edit, with the receipt that says so. */
 export function fieldsOfSavedEdit(
   { project, recipe, clip }: SavedEdit,
-  layoutId: string | undefined,
+  layout: ClipLayout | undefined,
   accountId: string,
   known: ClipRecord,
 ): Partial<ClipRecord> {
+  const layoutId = layout?.id;
   const edit = {
     ...Object.fromEntries(EDIT_FIELDS.map((field) => [field, clip[field]])),
     ...(knownTicker(known) && renamedTo(known.symbol, clip)),
@@ -96,7 +121,8 @@ export function fieldsOfSavedEdit(
     layoutId,
     userEdit: clip.userEdit && { ...clip.userEdit, selectedLayoutId: layoutId },
   };
-  const savedEditFingerprint = cloudEditFingerprint({ ...clip, ...edit });
+  const isRedesigned = layout && recipe.layout && designOf(layout) !== designOf(recipe.layout);
+  const savedEditFingerprint = isRedesigned ? undefined : cloudEditFingerprint({ ...clip, ...edit });
   return {
     ...edit,
     cloudProject: { accountId, revision: project.revision, savedEditFingerprint, localEditsPending: false },

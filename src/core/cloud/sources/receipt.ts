@@ -1,6 +1,8 @@
 import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
+import type { ClipChanges, ClipStore } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 
 /**
@@ -72,6 +74,27 @@ export function editsPending(clip: ClipRecord, accountId: string | null): boolea
   const { localEditsPending, savedEditFingerprint: saved } = receipt;
   return localEditsPending || (saved !== undefined && !isSameEdit(saved, cloudEditFingerprint(clip)));
 }
+
+/**
+ * The layout has a new design, which the cloud's projects of its clips lack. They are saved anew, but still give way to a
+ * newer edit: only the receipt's fingerprint goes.
+ */
+export async function noteRedesign(
+  { store, clips }: { store: Pick<ClipStore, "getClips">; clips: Pick<ClipChanges, "apply"> },
+  layoutId: string,
+): Promise<void> {
+  const isSavedWithIt = (clip: ClipRecord) =>
+    clip.cloudProject?.savedEditFingerprint !== undefined && effectiveEdit(clip).layoutId === layoutId;
+  const forget = ({ cloudProject }: ClipRecord) =>
+    cloudProject && { cloudProject: { ...cloudProject, savedEditFingerprint: undefined } };
+  await Promise.all(store.getClips(isSavedWithIt).map(({ id }) => clips.apply(id, forget)));
+}
+
+/** Whether the cloud's project of the clip has an earlier design of its layout. */
+export const lacksDesign = (clip: ClipRecord, accountId: string | null): boolean => {
+  const receipt = receiptOf(clip, accountId);
+  return receipt?.revision !== undefined && receipt.savedEditFingerprint === undefined;
+};
 
 /** Whether the account's cloud library is known to hold the very edit that the clip shows. */
 export const isSaved = (clip: ClipRecord, accountId: string | null): boolean =>

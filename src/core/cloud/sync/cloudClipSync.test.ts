@@ -15,13 +15,20 @@ import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord } from "#contract/service/clips.ts";
 import { sha256Of } from "#core/common/index.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
-import { ffmpeg, greyAt, recordCamera, recordFootage, testFolder } from "#core/render/testing/testFootage.ts";
+import {
+  ffmpeg,
+  greyAt,
+  recordCamera,
+  recordFootage,
+  testFolder,
+  testLayout,
+} from "#core/render/testing/testFootage.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { type Account, type Service, startService } from "#simulators/service/index.ts";
 import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
 import type { CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { seekCandidates } from "../sources/poster.ts";
-import { receiptAfterEdit, receiptAfterSave } from "../sources/receipt.ts";
+import { noteRedesign, receiptAfterEdit, receiptAfterSave } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { JournalWriteError } from "./journal.ts";
 import type { UploadWish } from "./queueRules.ts";
@@ -649,6 +656,27 @@ describe("a project", () => {
     rig.change(clip.id, { vault, segments: [] });
     await rig.later();
     expect([view(clip).state, inCloud(clip)?.project?.revision]).toEqual(["synced", 1]);
+  });
+
+  test("is saved anew once its layout was changed, and not again", async () => {
+    const withNumber = testLayout("square", [
+      { kind: "text", rect: { x: 0, y: 0, width: 1, height: 1 }, text: "Account 123" },
+    ]);
+    rig.layout = withNumber;
+    const clip = await upload(rig.addClip(1000, { layoutId: "layout" }));
+    const shown = () => (inCloud(clip)!.project!.recipe as CloudRenderRecipe).layout?.elements.length;
+    expect(shown()).toBe(1);
+    rig.layout = { ...withNumber, elements: [] };
+    const library = {
+      store: { getClips: (isWanted = (_: ClipRecord) => true) => [...rig.clips.values()].filter(isWanted) },
+      clips: {
+        apply: async (id: string, change: (latest: ClipRecord) => Partial<ClipRecord> | undefined) =>
+          rig.change(id, change(rig.clips.get(id)!)),
+      },
+    };
+    await noteRedesign(library, "layout");
+    for (let hour = 0; hour < 3; hour++) await rig.later();
+    expect([shown(), count(SAVE), count(UPLOADS)]).toEqual([0, 2, 3]);
   });
 
   test("waits out conflicts, and never sends its recordings twice", async () => {

@@ -3,7 +3,7 @@ import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { accountError, isPassing, publicClipPageUrl, toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
-import { editsPending } from "../sources/receipt.ts";
+import { editsPending, lacksDesign } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import {
   type EntryPatch,
@@ -166,7 +166,8 @@ export function postedAs(
  * them.
  */
 export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord, accountId: string | null): boolean =>
-  entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included) &&
+  (lacksDesign(clip, accountId) ||
+    entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included)) &&
   (entry.project_fingerprint === null || !editsPending(clip, accountId));
 
 /** Another computer has put its own video in the place of the one that was sent from here. */

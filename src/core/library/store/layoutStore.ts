@@ -77,10 +77,9 @@ export class LayoutStore {
     return copyJson(this.layouts.find((layout) => layout.id === id));
   }
 
-  /** Stores one layout and answers all. */
-  async saveLayout(layout: unknown): Promise<ClipLayout[]> {
-    const now = new Date().toISOString();
-    const read = sanitiseLayout(layout, now);
+  /** Stores one layout and answers all. A design that was saved on another computer keeps its time. */
+  async saveLayout(layout: unknown, updatedAt = new Date().toISOString()): Promise<ClipLayout[]> {
+    const read = sanitiseLayout(layout, updatedAt);
     if (!read)
       throw new TypeError(
         "That layout could not be saved: it needs an id, a name and one of these aspects: " +
@@ -88,7 +87,7 @@ export class LayoutStore {
       );
     const index = this.layouts.findIndex(({ id }) => id === read.layout.id);
     const { createdAt } = this.layouts[index] ?? read.layout;
-    const saved = { ...read.layout, createdAt, updatedAt: now };
+    const saved = { ...read.layout, createdAt, updatedAt };
     this.layouts = index < 0 ? [...this.layouts, saved] : this.layouts.with(index, saved);
     await this.commit("save");
     return this.getLayouts();

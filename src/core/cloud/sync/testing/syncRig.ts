@@ -5,6 +5,7 @@ import { AccountApiClient } from "#core/account/index.ts";
 import { rawClip } from "#core/library/testing/clips.ts";
 import { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { readCloudProject } from "../../project/savedProject.ts";
 import { LibrarySources } from "../../sources/librarySources.ts";
 import { sessionAddressCheck } from "../../storage/sessionAddress.ts";
@@ -25,6 +26,8 @@ export class SyncRig {
   readonly clips = new Map<string, ClipRecord>();
   readonly library = { getClip: (id: string) => this.clips.get(id), isIncomplete: false };
   readonly consent = { blocked: null as BlockedReason | null, mediaTracks: false };
+  /** The only one in the library. */
+  layout?: ClipLayout;
   now = Date.now();
   journal!: CloudSyncJournal;
   cloud!: CloudClipSync;
@@ -118,7 +121,7 @@ export class SyncRig {
       clips: this.library,
       sources: new LibrarySources({
         renderer: new RenderService({ tempRoot: this.folder }),
-        getLayout: () => undefined,
+        getLayout: () => this.layout,
         changeClip: async (id, change) => this.change(id, change(this.clips.get(id)!)),
         cloudAccountId: () => this.signIn.accountId,
         getCloudProject: (id) => readCloudProject(api, id),

@@ -1,4 +1,4 @@
-import type { CloudRenderService } from "#core/cloud/index.ts";
+import { type CloudRenderService, noteRedesign } from "#core/cloud/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { clipName } from "#model/trades.ts";
@@ -9,7 +9,7 @@ import type { Services } from "../services.ts";
 
 /** Clips and layouts as the user keeps them: show, delete, save. */
 export function libraryRequests(
-  { shell, store, vault, layouts, remote, account, controller }: Services,
+  { shell, store, clips, vault, layouts, remote, account, controller }: Services,
   events: PageEvents,
   work: ClipWork,
   renders?: CloudRenderService,
@@ -91,7 +91,11 @@ export function libraryRequests(
     },
 
     listLayouts: () => layouts.getLayouts(),
-    saveLayout: (layout) => layouts.saveLayout(layout),
+    async saveLayout(layout) {
+      const saved = await layouts.saveLayout(layout);
+      void noteRedesign({ store, clips }, layout.id).catch(() => {});
+      return saved;
+    },
     deleteLayout: (id) => layouts.deleteLayout(id),
   };
 }
