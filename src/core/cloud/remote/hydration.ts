@@ -71,6 +71,13 @@ export class Hydration {
     }
   }
 
+  /** Takes a newer edit, if there is one, into a clip that is on this computer. */
+  async follow(): Promise<ClipRecord> {
+    const { project } = await readSavedEdit(this.owned, this.id, this.signal, OPENING_DEADLINE_MS);
+    const isOlder = standingTo(project, this.current(), this.owned.accountId) === "older";
+    return isOlder ? this.hydrate() : this.current();
+  }
+
   private async hydrate(): Promise<ClipRecord> {
     const { owned, id, signal } = this;
     const canWait = this.takeLatest || !(await isFilledFile(this.current().rawPath));

@@ -3,7 +3,7 @@ import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
-import { editsPending } from "../sources/receipt.ts";
+import { editsPending, receiptOf } from "../sources/receipt.ts";
 import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
 import { readSavedEdit, type SavedEdit, tradeLinksOf } from "./savedEdit.ts";
 import { followTickers } from "./tickers.ts";
@@ -15,16 +15,19 @@ const MAX_PAGES = 500;
 /** Reading more projects would keep the next listing waiting, and the clips that it brings. */
 const PROJECTS_PER_LISTING = 100;
 
-/** Gives every editable clip of the account's cloud library a record here. It only adds and updates. */
+/**
+ * Gives every editable clip of the account's cloud library a record here. It only adds and updates. Answers the clips that
+ * were recorded here, and whose edit another computer has replaced since.
+ */
 export async function listCloudClips(
   owned: AccountClips,
   onListed: (cloud: CloudClipRecord) => void,
-): Promise<void> {
+): Promise<string[]> {
+  const listed = new Map<string, CloudClipRecord>();
   await owned.within(LISTING_DEADLINE_MS, async (signal) => {
     const { api, cloud: queue } = owned.use.account;
     const correctPost = queue.beforeListing();
     const seen = new Set<string>();
-    const listed = new Map<string, CloudClipRecord>();
     let cursor: string | null | undefined;
     do {
       const query = { limit: PAGE_SIZE, cursor };
@@ -43,6 +46,12 @@ export async function listCloudClips(
     await followTickers(owned, listed);
   });
   await learnTrades(owned);
+  const isBehind = (clip: ClipRecord) => {
+    const newest = listed.get(clip.id)?.project_revision ?? 0;
+    const known = receiptOf(clip, owned.accountId)?.revision ?? newest;
+    return !clip.cloudSource && newest > known && !editsPending(clip, owned.accountId);
+  };
+  return owned.use.store.getClips(isBehind).map(({ id }) => id);
 }
 
 async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boolean> {

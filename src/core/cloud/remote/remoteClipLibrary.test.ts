@@ -446,6 +446,23 @@ test.each(["another computer", "this computer"])(
   },
 );
 
+test("a clip recorded here follows the edits of other computers by itself, but for one that was edited here", async () => {
+  const { remote, store, original, trader, saveInCloud, change, stored, pass } = await setUp();
+  const cloudProject = { accountId: trader.id, revision: 1, localEditsPending: false };
+  await store.upsertClip({ ...original, cloudProject });
+  const refresh = () => {
+    pass(31);
+    return remote.refresh();
+  };
+  saveInCloud({ quantity: 22 });
+  await refresh();
+  expect(stored()).toMatchObject({ quantity: 22, cloudProject: { revision: 2 } });
+  await change({ quantity: 11 });
+  saveInCloud({ quantity: 33 });
+  await refresh();
+  expect(stored().quantity).toBe(11);
+});
+
 test("a clip recorded here takes a newer saved edit, and keeps its recordings", async () => {
   const { remote, store, original, id, trader, saveInCloud, change, state, cloud } = await setUp();
   const media = { rawPath: "/here/preview.mp4", webcamPath: "/here/camera.webm", webcamHasAudio: true };

@@ -8,6 +8,7 @@ import { Hydration } from "./hydration.ts";
 import { listCloudClips } from "./listing.ts";
 import { refreshLocalEdit } from "./localEdit.ts";
 import { ThumbnailQueue } from "./thumbnailQueue.ts";
+import { settleTicker } from "./tickers.ts";
 
 const LISTING_PAUSE_MS = 30_000;
 const HYDRATION_DEADLINE_MS = 20 * 60_000;
@@ -50,7 +51,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     // A clock that was set back is no reason to wait for hours.
     if (signIn && !signIn.listing && Math.abs(Date.now() - signIn.listedAt) >= LISTING_PAUSE_MS) {
       signIn.listedAt = Date.now();
-      signIn.listing = listCloudClips(signIn.owned, (cloud) => signIn.thumbnails.add(cloud)).finally(() => {
+      signIn.listing = this.list(signIn).finally(() => {
         signIn.listing = undefined;
       });
     }
@@ -78,6 +79,24 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     );
   }
 
+  /**
+   * The clip with the newest edit and ticker that were chosen on any computer, while it stays as it is on the screen. Fails
+   * when the cloud cannot be asked.
+   */
+  async follow(id: string): Promise<ClipRecord> {
+    const { cloudSource, cloudProject } = this.options.store.getClip(id) ?? {};
+    const owner = cloudSource ?? cloudProject;
+    if (!owner) throw new Error("That clip has no saved cloud project.");
+    return this.task(owner, id, HYDRATION_DEADLINE_MS, async (owned, signal) => {
+      const ticker = settleTicker(owned, id, signal);
+      const edited = cloudSource
+        ? new Hydration(owned, id, signal, false).follow()
+        : refreshLocalEdit(owned, id, signal, false);
+      await Promise.all([ticker, edited]);
+      return this.options.store.getClip(id) ?? edited;
+    });
+  }
+
   /** Deletes the clip's files on this computer, and nothing in the cloud. */
   async removeCache(clip: ClipRecord): Promise<{ directory: string; error?: string }> {
     const directory = this.directoryFor(clip);
@@ -94,6 +113,11 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     this.disposed = true;
     this.removeAllListeners();
     this.followAccount();
+  }
+
+  private async list({ owned, thumbnails }: SignIn): Promise<void> {
+    const behind = await listCloudClips(owned, (cloud) => thumbnails.add(cloud));
+    for (const id of behind) if (owned.isOwner) await this.follow(id).catch(() => {});
   }
 
   /** Runs the work, or joins the task that the clip has already. */

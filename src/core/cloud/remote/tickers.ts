@@ -6,6 +6,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { knownTicker } from "#model/trades.ts";
+import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import type { CloudClipSync } from "../sync/cloudClipSync.ts";
 import type { AccountClips } from "./accountClips.ts";
 
@@ -40,9 +41,11 @@ export async function followTickers(
 }
 
 /** Gives the clip the cloud's ticker, or the cloud that of the clip: whichever was chosen later. */
-export async function settleTicker(owned: AccountClips, id: string): Promise<void> {
+export async function settleTicker(owned: AccountClips, id: string, signal?: AbortSignal): Promise<void> {
   const { store, clips, account } = owned.use;
-  const record = await account.api.call((client) => client.getClip(id));
+  const record = await account.api.call((client) =>
+    client.getClip(id, { signal, totalTimeoutMs: OPENING_DEADLINE_MS }),
+  );
   const clip = store.getClip(id);
   if (!clip || (clip.cloudSource && !owned.find(id))) return;
   const inCloud = tickerOfRecord(record);

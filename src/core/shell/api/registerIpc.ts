@@ -10,6 +10,7 @@ import { ClipMedia } from "./clipMedia.ts";
 import { CloudExports } from "./cloud/cloudExports.ts";
 import { cloudRequests } from "./cloud/cloudRequests.ts";
 import { startCloudUpkeep } from "./cloud/cloudUpkeep.ts";
+import { LatestEdits } from "./cloud/latestEdits.ts";
 import { ProjectStates } from "./cloud/projectStates.ts";
 import { PageEvents } from "./pageEvents.ts";
 import { applicationRequests } from "./requests/applicationRequests.ts";
@@ -35,6 +36,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   const events = new PageEvents(shell, mainWindow, store, account);
   const media = new ClipMedia(services, events);
   const projects = new ProjectStates(services, events);
+  const latest = new LatestEdits(services, projects, events);
   const exportHere: ClipExporter["export"] = (id, request) => exporter.export(id, request);
   const cloud = account && new CloudExports(services, account, events, { media, projects, exportHere });
   const exporter: ClipExporter = new ClipExporter(services, media, events, cloud);
@@ -47,9 +49,9 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     ...libraryRequests(services, events, media.work, cloud?.renders),
     ...imageRequests(services),
     ...diagnosticsRequests(services, events),
-    ...cloudRequests(services, projects, cloud),
+    ...cloudRequests(services, projects, latest, cloud),
     ...clipEditRequests(services, events, media, projects),
-    ...mergeRequests(services, events, media),
+    ...mergeRequests(services, events, media, latest),
     ...autoEditRequests(services, events),
     ...exportRequests(services, events, exporter),
   };

@@ -2,6 +2,7 @@ import { ClipMergeMedia, ClipMergeService } from "#core/merge/index.ts";
 import { stillInTime } from "#core/render/index.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipMedia } from "../clipMedia.ts";
+import type { LatestEdits } from "../cloud/latestEdits.ts";
 import { assertMayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
@@ -11,6 +12,7 @@ export function mergeRequests(
   { shell, store, vault, renderer, account }: Services,
   events: PageEvents,
   media: ClipMedia,
+  latest: LatestEdits,
 ): Handlers<"mergeClips"> {
   const merges = new ClipMergeService({
     store,
@@ -23,5 +25,10 @@ export function mergeRequests(
     assertOwner: (clip) => assertMayUse(account, clip, "merge"),
   });
   if (store.getLoadReport().interruptedRenderCount) void merges.clearInterrupted();
-  return { mergeClips: (ids) => merges.merge(ids) };
+  return {
+    async mergeClips(ids) {
+      await latest.bring(ids);
+      return merges.merge(ids);
+    },
+  };
 }

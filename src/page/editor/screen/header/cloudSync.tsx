@@ -152,7 +152,7 @@ function useProjectStatus(uploadLabel: string) {
   const clip = useClip();
   const accountId = useAccountStore((state) => activeAccountId(state.section));
   const [status, setStatus] = useState(() => initialEditorCloudState(clip, accountId));
-  const project = JSON.stringify(clip.cloudProject);
+  const project = JSON.stringify([clip.cloudProject, clip.cloudSource?.latestProjectRevision]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the project and the upload are the reasons to ask again
   useEffect(() => {
     if (!accountId) return;

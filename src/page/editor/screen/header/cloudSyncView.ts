@@ -19,18 +19,21 @@ export function editorCloudSyncPresentation(
   const busy = saving || state === "saving";
   const synced = state === "synced" || state === "dirty" || revision > 0;
   const dirty = localEdits || state === "dirty";
-  const conflict = state === "error" && latestRevision > revision;
+  const conflict = latestRevision > revision && (state === "error" || state === "synced");
   const warning = synced && (dirty || state === "error");
-  const label = busy ? "Saving to cloud…" : synced ? "Synced" : undefined;
+  const isOlder = conflict && !dirty && state === "synced";
+  const label = busy ? "Saving to cloud…" : isOlder ? NEWER_VERSION : synced ? "Synced" : undefined;
   const unsaved = warning || busy;
   return { busy, synced, conflict, warning, unsaved, label, ...explanation(conflict, unsaved) };
 }
 
+const NEWER_VERSION = "Newer cloud version";
+
 function explanation(conflict: boolean, unsaved: boolean) {
   if (conflict)
     return {
-      heading: "Newer cloud version",
-      message: "A newer version was saved on another device. Your edits are still saved on this computer.",
+      heading: NEWER_VERSION,
+      message: `A newer version was saved on another device.${unsaved ? " Your edits are still saved on this computer." : ""}`,
     };
   if (unsaved)
     return {

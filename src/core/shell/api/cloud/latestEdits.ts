@@ -1,0 +1,47 @@
+import { isGone } from "#core/account/index.ts";
+import { OPENING_DEADLINE_MS } from "#core/cloud/index.ts";
+import { describeError } from "#core/common/index.ts";
+import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
+import type { PageEvents } from "../pageEvents.ts";
+import type { Services } from "../services.ts";
+import type { ProjectStates } from "./projectStates.ts";
+
+/** Brings what was last done to a clip on any computer, before this one shows it or makes a video of it. */
+export class LatestEdits {
+  constructor(
+    private readonly services: Pick<Services, "store" | "account" | "remote">,
+    private readonly projects: ProjectStates,
+    private readonly events: PageEvents,
+  ) {}
+
+  /** For the editor. Downloads the clip of another computer. */
+  async open(id: string, takeLatest?: boolean): Promise<ClipRecord> {
+    const { store, remote } = this.services;
+    if (!remote) throw new Error("Sign in to download editable cloud recordings.");
+    const clip = store.getClip(id);
+    if (!clip || clip.cloudSource) return remote.ensure(id, takeLatest);
+    const { revision } = await this.projects.read(id, OPENING_DEADLINE_MS);
+    return revision ? remote.refreshLocalProject(id, takeLatest) : (store.getClip(id) ?? clip);
+  }
+
+  /** For videos that are about to be made. Without a connection they show the clips as they are here. */
+  async bring(ids: readonly string[]): Promise<void> {
+    const { store, account, remote } = this.services;
+    const accountId = account?.session.accountId;
+    if (!remote || !accountId) return;
+    const isSynced = ({ id, cloudProject, cloudSource }: ClipRecord) => {
+      const owner = cloudSource ?? (cloudProject?.revision ? cloudProject : undefined);
+      return ids.includes(id) && owner?.accountId === accountId;
+    };
+    const synced = store.getClips(isSynced).filter((clip) => !remoteClipNeedsDownload(clip));
+    const answers = await Promise.allSettled(synced.map(({ id }) => remote.follow(id)));
+    // A clip that was deleted from the cloud stays as it is here.
+    const failed = answers.find((answer) => answer.status === "rejected" && !isGone(answer.reason));
+    if (failed)
+      this.events.notify({
+        level: "warning",
+        title: "Could not check the latest saved version",
+        message: `${describeError((failed as PromiseRejectedResult).reason)} The video shows your edit as it is on this computer.`,
+      });
+  }
+}
