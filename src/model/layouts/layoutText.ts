@@ -18,17 +18,6 @@ import { isMediaKind, type LayoutElement } from "./layout.ts";
 
 const EPSILON = 1e-9;
 
-/** The clip for the readouts of an edit: without the P&L that was read in footage which the edit cuts out. */
-export const withReadingsOf = (
-  segments: readonly { start: number; end: number }[],
-  clip: ClipRecord,
-): ClipRecord => ({
-  ...clip,
-  pnlTimeline: clip.pnlTimeline?.filter(({ atSeconds }) =>
-    segments.some(({ start, end }) => atSeconds >= start && atSeconds <= end),
-  ),
-});
-
 /** The text at a second of the recording; none while the element has nothing to draw. */
 export function layoutTextAt(
   element: LayoutElement,

@@ -37,8 +37,8 @@ test.each<[LayoutElementKind, string[]]>([
 });
 
 test.each<[LayoutElementKind, string[]]>([
-  // Read in footage that is cut, 200 is never shown.
-  ["unrealizedPnl", ["1–6 +$100.00", "6–8 +$300.00"]],
+  // Read in footage that is cut, 200 still tells what is true after the cut.
+  ["unrealizedPnl", ["1–4 +$100.00", "4–6 +$200.00", "6–8 +$300.00"]],
   ["elapsed", ["0–1 0:00", "1–2 0:01", "2–3 0:02", "3–4 0:03", "4–4.2 0:10", "4.2–4.4 0:30"]],
 ])("what the %s reads across a cut and in fast motion", (kind, expected) => {
   const clip = {

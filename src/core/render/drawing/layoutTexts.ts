@@ -7,7 +7,6 @@ import {
   layoutTextAt,
   layoutTextChangesAt,
   layoutTextLook,
-  withReadingsOf,
 } from "#model/layouts/layoutText.ts";
 import type { PlayedStretch } from "../playing/pieces.ts";
 import { readingsOver } from "./readings.ts";
@@ -28,10 +27,9 @@ const TAIL_SECONDS = 1;
 /** The texts of these elements, without those that have nothing to say. */
 export function buildLayoutTexts(
   elements: readonly LayoutElement[],
-  { clip: recorded, segments, canvas, outputSeconds }: LayoutTextContext,
+  { clip, segments, canvas, outputSeconds }: LayoutTextContext,
 ): { texts: SubtitleText[]; warnings: string[] } {
   const { width, height } = canvas;
-  const clip = withReadingsOf(segments, recorded);
   const texts: SubtitleText[] = [];
   const warnings: string[] = [];
   for (const element of elements) {

@@ -1,8 +1,7 @@
 import { Crop, TriangleAlert } from "lucide-react";
-import { type CSSProperties, useCallback, useMemo } from "react";
+import { type CSSProperties, useCallback } from "react";
 import type { Rect, Sample } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
-import { withReadingsOf } from "#model/layouts/layoutText.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { boxStyle } from "../../../logic/boxStyle.ts";
 import { EmptyState, Spinner } from "../../../ui/index.ts";
@@ -85,8 +84,6 @@ function NothingToPlay() {
 function EditorLayoutPreview({ layout, region }: { layout: ClipLayout; region: Rect }) {
   const { playback } = useEditor();
   const clip = useClip();
-  const segments = useEdit((state) => state.segments);
-  const readClip = useMemo(() => withReadingsOf(segments, clip), [segments, clip]);
   const atSeconds = useEdit((state) => playheadCue(state)?.sourceSeconds ?? 0);
   const renderMedia = ({ kind, crop, fit }: LayoutElement) => {
     if (kind === "chart") return <ChartCanvas playback={playback} region={region} crop={crop} fit={fit} />;
@@ -97,7 +94,7 @@ function EditorLayoutPreview({ layout, region }: { layout: ClipLayout; region: R
     <LayoutSurface
       className="ce-layout"
       layout={layout}
-      clip={readClip}
+      clip={clip}
       atSeconds={atSeconds}
       renderMedia={renderMedia}
     />
