@@ -56,6 +56,4 @@ export function parseCssColor(value: unknown): RgbaColor | undefined {
 export const hexByte = (component: number) =>
   clamp(Math.round(component), 0, 255).toString(16).padStart(2, "0").toUpperCase();
 
-export const toFfmpegColor = ({ r, g, b, a }: RgbaColor): string => `0x${[r, g, b, a].map(hexByte).join("")}`;
-
 export const toCssColor = ({ r, g, b, a }: RgbaColor): string => `#${[r, g, b, a].map(hexByte).join("")}`;

@@ -1,8 +1,6 @@
 import { clamp } from "../clamp.ts";
 import type { CaptionStyle, TextOverlay } from "../clip.ts";
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
-import { needsOtherFonts } from "./fonts.ts";
-import { changesOverTime } from "./variables.ts";
 
 /** How a caption looks and where it stands, on the stage as in the export. */
 
@@ -58,13 +56,6 @@ export const captionPoint = ({ x, y, position }: TextOverlay): { x: number; y: n
   Number.isFinite(x) && Number.isFinite(y)
     ? { x: fraction(x, 0.5), y: fraction(y, 0.5) }
     : { x: 0.5, y: BAND_Y[position] };
-
-/**
- * Whether a caption is one line that never changes, in letters that every font has. Such a line is centred by its ink, and
- * its bold is a stroke around the regular face. Any other caption is set in centred lines, and in the face's own bold.
- */
-export const isSteadyLine = (content: string, text: string): boolean =>
-  !changesOverTime(content) && !needsOtherFonts(text) && !text.includes("\n");
 
 const fraction = (value: number | undefined, fallback: number) =>
   value !== undefined && Number.isFinite(value) ? clamp(value, 0, 1) : fallback;

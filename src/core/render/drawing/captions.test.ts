@@ -34,16 +34,25 @@ describe("captions", () => {
     const drawn = `drawtext=textfile=${at("words.txt")}:expansion=none:font=Helvetica:fontcolor=white:fontsize=54:x=(w-text_w)/2:y=(h-text_h)/2`;
     const grey = "color=0x3f3f3f:s=1920x1080";
     await ffmpeg("-f", "lavfi", "-i", grey, "-vf", drawn, "-frames:v", "1", expected);
-    const bright = "format=gray,lut=y='gt(val,200)*255',crop=900:80,scale=180:16:flags=area";
+    const bright = "format=gray,lut=y='gt(val,200)*255',crop=900:120";
+    /** On a grid of 5 by 5 pixels, from the highest letter on: each way of drawing has its own height for a line. */
+    const lettersIn = (picture: Buffer) => {
+      const top = Math.floor(picture.indexOf(255) / 900) * 900;
+      const cells: number[] = Array(180 * 11).fill(0);
+      picture.subarray(top, top + 900 * 55).forEach((grey, at) => {
+        cells[Math.floor(at / 4500) * 180 + Math.floor((at % 900) / 5)]! += grey / 25;
+      });
+      return cells;
+    };
     const video = await pixelsAt(outputPath, 0, bright, 12);
-    const frames = Array.from({ length: 12 }, (_, frame) => [
-      ...video.subarray(frame * 180 * 16, (frame + 1) * 180 * 16),
-    ]);
-    const [seen, wanted] = [frames[6]!, [...(await pixelsAt(expected, 0, bright))]];
+    const frames = Array.from({ length: 12 }, (_, frame) =>
+      video.subarray(frame * 900 * 120, (frame + 1) * 900 * 120),
+    );
+    const [seen, wanted] = [lettersIn(frames[6]!), lettersIn(await pixelsAt(expected, 0, bright))];
     expect(Math.max(...wanted)).toBeGreaterThan(100);
     expect(Math.max(...seen.map((value, index) => Math.abs(value - wanted[index]!)))).toBeLessThan(128);
 
-    const shown = frames.flatMap((letters, frame) => (Math.max(...letters) > 100 ? [frame] : []));
+    const shown = frames.flatMap((letters, frame) => (letters.includes(255) ? [frame] : []));
     expect(shown).toEqual([3, 4, 5, 6, 7, 8]);
   });
 
@@ -93,6 +102,26 @@ test.each([
   expect(topLeft! / middle!).toBeCloseTo(1, 1);
   expect(bottomRight! / middle!).toBeCloseTo(1, 1);
 });
+
+test.each(["{upnl}", "🟥 {upnl}"])(
+  "only a reading of %s that is too wide leaves its place",
+  async (words) => {
+    const pnlTimeline = [1, 88_888_888].map((pnl, atSeconds) => ({ atSeconds, pnl, unit: "USD" as const }));
+    const overlays = [text({ text: words, x: 0.8, y: 0.5, fontSize: 0.06, backgroundColor: "white" })];
+    const clip = testClip(footage, [played(0.9, 1.1)], { pnlTimeline }, { overlays });
+    const { outputPath } = await serviceWithBrowser().renderClip(clip, "square", at("place.mp4"));
+    const rows = await pixelsAt(outputPath, 0, "format=gray,crop=iw:1:0:ih/2-30", 6);
+    const [narrow, wide] = [0, 5].map((frame) => {
+      const row = rows.subarray(frame * 1080, (frame + 1) * 1080);
+      return { left: row.findIndex((grey) => grey > 200), right: row.findLastIndex((grey) => grey > 200) };
+    });
+    expect(Math.abs((narrow!.left + narrow!.right) / 2 - 0.8 * 1080)).toBeLessThan(4);
+    expect(narrow!.right).toBeLessThan(1070);
+    // Its box reaches beyond the frame, its letters do not.
+    expect(wide!.right).toBe(1079);
+    expect(wide!.left).toBeGreaterThan(500);
+  },
+);
 
 test.each(["{upnl}", "🟥 {upnl}"])("%s turns to its next reading on the very frame", async (words) => {
   const pnlTimeline = [

@@ -8,6 +8,9 @@ import type { Size } from "#model/geometry.ts";
 /** What a text reads for a while. */
 export interface SubtitleCue extends OutputWindow {
   text: string;
+  /** Where it stands, unless it stands where its text does. */
+  x?: number;
+  y?: number;
 }
 
 export interface SubtitleText {
@@ -26,7 +29,7 @@ export interface SubtitleText {
   align: "left" | "center" | "right";
   x: number;
   y: number;
-  /** Moved, as far as it needs to be, so that the frame's edge does not cut it. Only for a centred text. */
+  /** Each reading is moved, as far as it needs to be, so that the frame's edge does not cut it. Only for a centred text. */
   heldInside?: boolean;
   cues: SubtitleCue[];
 }
@@ -61,9 +64,12 @@ export function buildSubtitleDocument(canvas: Size, texts: readonly SubtitleText
   ].join("\n");
 }
 
+export const documentFontSize = ({ fontSize, letterScale = 1 }: SubtitleText): number =>
+  Math.max(1, Math.round(fontSize * letterScale));
+
 function styleLine(text: SubtitleText, index: number): string {
-  const { background, bold, align, fontName, letterScale = 1 } = text;
-  const fontSize = Math.max(1, Math.round(text.fontSize * letterScale));
+  const { background, bold, align, fontName } = text;
+  const fontSize = documentFontSize(text);
   const primary = toAssColor(text.color);
   const outline = toAssColor(background ?? TRANSPARENT);
   // Style 4 draws one box around all lines and takes the shadow for its margin; 3 would lay a box under each line.
@@ -76,7 +82,8 @@ function styleLine(text: SubtitleText, index: number): string {
 }
 
 function cueLines(text: SubtitleText, cue: SubtitleCue, index: number): string[] {
-  const { x, y, fontSize, letterScale = 1, lineHeight, background } = text;
+  const { fontSize, letterScale = 1, lineHeight, background } = text;
+  const { x, y } = { ...text, ...cue };
   const [start, end] = [cue.startSeconds, cue.endSeconds].map(formatAssTime);
   const event = (atY: number, tags: string, words: string) =>
     `Dialogue: 0,${start},${end},text${index},,0,0,0,,{\\pos(${Math.round(x)},${Math.round(atY)})${tags}}${words}`;

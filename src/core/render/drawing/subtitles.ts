@@ -7,7 +7,13 @@ import type { WorkFiles } from "../programs/filterGraph.ts";
 import { escapeFilterArgument } from "../programs/filterText.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { inkFor } from "./paint.ts";
-import { boxMargin, buildSubtitleDocument, type SubtitleCue, type SubtitleText } from "./subtitleDocument.ts";
+import {
+  boxMargin,
+  buildSubtitleDocument,
+  documentFontSize,
+  type SubtitleCue,
+  type SubtitleText,
+} from "./subtitleDocument.ts";
 
 /** Draws texts as subtitles, which find letters in other fonts when the wanted one lacks them. */
 
@@ -25,16 +31,15 @@ export async function subtitlesFilter(
 ): Promise<string> {
   const { files, canvas, edit } = scene;
   const ink = inkFor(texts.flatMap(({ color, background }) => [color, background]));
-  const drawn = await Promise.all(
-    texts.map(async (text) => ({
-      ...text,
-      ...(text.heldInside && (await placeInside(runtime, scene, text))),
-      letterScale: await letterScale(runtime, files, text.fontName),
-      color: ink.mix(text.color),
-      background: text.background && ink.mix(text.background),
-      cues: text.cues.flatMap((cue) => onFrames(cue, edit.frameRate)),
-    })),
+  const scaled = await Promise.all(
+    texts.map(async (text) => ({ ...text, letterScale: await letterScale(runtime, files, text.fontName) })),
   );
+  const drawn = (await holdInside(runtime, scene, scaled)).map((text) => ({
+    ...text,
+    color: ink.mix(text.color),
+    background: text.background && ink.mix(text.background),
+    cues: text.cues.flatMap((cue) => onFrames(cue, edit.frameRate)),
+  }));
   return ink.around(documentFilter(files, canvas, drawn));
 }
 
@@ -44,50 +49,100 @@ function documentFilter(files: WorkFiles, canvas: Size, texts: readonly Subtitle
 }
 
 /** Subtitles count hundredths of a second, so cues begin and end between two frames. One without a frame is left out. */
-function onFrames({ startSeconds, endSeconds, text }: SubtitleCue, frameRate: number): SubtitleCue[] {
-  const [first, end] = [frameAt(startSeconds, frameRate), frameAt(endSeconds, frameRate)];
+function onFrames(cue: SubtitleCue, frameRate: number): SubtitleCue[] {
+  const [first, end] = [frameAt(cue.startSeconds, frameRate), frameAt(cue.endSeconds, frameRate)];
   return end > first
-    ? [{ text, startSeconds: (first - 0.5) / frameRate, endSeconds: (end - 0.5) / frameRate }]
+    ? [{ ...cue, startSeconds: (first - 0.5) / frameRate, endSeconds: (end - 0.5) / frameRate }]
     : [];
 }
 
 /** No line is higher than this, in font sizes. */
 const LINE_HEIGHT = 1.5;
 
-/** Where a centred text stands once it is moved so far that its widest reading lies inside the frame. */
-async function placeInside(
+const linesOf = (cue: SubtitleCue) => cue.text.split("\n");
+
+/** Moves each reading of the texts that are held inside the frame, as far as it needs to be. */
+async function holdInside(
   runtime: RenderRuntime,
   { files, canvas }: SubtitleScene,
-  text: SubtitleText,
-): Promise<Pick<SubtitleText, "x" | "y">> {
-  const { x, y, fontSize } = text;
-  const readings = text.cues.map((cue) => {
-    const lines = cue.text.split("\n");
-    return { ...cue, width: Math.max(...lines.map(widthOf)), height: lines.length * LINE_HEIGHT };
-  });
-  const widest = readings.reduce((a, b) => (b.width > a.width ? b : a));
-  const fits = (at: number, size: number, side: number) => (size * fontSize) / 2 <= Math.min(at, side - at);
-  if (fits(x, widest.width, canvas.width) && fits(y, widest.height, canvas.height)) return { x, y };
+  texts: readonly SubtitleText[],
+): Promise<readonly SubtitleText[]> {
+  const mayReachOut = ({ x, y, fontSize, cues, heldInside }: SubtitleText) => {
+    const fits = (at: number, size: number, side: number) => (size * fontSize) / 2 <= Math.min(at, side - at);
+    return (
+      heldInside &&
+      !cues
+        .map(linesOf)
+        .every(
+          (lines) =>
+            fits(x, Math.max(...lines.map(widthOf)), canvas.width) &&
+            fits(y, lines.length * LINE_HEIGHT, canvas.height),
+        )
+    );
+  };
+  const measured = texts.filter(mayReachOut);
+  if (measured.length === 0) return texts;
 
-  // Its box is measured at half the size, for it can be larger than the frame.
-  const sample: SubtitleText = {
-    ...text,
-    x: canvas.width,
-    y: canvas.height,
-    color: WHITE,
-    background: WHITE,
-    letterScale: await letterScale(runtime, files, text.fontName),
-    cues: [{ startSeconds: 0, endSeconds: 1, text: widest.text }],
+  const sizeOf = await measureLetters(runtime, files, measured);
+  const held = (at: number, size: number, side: number) => Math.max(size / 2, Math.min(side - size / 2, at));
+  return texts.map((text) => {
+    if (!measured.includes(text)) return text;
+    const cues = text.cues.map((cue) => {
+      const { width, height } = sizeOf(text, linesOf(cue));
+      return { ...cue, x: held(text.x, width, canvas.width), y: held(text.y, height, canvas.height) };
+    });
+    return { ...text, cues };
+  });
+}
+
+const SHEET = { width: 1200, rowHeight: 120, fontSize: 50, repeats: 10 };
+
+/**
+ * Tells how large lines of these texts are drawn. All their letters are measured on one sheet, each in a row of its own
+ * and often: the box behind it tells the width, also of a blank, as an H stands before, between and after them.
+ */
+async function measureLetters(
+  runtime: RenderRuntime,
+  files: WorkFiles,
+  texts: readonly SubtitleText[],
+): Promise<(text: SubtitleText, lines: readonly string[]) => Size> {
+  const { width, rowHeight, fontSize, repeats } = SHEET;
+  const margin = boxMargin(fontSize);
+  const keyOf = ({ fontName, bold }: SubtitleText, letter: string) => `${fontName} ${bold} ${letter}`;
+  const rows = new Map<string, SubtitleText>();
+  for (const text of texts)
+    for (const letter of new Set(["H", ...text.cues.flatMap((cue) => [...linesOf(cue).join("")])])) {
+      if (rows.has(keyOf(text, letter))) continue;
+      const cue = { startSeconds: 0, endSeconds: 1, text: `H${`${letter}H`.repeat(repeats)}` };
+      const place = { align: "left", x: margin, y: (rows.size + 0.5) * rowHeight } as const;
+      const look = { fontSize, color: WHITE, background: WHITE };
+      rows.set(keyOf(text, letter), { ...text, ...look, ...place, cues: [cue] });
+    }
+
+  const sheet = { width, height: rows.size * rowHeight };
+  const pixels = await drawOnBlack(runtime, files, sheet, [documentFilter(files, sheet, [...rows.values()])]);
+  /** In font sizes. */
+  const boxes = new Map(
+    [...rows].map(([key, row]): [string, Size] => {
+      const middle = pixels.subarray(row.y * width, (row.y + 1) * width);
+      const columns = middle.filter((grey) => grey > 128).length;
+      const from = pixels.subarray((row.y - rowHeight / 2) * width);
+      const height = inkHeight(from, { width, height: rowHeight }, 0, 2 * margin);
+      const size = documentFontSize(row);
+      return [key, { width: (columns - 2 * margin) / size, height: (height - 2 * margin) / size }];
+    }),
+  );
+  return (text, lines) => {
+    const boxOf = (letter: string) => boxes.get(keyOf(text, letter))!;
+    const allHs = ((repeats + 1) * boxOf("H").width) / (2 * repeats + 1);
+    const lengthOf = (line: string) =>
+      [...line].reduce((sum, letter) => sum + (boxOf(letter).width - allHs) / repeats, 0);
+    const size = documentFontSize(text);
+    return {
+      width: size * Math.max(...lines.map(lengthOf)),
+      height: size * lines.length * boxOf("H").height,
+    };
   };
-  const doubled = { width: 2 * canvas.width, height: 2 * canvas.height };
-  const pixels = await drawOnBlack(runtime, files, canvas, [documentFilter(files, doubled, [sample])]);
-  const rows = inkHeight(pixels, canvas, 0, canvas.width);
-  const columns = rows && pixels.filter((grey) => grey > 128).length / rows;
-  const held = (at: number, box: number, side: number) => {
-    const half = box - boxMargin(fontSize);
-    return Math.max(half, Math.min(side - half, at));
-  };
-  return { x: held(x, columns, canvas.width), y: held(y, rows, canvas.height) };
 }
 
 /** Draws on one black frame, and answers its grey values. */

@@ -6,7 +6,7 @@ import type { Rect, Size } from "#model/geometry.ts";
 import { type ClipLayout, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
 import { composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
 import { cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
-import { buildCaptions, drawCaptions } from "../drawing/captions.ts";
+import { buildCaptions } from "../drawing/captions.ts";
 import {
   finishFit,
   layOver,
@@ -64,7 +64,7 @@ async function composeLayout(
   const sound = typeof camera === "object" ? cameraSound(scene) : undefined;
   const { layers, lacks } = await stackLayers(runtime, elements, typeof portrait === "object", scene);
   const charts = layers.filter(({ type }) => type === "chart").length;
-  const { captions, warnings } = await buildCaptions(runtime, scene);
+  const { draw: drawCaptions, warnings } = await buildCaptions(runtime, scene);
 
   return {
     warnings: [
@@ -96,7 +96,7 @@ async function composeLayout(
           picture = !picture && hidesCanvas(box, look, canvas) ? chart : layOver(graph, below(), chart, box);
         }
       }
-      return drawCaptions(graph, below(), captions, piece);
+      return drawCaptions(graph, below(), piece);
     },
   };
 }

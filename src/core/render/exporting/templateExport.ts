@@ -9,7 +9,7 @@ import {
 } from "#model/exporting/exportCanvas.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { type CameraPicture, cameraFit, cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
-import { buildCaptions, drawCaptions } from "../drawing/captions.ts";
+import { buildCaptions } from "../drawing/captions.ts";
 import { chartShapeFilters } from "../drawing/chartShape.ts";
 import { rectToPixels } from "../drawing/fitPicture.ts";
 import { drawRegions, regionsShown } from "../drawing/regionElements.ts";
@@ -56,7 +56,7 @@ async function composeTemplate(
   const keepRight = exportFramingFor(template) === "fill-right" && aspect !== "original";
   const camera = cameraOfLane(scene);
   const sound = cameraSound(scene);
-  const { captions, warnings } = await buildCaptions(runtime, scene);
+  const { draw: drawCaptions, warnings } = await buildCaptions(runtime, scene);
   const placement = resolveWebcamPlacement(lane?.placement, canvas.width / canvas.height);
   const inset = rectToPixels(placement.frame, canvas);
 
@@ -68,7 +68,7 @@ async function composeTemplate(
       if (typeof camera === "object")
         picture = drawCameraPicture(graph, picture, camera, inset, cameraFit(placement), piece);
       picture = drawRegions(graph, picture, regionsShown(userEdit?.elements, piece), canvas);
-      return drawCaptions(graph, picture, captions, piece);
+      return drawCaptions(graph, picture, piece);
     },
   };
 }

@@ -22,13 +22,6 @@ export function escapeFilterArgument(value: unknown): string {
   return escapeFilterValue(value);
 }
 
-/** Text for drawtext; line feeds stay and break the line. */
-export function escapeDrawtextValue(value: unknown): string {
-  if (typeof value !== "string") throw new TypeError("Drawtext value must be a string");
-  if (value.includes("\0")) throw new TypeError("Drawtext value contains an unsafe control character");
-  return escapeFilterValue(value.replace(/\r\n?/g, "\n"));
-}
-
 /** A condition that is true in these frames of the output. Its bounds lie between frames, where no rounding reaches. */
 export function duringFrames(frames: { firstFrame: number; frames: number; frameRate: number }): string {
   const before = (frame: number) => filterNumber((frame - 0.5) / frames.frameRate);

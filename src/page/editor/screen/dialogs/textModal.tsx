@@ -70,7 +70,7 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
 
   const shownFrom = useEdit(({ segments }) => firstSecondPlayed(segments, draft));
   const reading = readCaption(content, clip, shownFrom) || "Your caption";
-  const sample = drawnCaption(reading, draft, ratio);
+  const sample = drawnCaption(reading, style, ratio);
   return (
     <Dialog
       title={editingId ? "Edit text" : "Text element"}
@@ -149,8 +149,8 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
         </FieldGroup>
       </div>
       <div className="ce-sample" aria-hidden>
-        <span className="ce-caption" style={{ ...sample.box, fontSize: Math.max(14, style.fontSize * 320) }}>
-          <span style={sample.ink}>{sample.text}</span>
+        <span className="ce-caption" style={{ ...sample.look, fontSize: Math.max(14, style.fontSize * 320) }}>
+          {sample.text}
         </span>
       </div>
     </Dialog>

@@ -120,9 +120,9 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
   const { id, position, style } = caption;
   const { selected, onSelect, onCommit } = useHandling(id);
   const reading = useCaptionText(caption) ?? "";
-  const { text, box, ink } = useMemo(
-    () => drawnCaption(reading, caption, frameRatio),
-    [reading, caption, frameRatio],
+  const { text, look } = useMemo(
+    () => drawnCaption(reading, style, frameRatio),
+    [reading, style, frameRatio],
   );
 
   const move = (press: PointerEvent) => {
@@ -146,7 +146,7 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
       className="ce-caption"
       aria-pressed={selected}
       style={{
-        ...box,
+        ...look,
         fontSize: `max(8px, ${style.fontSize * 100}cqh)`,
         translate: `${heldInside(position.x, "cqw")} ${heldInside(position.y, "cqh")}`,
       }}
@@ -154,7 +154,7 @@ const Caption = memo(function Caption(props: { caption: TextElement; frameRatio:
       onClick={onSelect}
       onDoubleClick={() => editor.editCaption(caption)}
     >
-      <span style={ink}>{text}</span>
+      {text}
     </button>
   );
 });
