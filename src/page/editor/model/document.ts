@@ -78,6 +78,8 @@ export const newRow = (index: number): EditorTrack => ({
 export const elementRows = ({ tracks }: Pick<EditorState, "tracks">): EditorTrack[] =>
   tracks.filter(({ kind }) => kind === "element");
 
+export const isText = (element: EditorElement): element is TextElement => element.kind === "text";
+
 export const findElement = ({ elements }: EditorState, id: string): EditorElement | undefined =>
   elements.find((element) => element.id === id);
 

@@ -1,5 +1,3 @@
-import { CAPTION_MARGIN } from "#model/captions/look.ts";
-import { roomInFrame, wrapLines } from "#model/captions/wrapLines.ts";
 import { clamp } from "#model/clamp.ts";
 import { EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
 import { MIN_ELEMENT_SECONDS } from "#model/editing/withinRecording.ts";
@@ -12,6 +10,7 @@ import {
   type ElementRange,
   elementRows,
   findElement,
+  isText,
   newRow,
   nextElementId,
   pictureOf,
@@ -21,6 +20,7 @@ import {
 import { DEFAULT_REGION_STYLE, sanitizePosition, sanitizeRect, validateElementRange } from "./limits.ts";
 import { rangeOutputWindows } from "./plan.ts";
 import { changedTo, unchanged } from "./reconcile.ts";
+import { type CaptionFrame, freePosition, PLAIN_FRAME } from "./textPlaces.ts";
 
 /** The operations on captions and pinned regions, and on the range of every kind of element. */
 
@@ -34,43 +34,21 @@ export type TextElementInput = Pick<TextElement, "content" | "startSeconds" | "e
 export const withElement = (state: EditorState, element: EditorElement): EditResult =>
   changedTo({ ...state, elements: state.elements.map((old) => (old.id === element.id ? element : old)) });
 
-const overlap = (a: ElementRange, b: ElementRange) =>
+export const overlap = (a: ElementRange, b: ElementRange) =>
   a.startSeconds < b.endSeconds && b.startSeconds < a.endSeconds;
 
-/** A new element goes on the first row that is free for its time, or on a new one. */
-function withNewElement(state: EditorState, element: EditorElement): EditorState {
+/** The element goes on its row, or else on the first one that is free for its time, or on a new one. */
+export function withNewElement(state: EditorState, element: EditorElement): EditorState {
   const rows = elementRows(state);
   const isTaken = (row: EditorTrack) =>
     state.elements.some((other) => other.trackId === row.id && overlap(other, element));
-  const row = rows.find((row) => !isTaken(row)) ?? newRow(rows.length);
+  const own = rows.filter(({ id }) => id === element.trackId);
+  const row = [...own, ...rows].find((row) => !isTaken(row)) ?? newRow(rows.length);
   return {
     ...state,
     tracks: rows.includes(row) ? state.tracks : [...state.tracks, row],
     elements: [...state.elements, { ...element, trackId: row.id }],
   };
-}
-
-/** A new caption goes to the bottom, above the captions that show at the same time, as long as there is room. */
-function freePosition(
-  state: EditorState,
-  input: TextElementInput,
-  frameRatio: number,
-): TextElement["position"] {
-  /** As a share of the frame's height. */
-  const heightOf = ({ content, style: { fontSize } }: TextElementInput): number => {
-    const lines = wrapLines(content.trim(), roomInFrame(frameRatio, fontSize)).split("\n");
-    return (lines.length * 1.2 + 2 * CAPTION_MARGIN) * fontSize;
-  };
-  const bottom = sanitizePosition();
-  const others = state.elements.filter(
-    (other): other is TextElement => other.kind === "text" && overlap(other, input),
-  );
-  let { y } = bottom;
-  for (const other of others.toSorted((a, b) => b.position.y - a.position.y)) {
-    const apart = (heightOf(input) + heightOf(other)) / 2;
-    if (Math.abs(other.position.y - y) < apart) y = other.position.y - apart;
-  }
-  return y < heightOf(input) / 2 ? bottom : { ...bottom, y };
 }
 
 const rangeProblem = (state: EditorState, range: ElementRange): string | undefined =>
@@ -89,18 +67,21 @@ const textFields = ({ content, startSeconds, endSeconds, style }: TextElementInp
   style,
 });
 
-export function addTextElement(state: EditorState, input: TextElementInput, frameRatio = 16 / 9): EditResult {
+/** A new caption goes to the bottom, above the texts that show at the same time. */
+export function addTextElement(
+  state: EditorState,
+  input: TextElementInput,
+  frame: CaptionFrame = PLAIN_FRAME,
+): EditResult {
   if (!input.content.trim()) return unchanged(state, "Type the text before adding the element.");
   const problem = rangeProblem(state, input);
   if (problem) return unchanged(state, problem);
-  const caption: TextElement = {
-    kind: "text",
-    id: nextElementId(),
-    trackId: "",
-    ...textFields(input),
-    position: freePosition(state, input, frameRatio),
-  };
-  return changedTo(withNewElement(state, caption));
+  const caption = { ...textFields(input), position: sanitizePosition() };
+  const others = state.elements.filter(isText).filter((other) => overlap(other, input));
+  const position = freePosition(caption, others, frame);
+  return changedTo(
+    withNewElement(state, { kind: "text", id: nextElementId(), trackId: "", ...caption, position }),
+  );
 }
 
 /** A caption whose range is all cut can still be reworded. */

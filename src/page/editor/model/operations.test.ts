@@ -3,6 +3,7 @@ import { clipUserEditSchema } from "#contract/requests.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { userEditSchema } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
+import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { plannedClip } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
@@ -22,6 +23,7 @@ import { playheadCue, selectSegment, setPlayheadOutput } from "./playhead.ts";
 import { moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
 import { createEditorState, toUserEdit } from "./savedEdit.ts";
 import { deleteSegment, mergeWithNext, setAspect, setSegmentSpeed, splitSegmentAt } from "./segments.ts";
+import { captionFrame } from "./textPlaces.ts";
 
 const clip = plannedClip({ webcamPath: "/clips/camera.webm", webcamOffsetSeconds: 2 });
 const start = createEditorState(clip);
@@ -57,10 +59,20 @@ test("new captions land neither on each other nor on a taken row", () => {
   expect(fourth).toBe(first);
 });
 
+test("a new caption stands above the figures that its layout draws at the bottom", () => {
+  const layout = BUILT_IN_LAYOUTS.find(({ name }) => name === "Vertical trade")!;
+  const { state } = addTextElement(start, caption(0, 5), captionFrame(9 / 16, layout, clip));
+  const figures = layout.elements.filter(({ kind, rect }) => kind !== "chart" && rect.y > 0.5);
+  const lowest = text(state).position.y + DEFAULT_TEXT_STYLE.fontSize / 2;
+  expect(lowest).toBeLessThan(Math.min(...figures.map(({ rect }) => rect.y)));
+  expect(lowest).toBeGreaterThan(0.7);
+});
+
 test("a new caption is clear of one that breaks into lines in a narrow frame", () => {
   const words = caption(0, 5, "Stopped out at breakeven");
   const [first, second] = [16 / 9, 9 / 16].map((ratio) => {
-    const { state } = addTextElement(addTextElement(start, words, ratio).state, words, ratio);
+    const frame = { ratio, texts: [] };
+    const { state } = addTextElement(addTextElement(start, words, frame).state, words, frame);
     const [low, high] = state.elements.flatMap((each) => (each.kind === "text" ? [each.position.y] : []));
     return low! - high!;
   });

@@ -14,9 +14,10 @@ import type { EditorState, ElementRange } from "./document.ts";
 /** What can be said of a plan: how long it is, where a range shows in it, whether it is legal. */
 
 const PLAN_EPSILON = 1e-9;
-const NEW_ELEMENT_SECONDS = 3;
+/** How long a new caption is on screen: time to read it. */
+export const NEW_ELEMENT_SECONDS = 3;
 
-type Plan = readonly EditSegment[];
+export type Plan = readonly EditSegment[];
 
 export const outputDurationSeconds = (segments: Plan): number => roundSeconds(planOutputSeconds(segments));
 
@@ -51,12 +52,16 @@ export function rangeOutputWindows(segments: Plan, range: ElementRange): OutputW
   return windows;
 }
 
-/** Three seconds of the finished video from this output second on, or its last three. */
-export function newElementRange(segments: Plan, from: number): ElementRange | undefined {
+/** So many seconds of the finished video from this output second on, or its last ones. */
+export function newElementRange(
+  segments: Plan,
+  from: number,
+  seconds = NEW_ELEMENT_SECONDS,
+): ElementRange | undefined {
   const length = outputDurationSeconds(segments);
-  const startsAt = Math.max(0, Math.min(from, length - NEW_ELEMENT_SECONDS));
+  const startsAt = Math.max(0, Math.min(from, length - seconds));
   const start = mapOutputToSource(segments, startsAt);
-  const end = mapOutputToSource(segments, Math.min(startsAt + NEW_ELEMENT_SECONDS, length));
+  const end = mapOutputToSource(segments, Math.min(startsAt + seconds, length));
   if (!start || !end) return undefined;
   // A range that ends with a segment must not reach over the cut to where the next one starts.
   const endsBefore = end.sourceSeconds === segments[end.segmentIndex]!.start;

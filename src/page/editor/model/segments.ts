@@ -1,9 +1,9 @@
 import type { ClipTemplate, ExportAspect } from "#model/clip.ts";
-import type { EditPlan, EditSegment } from "#model/editing/editSegments.ts";
+import type { EditSegment } from "#model/editing/editSegments.ts";
 import { clampSpeed, EDIT_EPSILON, roundSeconds } from "#model/editing/outputTime.ts";
-import { MIN_SEGMENT_SECONDS, normalizeUserSegments } from "#model/editing/withinRecording.ts";
+import { MIN_SEGMENT_SECONDS } from "#model/editing/withinRecording.ts";
 import { CLIP_EXPORT_ASPECT_LABELS } from "#model/exporting/exportCanvas.ts";
-import { type EditorState, type EditResult, NO_SELECTION } from "./document.ts";
+import type { EditorState, EditResult } from "./document.ts";
 import { validatePlan } from "./plan.ts";
 import { selectionIn } from "./playhead.ts";
 import { changedTo, unchanged } from "./reconcile.ts";
@@ -73,23 +73,6 @@ export function mergeWithNext(state: EditorState, index: number): EditResult {
   if (problem) return unchanged(state, problem);
   const merged = { ...segments[index]!, end: segments[index + 1]!.end };
   return withSegments(state, segments.toSpliced(index, 2, merged));
-}
-
-/** Replaces the cut alone; the elements keep their ranges. A plan without a usable segment changes nothing. */
-export function applyPlan(
-  state: EditorState,
-  plan: Pick<EditPlan, "sourceDurationSeconds" | "segments">,
-): EditResult {
-  const duration = plan.sourceDurationSeconds > 0 ? plan.sourceDurationSeconds : state.sourceDurationSeconds;
-  const segments = normalizeUserSegments(plan.segments, duration);
-  if (segments.length === 0) return changedTo(state);
-  return changedTo({
-    ...state,
-    sourceDurationSeconds: duration,
-    segments,
-    playheadOutputSeconds: 0,
-    selection: NO_SELECTION,
-  });
 }
 
 export const setAspect = (state: EditorState, aspect: ExportAspect): EditResult =>

@@ -1,11 +1,14 @@
 import { createStore } from "zustand";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import type { EditPlan } from "#model/editing/editSegments.ts";
+import { canvasRatioOf, recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { clipName } from "#model/trades.ts";
 import { desktop } from "../../store/desktop.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";
+import { applyPlan, describeCutElements } from "../model/applyPlan.ts";
 import { cameraOfDocument } from "../model/camera.ts";
 import { cameraElement, type EditOperation, type EditorState } from "../model/document.ts";
 import { documentsEqual } from "../model/equality.ts";
@@ -20,7 +23,7 @@ import {
 import { setPlayheadOutput } from "../model/playhead.ts";
 import { changedTo } from "../model/reconcile.ts";
 import { automaticState, createEditorState, toUserEdit, withUnseenCamera } from "../model/savedEdit.ts";
-import { applyPlan } from "../model/segments.ts";
+import { captionFrame } from "../model/textPlaces.ts";
 
 const AUTOSAVE_MS = 700;
 /** How often a save is tried again once the editor has been left. */
@@ -158,9 +161,18 @@ export class ClipDocument {
     }
   }
 
-  /** Takes back the user's cut; captions, regions, the camera, shape and layout stay. */
+  /** Replaces the user's cut; captions, regions, the camera, shape and layout stay. Tells what no longer shows. */
+  applyPlan(plan: Pick<EditPlan, "sourceDurationSeconds" | "segments">): string | undefined {
+    const { clip, state } = this;
+    const layout = savedLayouts()?.find(({ id }) => id === state.selectedLayoutId);
+    const frame = captionFrame(canvasRatioOf(layout, state, recordedRatioOf(clip)), layout, clip);
+    this.run(() => applyPlan(state, plan, clip, frame));
+    return describeCutElements(this.state);
+  }
+
   backToAutomatic(): void {
-    this.run((state) => applyPlan(state, automaticState(this.clip)));
+    const cut = this.applyPlan(automaticState(this.clip));
+    this.notify(cut && `The automatic plan leaves ${cut}.`);
   }
 
   notify(notice: string | undefined): void {

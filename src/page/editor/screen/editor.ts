@@ -9,7 +9,6 @@ import type { TextElementInput } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
 import { newElementRange } from "../model/plan.ts";
-import { applyPlan } from "../model/segments.ts";
 import { Playback } from "../preview/playback.ts";
 import { SegmentProxies } from "../preview/segmentProxies.ts";
 import { ClipDocument } from "./clipDocument.ts";
@@ -121,9 +120,12 @@ export class Editor {
       if (!this.isOpen) return;
       const before = document.state;
       const segments = playable(plan.segments, document.clip);
-      document.run((state) => applyPlan(state, { ...plan, segments }));
+      const cut = document.applyPlan({ ...plan, segments });
       const budget = notes.find(({ kind }) => kind === "over-budget")?.text;
-      const autoEditOffer = { summary, budget, before, applied: document.state };
+      const autoEditOffer = {
+        summary: cut ? `${summary} · ${cut}` : summary,
+        ...{ budget, before, applied: document.state },
+      };
       screen.setState({ autoEditOffer, autoEditDataSource: dataSource });
     } catch (error) {
       if (this.isOpen) document.notify(errorMessage(error, "Auto Edit could not plan this clip."));

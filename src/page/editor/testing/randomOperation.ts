@@ -1,5 +1,6 @@
 import { type ClipRecord, EXPORT_ASPECTS } from "#model/clip.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
+import { applyPlan } from "../model/applyPlan.ts";
 import { addWebcamElement, placeWebcam, removeWebcamElement } from "../model/camera.ts";
 import type { EditOperation, EditorState } from "../model/document.ts";
 import {
@@ -16,7 +17,6 @@ import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
 import { addTrack, moveElementToTrack, moveTrack, removeTrack } from "../model/rows.ts";
 import { automaticState } from "../model/savedEdit.ts";
 import {
-  applyPlan,
   deleteSegment,
   mergeWithNext,
   setAspect,
@@ -66,11 +66,15 @@ export function randomOperation(
     (state) => setStrategy(state, pick(["clean", "vertical", "story", "square"])),
     (state) => setLayout(state, pick([...layoutIds, undefined])),
     (state) =>
-      applyPlan(state, {
-        sourceDurationSeconds: pick([length, length * 0.8]),
-        segments: plan.filter(({ start }) => start >= 0),
-      }),
-    (state) => applyPlan(state, automaticState(clip)),
+      applyPlan(
+        state,
+        {
+          sourceDurationSeconds: pick([length, length * 0.8]),
+          segments: plan.filter(({ start }) => start >= 0),
+        },
+        clip,
+      ),
+    (state) => applyPlan(state, automaticState(clip), clip),
     addTrack,
     (state) => removeTrack(state, row),
     (state) => moveTrack(state, row, Math.floor(between(-1, 3))),
