@@ -11,6 +11,9 @@ import { clampWebcamRect } from "../webcamPlacement.ts";
 export const MIN_REGION_FRACTION = 0.01;
 const SAME_PLACE = 1e-6;
 
+export const REGION_CUT_OFF =
+  "This shape cuts off the part of the chart that the pinned region shows, so the video lacks that region.";
+
 /** The region as it lies in this picture; none while the shape cuts its part of the chart off. */
 export function drawnRegion(
   { pickedIn, placedIn = pickedIn, ...region }: RegionElement,

@@ -1,6 +1,8 @@
 import type { RenderResult } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
 import { describeLost, withoutLost } from "#model/editing/lostFootage.ts";
+import { REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { versionsIn } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -36,7 +38,7 @@ export const exportedFields = (
     encodeSeconds: Math.round(circumstances.encodeSeconds * 100) / 100,
     segments: withoutLost(effectiveEdit(exported).plan?.segments ?? [], result.lostFootage),
     pipeline: result.pipeline,
-    warnings: warningsOf(result),
+    warnings: warningsOf(exported, result, layout),
   },
   status: "ready",
   awaitsExport: undefined,
@@ -46,9 +48,22 @@ export const exportedFields = (
 /** An export that the user has cancelled is no failure. The clip counts as not exported: an earlier file may differ. */
 export const CANCELLED_EXPORT = { status: "raw", failureReason: undefined } as const;
 
-function warningsOf({ lostFootage = [], warnings = [] }: ExportResult): string[] | undefined {
-  const all = [...(lostFootage.length > 0 ? [describeLost(lostFootage)] : []), ...warnings];
+function warningsOf(
+  exported: ClipRecord,
+  { lostFootage = [], warnings = [] }: ExportResult,
+  layout: ExportCircumstances["layout"],
+): string[] | undefined {
+  const all = [
+    ...(lostFootage.length > 0 ? [describeLost(lostFootage)] : []),
+    ...(!layout && lacksRegion(exported) ? [REGION_CUT_OFF] : []),
+    ...warnings,
+  ];
   return all.length > 0 ? all : undefined;
+}
+
+function lacksRegion(clip: ClipRecord): boolean {
+  const { userEdit: drawn } = withDrawnBoxes(clip, clip.template, undefined);
+  return drawn?.elements?.length !== clip.userEdit?.elements?.length;
 }
 
 /** The clip with the edit that its export was made from: another may have been saved meanwhile. */

@@ -3,13 +3,15 @@ import { useStore } from "zustand";
 import { changesOverTime, readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { firstSecondPlayed } from "#model/editing/outputTime.ts";
+import { drawnRegion, REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
+import { recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { cameraOfDocument } from "../model/camera.ts";
 import type { EditorElement, EditorState } from "../model/document.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
 import { playheadCue, showsAtPlayhead } from "../model/playhead.ts";
-import { percentOf } from "../model/view.ts";
+import { elementView, percentOf } from "../model/view.ts";
 import type { PlaybackState } from "../preview/playback.ts";
 import { describePreview } from "../preview/previewSource.ts";
 import { type StageScene, stageScene } from "../preview/stageScene.ts";
@@ -68,6 +70,22 @@ export function useStageScene(): StageScene {
     () => stageScene({ clip, aspect, template, layout, camera, firstSize, shownSize, showsExport }),
     [clip, aspect, template, layout, camera, firstSize, shownSize, showsExport],
   );
+}
+
+/** `elementView` as the chosen shape has it: it may cut off what a region shows. */
+export function useElementView(element: EditorElement): ReturnType<typeof elementView> {
+  const clip = useClip();
+  const segments = useEdit((state) => state.segments);
+  const template = useEdit((state) => state.template);
+  const aspect = useEdit((state) => state.aspect);
+  const hasLayout = useSelectedLayout() !== undefined;
+  const firstSize = usePlayback((state) => state.firstSize);
+  return useMemo(() => {
+    const recordedRatio = recordedRatioOf({ ...clip, recordedSize: clip.recordedSize ?? firstSize });
+    const isCutOff =
+      element.kind === "region" && !hasLayout && !drawnRegion(element, { template, aspect }, recordedRatio);
+    return isCutOff ? { windows: [], note: REGION_CUT_OFF } : elementView(segments, element);
+  }, [clip, segments, template, aspect, hasLayout, firstSize, element]);
 }
 
 /** A caption as it reads at the playhead, or as it first shows; none for other elements. */

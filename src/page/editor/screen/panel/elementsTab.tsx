@@ -1,14 +1,14 @@
 import { Camera, ChevronDown, Crop, Pencil, Plus, Type, X } from "lucide-react";
-import { memo, useMemo } from "react";
+import { memo } from "react";
 import { Button, IconButton, Menu, useDeliberatePress } from "../../../ui/index.ts";
 import { addWebcamElement, placeWebcam } from "../../model/camera.ts";
 import { cameraElement, type EditorElement, elementRows, selectedElementId } from "../../model/document.ts";
 import { removeElement } from "../../model/elements.ts";
 import { playheadCue, selectElement } from "../../model/playhead.ts";
 import { moveElementToTrack } from "../../model/rows.ts";
-import { elementView, formatRange, formatTimecode } from "../../model/view.ts";
+import { formatRange, formatTimecode } from "../../model/view.ts";
 import { WebcamInspector } from "../../widgets/webcamInspector.tsx";
-import { useCaptionText, useEdit, useEditor, useScreen, useStageScene } from "../context.ts";
+import { useCaptionText, useEdit, useEditor, useElementView, useScreen, useStageScene } from "../context.ts";
 import { Choice, NearbyItem, Section } from "./parts.tsx";
 
 const MARKS = { text: <Type />, region: <Crop />, webcam: <Camera /> };
@@ -95,12 +95,11 @@ const ElementItem = memo(function ElementItem({ element }: { element: EditorElem
   const editor = useEditor();
   const { document } = editor;
   const { id, kind } = element;
-  const segments = useEdit((state) => state.segments);
   const rows = elementRows({ tracks: useEdit((state) => state.tracks) });
   const selected = useEdit((state) => selectedElementId(state) === id);
   const title = useCaptionText(element) ?? (kind === "region" ? "Region" : "Webcam feed");
   const remove = useDeliberatePress(() => document.run((state) => removeElement(state, id)));
-  const { note } = useMemo(() => elementView(segments, element), [segments, element]);
+  const { note } = useElementView(element);
   return (
     <>
       <Choice

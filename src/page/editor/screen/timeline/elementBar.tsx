@@ -6,9 +6,9 @@ import { type EditorElement, findElement, selectedElementId } from "../../model/
 import { dragElementEdge, nudgeElement } from "../../model/elements.ts";
 import { selectElement, showsAtPlayhead } from "../../model/playhead.ts";
 import { moveElementToTrack } from "../../model/rows.ts";
-import { coveredShares, elementView } from "../../model/view.ts";
+import { coveredShares } from "../../model/view.ts";
 import type { ClipDocument } from "../clipDocument.ts";
-import { useCaptionText, useEdit, useEditor } from "../context.ts";
+import { useCaptionText, useEdit, useEditor, useElementView } from "../context.ts";
 import { outputAxis } from "../scrub.ts";
 
 const DRAG_THRESHOLD_PX = 4;
@@ -32,11 +32,10 @@ interface ElementBarProps {
 
 const ElementBar = memo(function ElementBar({ element, covered }: ElementBarProps) {
   const editor = useEditor();
-  const segments = useEdit((state) => state.segments);
   const selected = useEdit((state) => selectedElementId(state) === element.id);
   const active = useEdit((state) => showsAtPlayhead(state, element));
   const label = useCaptionText(element) ?? (element.kind === "region" ? "Region" : "Webcam");
-  const { windows, note } = useMemo(() => elementView(segments, element), [segments, element]);
+  const { windows, note } = useElementView(element);
 
   const [first, last] = [windows[0], windows.at(-1)];
   if (!first || !last) {
