@@ -517,6 +517,18 @@ describe("by the keyboard alone", () => {
   ])("%s is one step, undone and redone", isOneStep(keyed));
 });
 
+test("what was written of a caption outlasts Escape and a press beside its dialog", async () => {
+  await openInEditor(page, played);
+  await keysAt(choice(1), "Enter");
+  await click("{symbol}");
+  await click("Text colour #32d74b");
+  await keys("Escape");
+  await pressAt(page, ".vl-dialog-backdrop", 0.02);
+  expect(await page.evaluate(`document.querySelector("[aria-label=Caption]").value`)).toBe("{symbol}");
+  await click("Cancel");
+  expect(await page.has("Cancel")).toBe(false);
+});
+
 test("Auto Edit is offered for reverting until the next edit", async () => {
   await openInEditor(page, played);
   await keys("Shift+ArrowRight", "s");

@@ -38,8 +38,6 @@ const WEIGHTS = [
   { value: "bold", label: "Bold", weight: 700 },
 ] as const;
 
-const isInField = ({ target }: KeyboardEvent) => (target as Element).matches("input, textarea");
-
 /** Writes a caption or changes one. The document learns of it only on "OK". */
 export function TextModal({ initial, editingId }: { initial: TextElementInput; editingId?: string }) {
   const editor = useEditor();
@@ -81,9 +79,8 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
       label="Text element"
       aside={<span className="ce-time">{formatRange(draft)}</span>}
       className="ce-dialog"
-      onClose={close}
-      // Escape does not close the dialog from within a field: one slip would throw away what was typed.
-      onKey={(event) => event.key === "Escape" && content && isInField(event) && event.preventDefault()}
+      // Once something was written or chosen, only "Cancel" throws it away: neither Escape nor a press beside the dialog.
+      onClose={draft === initial ? close : undefined}
       footer={
         <>
           {refused && notice ? (
