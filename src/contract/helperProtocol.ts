@@ -3,6 +3,8 @@
  * The helper is a program of its own, so nothing it sends is trusted before it has been read field by field.
  */
 
+import type { Rect } from "#model/geometry.ts";
+
 /** The version of the line protocol that the core and its capture helper speak. */
 export const CAPTURE_PROTOCOL_VERSION = 2;
 
@@ -70,6 +72,8 @@ export interface StartCapturePayload {
   sourceType: "window" | "screen";
   /** "window:<n>" or "screen:<n>" */
   sourceId: string;
+  /** The part of the source that clips show. */
+  region: Rect;
   outputDirectory: string;
   /** The files in `outputDirectory` that clips still play from, as after a failed copy. The helper keeps them. */
   clipFiles: string[];

@@ -96,6 +96,12 @@ export function fitPicture(
   return { source: rectWithin(crop, part), destination: FULL_SOURCE };
 }
 
+/** What a sample shows of `part` of its picture. */
+export function sampleWithin({ source, destination }: Sample, part: Rect): Sample {
+  const seen = commonRect(source, part) ?? { ...source, width: 0, height: 0 };
+  return { source: seen, destination: rectWithin(destination, rectRelativeTo(source, seen)) };
+}
+
 /** Where the camera's picture sits; bounds are applied when it is drawn, not when it is read. */
 export const webcamPlacementSchema = z.object({
   frame: regionRectSchema,

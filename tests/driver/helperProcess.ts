@@ -9,6 +9,7 @@ import type {
   NativeHello,
   StartCapturePayload,
 } from "#contract/helperProtocol.ts";
+import { FULL_SOURCE } from "#model/geometry.ts";
 import { waitUntil } from "./waiting.ts";
 
 const BUILT_HELPER = join(import.meta.dirname, "../../dist/node/helper.js");
@@ -52,6 +53,7 @@ export async function watchChart(
     (await ask("listSources")).sources.find(({ name }: { name: string }) => name.startsWith("ES1!")),
   );
   const settings = {
+    region: FULL_SOURCE,
     outputDirectory,
     clipFiles: [],
     recordMode,

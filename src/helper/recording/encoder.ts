@@ -1,4 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { framedBox } from "#model/exporting/exportCanvas.ts";
+import type { Rect } from "#model/geometry.ts";
 import type { Picture, Size } from "../picture.ts";
 
 export const CODEC = "libx264";
@@ -26,8 +28,9 @@ interface TimedPicture {
 export interface EncoderOptions {
   ffmpegPath: string;
   input: Size;
-  /** The video's size. A picture of another shape is centred in it. */
   output: Size;
+  /** The part of the window that clips show. */
+  region: Rect;
   fps: number;
   onInitialization(data: Buffer): void;
   onFragment(fragment: Fragment): void;
@@ -51,18 +54,13 @@ export class Encoder {
   private isEnding = false;
 
   constructor(private readonly options: EncoderOptions) {
-    const { input, output, fps } = options;
-    const { width, height } = output;
-    const fit =
-      input.width >> 1 === width >> 1 && input.height >> 1 === height >> 1
-        ? `crop=${width}:${height}:0:0`
-        : `scale=${width}:${height}:force_original_aspect_ratio=decrease,pad=${width}:${height}:-1:-1,setsar=1`;
+    const { input, fps } = options;
     this.ffmpeg = spawn(
       options.ffmpegPath,
       [
         ...["-hide_banner", "-loglevel", "error", "-probesize", "32", "-analyzeduration", "0"],
         ...["-f", "ivf", "-c:v", "rawvideo", "-i", "pipe:0"],
-        ...["-vf", `${fit},${TO_BT709},fps=${fps}`, "-filter_threads", "1", "-threads", "2"],
+        ...["-vf", `${fitInto(options)},${TO_BT709},fps=${fps}`, "-filter_threads", "1", "-threads", "2"],
         ...["-colorspace", "bt709", "-color_primaries", "bt709", "-color_trc", "bt709", "-color_range", "tv"],
         ...["-c:v", CODEC, "-preset", "ultrafast", "-tune", "zerolatency", "-crf", "21"],
         ...["-g", String(fps), "-keyint_min", String(fps), "-sc_threshold", "0"],
@@ -161,6 +159,24 @@ export class Encoder {
     const samples = data.readUInt32BE(data.indexOf("trun") + 8);
     return { data, start: start / TIMESCALE, duration: samples / this.options.fps };
   }
+}
+
+/**
+ * A window of another size than the video's is seen through the region alone, and that lies where clips look for it. Of
+ * the whole window, the region would show what lies beside it.
+ */
+function fitInto({ input, output, region }: EncoderOptions): string {
+  const { width, height } = output;
+  if (input.width >> 1 === width >> 1 && input.height >> 1 === height >> 1)
+    return `crop=${width}:${height}:0:0`;
+  const box = framedBox(output, region);
+  return [
+    `crop=iw*${region.width}:ih*${region.height}:iw*${region.x}:ih*${region.y}`,
+    `scale=${box.width}:${box.height}:force_original_aspect_ratio=decrease`,
+    `pad=${box.width}:${box.height}:-1:-1`,
+    `pad=${width}:${height}:${box.x}:${box.y}`,
+    "setsar=1",
+  ].join();
 }
 
 /** Raw pixels, timed in thousandths of a second. */

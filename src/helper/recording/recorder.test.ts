@@ -17,6 +17,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CaptureManifest, StartCapturePayload } from "#contract/helperProtocol.ts";
+import { FULL_SOURCE } from "#model/geometry.ts";
 import { Recorder } from "./recorder.ts";
 
 // Only these three are mocked: a spy on all of `node:fs` would also change the file streams of later tests.
@@ -58,6 +59,7 @@ afterEach(async () => {
 function start(recordMode: "rolling" | "on-trade", settings: Partial<StartCapturePayload> = {}) {
   recorder = new Recorder(
     {
+      region: FULL_SOURCE,
       outputDirectory: folder,
       clipFiles: [],
       recordMode,

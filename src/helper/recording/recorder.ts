@@ -195,6 +195,7 @@ export class Recorder {
       ffmpegPath: this.settings.ffmpegPath,
       fps: this.settings.fps,
       size: sizeOf(this.video),
+      region: this.settings.region,
       stem: this.cache.newStem(),
       after: this.flushed,
       isFull: ({ durationSeconds, endedAt }) =>

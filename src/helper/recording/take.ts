@@ -1,5 +1,6 @@
 import { appendFileSync, existsSync, truncateSync, writeFileSync } from "node:fs";
 import type { ManifestSegment } from "#contract/helperProtocol.ts";
+import type { Rect } from "#model/geometry.ts";
 import type { Frame } from "../feed.ts";
 import { type Size, sameSize } from "../picture.ts";
 import { Encoder, type Fragment } from "./encoder.ts";
@@ -10,6 +11,7 @@ export interface TakeOptions {
   ffmpegPath: string;
   fps: number;
   size: Size;
+  region: Rect;
   /** What the paths of its files begin with. */
   stem: string;
   /** Resolves when the take before has handed over its last segment. */
@@ -45,6 +47,7 @@ export class Take {
       fps: options.fps,
       input: first.picture,
       output: options.size,
+      region: options.region,
       onInitialization: (data) => this.store(() => writeFileSync(this.initializationPath, data)),
       onFragment: (fragment) => this.store(() => this.append(fragment)),
       onFailure: (reason) => this.fail(reason),

@@ -180,12 +180,6 @@ export const isWholeFrame = (rect: Rect): boolean => rectsMatch(rect, FULL_SOURC
 
 const fraction = (value: number) => clamp(value, 0, 1);
 
-/** The point that stays in place when pictures of a resized window are fitted into the size of the recording's first. */
-export const anchorOf = ({ x, y, width, height }: Rect, keepRight = false) => ({
-  x: x + width * (keepRight ? 1 : 0.5),
-  y: y + height * 0.5,
-});
-
 /** The pixel size of the footage that an export shows. */
 export function framedSourceGeometry(size: Size, region: Rect | undefined): Size {
   const framed = effectiveRegion(region);
@@ -204,3 +198,10 @@ const wholePixels = ({ width, height }: Size): Size => ({
 /** As `framedSourceGeometry`, in the pixels that are really cut out. */
 export const framedPixels = (size: Size, region: Rect | undefined): Size =>
   wholePixels(framedSourceGeometry(size, region));
+
+/** The pixels that a capture region frames. They begin at an even one, as colour is stored once for two pixels. */
+export function framedBox(size: Size, region: Rect | undefined): Rect {
+  const { x, y } = effectiveRegion(region) ?? FULL_SOURCE;
+  const pixel = (start: number) => 2 * Math.floor(start / 2);
+  return { x: pixel(x * size.width), y: pixel(y * size.height), ...framedPixels(size, region) };
+}

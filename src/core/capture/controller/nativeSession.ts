@@ -3,6 +3,7 @@ import { sep } from "node:path";
 import type { ChartWatcherStatus, HelperIdentity } from "#contract/capture.ts";
 import type { KeepClipFilesPayload, ReleaseTradePayload } from "#contract/helperProtocol.ts";
 import { describeError } from "#core/common/index.ts";
+import { FULL_SOURCE } from "#model/geometry.ts";
 import { keptSeconds } from "#model/settings.ts";
 import type { TradeSession } from "#model/trade.ts";
 import type { CaptureBackend, StartCapturePayload } from "../backend/types.ts";
@@ -48,6 +49,7 @@ export class NativeSession {
     const payload: StartCapturePayload = {
       sourceType: sourceId.startsWith("screen:") ? "screen" : "window",
       sourceId,
+      region: this.settings.framing.region ?? FULL_SOURCE,
       outputDirectory: this.cacheFolder,
       clipFiles: this.clipFiles(),
       recordMode,

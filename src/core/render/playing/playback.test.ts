@@ -1,3 +1,4 @@
+import { writeFile } from "node:fs/promises";
 import { beforeAll, describe, expect, test, vi } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
@@ -146,6 +147,28 @@ test.each(["linux", "win32"])(
     expect(colorDistance(frames[280]!.colorAt(20, 48), [0, 0, 0])).toBeLessThanOrEqual(3);
   },
 );
+
+test("of a window that was resized, an export shows nothing beside its region", async () => {
+  const region = { x: 0.25, y: 0.25, width: 0.5, height: 0.5 };
+  const files = ["160x90", "80x90", "200x40"].map((size) => [size, at(`framed-${size}.mp4`)] as const);
+  for (const [size, path] of files) {
+    const framed = "drawbox=x=iw/4-1:y=ih/4-1:w=iw/2+2:h=ih/2+2:c=gray:t=fill";
+    const source = ["-f", "lavfi", "-i", `color=white:s=${size}:r=30:d=1,${framed}`];
+    await ffmpeg(...source, "-pix_fmt", "yuv420p", "-crf", "1", path);
+  }
+  const [list, rawPath] = [at("framed.txt"), at("framed.mp4")];
+  await writeFile(list, files.map(([, path]) => `file '${path}'\n`).join(""));
+  await ffmpeg("-f", "concat", "-safe", "0", "-i", list, "-c", "copy", rawPath);
+  const clip = testClip([], [played(0, 3)], { rawPath, region }, { ...TINY, sourceDurationSeconds: 3 });
+  const renderer = service();
+  const { outputPath } = await renderer.renderClip(clip, "story", at("framed-export.mp4"));
+  const proxy = await renderer.materializeSegmentProxy(clip, played(0, 3, 20), at("framed-proxy.mp4"));
+  for (const path of [outputPath, proxy.path]) {
+    const seen = await ffmpegOutput("-i", path, "-pix_fmt", "gray", "-f", "rawvideo");
+    expect(seen.some((grey) => grey > 100)).toBe(true);
+    expect(seen.every((grey) => grey < 160)).toBe(true);
+  }
+});
 
 test.each([
   ["of an odd size", [...green("152x98", "bt709", "format=yuv444p,crop=151:97"), ...TAGGED], 150, 96],

@@ -1,5 +1,5 @@
-import { anchorOf, effectiveRegion, evenDown, framedPixels } from "#model/exporting/exportCanvas.ts";
-import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
+import { framedBox } from "#model/exporting/exportCanvas.ts";
+import type { Rect } from "#model/geometry.ts";
 import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { filterNumber } from "../programs/filterText.ts";
@@ -16,8 +16,6 @@ export interface Playback {
   startSeconds?: number;
   /** The part of the picture to show. */
   region?: Rect;
-  /** The part that stays in view when the window was resized; the region when absent. */
-  inView?: Rect;
   /** A window that was resized keeps its right edge in place instead of its middle. */
   keepRight?: boolean;
   inputOptions?: readonly string[];
@@ -119,22 +117,20 @@ function frameExpression(shots: readonly Shot[], toT: number): string {
   return `if(lte(T,${last}),${frameExpression(earlier, toT)},${frameExpression(later, toT)})`;
 }
 
-/** Fits frames of another size into that of the first, with their region in view, and then cuts the region out. */
-function settleSize(picture: Picture, { region, inView = region, keepRight }: Playback): string[] {
-  const { width, height } = picture;
-  const framed = effectiveRegion(region) ?? FULL_SOURCE;
-  const anchor = anchorOf(effectiveRegion(inView) ?? FULL_SOURCE, keepRight);
-  const [across, down] = [filterNumber(anchor.x), filterNumber(anchor.y)];
-  const cut = framedPixels(picture, region);
-  const [x, y] = [Math.floor(framed.x * width), Math.floor(framed.y * height)];
-  const fitted = [
-    `scale=${width}:${height}:force_original_aspect_ratio=decrease:eval=frame`,
-    `pad=${evenDown(width + 1)}:${evenDown(height + 1)}:(${width}-iw)*${across}:(${height}-ih)*${down}:eval=frame`,
-  ];
-  // "pad" copies every frame, also one that it leaves as it is.
+/**
+ * Cuts the region out of every frame. Where the window was resized, its region is another, and is then fitted into the
+ * size of the first one.
+ */
+function settleSize(picture: Picture, { region, keepRight }: Playback): string[] {
+  const { x, y, width, height } = framedBox(picture, region);
+  const cut = [`scale=${picture.width}:${picture.height}:eval=frame`, `crop=${width}:${height}:${x}:${y}`];
+  if (picture.oneSize) return cut;
   return [
-    ...(picture.oneSize ? [`scale=${width}:${height}`] : fitted),
-    `crop=${cut.width}:${cut.height}:${x}:${y}`,
+    "setsar=1",
+    ...cut,
+    // The first "scale" has distorted such a frame, and "sar" tells how much.
+    `scale='${width}*min(1,sar)':'${height}/max(1,sar)':eval=frame`,
+    `pad=${width}:${height}:(ow-iw)*${keepRight ? 1 : 0.5}:(oh-ih)/2:eval=frame`,
   ];
 }
 

@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ProxySegment } from "#model/editing/segmentProxy.ts";
+import { framedBox, framedPixels } from "#model/exporting/exportCanvas.ts";
 import type { Size } from "#model/geometry.ts";
 import { processBytes } from "../exporting/chunkProcesses.ts";
 import { measureVideo, type Video } from "../playing/media.ts";
@@ -50,7 +51,13 @@ export class SegmentProxies {
     const probe = await inWorkingFolder(this.runtime, "proxy", (folder) =>
       placeWhenComplete(destinationPath, async (staging) => {
         const graph = new FilterGraph(new WorkFiles(folder));
-        const picture = playVideo(graph, video, piece, { inView: region });
+        const { width, height } = framedPixels(video.picture, undefined);
+        const { x, y } = framedBox(video.picture, region);
+        // The page looks for the region where the recording has it.
+        const picture = playVideo(graph, video, piece, {
+          region,
+          shape: [`pad=${width}:${height}:${x}:${y}`],
+        });
         const args = [
           ...(await graph.arguments()),
           ...pictureArguments(picture, x264Arguments("ultrafast", 23), frameRate, colors),

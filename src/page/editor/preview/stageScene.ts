@@ -1,15 +1,18 @@
 import type { ClipRecord, ClipTemplate, PictureShape } from "#model/clip.ts";
 import type { CameraLane } from "#model/effectiveEdit.ts";
 import { canvasRatioOf, chartIn } from "#model/exporting/chartPlace.ts";
-import { anchorOf, effectiveRegion, exportFramingFor } from "#model/exporting/exportCanvas.ts";
+import { effectiveRegion, exportFramingFor } from "#model/exporting/exportCanvas.ts";
 import {
+  containedIn,
   FULL_SOURCE,
   fitPicture,
   type Rect,
   ratioOf,
+  rectRelativeTo,
   rectWithin,
   type Sample,
   type Size,
+  sampleWithin,
   type WebcamPlacement,
 } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -20,21 +23,13 @@ import type { EditorState } from "../model/document.ts";
 /** Where the stage draws what, by the rules that the export follows. */
 
 /**
- * Finds a region of the recording's first picture in a later one of another size, as after the recorded window was
- * resized. The export fits such a picture into the first one's size so that the region stays in view. The region may
- * then reach beyond the picture.
+ * The framed part of a picture with the bars that the export puts beside it when the recorded window was resized. It may
+ * reach beyond the picture.
  */
-function regionIn(shown: Size, first: Size, region: Rect, keepRight: boolean): Rect {
-  const scale = Math.min(first.width / shown.width, first.height / shown.height);
-  const [width, height] = [(shown.width * scale) / first.width, (shown.height * scale) / first.height];
-  const anchor = anchorOf(region, keepRight);
-  const [x, y] = [(1 - width) * anchor.x, (1 - height) * anchor.y];
-  return {
-    x: (region.x - x) / width,
-    y: (region.y - y) / height,
-    width: region.width / width,
-    height: region.height / height,
-  };
+function withBars(shown: Size, first: Size, framed: Rect, keepRight: boolean): Rect {
+  const middle = containedIn(FULL_SOURCE, ratioOf(shown, framed), ratioOf(first, framed));
+  const place = keepRight ? { ...middle, x: 1 - middle.width } : middle;
+  return rectWithin(framed, rectRelativeTo(place, FULL_SOURCE));
 }
 
 export interface StageScene {
@@ -43,8 +38,10 @@ export interface StageScene {
   /** Width over height of the export's canvas. */
   ratio: number;
   /** The part of the shown picture that the trader chose to record. */
+  framed: Rect;
+  /** The same with the bars beside it. */
   region: Rect;
-  /** Width over height of that part. */
+  /** Width over height of that. */
   recordedRatio: number;
   /** The chart in the editor's own composition. */
   chart: Sample;
@@ -70,8 +67,8 @@ export function stageScene(input: SceneInput): StageScene {
   const { firstSize = clip.recordedSize ?? { width: 16, height: 9 }, shownSize = firstSize } = input;
   const picture = { template, aspect };
   const keepRight = !layout && aspect !== "original" && exportFramingFor(template) === "fill-right";
-  const framed = effectiveRegion(clip.region) ?? FULL_SOURCE;
-  const region = showsExport ? FULL_SOURCE : regionIn(shownSize, firstSize, framed, keepRight);
+  const framed = (!showsExport && effectiveRegion(clip.region)) || FULL_SOURCE;
+  const region = showsExport ? FULL_SOURCE : withBars(shownSize, firstSize, framed, keepRight);
   const recordedRatio = ratioOf(shownSize, region);
   const ratio = canvasRatioOf(layout, picture, recordedRatio);
   const { source, destination } = chartIn(picture, recordedRatio);
@@ -86,11 +83,12 @@ export function stageScene(input: SceneInput): StageScene {
   return {
     picture,
     ratio,
+    framed,
     region,
     recordedRatio,
     chart: showsExport
       ? fitPicture(shownSize, region, ratio, "contain")
-      : { source: rectWithin(region, source), destination },
+      : sampleWithin({ source: rectWithin(region, source), destination }, framed),
     layout: composed,
     camera:
       camera && !camera.hidden ? resolveWebcamPlacement(inLayout ?? camera.placement, ratio) : undefined,

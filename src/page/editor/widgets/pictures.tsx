@@ -24,10 +24,15 @@ export function WebcamPicture({ playback, crop, fit }: FittedProps) {
 }
 
 /** A layout's chart: its crop is taken inside the capture region. */
-export function ChartCanvas({ playback, region, crop = FULL_SOURCE, fit }: FittedProps & { region: Rect }) {
+export function ChartCanvas({
+  playback,
+  scene: { region, framed },
+  crop = FULL_SOURCE,
+  fit,
+}: FittedProps & { scene: Pick<StageScene, "region" | "framed"> }) {
   const draw = useCallback<Draw>(
-    (context, box) => drawFitted(context, playback.player.video, box, rectWithin(region, crop), fit),
-    [playback, region, crop, fit],
+    (context, box) => drawFitted(context, playback.player.video, box, rectWithin(region, crop), fit, framed),
+    [playback, region, framed, crop, fit],
   );
   return <VideoCanvas playback={playback} videos={() => [playback.player.video]} draw={draw} />;
 }

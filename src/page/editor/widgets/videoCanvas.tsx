@@ -1,9 +1,20 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { clamp } from "#model/clamp.ts";
-import { FULL_SOURCE, fitPicture, type Rect, rectWithin, type Sample, type Size } from "#model/geometry.ts";
+import {
+  FULL_SOURCE,
+  fitPicture,
+  type Rect,
+  rectsMatch,
+  rectWithin,
+  type Sample,
+  type Size,
+  sampleWithin,
+} from "#model/geometry.ts";
 import type { Playback } from "../preview/playback.ts";
 import { sizeOf } from "../preview/videoElement.ts";
 import { rectBetween } from "./stageBox.tsx";
+
+const ROUNDING = 1e-6;
 
 export interface VideoCanvasProps {
   playback: Playback;
@@ -63,9 +74,6 @@ export function drawSample(
   // small part that was cut out.
   const scale = (context.getTransform().a * to.width) / from.width;
   context.imageSmoothingQuality = scale < 0.5 ? "medium" : scale > 1 && part ? "high" : "low";
-  // Beyond the picture of a resized window the export is black.
-  if (Math.min(source.x, source.y) < 0 || Math.max(source.x + source.width, source.y + source.height) > 1)
-    context.fillRect(to.x, to.y, to.width, to.height);
   const [x, y] = part ? [from.x - seen.x, from.y - seen.y] : [from.x, from.y];
   context.drawImage(part ?? video, x, y, from.width, from.height, to.x, to.y, to.width, to.height);
   part?.close();
@@ -110,14 +118,21 @@ function cutOut(video: HTMLVideoElement, { x, y, width, height }: Rect): VideoFr
   }
 }
 
-/** Crops first and fits then, as the export does. */
+/** Crops first and fits then, as the export does. What the crop has beyond the framed part is black. */
 export function drawFitted(
   context: CanvasRenderingContext2D,
   video: HTMLVideoElement | undefined,
   box: Rect,
   crop: Rect = FULL_SOURCE,
   fit: "cover" | "contain" = "cover",
+  framed: Rect = FULL_SOURCE,
 ): void {
   if (!video?.videoWidth) return;
-  drawSample(context, video, fitPicture(sizeOf(video), crop, box.width / box.height, fit), box);
+  const whole = fitPicture(sizeOf(video), crop, box.width / box.height, fit);
+  const seen = sampleWithin(whole, framed);
+  if (!rectsMatch(seen.destination, whole.destination, ROUNDING)) {
+    const { x, y, width, height } = rectWithin(box, whole.destination);
+    context.fillRect(x, y, width, height);
+  }
+  drawSample(context, video, seen, box);
 }

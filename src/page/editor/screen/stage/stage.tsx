@@ -1,11 +1,12 @@
 import { Crop, TriangleAlert } from "lucide-react";
 import { type CSSProperties, useCallback } from "react";
-import type { Rect, Sample } from "#model/geometry.ts";
+import type { Sample } from "#model/geometry.ts";
 import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { boxStyle } from "../../../logic/boxStyle.ts";
 import { EmptyState, Spinner } from "../../../ui/index.ts";
 import { playheadCue } from "../../model/playhead.ts";
+import type { StageScene } from "../../preview/stageScene.ts";
 import { ChartCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
 import {
   useClip,
@@ -38,7 +39,7 @@ export function Stage() {
       >
         {playable && <Player chart={scene.chart} />}
         {playable && drawsElements && scene.layout && (
-          <EditorLayoutPreview layout={scene.layout} region={scene.region} />
+          <EditorLayoutPreview layout={scene.layout} scene={scene} />
         )}
         {drawsElements && <StageElements scene={scene} playable={playable} />}
         {picking && <RegionPicker />}
@@ -81,12 +82,12 @@ function NothingToPlay() {
   );
 }
 
-function EditorLayoutPreview({ layout, region }: { layout: ClipLayout; region: Rect }) {
+function EditorLayoutPreview({ layout, scene }: { layout: ClipLayout; scene: StageScene }) {
   const { playback } = useEditor();
   const clip = useClip();
   const atSeconds = useEdit((state) => playheadCue(state)?.sourceSeconds ?? 0);
   const renderMedia = ({ kind, crop, fit }: LayoutElement) => {
-    if (kind === "chart") return <ChartCanvas playback={playback} region={region} crop={crop} fit={fit} />;
+    if (kind === "chart") return <ChartCanvas playback={playback} scene={scene} crop={crop} fit={fit} />;
     // If no camera was recorded, an export leaves its place empty.
     return clip.webcamPath ? <WebcamPicture playback={playback} crop={crop} fit={fit} /> : "";
   };
