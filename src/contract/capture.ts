@@ -221,6 +221,8 @@ export interface CaptureSource {
   appName?: string;
   bundleId?: string;
   nativeWindowId?: number;
+  /** The process whose window it is. */
+  processId?: number;
   bounds: { x: number; y: number; width: number; height: number };
   boundsCoordinateSpace: "physical-pixels" | "points";
   displayId?: number;

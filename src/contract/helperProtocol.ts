@@ -67,11 +67,19 @@ export interface NativeHello {
   responsibleIsSelf?: boolean;
 }
 
+/** With its number, this tells a window from one that was opened after it. */
+export interface SourceOwner {
+  processId?: number;
+  appName?: string;
+}
+
 /** The payload of "startCapture"; the Windows backend adds `ffmpegPath` itself. */
 export interface StartCapturePayload {
   sourceType: "window" | "screen";
   /** "window:<n>" or "screen:<n>" */
   sourceId: string;
+  /** The program whose window was chosen, as far as it is known. */
+  owner: SourceOwner;
   /** The part of the source that clips show. */
   region: Rect;
   outputDirectory: string;

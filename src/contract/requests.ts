@@ -36,6 +36,7 @@ const captureSourceInputSchema = (platform: string) =>
       name: nonEmpty,
       appName: z.string().optional(),
       bundleId: z.string().optional(),
+      processId: z.int().optional(),
       nativeWindowId: z
         .int()
         .min(platform === "win32" ? 0 : 1)

@@ -1,3 +1,4 @@
+import type { SourceOwner } from "#contract/helperProtocol.ts";
 import type { Picture, Size } from "./picture.ts";
 
 /** Where the helper's pictures come from: the real screens and windows, or drawn ones. */
@@ -10,17 +11,16 @@ export interface Desktop {
   /** Has the system ask the trader for the permission to record, where it needs one. Answers whether it was given. */
   askToRecord(): Promise<boolean>;
   list(): SourceEntry[];
-  /** Fails with a sentence when there is no such source. */
-  open(sourceId: string): Source;
+  /** Fails with a sentence when there is no such source, or when it belongs to another program by now. */
+  open(sourceId: string, owner?: SourceOwner): Source;
   /** Brings a window to the front. */
   activate(sourceId: string): Promise<{ raised: boolean; detail: string }>;
 }
 
-export interface SourceEntry extends Size {
+export interface SourceEntry extends Size, SourceOwner {
   /** "window:<n>" or "screen:<n>" */
   id: string;
   name: string;
-  appName?: string;
   bundleId?: string;
   x: number;
   y: number;

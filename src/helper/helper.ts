@@ -132,7 +132,7 @@ export class CaptureHelper {
     if (!(await this.desktop.mayRecord())) throw new Error("Screen recording is not permitted.");
     if (this.stops !== stops) throw new Error("The capture was stopped before it had begun.");
     if (this.session) throw new Error("A capture is already running.");
-    const source = this.desktop.open(settings.sourceId);
+    const source = this.desktop.open(settings.sourceId, settings.owner);
     const session = new Session(source, { ffmpegPath: ffmpegPath(), ...settings }, this.connection);
     this.session = session;
     this.lastRecorder = session.recorder;

@@ -35,3 +35,27 @@ export function isTradingViewWindow(
     (/[▲▼]/.test(source.name) && source.name.includes("%"))
   );
 }
+
+/** A number alone says little: once a window is closed, the system may give its number to one of another program. */
+export const isSameSource = (one: SelectedSource, other: SelectedSource): boolean =>
+  (["id", "kind", "processId", "appName"] as const).every((fact) => one[fact] === other[fact]);
+
+/**
+ * The source of an earlier session. A program that was started anew has other windows: then its title tells, or what that
+ * has besides the price.
+ */
+export function findSavedSource<Source extends SelectedSource>(
+  sources: readonly Source[],
+  saved: SelectedSource | undefined,
+): Source | undefined {
+  if (!saved) return undefined;
+  const same = sources.find((source) => isSameSource(source, saved));
+  if (same?.processId !== undefined) return same;
+  const titleOf = ({ kind, name }: SelectedSource) =>
+    kind === "screen" ? name : name.replace(/[^\p{L}]+/gu, " ").trim();
+  const alike = sources.filter(
+    (source) =>
+      source.kind === saved.kind && source.appName === saved.appName && titleOf(source) === titleOf(saved),
+  );
+  return alike.find(({ id }) => id === saved.id) ?? (alike.length === 1 ? alike[0] : undefined);
+}

@@ -15,6 +15,7 @@ const selectedSourceSchema = z.object({
   nativeWindowId: z.number().optional().catch(undefined),
   appName: z.string().optional().catch(undefined),
   bundleId: z.string().optional().catch(undefined),
+  processId: z.number().optional().catch(undefined),
 });
 export type SelectedSource = z.infer<typeof selectedSourceSchema>;
 

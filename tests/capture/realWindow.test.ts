@@ -1,9 +1,12 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
+import type { SourceEntry } from "#helper/desktop.ts";
 import { ask } from "../driver/bridge.ts";
+import { openChartWindow } from "../driver/chartWindow.ts";
 import { ffmpeg } from "../driver/clips.ts";
 import { explainFailure } from "../driver/explain.ts";
 import { skipGuides } from "../driver/guides.ts";
@@ -137,6 +140,22 @@ test("a window that is minimised or closed is a stall, and never the end of its 
   await until("the successor's footage", () => successor.latest["capture-status"]?.retainedSeconds);
   await chart.closeWindow();
   await until("the second stall", () => latest["capture-status"]?.message?.includes("closed"));
+  const closedAt = Date.now();
+  const profile = join(home, "chat");
+  const chat = await openChartWindow({ display: chart.display, profile, program: "Chat" });
+  onTestFinished(chat.close);
+  const { sourceId } = latest["capture-status"]!;
+  const [successorOfNumber] = await waitUntil("another program's window", async () => {
+    const { sources } = await helper.ask("listSources");
+    return sources.some(({ appName }: SourceEntry) => appName === "Chat") && sources;
+  });
+  expect(successorOfNumber, "it has the number of the closed one").toMatchObject({ id: sourceId });
+  await pause(2 * 1000);
+  expect(latest["capture-status"]).toMatchObject({
+    stalled: true,
+    sourceName: expect.stringMatching(/^ES1!/),
+  });
+  expect(footageSince(closedAt)()).toBe(false);
 
   await helper.ask("endTrade", { sessionId: "one", occurredAt: Date.now(), postRollSeconds: 0 });
   await until("the trade's end", () => latest["trade-completed"]);

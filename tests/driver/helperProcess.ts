@@ -53,6 +53,7 @@ export async function watchChart(
     (await ask("listSources")).sources.find(({ name }: { name: string }) => name.startsWith("ES1!")),
   );
   const settings = {
+    owner: {},
     region: FULL_SOURCE,
     outputDirectory,
     clipFiles: [],

@@ -555,14 +555,15 @@ test("where Velmora cannot record it says so, and asks for no permission", async
   expect(await picker.textContent()).not.toMatch(/macOS|Screen Recording/);
 });
 
-test("a failed listing does not put the last session's source in the place of the chosen one", async () => {
+test("nothing takes the place of the chosen source, neither after a failed listing nor when it is gone", async () => {
   page = await pages.open({
     inWorkspace: true,
     prepare: (stub) => {
-      stub.boot.settings.selectedSource = { id: "window:412", kind: "window", name: "Trading plan" };
+      stub.boot.settings.selectedSource = stub.sources.find(({ appName }) => appName === "Notes");
     },
   });
   await page.getByRole("button", { name: "Start session" }).click();
+  await page.getByRole("button", { name: "Notes", pressed: true }).waitFor();
   await page.getByRole("button", { name: "Slack" }).click();
 
   await page.evaluate(() => {
@@ -575,6 +576,14 @@ test("a failed listing does not put the last session's source in the place of th
   await page.getByRole("button", { name: "Refresh live capture sources" }).click();
   await page.getByRole("button", { name: "Try again" }).click();
   await page.getByRole("button", { name: "Slack", pressed: true }).waitFor();
+
+  await page.evaluate(() => {
+    window.stub.sources = window.stub.sources.filter(({ appName }) => appName !== "Slack");
+  });
+  await page.getByRole("button", { name: "Refresh live capture sources" }).click();
+  await page.getByRole("button", { name: "Slack" }).waitFor({ state: "detached" });
+  await page.getByRole("button", { name: "Notes", pressed: false }).waitFor();
+  expect(await button("Start rolling buffer").isDisabled()).toBe(true);
 });
 
 test("the click that brings the window to the front chooses a source, and the list is fetched anew", async () => {

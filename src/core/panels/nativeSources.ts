@@ -29,6 +29,7 @@ function parseSource(entry: unknown, platform: string): CaptureSource | undefine
     appName: text(entry.appName),
     bundleId: text(entry.bundleId),
     nativeWindowId,
+    processId: finite(entry.processId),
     bounds: { x: finite(x) ?? 0, y: finite(y) ?? 0, width: finite(width) ?? 0, height: finite(height) ?? 0 },
     boundsCoordinateSpace: text(discovery)?.startsWith("win32") ? "physical-pixels" : "points",
     displayId: finite(entry.displayId),

@@ -58,7 +58,7 @@ export class Recorder {
   constructor(
     private readonly settings: Omit<
       Required<StartCapturePayload>,
-      "sourceType" | "sourceId" | "now" | "goesOn"
+      "sourceType" | "sourceId" | "owner" | "now" | "goesOn"
     >,
     private readonly listener: RecorderListener,
     private readonly now: () => number,

@@ -1,4 +1,5 @@
 import type { Image, Monitor, Window } from "node-screenshots";
+import type { SourceOwner } from "#contract/helperProtocol.ts";
 import type { Desktop, Source, SourceEntry } from "../desktop.ts";
 import type { Picture } from "../picture.ts";
 import { loadScreenshots } from "../runtime.ts";
@@ -36,13 +37,13 @@ export class SystemDesktop implements Desktop {
     return [...others, ...screens().map(screenEntry)];
   }
 
-  open(sourceId: string): Source {
+  open(sourceId: string, owner: SourceOwner = {}): Source {
     const screen = screens().find((each) => `screen:${each.id()}` === sourceId);
     if (screen) {
       const name = nameOf(screen);
       return { name: () => name, take: () => pictureOf(screen, "The display cannot be recorded") };
     }
-    const window = windows().find((each) => `window:${each.id()}` === sourceId);
+    const window = windows().find((each) => `window:${each.id()}` === sourceId && belongsTo(each, owner));
     if (window) return new WindowSource(window);
     throw new Error("The chosen window or display is no longer there. Choose it again.");
   }
@@ -53,15 +54,19 @@ export class SystemDesktop implements Desktop {
 }
 
 class WindowSource implements Source {
-  readonly appName: string | undefined;
   private readonly id: number;
+  private readonly owner: SourceOwner;
   private title = "";
   private trouble: string | undefined;
   private checkedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly window: Window) {
     this.id = window.id();
-    this.appName = appNameOf(window);
+    this.owner = ownerOf(window);
+  }
+
+  get appName(): string | undefined {
+    return this.owner.appName;
   }
 
   name(): string {
@@ -78,12 +83,17 @@ class WindowSource implements Source {
   private check(): void {
     if (performance.now() - this.checkedAt < FACTS_LIFETIME_MS) return;
     this.checkedAt = performance.now();
-    this.title = attempt(() => this.window.title()) || this.title;
-    if (!windows().some((window) => attempt(() => window.id()) === this.id))
+    const isThere = windows().some(
+      (window) => attempt(() => window.id()) === this.id && belongsTo(window, this.owner),
+    );
+    if (!isThere) {
       this.trouble = "The recorded window is closed or hidden.";
-    else if (attempt(() => this.window.isMinimized()))
-      this.trouble = "The recorded window is minimised. It can be recorded again once it is restored.";
-    else this.trouble = undefined;
+      return;
+    }
+    this.title = attempt(() => this.window.title()) || this.title;
+    this.trouble = attempt(() => this.window.isMinimized())
+      ? "The recorded window is minimised. It can be recorded again once it is restored."
+      : undefined;
   }
 }
 
@@ -121,16 +131,25 @@ function screenEntry(screen: Monitor): SourceEntry {
 }
 
 /** Some programs tell Windows no name. */
-const appNameOf = (window: Window) => attempt(() => window.appName()) || undefined;
+const ownerOf = (window: Window): SourceOwner => ({
+  processId: attempt(() => window.pid()),
+  appName: attempt(() => window.appName()) || undefined,
+});
+
+/** Once a window is closed, the system may give its number to another program's. What is not known counts as the same. */
+function belongsTo(window: Window, { processId, appName }: SourceOwner): boolean {
+  const owner = ownerOf(window);
+  return (processId ?? owner.processId) === owner.processId && (appName ?? owner.appName) === owner.appName;
+}
 
 function windowEntry(window: Window): SourceEntry {
-  const appName = appNameOf(window);
+  const owner = ownerOf(window);
   const isOnScreen = !window.isMinimized();
   return {
     id: `window:${window.id()}`,
     // macOS tells no titles before the user has allowed recording the screen.
-    name: attempt(() => window.title()) || (appName ?? ""),
-    appName,
+    name: attempt(() => window.title()) || (owner.appName ?? ""),
+    ...owner,
     displayId: attempt(() => window.currentMonitor().id()),
     isCapturable: isOnScreen,
     isOnScreen,

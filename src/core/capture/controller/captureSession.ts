@@ -197,7 +197,7 @@ export class CaptureSession {
     // As one step, so that a trade that is open cannot close before the helper keeps its footage again.
     await this.readings.run(async () => {
       await step(() => native.startHelper());
-      await step(() => native.startCapture(sourceId, clock.now(), goesOn));
+      await step(() => native.startCapture(request, clock.now(), goesOn));
       await step(() => trades.resume());
     });
     void footage.sweepCamera().catch((error) => announcer.recordError(error));

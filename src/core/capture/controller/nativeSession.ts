@@ -11,6 +11,7 @@ import { readChartWatcherStatus } from "../trades/readings.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 import type { SessionSettings } from "./sessionSettings.ts";
+import type { SessionRequest } from "./sessionState.ts";
 
 const SCAN_INTERVAL_MS = 750;
 const START_CAPTURE_TIMEOUT_MS = 30_000;
@@ -43,12 +44,17 @@ export class NativeSession {
       throw new Error(status.message ?? "The native capture engine is unavailable.");
   }
 
-  async startCapture(sourceId: string, now: number, goesOn: boolean): Promise<void> {
+  async startCapture(
+    { sourceId, source: { processId, appName } }: SessionRequest,
+    now: number,
+    goesOn: boolean,
+  ): Promise<void> {
     const { recordMode, segmentSeconds, captureFps: fps } = this.settings.current;
     await mkdir(this.cacheFolder, { recursive: true });
     const payload: StartCapturePayload = {
       sourceType: sourceId.startsWith("screen:") ? "screen" : "window",
       sourceId,
+      owner: { processId, appName },
       region: this.settings.framing.region ?? FULL_SOURCE,
       outputDirectory: this.cacheFolder,
       clipFiles: this.clipFiles(),

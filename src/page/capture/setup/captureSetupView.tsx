@@ -1,6 +1,7 @@
 import { RefreshCw } from "lucide-react";
 import { useState } from "react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import { findSavedSource } from "#model/captureSource.ts";
 import { isCaptureActive, useStoreFields, useVelmoraStore } from "../../store/index.ts";
 import { Button, Card, Page, PillTabs, tabPanelProps } from "../../ui/index.ts";
 import { CameraSourcePicker, CameraToggle } from "../camera/index.ts";
@@ -45,7 +46,7 @@ function CaptureSetup({ boot }: { boot: DesktopBootstrap }) {
   };
   const { settings } = boot;
   const active = isCaptureActive(boot);
-  const live = store.sources.find((source) => source.id === settings.selectedSource?.id);
+  const live = findSavedSource(store.sources, settings.selectedSource);
   const checking = store.permissionsRefreshing || store.sourcesLoading;
   const access = useScreenAccess(boot);
 

@@ -2,6 +2,8 @@ import { Circle, RefreshCw, ShieldCheck, TriangleAlert } from "lucide-react";
 import { useContext, useEffect, useMemo, useState } from "react";
 import type { CaptureSource } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import { findSavedSource, isSameSource } from "#model/captureSource.ts";
+import type { SelectedSource } from "#model/settings.ts";
 import { TutorialContext } from "../../guides/tours/index.ts";
 import {
   isCaptureActive,
@@ -47,7 +49,7 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
   );
   const { sources, sourcesLoading, captureStarting, thumbnailsLoading } = store;
   const { settings, permissions } = boot;
-  const [selected, setSelected, kind, setKind] = useSelection(sources, settings.selectedSource?.id);
+  const [selected, setSelected, kind, setKind] = useSelection(sources, settings.selectedSource);
   const [cameraWrite, setCameraWrite] = useState(CAMERA_WRITE_IDLE);
   const [findingCameras, setFindingCameras] = useState(false);
   const gate = useMemo(
@@ -149,13 +151,16 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
   );
 }
 
-/** The chosen source, kept in step with the live list, and the kind of sources on show. */
-function useSelection(sources: CaptureSource[], savedId: string | undefined) {
-  const [chosen, setChosen] = useState<Pick<CaptureSource, "id" | "kind">>();
+/**
+ * The chosen source, kept in step with the live list, and the kind of sources on show. Until one is chosen, it is that of
+ * the last session; one that vanishes leaves nothing chosen.
+ */
+function useSelection(sources: CaptureSource[], saved: SelectedSource | undefined) {
+  const [chosen, setChosen] = useState<CaptureSource>();
   const [kind, setKind] = useState<Kind>("window");
-  const selected =
-    sources.find((source) => source.id === chosen?.id && source.kind === chosen.kind) ??
-    sources.find((source) => source.id === savedId);
+  const selected = chosen
+    ? sources.find((source) => isSameSource(source, chosen))
+    : findSavedSource(sources, saved);
 
   useEffect(() => {
     if (selected) setKind(selected.kind);

@@ -1,4 +1,5 @@
 import type { CaptureSource } from "#contract/capture.ts";
+import { isSameSource } from "#model/captureSource.ts";
 import { FULL_SOURCE } from "#model/geometry.ts";
 import { parseCaptureRegion } from "../captureRegion.ts";
 import { desktop } from "../desktop.ts";
@@ -122,8 +123,8 @@ async function frameRegion(
   }
 }
 
-const listedSource = (state: AppFields, { id, kind }: CaptureSource) =>
-  state.sources.find((source) => source.id === id && source.kind === kind);
+const listedSource = (state: AppFields, chosen: CaptureSource) =>
+  state.sources.find((source) => isSameSource(source, chosen));
 
 /** Why no session can start on this source now. */
 function refuseStart(state: AppFields, chosen: CaptureSource): string | undefined {
@@ -150,6 +151,6 @@ function refuseStart(state: AppFields, chosen: CaptureSource): string | undefine
   return;
 }
 
-function selectedSource({ id, kind, name, nativeWindowId, appName, bundleId }: CaptureSource) {
-  return { id, kind, name, nativeWindowId, appName, bundleId };
+function selectedSource({ id, kind, name, nativeWindowId, appName, bundleId, processId }: CaptureSource) {
+  return { id, kind, name, nativeWindowId, appName, bundleId, processId };
 }
