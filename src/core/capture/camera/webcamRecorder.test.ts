@@ -151,8 +151,65 @@ test("nothing is heard while the microphone is off, nor in the next file after t
   await camera.stop();
 });
 
+/** The next camera page runs this first. */
+function disturbed(script: string): Shell {
+  const disturbed: Shell = Object.assign(Object.create(shell) as Shell, {
+    createWindow: (options: WindowOptions) => {
+      const window = shell.createWindow(options);
+      const load = window.loadDocument.bind(window);
+      window.loadDocument = (page) => load(`<script>${script}</script>${page}`);
+      disturbed.createWindow = shell.createWindow;
+      return window;
+    },
+  });
+  return disturbed;
+}
+
+test("a microphone that was unplugged is heard again once it is back, and no clip claims the sound it lacks", async () => {
+  const camera = new WebcamRecorder(
+    disturbed(`
+      const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+      let isAway = false;
+      navigator.mediaDevices.getUserMedia = async (wanted) => {
+        if (wanted.audio && isAway) throw new DOMException("Requested device not found", "NotFoundError");
+        const stream = await open(wanted);
+        const [microphone] = stream.getAudioTracks();
+        const unplug = () => {
+          isAway = true;
+          microphone.stop();
+          microphone.dispatchEvent(new Event("ended"));
+          setTimeout(() => { isAway = false; }, 5000);
+        };
+        if (microphone && !window.wasUnplugged) setTimeout(unplug, 4000);
+        if (microphone) window.wasUnplugged = true;
+        return stream;
+      };`),
+  );
+  const { path: first } = await camera.start(input());
+  await expect.poll(() => camera.getState().audio).toBe("failed");
+  expect(camera.getState().audioMessage).toContain(
+    "Microphone recording stopped: The microphone disconnected",
+  );
+  await expect.poll(() => camera.getState().path).not.toBe(first);
+  expect(camera.describeForClip(Date.now())).toMatchObject({ webcamHasAudio: false });
+  const { path: silent } = camera.getState();
+  await expect.poll(() => camera.getState().audio).toBe("recording");
+  expect(camera.getState().audioMessage).toBeUndefined();
+  expect(camera.describeForClip(Date.now())).toMatchObject({ webcamHasAudio: true });
+  await firstSeconds(camera);
+  const { path: last, startedAtMs } = await camera.stop();
+  const files = [first!, silent!, last!];
+  expect(files.map((file) => streamsOf(file).includes("audio"))).toEqual([true, false, true]);
+  expect(loudest(last!)).toBeGreaterThan(1000);
+  const startOf = (path: string) => Number(/\d+(?=\.webm)/.exec(path));
+  expect(secondsOf(silent!), "the camera missed nothing").toBeCloseTo(
+    (startedAtMs! - startOf(silent!)) / 1000,
+    0,
+  );
+});
+
 test("a recording goes on in another file when the computer has slept", async () => {
-  const sleep = `<script>
+  const sleepy = disturbed(`
     const [now, start] = [Date.now, MediaRecorder.prototype.start];
     MediaRecorder.prototype.start = function (...settings) {
       let pieces = 0;
@@ -160,17 +217,7 @@ test("a recording goes on in another file when the computer has slept", async ()
         if (data.size > 0 && ++pieces === 3) Date.now = () => now() + 3_600_000;
       });
       start.apply(this, settings);
-    };
-  </script>`;
-  const sleepy: Shell = Object.assign(Object.create(shell) as Shell, {
-    createWindow: (options: WindowOptions) => {
-      const window = shell.createWindow(options);
-      const load = window.loadDocument.bind(window);
-      window.loadDocument = (page) => load(sleep + page);
-      sleepy.createWindow = shell.createWindow;
-      return window;
-    },
-  });
+    };`);
   const camera = new WebcamRecorder(sleepy);
   let sleptMs = 0;
   const { path } = await camera.start(input({}, { now: () => Date.now() + sleptMs }));

@@ -213,7 +213,11 @@ export class WebcamRecorder implements WebcamCapture {
           this.tryAgain(input);
         });
       },
-      begunAnew: (start) => whileRecording({ path: start.path, startedAtMs: start.startedAt }),
+      begunAnew: ({ path, startedAt: startedAtMs, audio }) => {
+        if (this.recording === recording) this.hasSound = audio === true;
+        const sound = audio ? ({ audio: "recording", audioMessage: undefined } as const) : {};
+        whileRecording({ path, startedAtMs, ...sound });
+      },
       soundLost: (reason) =>
         whileRecording({ audio: "failed", audioMessage: `Microphone recording stopped: ${reason}` }),
       fellBehind: () =>

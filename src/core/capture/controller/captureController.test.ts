@@ -706,6 +706,7 @@ describe("a session", () => {
       for (const change of [
         unplugged,
         {},
+        { audio: "recording", audioMessage: undefined } as const,
         { status: "failed", message: "No camera." } as const,
         { message: "Still none." },
         { status: "recording", audio: "recording" } as const,
@@ -715,6 +716,7 @@ describe("a session", () => {
       }
       expect(rig.notices.map(({ title, message }) => [title, message])).toEqual([
         ["Recording your camera without sound", "No microphone."],
+        ["Recording your microphone again", "What was recorded meanwhile has no sound."],
         ["Recording without your camera", "No camera."],
         ["Recording your camera again", "What was recorded meanwhile has no camera."],
       ]);

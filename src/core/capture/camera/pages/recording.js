@@ -5,6 +5,7 @@ const AUDIO_BITS_PER_SECOND = 128_000;
 /** A clip's part of the recording begins with a key frame, so at most this much before the clip does. */
 const KEY_FRAME_INTERVAL_MS = 1_000;
 const CLOCK_TOLERANCE_MS = 2000;
+const LOOK_FOR_MICROPHONE_MS = 2000;
 
 /** The error's own name says whether access was refused or the device is missing. */
 const describe = (error) => (error?.name ? `${error.name}: ${messageOf(error)}` : messageOf(error));
@@ -46,39 +47,48 @@ async function openMicrophone() {
   return track;
 }
 
-/** A recorder for the camera, with sound when that can be had; `audioError` says why not. */
-async function createRecorder(stream) {
+const recorderOf = (tracks, mimeType, more) => {
   const video = {
     videoBitsPerSecond: VIDEO_BITS_PER_SECOND,
     videoKeyFrameIntervalDuration: KEY_FRAME_INTERVAL_MS,
   };
-  let audioError = "";
-  if (settings.wantsSound) {
-    let microphone;
-    try {
-      microphone = await openMicrophone();
-    } catch (error) {
-      audioError = describe(error);
-    }
-    const type = microphone && typeWithSound();
-    if (type) {
-      stream.addTrack(microphone);
-      try {
-        const options = { ...video, mimeType: type, audioBitsPerSecond: AUDIO_BITS_PER_SECOND };
-        return { recorder: new MediaRecorder(stream, options), options, audioError };
-      } catch (error) {
-        stream.removeTrack(microphone);
-        audioError = `The recorder refused the microphone: ${messageOf(error)}`;
-      }
-    } else if (microphone) audioError = "This build cannot encode Opus audio into WebM.";
-    microphone?.stop();
+  const stream = new MediaStream(tracks);
+  return () => new MediaRecorder(stream, { ...video, mimeType, ...more });
+};
+
+const withoutSound = (camera, audioError = "") => ({
+  makeRecorder: recorderOf([camera], typeWithoutSound()),
+  audioError,
+});
+
+/** How to record the camera, with sound when that can be had; `audioError` says why not. */
+async function withSound(camera) {
+  let microphone;
+  try {
+    microphone = await openMicrophone();
+  } catch (error) {
+    // One that is missing or in use may be had later. After a refusal the system would only ask again and again.
+    return { ...withoutSound(camera, describe(error)), mayComeBack: error?.name !== "NotAllowedError" };
   }
-  const options = { ...video, mimeType: typeWithoutSound() };
-  return { recorder: new MediaRecorder(stream, options), options, audioError };
+  let audioError = "This build cannot encode Opus audio into WebM.";
+  const type = typeWithSound();
+  if (type) {
+    const makeRecorder = recorderOf([camera, microphone], type, {
+      audioBitsPerSecond: AUDIO_BITS_PER_SECOND,
+    });
+    try {
+      makeRecorder();
+      return { makeRecorder, microphone, audioError: "" };
+    } catch (error) {
+      audioError = `The recorder refused the microphone: ${messageOf(error)}`;
+    }
+  }
+  microphone.stop();
+  return withoutSound(camera, audioError);
 }
 
 /** Records into one file after another, and misses nothing between them. */
-function createFileRecorder(stream, options) {
+function createFileRecorder() {
   let recorder;
   let begunAt;
   let sent = Promise.resolve();
@@ -86,6 +96,7 @@ function createFileRecorder(stream, options) {
     /** What was recorded, by the recording's own clock. */
     recordedMs: () => performance.now() - begunAt,
     begin(next, report) {
+      if (recorder?.state === "inactive") return;
       const last = recorder;
       recorder = next;
       recorder.start(settings.chunkIntervalMs);
@@ -105,14 +116,11 @@ function createFileRecorder(stream, options) {
         next.onstop = () => {
           resolve(sending);
           if (next !== recorder) return;
-          closeTracks(stream);
+          closeTracks(next.stream);
           void sending.then(() => velmoraWebcam.stopped());
         };
       });
       last?.stop();
-    },
-    beginAnew(report) {
-      this.begin(new MediaRecorder(stream, options), report);
     },
     stop() {
       if (recorder.state !== "inactive") recorder.stop();
@@ -139,23 +147,47 @@ async function record() {
   try {
     stream = await openCamera();
     const [camera] = stream.getVideoTracks();
-    // The messages of `createRecorder` say enough without the names of their errors.
+    // The messages of `withSound` say enough without the names of their errors.
     describeFailure = messageOf;
-    const { recorder, options, audioError } = await createRecorder(stream);
+    let sound = settings.wantsSound ? await withSound(camera) : withoutSound(camera);
     describeFailure = describe;
-    const [microphone] = stream.getAudioTracks();
+    let isHeard = false;
 
-    const files = createFileRecorder(stream, options);
-    camera.onended = () => velmoraWebcam.failed("The camera disconnected or access was revoked.");
-    if (microphone) {
-      microphone.onended = () =>
+    const files = createFileRecorder();
+    const beginFile = () => {
+      const { makeRecorder, microphone, audioError } = sound;
+      const { width, height } = camera.getSettings();
+      const audioLabel = microphone?.label ?? "";
+      const audio = microphone !== undefined;
+      files.begin(makeRecorder(), { width, height, label: camera.label, audio, audioLabel, audioError });
+    };
+    /** No track can be added to a running recorder, nor one that has ended be replaced: the next file has the other. */
+    const takeSound = (next) => {
+      sound = next;
+      const { microphone } = sound;
+      if (!microphone) return;
+      // A microphone that is off is only muted.
+      microphone.enabled = isHeard;
+      microphone.onended = () => {
         velmoraWebcam.audioFailed("The microphone disconnected or access was revoked.");
-      // A microphone that is off is only muted: no track can be added to a running recorder.
-      microphone.enabled = false;
-      velmoraWebcam.onMicrophone((isOn) => {
-        microphone.enabled = isOn;
-      });
-    }
+        takeSound({ ...withoutSound(camera), mayComeBack: true });
+        beginFile();
+      };
+    };
+    const lookForMicrophone = async () => {
+      const next = sound.mayComeBack && isHeard ? await withSound(camera) : sound;
+      if (next !== sound && next.microphone) {
+        takeSound(next);
+        beginFile();
+      }
+      setTimeout(lookForMicrophone, LOOK_FOR_MICROPHONE_MS);
+    };
+
+    camera.onended = () => velmoraWebcam.failed("The camera disconnected or access was revoked.");
+    velmoraWebcam.onMicrophone((isOn) => {
+      isHeard = isOn;
+      if (sound.microphone) sound.microphone.enabled = isOn;
+    });
     velmoraWebcam.onStop(() => {
       try {
         files.stop();
@@ -163,19 +195,11 @@ async function record() {
         velmoraWebcam.stopped();
       }
     });
-
-    const { width, height } = camera.getSettings();
-    const report = {
-      width,
-      height,
-      label: camera.label,
-      audio: stream.getAudioTracks().length > 0,
-      audioLabel: microphone?.label ?? "",
-      audioError,
-    };
-    velmoraWebcam.onNewFile(() => files.beginAnew(report));
-    files.begin(recorder, report);
+    velmoraWebcam.onNewFile(beginFile);
+    takeSound(sound);
+    beginFile();
     watchClock(files.recordedMs);
+    void lookForMicrophone();
   } catch (error) {
     if (stream) closeTracks(stream);
     velmoraWebcam.failed(describeFailure(error));
