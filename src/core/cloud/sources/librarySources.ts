@@ -2,7 +2,7 @@ import { stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { exists } from "#core/common/index.ts";
-import type { RenderService } from "#core/render/index.ts";
+import { type RenderService, stillInTime } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit, heardStretches } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -33,7 +33,7 @@ const SAVED_INPUT_FAULTS = {
 };
 
 export interface LibrarySourcesOptions {
-  renderer: Pick<RenderService, "materializeClipPreview" | "runFfmpegCapture">;
+  renderer: Pick<RenderService, "materializeClipPreview" | "runFfmpegCapture" | "createClipThumbnail">;
   getLayout(layoutId: string): ClipLayout | undefined;
   /** Lays the fields that `change` answers over the clip's latest record, if the clip is still there. */
   changeClip(
@@ -110,15 +110,19 @@ export class LibrarySources implements UploadSourceProvider {
   }
 
   /**
-   * Notes that the exported file was moved or deleted. If its folder is missing, too, the drive may come back with it.
+   * Notes that the exported file was moved or deleted, and shows the recording in place of its still. If its folder is
+   * missing, too, the drive may come back with it.
    */
-  private async forgetExport({ id, exportPath }: ClipRecord): Promise<void> {
-    if (exportPath && (await exists(dirname(exportPath))))
-      await this.options.changeClip(id, (latest) =>
-        latest.exportPath === exportPath
-          ? { exportPath: undefined, lastExport: undefined, status: "raw" }
-          : undefined,
-      );
+  private async forgetExport(clip: ClipRecord): Promise<void> {
+    const { id, exportPath } = clip;
+    if (!exportPath || !(await exists(dirname(exportPath)))) return;
+    const recorded = this.options.renderer.createClipThumbnail({ ...clip, exportPath: undefined });
+    const thumbnailPath = await stillInTime(recorded);
+    await this.options.changeClip(id, (latest) =>
+      latest.exportPath === exportPath
+        ? { exportPath: undefined, lastExport: undefined, status: "raw", thumbnailPath }
+        : undefined,
+    );
   }
 
   private async screenOnly(clip: ClipRecord): Promise<UploadSource> {

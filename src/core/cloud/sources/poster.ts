@@ -12,21 +12,26 @@ const OTHER_PICTURE_TYPES: Record<string, string> = { ".png": "image/png", ".web
 export async function posterOf(
   clip: ClipRecord,
   request: UploadRequest,
-  renderer: Pick<RenderService, "runFfmpegCapture">,
+  renderer: Pick<RenderService, "runFfmpegCapture" | "createClipThumbnail">,
   staging: Staging,
 ): Promise<UploadSource | undefined> {
-  // The still of an exported clip is a frame of the export, camera and all.
+  // The still may be a frame of an export, camera and all, even of one that is gone.
   const mayUseExport = request.includeMediaTracks || !clip.webcamPath;
   // For another computer's clip it may be the cloud's present poster, which shows an earlier export.
-  const isStillRight = !clip.exportPath || (mayUseExport && !clip.cloudSource);
+  const isStillRight = mayUseExport && !(clip.exportPath && clip.cloudSource);
   const still = isStillRight && clip.thumbnailPath && (await pictureAt(clip.thumbnailPath));
   if (still) return still;
 
   const exported = mayUseExport ? clip.exportPath : undefined;
   const video =
     request.uploaded?.path ?? (request.source === "export" ? exported : (clip.rawPath ?? exported));
-  if (!video) return undefined;
+  if (!video && clip.segments.length === 0) return undefined;
   const destination = await staging.pathFor(clip.id, "poster");
+  if (!video) {
+    await rm(destination, { force: true });
+    const recorded = await renderer.createClipThumbnail({ ...clip, exportPath: undefined }, destination);
+    return recorded ? pictureAt(recorded) : undefined;
+  }
   const oneFrame = [
     "-frames:v",
     "1",

@@ -600,7 +600,10 @@ describe("consent", () => {
     expect(same(inCloud(exported)?.objects.editable_camera, exported.webcamPath)).toBe(true);
   });
 
-  test("to the chart alone sends the joined screen, and no frame of the export", async () => {
+  test.each([
+    ["the export", false],
+    ["an export that was moved away", true],
+  ])("to the chart alone sends the joined screen, and no frame of %s", async (_, isGone) => {
     const [webcamPath, exportPath, thumbnailPath] = ["camera.webm", "out.mp4", "still.jpg"].map((name) =>
       join(folder.path, name),
     ) as [string, string, string];
@@ -609,7 +612,14 @@ describe("consent", () => {
     const segments = await recordFootage(join(folder.path, "fragments"));
     const markers = [{ id: "m", type: "entry" as const, offsetSeconds: 4, label: "" }];
     const media = { segments, markers, durationSeconds: 8, webcamPath, exportPath, thumbnailPath };
-    const clip = await upload(rig.addClip(1, media), { includeMediaTracks: true });
+    const added = rig.addClip(1, media);
+    if (isGone) {
+      rmSync(exportPath);
+      await expect(rig.cloud.findExport(added.id)).rejects.toThrow("Export this clip");
+      const still = rig.clips.get(added.id)!.thumbnailPath!;
+      expect(await greyAt(still, 0), "the library's still").toBeLessThan(150);
+    }
+    const clip = await upload(rig.clips.get(added.id)!, { includeMediaTracks: true });
     const { objects, project } = inCloud(clip)!;
     expect(Object.keys(objects)).toEqual(["source", "thumbnail", "editable_source"]);
     expect(JSON.stringify(project)).not.toMatch(/"camera"|webcamPath/);
