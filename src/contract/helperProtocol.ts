@@ -20,6 +20,7 @@ export type HelperCommand =
   | "endTrade"
   | "releaseTrade"
   | "keepClipFiles"
+  | "followSettings"
   | "stopCapture"
   | "chartWatcherDiagnostics"
   | "diagnosticFrame"
@@ -112,6 +113,9 @@ export interface EndTradePayload {
 
 /** Sent when another clip has come to play from the folder; the new list replaces the last one. */
 export type KeepClipFilesPayload = Pick<StartCapturePayload, "clipFiles">;
+
+/** What the user may change while a session records. */
+export type FollowSettingsPayload = Pick<StartCapturePayload, "recordMode" | "bufferSeconds">;
 
 export interface ReleaseTradePayload {
   sessionId: string;

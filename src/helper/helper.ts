@@ -1,5 +1,6 @@
 import type {
   EndTradePayload,
+  FollowSettingsPayload,
   HelperCommand,
   JsonObject,
   KeepClipFilesPayload,
@@ -77,6 +78,9 @@ export class CaptureHelper {
         return {};
       case "keepClipFiles":
         this.lastRecorder?.keepClipFiles((payload as unknown as KeepClipFilesPayload).clipFiles);
+        return {};
+      case "followSettings":
+        this.running().follow(payload as unknown as FollowSettingsPayload);
         return {};
       case "chartWatcherDiagnostics":
         return { ...this.detector.description, status: this.watcher?.status() ?? { phase: "stopped" } };

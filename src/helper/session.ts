@@ -1,4 +1,4 @@
-import type { StartCapturePayload } from "#contract/helperProtocol.ts";
+import type { FollowSettingsPayload, StartCapturePayload } from "#contract/helperProtocol.ts";
 import { SteadyClock } from "#contract/steadyClock.ts";
 import type { Connection } from "./connection.ts";
 import type { Source } from "./desktop.ts";
@@ -49,6 +49,11 @@ export class Session {
     if (!this.settings.goesOn) await this.feed.open();
     this.recorder.start();
     this.reports = setInterval(() => this.report(), REPORT_INTERVAL_MS);
+  }
+
+  follow(settings: FollowSettingsPayload): void {
+    Object.assign(this.settings, settings);
+    this.recorder.follow(settings);
   }
 
   stop(): Promise<void> {

@@ -307,6 +307,22 @@ test("the ring keeps its length and a trade's footage, and only that outlives th
   expect(footage().map((name) => join(folder, name))).toEqual(segments.map(({ path }) => path));
 });
 
+test("a buffer that is switched off during a session leaves nothing behind, and a trade is recorded all the same", async () => {
+  start("rolling");
+  const footage = () => readdirSync(folder).filter((name) => name.endsWith(".m4s"));
+  film(0, 4);
+  await until(() => expect(footage()).not.toEqual([]));
+  recorder.follow({ recordMode: "on-trade", bufferSeconds: 30 });
+  film(4, 8);
+  await until(() => expect(recorder.segmentCount).toBe(0));
+  expect(footage()).toEqual([]);
+  mark("one", 8);
+  film(8, 12);
+  end("one", 10);
+  const { segments } = await completion();
+  expect(segments[0]!.startedAt - zero / 1000).toBeCloseTo(8, 0);
+});
+
 test("a released trade leaves the cache, but for the footage that it shares with another", async () => {
   start("on-trade");
   mark("one", 0);

@@ -2,6 +2,7 @@ import { rmSync, statfsSync, statSync } from "node:fs";
 import type {
   CaptureManifest,
   EndTradePayload,
+  FollowSettingsPayload,
   MarkTradePayload,
   StartCapturePayload,
 } from "#contract/helperProtocol.ts";
@@ -116,6 +117,15 @@ export class Recorder {
     this.tidy();
     // Deleting the ring has made room on a full disk.
     this.trades.writeManifests();
+  }
+
+  /** Nothing stays of what was written while the user only watched, once that is no longer wanted. */
+  follow(settings: FollowSettingsPayload): void {
+    Object.assign(this.settings, settings);
+    this.listener.wantsFrames(this.wantsFrames);
+    if (this.wantsFrames) return;
+    this.endTake();
+    void this.flushed.then(() => this.wantsFrames || this.drop(this.ring));
   }
 
   record(frame: Frame): void {

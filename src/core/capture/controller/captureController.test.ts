@@ -17,6 +17,7 @@ import type { ChartObservation } from "#contract/capture.ts";
 import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
 import { ClipVault, defaultClipsRoot, defaultStatePath, followFoundFolders } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import type { AppSettings } from "#model/settings.ts";
 import { tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
 import type { CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
@@ -824,6 +825,27 @@ describe("a session", () => {
     const rig = createRig();
     await rig.controller.start({ ...SOURCE, settings: { bufferSeconds: 60, preRollSeconds: 120 } });
     expect(rig.commands("startCapture")[0]!.bufferSeconds).toBeGreaterThan(120);
+  });
+
+  test("follows a change of when to record at once, also while it starts", async () => {
+    const rig = createRig();
+    const choose = async (patch: Partial<AppSettings>) => {
+      rig.controller.setSettings(await rig.store.updateSettings(patch));
+      return {};
+    };
+    await choose({ recordMode: "rolling" });
+    rig.helper.answers.startCapture = () => choose({ recordMode: "on-trade" });
+    await rig.controller.start(SOURCE);
+    await choose({ postRollSeconds: 9 });
+    await choose({ recordMode: "rolling" });
+    await rig.controller.stop();
+    await choose({ recordMode: "on-trade" });
+    const modes = rig.commands("followSettings").map(({ recordMode }) => recordMode);
+    expect([rig.commands("startCapture")[0]!.recordMode, ...modes]).toEqual([
+      "rolling",
+      "on-trade",
+      "rolling",
+    ]);
   });
 
   test("that macOS refused names who needs the permission, also when the helper died of it", async () => {

@@ -152,6 +152,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   setSettings(settings: AppSettings): void {
     this.settings.current = settings;
     this.camera.followSettings();
+    void this.native.followSettings();
     this.tellState();
   }
 

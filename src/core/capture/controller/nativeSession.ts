@@ -1,7 +1,12 @@
 import { mkdir } from "node:fs/promises";
 import { sep } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import type { ChartWatcherStatus, HelperIdentity } from "#contract/capture.ts";
-import type { KeepClipFilesPayload, ReleaseTradePayload } from "#contract/helperProtocol.ts";
+import type {
+  FollowSettingsPayload,
+  KeepClipFilesPayload,
+  ReleaseTradePayload,
+} from "#contract/helperProtocol.ts";
 import { describeError } from "#core/common/index.ts";
 import { FULL_SOURCE } from "#model/geometry.ts";
 import { keptSeconds } from "#model/settings.ts";
@@ -25,6 +30,8 @@ const CACHE_TIMEOUT_MS = 10_000;
 export class NativeSession {
   /** Whether the helper that runs now records the session. Another one does not know the session's trades. */
   isRecording = false;
+  /** What the helper was last told of when to record. */
+  private told?: FollowSettingsPayload;
 
   constructor(
     private readonly backend: CaptureBackend,
@@ -49,7 +56,8 @@ export class NativeSession {
     now: number,
     goesOn: boolean,
   ): Promise<void> {
-    const { recordMode, segmentSeconds, captureFps: fps } = this.settings.current;
+    const { segmentSeconds, captureFps: fps } = this.settings.current;
+    const whenToRecord = this.whenToRecord();
     await mkdir(this.cacheFolder, { recursive: true });
     const payload: StartCapturePayload = {
       sourceType: sourceId.startsWith("screen:") ? "screen" : "window",
@@ -58,8 +66,7 @@ export class NativeSession {
       region: this.settings.framing.region ?? FULL_SOURCE,
       outputDirectory: this.cacheFolder,
       clipFiles: this.clipFiles(),
-      recordMode,
-      bufferSeconds: keptSeconds(this.settings.current),
+      ...whenToRecord,
       segmentSeconds,
       fps,
       now,
@@ -67,6 +74,19 @@ export class NativeSession {
     };
     await this.backend.request("startCapture", payload, START_CAPTURE_TIMEOUT_MS);
     this.isRecording = this.isReady;
+    this.told = whenToRecord;
+    await this.followSettings();
+  }
+
+  /** When to record holds at once: whoever only watches must not be recorded any longer. */
+  async followSettings(): Promise<void> {
+    const whenToRecord = this.whenToRecord();
+    if (!this.isRecording || isDeepStrictEqual(whenToRecord, this.told)) return;
+    this.told = whenToRecord;
+    await this.backend.request("followSettings", whenToRecord, RECORDER_TIMEOUT_MS).catch((error) => {
+      this.told = undefined;
+      if (this.isRecording) this.announcer.warn("This session records as before", error);
+    });
   }
 
   markTrade({ id: sessionId, openedAt: occurredAt }: TradeSession): Promise<void> {
@@ -121,6 +141,11 @@ export class NativeSession {
   async keepClipFiles(): Promise<void> {
     const payload: KeepClipFilesPayload = { clipFiles: this.clipFiles() };
     await this.tellCache("keepClipFiles", payload);
+  }
+
+  private whenToRecord(): FollowSettingsPayload {
+    const { current } = this.settings;
+    return { recordMode: current.recordMode, bufferSeconds: keptSeconds(current) };
   }
 
   private async tellCache(command: "releaseTrade" | "keepClipFiles", payload: object): Promise<void> {
