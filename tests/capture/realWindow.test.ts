@@ -5,24 +5,26 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { SourceEntry } from "#helper/desktop.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { ask } from "../driver/bridge.ts";
 import { openChartWindow } from "../driver/chartWindow.ts";
 import { ffmpeg } from "../driver/clips.ts";
 import { explainFailure } from "../driver/explain.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { watchChart } from "../driver/helperProcess.ts";
-import { startApplication, waitUntil } from "../driver/index.ts";
+import { type DrivenWindow, startApplication, waitUntil } from "../driver/index.ts";
 import { type ChartLook, CORNER_COLOUR, openRealChart } from "../driver/realChart.ts";
 import { footageIn } from "../driver/simulatedChart.ts";
 
 const PATIENCE_MS = 90_000;
 /** An export leaves the processors to everything else, so other tests beside it can make it ten times as long. */
 const EXPORT_PATIENCE_MS = 240_000;
+const CHAT_COLOUR = [20, 220, 60];
 const SHORT = { size: -2, entry: 6004, takeProfit: 5982, stopLoss: 6018 };
 
-async function setUp(look: ChartLook) {
+async function setUp(look: ChartLook, width = 900) {
   const home = mkdtempSync(join(tmpdir(), "velmora-real-"));
-  const chart = await openRealChart({ width: 900, height: 560 }, look);
+  const chart = await openRealChart({ width, height: 560 }, look);
   onTestFinished(async () => {
     await chart.close();
     await removeFolder(home);
@@ -30,20 +32,10 @@ async function setUp(look: ChartLook) {
   return { home, chart };
 }
 
-/** The share of the pixels that have this colour, in the video's frame at this second. */
-function shareOfColour(video: string, seconds: number, colour: number[]): number {
-  const frame = ["-ss", `${seconds}`, "-i", video, "-frames:v", "1", "-s", "160x160"];
-  const pixels = ffmpeg(...frame, "-f", "rawvideo", "-pix_fmt", "rgb24", "-");
-  let count = 0;
-  for (let at = 0; at < pixels.length; at += 3)
-    if (colour.every((value, channel) => Math.abs(pixels[at + channel]! - value) < 30)) count++;
-  return count / (160 * 160);
-}
-
-test("a trade in a real browser window is read from its chart and becomes a video of that window", async () => {
-  const { home, chart } = await setUp({ library: "klinecharts", scale: 1.25 });
+/** Starts a session on the chart by the user's own buttons, with this shape of region. */
+async function recordChart(home: string, display: string, shape?: string) {
   const environment = { VELMORA_SIMULATED_CAPTURE: "darwin" };
-  const application = await startApplication({ home, display: chart.display, environment });
+  const application = await startApplication({ home, display, environment });
   onTestFinished(async () => void (await application.quit()));
   const page = await application.window("Velmora");
   explainFailure(application, page);
@@ -64,9 +56,46 @@ test("a trade in a real browser window is read from its chart and becomes a vide
     },
     PATIENCE_MS,
   );
-  await (await application.window("Velmora capture region")).click("Use this region");
-
+  const picker = await application.window("Velmora capture region");
+  if (shape) await picker.click(shape);
+  await picker.click("Use this region");
   const watcher = async () => (await ask(page, "bootstrap")).capture.chartWatcher;
+  await waitUntil(
+    "the first scans",
+    async () => (await watcher()).lastObservation?.priceAxisReadable,
+    PATIENCE_MS,
+  );
+  return { page, watcher };
+}
+
+async function finishedClips(page: DrivenWindow): Promise<ClipRecord[]> {
+  // Nobody looks at the page any more, and drawing it would slow the export down.
+  await page.evaluate("document.documentElement.hidden = true");
+  const clips = await waitUntil(
+    "the trade's video",
+    async () => {
+      const { clips } = await ask(page, "bootstrap");
+      return clips.some(({ status }) => status === "ready") && clips;
+    },
+    EXPORT_PATIENCE_MS,
+  );
+  await page.evaluate("document.documentElement.hidden = false");
+  return clips;
+}
+
+/** The share of the pixels that have this colour, in the video's frame at this second. */
+function shareOfColour(video: string, seconds: number, colour: number[]): number {
+  const frame = ["-ss", `${seconds}`, "-i", video, "-frames:v", "1", "-s", "160x160"];
+  const pixels = ffmpeg(...frame, "-f", "rawvideo", "-pix_fmt", "rgb24", "-");
+  let count = 0;
+  for (let at = 0; at < pixels.length; at += 3)
+    if (colour.every((value, channel) => Math.abs(pixels[at + channel]! - value) < 30)) count++;
+  return count / (160 * 160);
+}
+
+test("a trade in a real browser window is read from its chart and becomes a video of that window", async () => {
+  const { home, chart } = await setUp({ library: "klinecharts", scale: 1.25 });
+  const { page, watcher } = await recordChart(home, chart.display);
   const seen = (size: number, pnl: number) =>
     waitUntil(
       `a position of ${size} at ${pnl}`,
@@ -76,27 +105,12 @@ test("a trade in a real browser window is read from its chart and becomes a vide
       },
       PATIENCE_MS,
     );
-  await waitUntil(
-    "the first scans",
-    async () => (await watcher()).lastObservation?.priceAxisReadable,
-    PATIENCE_MS,
-  );
   await chart.show(6001.5, SHORT);
   await seen(-2, 250);
   await chart.show(5993.25, { ...SHORT, size: -3, entry: 6002 });
   await seen(-3, 1312.5);
   await chart.show(5993.25);
-  // Nobody looks at the page any more, and drawing it would slow the export down.
-  await page.evaluate("document.documentElement.hidden = true");
-
-  const clips = await waitUntil(
-    "the trade's video",
-    async () => {
-      const { clips } = await ask(page, "bootstrap");
-      return clips.some(({ status }) => status === "ready") && clips;
-    },
-    EXPORT_PATIENCE_MS,
-  );
+  const clips = await finishedClips(page);
   expect(clips).toMatchObject([
     {
       symbol: "ES1!",
@@ -112,6 +126,41 @@ test("a trade in a real browser window is read from its chart and becomes a vide
   const { markers, exportPath, durationSeconds } = clips[0]!;
   expect(markers.map(({ type }) => type)).toEqual(["entry", "add", "exit"]);
   expect(shareOfColour(exportPath!, durationSeconds / 2, CORNER_COLOUR)).toBeGreaterThan(0.002);
+}, 480_000);
+
+test("a video shows the framed part alone, whatever becomes of the window, and no other program", async () => {
+  const { home, chart } = await setUp({ library: "klinecharts", scale: 1.25 }, 1200);
+  const { page, watcher } = await recordChart(home, chart.display, "Square 1:1");
+  await chart.move(SHORT);
+  const isOpen = async () => (await ask(page, "bootstrap")).capture.phase === "in-trade";
+  await waitUntil("the trade", isOpen, PATIENCE_MS);
+  // At each of these sizes, what has the corner's colour lies outside the region.
+  for (const bounds of [{ width: 800 }, { left: 200, top: 100 }, { width: 1300, height: 500 }]) {
+    await chart.place(bounds);
+    await pause(3000);
+  }
+  await chart.setWindow("minimized");
+  await waitUntil("the stall", async () => (await ask(page, "bootstrap")).capture.stalled, PATIENCE_MS);
+  await chart.setWindow("normal");
+  await pause(3000);
+  await chart.closeWindow();
+  const chat = await openChartWindow({
+    display: chart.display,
+    profile: join(home, "chat"),
+    program: "Chat",
+  });
+  onTestFinished(chat.close);
+  await chat.page.setContent(`<body style="background: rgb(${CHAT_COLOUR})">`);
+  await pause(4000);
+  expect((await watcher()).currentPosition).toBe(-2);
+  await page.click("End session");
+
+  const [clip] = await finishedClips(page);
+  const { exportPath, verified } = clip!;
+  expect(verified!.durationSeconds).toBeGreaterThan(8);
+  for (let second = 0; second < verified!.durationSeconds - 0.5; second += 0.5)
+    for (const colour of [CORNER_COLOUR, CHAT_COLOUR])
+      expect(shareOfColour(exportPath!, second, colour), `at ${second} s`).toBe(0);
 }, 480_000);
 
 test("a window that is minimised or closed is a stall, and never the end of its trade", async () => {

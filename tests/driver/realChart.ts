@@ -75,6 +75,7 @@ export async function openRealChart(
     /** The price moves five times a second from now on. */
     move: (position?: ShownPosition) => page.evaluate(`move(${JSON.stringify(position)})`),
     setWindow: (windowState: "minimized" | "normal" | "fullscreen") => setBounds({ windowState }),
+    place: (bounds: Partial<Record<"left" | "top" | "width" | "height", number>>) => setBounds(bounds),
     closeWindow: close,
     async close() {
       await close();
