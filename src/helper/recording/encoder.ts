@@ -169,9 +169,10 @@ function fitInto({ input, output, region }: EncoderOptions): string {
   const { width, height } = output;
   if (input.width >> 1 === width >> 1 && input.height >> 1 === height >> 1)
     return `crop=${width}:${height}:0:0`;
+  const framed = framedBox(input, region);
   const box = framedBox(output, region);
   return [
-    `crop=iw*${region.width}:ih*${region.height}:iw*${region.x}:ih*${region.y}`,
+    `crop=${framed.width}:${framed.height}:${framed.x}:${framed.y}`,
     `scale=${box.width}:${box.height}:force_original_aspect_ratio=decrease`,
     `pad=${box.width}:${box.height}:-1:-1`,
     `pad=${width}:${height}:${box.x}:${box.y}`,
