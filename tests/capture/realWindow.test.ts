@@ -83,14 +83,14 @@ async function finishedClips(page: DrivenWindow): Promise<ClipRecord[]> {
   return clips;
 }
 
-/** The share of the pixels that have this colour, in the video's frame at this second. */
-function shareOfColour(video: string, seconds: number, colour: number[]): number {
-  const frame = ["-ss", `${seconds}`, "-i", video, "-frames:v", "1", "-s", "160x160"];
-  const pixels = ffmpeg(...frame, "-f", "rawvideo", "-pix_fmt", "rgb24", "-");
+/** The share of the pixels that have this colour, in the frames that ffmpeg's options take from the video. */
+function shareOfColour(colour: number[], video: string, ...frames: string[]): number {
+  const small = ["-s", "160x160", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
+  const pixels = ffmpeg("-i", video, ...frames, ...small);
   let count = 0;
   for (let at = 0; at < pixels.length; at += 3)
     if (colour.every((value, channel) => Math.abs(pixels[at + channel]! - value) < 30)) count++;
-  return count / (160 * 160);
+  return count / (pixels.length / 3);
 }
 
 test("a trade in a real browser window is read from its chart and becomes a video of that window", async () => {
@@ -125,7 +125,8 @@ test("a trade in a real browser window is read from its chart and becomes a vide
   ]);
   const { markers, exportPath, durationSeconds } = clips[0]!;
   expect(markers.map(({ type }) => type)).toEqual(["entry", "add", "exit"]);
-  expect(shareOfColour(exportPath!, durationSeconds / 2, CORNER_COLOUR)).toBeGreaterThan(0.002);
+  const middle = ["-ss", `${durationSeconds / 2}`, "-frames:v", "1"];
+  expect(shareOfColour(CORNER_COLOUR, exportPath!, ...middle)).toBeGreaterThan(0.002);
 }, 480_000);
 
 test("a video shows the framed part alone, whatever becomes of the window, and no other program", async () => {
@@ -137,7 +138,7 @@ test("a video shows the framed part alone, whatever becomes of the window, and n
   // At each of these sizes, what has the corner's colour lies outside the region.
   for (const bounds of [{ width: 800 }, { left: 200, top: 100 }, { width: 1300, height: 500 }]) {
     await chart.place(bounds);
-    await pause(3000);
+    await pause(2000);
   }
   await chart.setWindow("minimized");
   await waitUntil("the stall", async () => (await ask(page, "bootstrap")).capture.stalled, PATIENCE_MS);
@@ -158,9 +159,8 @@ test("a video shows the framed part alone, whatever becomes of the window, and n
   const [clip] = await finishedClips(page);
   const { exportPath, verified } = clip!;
   expect(verified!.durationSeconds).toBeGreaterThan(8);
-  for (let second = 0; second < verified!.durationSeconds - 0.5; second += 0.5)
-    for (const colour of [CORNER_COLOUR, CHAT_COLOUR])
-      expect(shareOfColour(exportPath!, second, colour), `at ${second} s`).toBe(0);
+  for (const colour of [CORNER_COLOUR, CHAT_COLOUR])
+    expect(shareOfColour(colour, exportPath!, "-r", "4")).toBe(0);
 }, 480_000);
 
 test("a window that is minimised or closed is a stall, and never the end of its trade", async () => {
