@@ -18,6 +18,7 @@ import {
   ClipReconciler,
   ClipStore,
   ClipVault,
+  finishDeletions,
   followFoundFolders,
 } from "./index.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
@@ -48,6 +49,12 @@ async function addClipIn(directory: string, id: string, fields?: Partial<ClipRec
   await addClip(id, { vault, ...fields });
   await new ClipVault(clipsRoot).writeSidecar(store.getClip(id)!);
 }
+
+const vault = () =>
+  new ClipVault(clipsRoot, {
+    hasLeft: (id) => store.finishDeletion(id),
+    moveToTrash: async (path) => renameSync(path, join(drive, "trash")),
+  });
 
 const ids = () =>
   store
@@ -197,9 +204,10 @@ describe("what comes back", () => {
   test("a deleted clip at the next start after its folder was put back, whatever its name is now", async () => {
     await addClipIn(join(clipsRoot, "a"), "a", { symbol: "ES" });
     await store.removeClip("a");
-    await reconciler.run();
+    await vault().remove("a");
+    await start(clipsRoot);
     expect(ids()).toEqual([]);
-    renameSync(join(clipsRoot, "a"), join(clipsRoot, "a (restored)"));
+    renameSync(join(drive, "trash"), join(clipsRoot, "a (restored)"));
     await start(clipsRoot);
     await addClip("a", { ...store.getClip("a"), pnl: 5 });
     expect(store.getClip("a")).toMatchObject({
@@ -207,6 +215,43 @@ describe("what comes back", () => {
       pnl: 5,
       vault: { directory: join(clipsRoot, "a") },
     });
+  });
+});
+
+describe("a deletion that a quit cuts off", () => {
+  const restart = async () => {
+    store = new ClipStore(join(drive, "..", "state.json"), { logger: silentLogger });
+    await store.load();
+    await followFoundFolders(store, clipsRoot, { isStart: true });
+    expect(ids()).toEqual([]);
+    await finishDeletions(store, vault());
+  };
+
+  test.each([
+    ["before its folder moves", "a"],
+    ["while its folder has another name", "a.deleted"],
+  ])("%s is finished by the next start, and forgotten once the folder has left", async (_, name) => {
+    await addClipIn(join(clipsRoot, "a"), "a");
+    await store.removeClip("a");
+    renameSync(join(clipsRoot, "a"), join(clipsRoot, name));
+    await restart();
+    expect(readdirSync(clipsRoot)).toEqual([]);
+
+    renameSync(join(drive, "trash"), join(clipsRoot, "a"));
+    await followFoundFolders(store, clipsRoot, { isStart: true });
+    expect(ids()).toEqual(["a"]);
+  });
+
+  test("waits for its drive, also when that is away at the next start", async () => {
+    await addClipIn(join(clipsRoot, "a"), "a");
+    renameSync(drive, `${drive} unplugged`);
+    await store.removeClip("a");
+    await vault().remove("a");
+    await restart();
+    renameSync(`${drive} unplugged`, drive);
+    await restart();
+    expect(readdirSync(clipsRoot)).toEqual([]);
+    expect(store.getUnfinishedDeletions()).toEqual([]);
   });
 });
 
@@ -233,12 +278,38 @@ describe("a lost library", () => {
     expect(ids()).toEqual(["a", "b"]);
     expect(store.getClip("b")!.vault!.directory).toBe(join(newRoot, "b"));
 
-    // Once the library is whole again, a folder that no record names is not taken in.
-    mkdirSync(join(newRoot, "foreign"));
-    const clip = { ...store.getClip("a")!, id: "foreign" };
-    writeFileSync(join(newRoot, "foreign", "clip.json"), JSON.stringify({ clip }));
+    // As when the Clips folder of another computer is copied here.
+    mkdirSync(join(newRoot, "copied"));
+    const clip = { ...store.getClip("a")!, id: "copied" };
+    writeFileSync(join(newRoot, "copied", "clip.json"), JSON.stringify({ clip }));
     await reopen(newRoot);
-    expect(ids()).toEqual(["a", "b"]);
+    expect(ids()).toEqual(["a", "b", "copied"]);
+  });
+
+  test("takes the place of cloud clips with its folders, but of no edit that another computer has made since", async () => {
+    const edited = (updatedAt: string) => ({
+      userEdit: {
+        sourceDurationSeconds: 60,
+        estimatedDurationSeconds: 60,
+        segments: [],
+        overlays: [],
+        updatedAt,
+      },
+    });
+    const cloudSource = { accountId: "me", remote: true as const, downloadState: "ready" as const };
+    for (const id of ["edited here", "edited there"])
+      await addClipIn(join(clipsRoot, id), id, edited("2026-02"));
+    rmSync(statePath());
+    store = new ClipStore(statePath(), { logger: silentLogger });
+    await addClip("edited here", { cloudSource, ...edited("2026-01") });
+    await addClip("edited there", { cloudSource, ...edited("2026-03") });
+    await reopen(clipsRoot);
+    const kept = ["edited here", "edited there"].map((id) => store.getClip(id)!);
+    expect(kept.map(({ userEdit }) => userEdit!.updatedAt)).toEqual(["2026-02", "2026-03"]);
+    expect(kept.map((clip) => [clip.vault !== undefined, clip.cloudSource])).toEqual([
+      [true, undefined],
+      [true, undefined],
+    ]);
   });
 
   test("whose drive was not there at first is built again once it is", async () => {

@@ -17,7 +17,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
 import { uniqueName } from "./clipFiles.ts";
 import { folderNameFor } from "./clipFolder.ts";
-import { ClipStore, ClipVault, followFoundFolders } from "./index.ts";
+import { ClipVault } from "./index.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
 
 vi.mock("node:fs/promises", { spy: true });
@@ -204,14 +204,18 @@ describe("adoption", () => {
 });
 
 describe("deleting", () => {
-  test("a clip whose folder could not go stays deleted, also once the library is lost", async () => {
-    await vault.adopt(recorded("1.m4s"));
+  test("is not over while the folder cannot go, nor while its drive may be away", async () => {
+    const left: string[] = [];
+    const telling = new ClipVault(vault.root(), { hasLeft: async (id) => void left.push(id) });
+    await telling.adopt(recorded("1.m4s"));
     vi.mocked(rm).mockRejectedValueOnce(new Error("A player has it open"));
-    expect(await vault.remove("a")).toMatchObject({ removed: false, error: "A player has it open" });
-    expect(inSource()).toEqual(["1.m4s", "init.mp4"]);
-    const lost = new ClipStore(join(folder, "state.json"));
-    await followFoundFolders(lost, vault.root(), { isStart: true });
-    expect(lost.getClips()).toEqual([]);
+    expect(await telling.remove("a")).toMatchObject({ removed: false, error: "A player has it open" });
+    expect(readdirSync(telling.directoryFor("a")).sort()).toEqual(["clip.json", "source"]);
+    await telling.remove("never seen here");
+    expect(left).toEqual([]);
+    await telling.remove("without footage", { hadFolder: false });
+    await telling.remove("a");
+    expect(left).toEqual(["without footage", "a"]);
   });
 
   test("takes the whole folder and says what it held", async () => {

@@ -22,12 +22,15 @@ import {
 } from "./adoptionReport.ts";
 import { copyWhole, directoryBytes, resolvesInside, takeFootage, uniqueName } from "./clipFiles.ts";
 import { folderNameFor } from "./clipFolder.ts";
-import { noteFolders } from "./diskPresence.ts";
+import { foldersOnceHere, isDeletedFromDisk, noteFolders } from "./diskPresence.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
 
 const EXPORTS_FOLDER = "exports";
 /** Before each attempt to move a folder to the trash. */
 const TRASH_PAUSES_MS = [0, 1000, 2000];
+
+/** The name that a folder has for a moment, to see whether it can be moved. */
+const asideOf = (directory: string): string => `${directory}.deleted`;
 
 export interface Adoption {
   clip: ClipRecord;
@@ -57,6 +60,8 @@ export interface BroughtCamera {
 export interface ClipVaultOptions {
   /** Whether the user deleted the clip: nothing is put into its folder any more. */
   isDeleted?: (clipId: string) => boolean;
+  /** Told when a deleted clip's folder has certainly left. */
+  hasLeft?: (clipId: string) => Promise<void>;
   /** Moves a file or folder to the system's trash; fails where there is none for it. */
   moveToTrash?: (path: string) => Promise<void>;
   /** Writes a part of a camera recording, from the key frame before `from`, and answers at which second it begins. */
@@ -71,6 +76,7 @@ export interface ClipVaultOptions {
 export class ClipVault {
   private readonly clipsRoot: string;
   private readonly isDeleted: (clipId: string) => boolean;
+  private readonly hasLeft: ClipVaultOptions["hasLeft"];
   private readonly moveToTrash: ClipVaultOptions["moveToTrash"];
   private readonly cutCamera: ClipVaultOptions["cutCamera"];
   private readonly logger: Logger;
@@ -79,6 +85,7 @@ export class ClipVault {
   constructor(clipsRoot: string, options: ClipVaultOptions = {}) {
     this.clipsRoot = resolve(clipsRoot);
     this.isDeleted = options.isDeleted ?? (() => false);
+    this.hasLeft = options.hasLeft;
     this.moveToTrash = options.moveToTrash;
     this.cutCamera = options.cutCamera;
     this.logger = options.logger ?? consoleLogger("clips");
@@ -170,9 +177,9 @@ export class ClipVault {
 
   /**
    * Moves the clip's folder to the trash, or deletes it where there is none. The path comes from the id alone, whatever
-   * the record says.
+   * the record says. A folder that is not found may be on a drive that is away, unless the clip never had one.
    */
-  remove(clipId: string): Promise<RemovedFolder> {
+  remove(clipId: string, { hadFolder = true } = {}): Promise<RemovedFolder> {
     return this.inOrder(clipId, async () => {
       const directory = this.directoryFor(clipId);
       const kept = { removed: false, directory };
@@ -182,16 +189,22 @@ export class ClipVault {
           bytes: 0,
           error: `${directory} is not inside ${this.clipsRoot}, so it was left alone.`,
         };
+      // Where a crash has left it.
+      if (!(await exists(directory))) await moveFile(asideOf(directory), directory).catch(() => {});
       const bytes = await directoryBytes(directory);
-      if (!(await exists(directory))) return { ...kept, bytes: 0 };
+      if (!(await exists(directory))) {
+        const onceHere = await foldersOnceHere(this.clipsRoot);
+        if (!hadFolder || (await isDeletedFromDisk(directory, this.clipsRoot, onceHere)))
+          await this.hasLeft?.(clipId);
+        return { ...kept, bytes: 0 };
+      }
       try {
         const inTrash = await this.isTrashed(directory);
         if (!inTrash) await rm(directory, { recursive: true, maxRetries: 3 });
+        await this.hasLeft?.(clipId);
         const leftTo = inTrash ? "trash" : "nowhere";
         return { removed: true, ...(bytes > 0 && { leftTo }), directory, bytes };
       } catch (error) {
-        // With its sidecar, the deleted clip would come back if the library ever had to be rebuilt from the folders.
-        await rm(sidecarPath(directory), { force: true }).catch(() => {});
         return { ...kept, bytes, error: describeError(error) };
       }
     });
@@ -211,9 +224,8 @@ export class ClipVault {
         () => false,
       );
       if (isGone) return true;
-      const aside = `${directory}.deleted`;
-      await moveFile(directory, aside);
-      await moveFile(aside, directory);
+      await moveFile(directory, asideOf(directory));
+      await moveFile(asideOf(directory), directory);
     }
     return false;
   }

@@ -10,8 +10,8 @@ import type { ClipStore } from "./store/clipStore.ts";
 
 /**
  * Asks the folders that no clip claims whose they are. A clip whose folder is gone follows it to where it lies now, as
- * after the Clips folder moved, and a renamed folder gets its name back. At the start, clips come back whose records were
- * lost, or whose folders the user has put back.
+ * after the Clips folder moved, and a renamed folder gets its name back. At the start, every other folder that describes
+ * a clip becomes one, whoever has put it there: only those of unfinished deletions do not.
  */
 export async function followFoundFolders(
   store: ClipStore,
@@ -20,26 +20,35 @@ export async function followFoundFolders(
 ): Promise<void> {
   // A library file that could not be opened may be intact, and is read at the next start.
   if (store.isUnread) return;
-  const { isIncomplete } = store;
+  const deleted = store.getUnfinishedDeletions();
   const claimed = store.vaultFolderNames(clipsRoot);
   const names = await readdir(clipsRoot).catch(() => []);
   const found = new Map<string, ClipRecord>();
   for (const name of names.filter((folder) => !claimed.has(folder))) {
     const present = join(clipsRoot, name);
     const described = await readSidecar(present).catch(() => undefined);
-    if (!described || found.has(described.id)) continue;
+    if (!described || found.has(described.id) || deleted.includes(described.id)) continue;
     const { id } = described;
     const known = store.getClip(id);
-    const isMissed = known?.vault && !known.cloudSource && !(await exists(known.vault.directory));
-    const isLost = store.isClipDeleted(id) || (isIncomplete && (!known || known.cloudSource));
-    if (!isMissed && !(isStart && isLost)) continue;
+    const isOfThisComputer = known && !known.cloudSource;
+    const isMissed = isOfThisComputer && known.vault && !(await exists(known.vault.directory));
+    if (!isMissed && (isOfThisComputer || !isStart)) continue;
     const folder = join(clipsRoot, folderNameFor(id));
     if (folder !== present && !(await isMoved(present, folder))) continue;
-    const clip = isMissed ? known : await settleInterruptedExport(described);
+    const clip = isMissed ? known : await settleInterruptedExport(withNewerEdit(described, known));
     found.set(id, await movedClip(clip, folder));
   }
   // All in one write.
   await Promise.all([...found.values()].map((clip) => store.restoreClip(clip)));
+}
+
+/** Another computer may have edited the clip since its folder was written. */
+function withNewerEdit(clip: ClipRecord, inCloud: ClipRecord | undefined): ClipRecord {
+  const editedAt = ({ userEdit }: ClipRecord) => userEdit?.updatedAt ?? "";
+  if (!inCloud || editedAt(inCloud) <= editedAt(clip)) return clip;
+  const { userEdit, template, layoutId, cloudProject } = inCloud;
+  // The last export shows the earlier edit.
+  return { ...clip, userEdit, template, layoutId, cloudProject, status: "raw" };
 }
 
 const isMoved = (from: string, to: string): Promise<boolean> =>

@@ -8,3 +8,4 @@ export { followFoundFolders } from "./foundFolders.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
 export { ClipStore, defaultStatePath } from "./store/clipStore.ts";
 export { defaultLayoutPath, LayoutStore } from "./store/layoutStore.ts";
+export { finishDeletions } from "./unfinishedDeletions.ts";

@@ -41,7 +41,7 @@ export interface AccountGraphInput {
   /** The local library, as far as uploads need it. */
   library: Omit<LibrarySourcesOptions, "cloudAccountId" | "getCloudProject"> & {
     getClip(clipId: string): ClipRecord | undefined;
-    readonly isIncomplete: boolean;
+    isClipMissing(clipId: string): boolean;
   };
   logger?: Logger;
 }

@@ -26,9 +26,7 @@ export async function startAccountLayer(
     library: {
       renderer,
       getClip: (id) => store.getClip(id),
-      get isIncomplete() {
-        return store.isIncomplete;
-      },
+      isClipMissing: (id) => store.isClipMissing(id),
       getLayout: (id) => layouts.getLayout(id),
       changeClip: async (id, change) => (store.getClip(id) ? clips.apply(id, change) : undefined),
       stagingDirectory: join(tempRoot, "uploads"),

@@ -17,6 +17,7 @@ import {
   type ClipStore,
   ClipVault,
   defaultClipsRoot,
+  finishDeletions,
 } from "#core/library/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import { contentProtectionSupport, currentPlatformFacts } from "#core/panels/index.ts";
@@ -166,6 +167,7 @@ async function buildServices(
   const clipsRoot = defaultClipsRoot(shell.folder("videos"));
   const vault = new ClipVault(clipsRoot, {
     isDeleted: (id) => store.isClipDeleted(id),
+    hasLeft: (id) => store.finishDeletion(id).catch(() => {}),
     moveToTrash: (path) => shell.moveToTrash(path),
     cutCamera: (...part) => renderer.cutCamera(...part),
   });
@@ -219,7 +221,7 @@ function openApplication(
   services: BuiltServices,
   running: Running,
 ): void {
-  const { shell, backend, controller, store, clips, reconciler, account, renderer } = services;
+  const { shell, backend, controller, store, clips, vault, reconciler, account, renderer } = services;
   const panels = new CapturePanels({
     shell,
     backend,
@@ -237,6 +239,7 @@ function openApplication(
   mainWindow.open();
   // This takes its time; the page is told of each recovered clip as of any new trade.
   void recoverRecordings(controller, store, clips, renderer, reconciler);
+  void finishDeletions(store, vault);
 
   shell.on("window-focus", (window) => {
     if (window !== mainWindow.current) return;

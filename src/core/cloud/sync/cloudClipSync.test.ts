@@ -498,18 +498,28 @@ describe("an upload", () => {
     expect(rig.cloud.views()).toEqual([]);
   });
 
-  test("of a clip whose record is lost waits until the library is whole again", async () => {
+  test("of a clip whose record is lost waits until the clip is found, and so does the deletion of its cloud copy", async () => {
     const clip = rig.addClip();
-    rig.clips.delete(clip.id);
-    rig.library.isIncomplete = true;
+    const lose = () => rig.clips.delete(clip.id) && rig.lostIds.add(clip.id);
+    const find = async () => {
+      rig.clips.set(clip.id, clip);
+      rig.lostIds.clear();
+      await rig.restart();
+      await rig.later();
+    };
+    lose();
     await rig.cloud.enqueue(clip.id);
     await rig.later();
     expect(view(clip).state).toBe("queued");
-    rig.clips.set(clip.id, clip);
-    rig.library.isIncomplete = false;
-    await rig.restart();
-    await rig.later();
+    await find();
     expect(view(clip).state).toBe("synced");
+
+    lose();
+    await rig.cloud.deleteCloudCopy(clip.id);
+    await rig.later();
+    expect(inCloud(clip)).toBeDefined();
+    await find();
+    expect(inCloud(clip)).toBeUndefined();
   });
 });
 

@@ -19,8 +19,8 @@ export interface Collaborators {
   };
   clips: {
     getClip(clipId: string): ClipRecord | undefined;
-    /** Records were lost or could not be read, so that a clip that is missing now may be back at the next start. */
-    readonly isIncomplete: boolean;
+    /** Its record was lost, but the clip was not deleted, and may be back at the next start. */
+    isClipMissing(clipId: string): boolean;
   };
   sources: UploadSourceProvider;
   tell: { projectSaved(clipId: string): void };

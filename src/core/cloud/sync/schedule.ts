@@ -7,6 +7,8 @@ export type Job = "delete" | "take-down" | "upload" | "follow-up";
 interface Facts {
   blockedReason: BlockedReason | null;
   owesProject(clipId: string): boolean;
+  /** Whether the clip may come back to the library: until then its cloud copy may be all that is left of it. */
+  isMissing(clipId: string): boolean;
 }
 
 export interface Turn {
@@ -34,6 +36,7 @@ export function nextTurn(
     if (!job || !jobs.includes(job)) continue;
     // A deletion needs no consent, but its account.
     if (job === "delete" && facts.blockedReason === "not_signed_in") continue;
+    if (job !== "take-down" && facts.isMissing(clipId)) continue;
     const at = from(clipId);
     const rank = `${asked ? 0 : 1}${entry.queued_at ?? ""}`;
     if (!next || at < next.at || (at === next.at && rank < next.rank)) next = { clipId, job, at, rank };

@@ -160,8 +160,11 @@ export class Worker {
     const { journal, gate, clips, clock } = this.use;
     const now = clock.now();
     const entries = clipId === undefined ? journal.all() : [journal.of(clipId)];
-    const isFree = (id: string) => !this.runOf(id) && !(clips.isIncomplete && !clips.getClip(id));
-    const facts = { blockedReason: gate.blockedReason(), owesProject: this.changes.owesProject };
+    const facts = {
+      blockedReason: gate.blockedReason(),
+      owesProject: this.changes.owesProject,
+      isMissing: (id: string) => clips.isClipMissing(id),
+    };
     const end = (rest: Rest | undefined) => {
       const until = rest?.until ?? 0;
       // A clock that was set back is no reason to wait for hours.
@@ -169,7 +172,7 @@ export class Worker {
     };
     // Whoever has waited longest goes first, so that a clip that always breaks the connection holds up no other.
     const next = nextTurn(
-      entries.filter(({ clip_id }) => isFree(clip_id)),
+      entries.filter(({ clip_id }) => !this.runOf(clip_id)),
       jobs,
       facts,
       (id) => end(this.held.get(id) as Rest | undefined),

@@ -125,6 +125,24 @@ export class ClipStore {
     return this.state.deletedClipIds.includes(id);
   }
 
+  /** Neither in the library nor deleted: the clip is back once its folder is found. */
+  isClipMissing(id: string): boolean {
+    return !this.state.clips.some((clip) => clip.id === id) && !this.isClipDeleted(id);
+  }
+
+  /** The deleted clips whose folders may still be there. */
+  getUnfinishedDeletions(): readonly string[] {
+    return this.state.unfinishedDeletions ?? [];
+  }
+
+  /** The deleted clip's folder has left. When it is found again, the user has put it back. */
+  async finishDeletion(id: string): Promise<void> {
+    const deletions = this.getUnfinishedDeletions();
+    if (!deletions.includes(id)) return;
+    this.state = { ...this.state, unfinishedDeletions: deletions.filter((other) => other !== id) };
+    await this.flush();
+  }
+
   /** The trade that was open when the application last ended without closing it. */
   getOpenTrade(): OpenTradeSnapshot | undefined {
     return copyJson(this.state.openTrade);
@@ -181,19 +199,18 @@ export class ClipStore {
     return this.upsertClip(clip);
   }
 
-  /** Removes the record. None with the same id is stored again, unless the clip's folder is put back. */
+  /**
+   * Removes the record. None with the same id is stored again, unless the clip's folder is put back after it has left,
+   * which `finishDeletion` has to tell.
+   */
   async removeClip(id: string): Promise<boolean> {
-    if (!this.state.clips.some((clip) => clip.id === id)) return false;
+    const clip = this.state.clips.find((candidate) => candidate.id === id);
+    if (!clip) return false;
     this.dropClips([id]);
+    if (!clip.cloudSource)
+      this.state = { ...this.state, unfinishedDeletions: [...this.getUnfinishedDeletions(), id] };
     await this.flush();
     return true;
-  }
-
-  /** The library is empty, or some of its records could not be read, so that the Clips folder may hold unknown clips. */
-  get isIncomplete(): boolean {
-    const { clips, deletedClipIds } = this.state;
-    const isEmpty = deletedClipIds.length === 0 && clips.every(({ cloudSource }) => cloudSource);
-    return isEmpty || this.isUnread || this.loadReport.rejectedClipCount !== undefined;
   }
 
   /** The paths by which to judge whether clips without a folder directly in the Clips folder still have their media. */
@@ -275,6 +292,7 @@ export class ClipStore {
       settings,
       clips,
       deletedClipIds,
+      unfinishedDeletions: normaliseDeletedClipIds(stored.unfinishedDeletions),
       ...(openTrade && { openTrade }),
       ...(openPosition && { openPosition }),
     };

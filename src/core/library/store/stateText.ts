@@ -8,6 +8,8 @@ export interface LibraryState {
   /** The most recently inserted first. */
   clips: readonly ClipRecord[];
   deletedClipIds: readonly string[];
+  /** Deleted clips whose folders may still be there. */
+  unfinishedDeletions?: readonly string[];
   openTrade?: OpenTradeSnapshot;
   openPosition?: OpenPosition;
   /** Stored records that could be neither read nor preserved elsewhere; they stay in the file. */
@@ -31,6 +33,7 @@ export class StateWriter {
     settings,
     clips,
     deletedClipIds,
+    unfinishedDeletions,
     openTrade,
     openPosition,
     unreadableClips = [],
@@ -40,6 +43,7 @@ export class StateWriter {
       settings,
       clips: [],
       deletedClipIds,
+      unfinishedDeletions,
       openTrade,
       openPosition,
     };

@@ -35,7 +35,7 @@ export async function accountRig() {
   const library = {
     renderer: new RenderService(),
     getClip: (_id: string): ClipRecord | undefined => undefined,
-    isIncomplete: false,
+    isClipMissing: () => false,
     getLayout: () => undefined,
     changeClip: async () => {},
     stagingDirectory: join(userDataPath, "uploads"),

@@ -24,7 +24,11 @@ interface SignIn {
 /** One computer's library and upload queue, with real files, and a clock and a consent that a test sets. */
 export class SyncRig {
   readonly clips = new Map<string, ClipRecord>();
-  readonly library = { getClip: (id: string) => this.clips.get(id), isIncomplete: false };
+  readonly lostIds = new Set<string>();
+  readonly library = {
+    getClip: (id: string) => this.clips.get(id),
+    isClipMissing: (id: string) => this.lostIds.has(id),
+  };
   readonly consent = { blocked: null as BlockedReason | null, mediaTracks: false };
   /** The only one in the library. */
   layout?: ClipLayout;

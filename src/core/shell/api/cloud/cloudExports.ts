@@ -99,7 +99,7 @@ export class CloudExports {
       },
       leftInCloud: async ({ clip }) => {
         // The clip was deleted here. Nobody would know of its cloud copy if this export had made the first one.
-        if (!store.getClip(clip.id))
+        if (store.isClipDeleted(clip.id))
           return clip.cloudSource ? undefined : account.cloud.forgetRendered(clip.id);
         events.notify({
           level: "info",

@@ -48,7 +48,7 @@ export function libraryRequests(
       const { directory, error, leftTo } =
         clip.cloudSource && remote
           ? { ...(await remote.removeCache(clip)), leftTo: undefined }
-          : await vault.remove(id);
+          : await vault.remove(id, { hadFolder: clip.vault !== undefined });
       if (error)
         events.notify({
           level: "warning",
