@@ -9,7 +9,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
-import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
 import {
@@ -256,6 +256,7 @@ describe("a deletion that a quit cuts off", () => {
 });
 
 describe("a lost library", () => {
+  const edit = { sourceDurationSeconds: 1, estimatedDurationSeconds: 1, segments: [], overlays: [] };
   const statePath = () => join(drive, "..", "state.json");
   async function reopen(root: string): Promise<void> {
     store = new ClipStore(statePath(), { logger: silentLogger });
@@ -287,15 +288,7 @@ describe("a lost library", () => {
   });
 
   test("takes the place of cloud clips with its folders, but of no edit that another computer has made since", async () => {
-    const edited = (updatedAt: string) => ({
-      userEdit: {
-        sourceDurationSeconds: 60,
-        estimatedDurationSeconds: 60,
-        segments: [],
-        overlays: [],
-        updatedAt,
-      },
-    });
+    const edited = (updatedAt: string) => ({ userEdit: { ...edit, updatedAt } });
     const cloudSource = { accountId: "me", remote: true as const, downloadState: "ready" as const };
     for (const id of ["edited here", "edited there"])
       await addClipIn(join(clipsRoot, id), id, edited("2026-02"));
@@ -310,6 +303,23 @@ describe("a lost library", () => {
       [true, undefined],
       [true, undefined],
     ]);
+  });
+
+  test("that a backup has replaced, or that lost an edit, has every clip as its folder describes it", async () => {
+    const edited = (sourceDurationSeconds: number) => ({
+      userEdit: { ...edit, sourceDurationSeconds, updatedAt: `2026-0${sourceDurationSeconds}` },
+    });
+    for (const id of ["a", "b"]) await addClipIn(join(clipsRoot, id), id, edited(1));
+    const backup = readFileSync(statePath(), "utf8");
+    vi.setSystemTime(Date.now() + 3_600_000);
+    onTestFinished(() => void vi.useRealTimers());
+    await addClipIn(join(clipsRoot, "a"), "a", edited(2));
+    const editOf = (id: string) => store.getClip(id)!.userEdit!.sourceDurationSeconds;
+    for (const damaged of [backup, readFileSync(statePath(), "utf8").replace('"2026-02"', "2")]) {
+      writeFileSync(statePath(), damaged);
+      await reopen(clipsRoot);
+      expect([editOf("a"), editOf("b")]).toEqual([2, 1]);
+    }
   });
 
   test("whose drive was not there at first is built again once it is", async () => {

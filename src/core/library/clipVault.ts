@@ -22,7 +22,7 @@ import {
 } from "./adoptionReport.ts";
 import { copyWhole, directoryBytes, resolvesInside, takeFootage, uniqueName } from "./clipFiles.ts";
 import { folderNameFor } from "./clipFolder.ts";
-import { foldersOnceHere, isDeletedFromDisk, noteFolders } from "./diskPresence.ts";
+import { foldersOnceHere, isDeletedFromDisk, noteChange, noteFolders } from "./diskPresence.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
 
 const EXPORTS_FOLDER = "exports";
@@ -326,6 +326,7 @@ export class ClipVault {
       const isFirst = !(await exists(path));
       await writeSidecar(clip.vault.directory, clip);
       if (isFirst) await noteFolders(this.clipsRoot, [basename(clip.vault.directory)]);
+      else await noteChange(this.clipsRoot);
     } catch (error) {
       this.logger.error(`Velmora could not write ${path}: ${describeError(error)}`);
     }

@@ -1,4 +1,4 @@
-import { appendFile, lstat, readFile } from "node:fs/promises";
+import { appendFile, lstat, readFile, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { exists, isInside, isNodeError } from "../common/index.ts";
 
@@ -19,6 +19,19 @@ export async function foldersOnceHere(clipsRoot: string): Promise<Set<string>> {
 export async function noteFolders(clipsRoot: string, names: string[]): Promise<void> {
   if (names.length > 0) await appendFile(listPath(clipsRoot), `${names.join("\n")}\n`).catch(() => {});
 }
+
+/** The list's own time tells when the description of a clip was last written. */
+export async function noteChange(clipsRoot: string): Promise<void> {
+  const now = new Date();
+  await utimes(listPath(clipsRoot), now, now).catch(() => {});
+}
+
+/** In epoch milliseconds. */
+export const lastChangeIn = (clipsRoot: string): Promise<number> =>
+  stat(listPath(clipsRoot)).then(
+    ({ mtimeMs }) => mtimeMs,
+    () => 0,
+  );
 
 /** Whether the path is "not found", and the drive that it was on is connected. */
 export async function isDeletedFromDisk(

@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { exists, moveFile } from "../common/index.ts";
 import { folderNameFor } from "./clipFolder.ts";
+import { lastChangeIn } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
 import { readSidecar } from "./sidecar.ts";
@@ -11,7 +12,8 @@ import type { ClipStore } from "./store/clipStore.ts";
 /**
  * Asks the folders that no clip claims whose they are. A clip whose folder is gone follows it to where it lies now, as
  * after the Clips folder moved, and a renamed folder gets its name back. At the start, every other folder that describes
- * a clip becomes one, whoever has put it there: only those of unfinished deletions do not.
+ * a clip becomes one, whoever has put it there: only those of unfinished deletions do not. Where the library is older
+ * than its folders, as when a backup has taken its place, they tell what has changed since.
  */
 export async function followFoundFolders(
   store: ClipStore,
@@ -24,18 +26,19 @@ export async function followFoundFolders(
   const claimed = store.vaultFolderNames(clipsRoot);
   const names = await readdir(clipsRoot).catch(() => []);
   const found = new Map<string, ClipRecord>();
-  for (const name of names.filter((folder) => !claimed.has(folder))) {
+  const isOutdated = isStart && store.isOutdated(await lastChangeIn(clipsRoot));
+  for (const name of names.filter((folder) => isOutdated || !claimed.has(folder))) {
     const present = join(clipsRoot, name);
-    const described = await readSidecar(present).catch(() => undefined);
+    const { clip: described, writtenAt } = (await readSidecar(present).catch(() => undefined)) ?? {};
     if (!described || found.has(described.id) || deleted.includes(described.id)) continue;
     const { id } = described;
     const known = store.getClip(id);
-    const isOfThisComputer = known && !known.cloudSource;
-    const isMissed = isOfThisComputer && known.vault && !(await exists(known.vault.directory));
-    if (!isMissed && (isOfThisComputer || !isStart)) continue;
+    const isNews = isStart && (!known || known.cloudSource || store.isOutdated(writtenAt, id));
+    const isMissed = known?.vault && !known.cloudSource && !(await exists(known.vault.directory));
+    if (!isNews && !isMissed) continue;
     const folder = join(clipsRoot, folderNameFor(id));
     if (folder !== present && !(await isMoved(present, folder))) continue;
-    const clip = isMissed ? known : await settleInterruptedExport(withNewerEdit(described, known));
+    const clip = isNews ? await settleInterruptedExport(withNewerEdit(described, known)) : known!;
     found.set(id, await movedClip(clip, folder));
   }
   // All in one write.
@@ -43,10 +46,10 @@ export async function followFoundFolders(
 }
 
 /** Another computer may have edited the clip since its folder was written. */
-function withNewerEdit(clip: ClipRecord, inCloud: ClipRecord | undefined): ClipRecord {
+function withNewerEdit(clip: ClipRecord, known: ClipRecord | undefined): ClipRecord {
   const editedAt = ({ userEdit }: ClipRecord) => userEdit?.updatedAt ?? "";
-  if (!inCloud || editedAt(inCloud) <= editedAt(clip)) return clip;
-  const { userEdit, template, layoutId, cloudProject } = inCloud;
+  if (!known || editedAt(known) <= editedAt(clip)) return clip;
+  const { userEdit, template, layoutId, cloudProject } = known;
   // The last export shows the earlier edit.
   return { ...clip, userEdit, template, layoutId, cloudProject, status: "raw" };
 }

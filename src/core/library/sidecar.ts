@@ -28,9 +28,14 @@ export async function writeSidecar(folder: string, clip: ClipRecord): Promise<vo
 }
 
 /** The clip that the folder describes, with its paths where the folder lies now. */
-export async function readSidecar(folder: string): Promise<ClipRecord | undefined> {
+export async function readSidecar(
+  folder: string,
+): Promise<{ clip: ClipRecord; writtenAt: number } | undefined> {
   const bytes = await readFileOrNull(sidecarPath(folder));
   const sidecar = bytes && parseJson(bytes);
-  const clip = isRecord(sidecar) ? normaliseClips([sidecar.clip]).clips[0] : undefined;
-  return clip?.vault && { ...(await movedClip(clip, folder)), id: currentClipId(clip.id) };
+  if (!isRecord(sidecar)) return undefined;
+  const [clip] = normaliseClips([sidecar.clip]).clips;
+  if (!clip?.vault) return undefined;
+  const writtenAt = Date.parse(String(sidecar.writtenAt)) || 0;
+  return { clip: { ...(await movedClip(clip, folder)), id: currentClipId(clip.id) }, writtenAt };
 }

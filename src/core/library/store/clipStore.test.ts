@@ -63,10 +63,12 @@ describe("reading", () => {
     const store = openStore();
     expect(await store.load()).toEqual({ status: "empty", clipCount: 0 });
     await store.upsertClip(rawClip({ id: "a" }));
-    expect(readFileSync(path, "utf8")).toBe(
+    const written = readFileSync(path, "utf8");
+    expect(written).toBe(
       `${JSON.stringify(
         {
           schemaVersion: 4,
+          writtenAt: JSON.parse(written).writtenAt,
           settings: DEFAULT_SETTINGS,
           clips: [rawClip({ id: "a" })],
           deletedClipIds: [],

@@ -47,6 +47,9 @@ export interface ClipStoreLoadReport {
 export const defaultStatePath = (userDataFolder: string): string =>
   join(userDataFolder, "velmora-state.json");
 
+/** A clip's folder is written after the library, and may have to wait for the disk. */
+const FOLDER_DELAY_MS = 60_000;
+
 /**
  * The library: clips, settings, tombstones of deleted clips and the open trade. It lives in memory and writes
  * itself whole after every change. Stored records are never changed, only replaced.
@@ -58,6 +61,9 @@ export class ClipStore {
   private committedGuides: GuideSettings = this.state.settings.guides;
   private loadReport: ClipStoreLoadReport = { status: "empty", clipCount: 0 };
   private lastWriteError: string | undefined;
+  /** When the file was written from which the library was read. */
+  private loadedFrom = Infinity;
+  private withoutEdit: string[] = [];
 
   constructor(path: string, options: StoreFileOptions = {}) {
     const logger = options.logger ?? consoleLogger("clips");
@@ -128,6 +134,15 @@ export class ClipStore {
   /** Neither in the library nor deleted: the clip is back once its folder is found. */
   isClipMissing(id: string): boolean {
     return !this.state.clips.some((clip) => clip.id === id) && !this.isClipDeleted(id);
+  }
+
+  /**
+   * Whether the file that the library was read from knows less of its clips, or of this one, than their folders, which
+   * were last written at that time.
+   */
+  isOutdated(foldersWrittenAt = 0, clipId?: string): boolean {
+    const lacksEdit = clipId ? this.withoutEdit.includes(clipId) : this.withoutEdit.length > 0;
+    return lacksEdit || foldersWrittenAt - this.loadedFrom > FOLDER_DELAY_MS;
   }
 
   /** The deleted clips whose folders may still be there. */
@@ -277,7 +292,7 @@ export class ClipStore {
 
     const version = typeof stored.schemaVersion === "number" ? stored.schemaVersion : 1;
     const settings = normaliseSettings(stored.settings, version);
-    const { clips: readable, rejected, losesEdits } = normaliseClips(stored.clips);
+    const { clips: readable, rejected, withoutEdit } = normaliseClips(stored.clips);
     const {
       clips: moved,
       deletedClipIds,
@@ -310,7 +325,10 @@ export class ClipStore {
     if (version !== CLIP_STORE_SCHEMA_VERSION) report.migratedFrom = version;
     // Rejected records must be copied elsewhere before the write below replaces the file that holds them.
     const rejection = rejected.length > 0 ? await this.keepRejected(rejected) : {};
-    if (losesEdits) this.file.keepOriginal();
+    if (withoutEdit.length > 0) this.file.keepOriginal();
+    this.withoutEdit = withoutEdit;
+    // Earlier builds have not noted it.
+    this.loadedFrom = Date.parse(String(stored.writtenAt)) || Infinity;
     if (changed || interruptedRenderCount > 0)
       await this.flush().catch((error) => {
         report.error = describeError(error);

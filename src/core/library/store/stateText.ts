@@ -40,6 +40,7 @@ export class StateWriter {
   }: LibraryState): Iterable<Buffer> {
     const frame = {
       schemaVersion: CLIP_STORE_SCHEMA_VERSION,
+      writtenAt: new Date().toISOString(),
       settings,
       clips: [],
       deletedClipIds,

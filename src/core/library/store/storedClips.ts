@@ -19,13 +19,13 @@ interface StoredClips {
   clips: ClipRecord[];
   /** Records that cannot be read, as they were stored. */
   rejected: unknown[];
-  /** A clip was read without the user's edit. */
-  losesEdits: boolean;
+  /** The clips that were read without the user's edit. */
+  withoutEdit: string[];
 }
 
 /** Reads the stored records one by one. */
 export function normaliseClips(stored: unknown): StoredClips {
-  const read: StoredClips = { clips: [], rejected: [], losesEdits: false };
+  const read: StoredClips = { clips: [], rejected: [], withoutEdit: [] };
   if (stored === undefined || stored === null) return read;
   if (!Array.isArray(stored)) return { ...read, rejected: [stored] };
   for (const entry of stored) {
@@ -33,7 +33,7 @@ export function normaliseClips(stored: unknown): StoredClips {
     if (!clip) read.rejected.push(entry);
     else {
       read.clips.push(clip);
-      read.losesEdits ||= entry.userEdit && !clip.userEdit;
+      if (entry.userEdit && !clip.userEdit) read.withoutEdit.push(clip.id);
     }
   }
   return read;
