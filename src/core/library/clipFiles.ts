@@ -2,10 +2,13 @@ import { execFile } from "node:child_process";
 import { constants, copyFile, link, lstat, readdir, realpath, rm, stat, statfs } from "node:fs/promises";
 import { dirname, extname, join } from "node:path";
 import { promisify } from "node:util";
-import { flushToDisk, isInside } from "../common/index.ts";
+import { FULL_DISK, flushToDisk, isInside, isNodeError } from "../common/index.ts";
 
 /** About an hour of chart and camera. */
 export const ROOM_FOR_NEXT_TRADE = 2 * 1024 ** 3;
+
+/** What a trash writes down of a folder. */
+const ROOM_FOR_NOTES = 64 * 1024;
 
 /** Infinite where the disk cannot be asked. */
 export const freeBytes = (folder: string): Promise<number> =>
@@ -13,6 +16,12 @@ export const freeBytes = (folder: string): Promise<number> =>
     ({ bavail, bsize }) => bavail * bsize,
     () => Infinity,
   );
+
+/** Whether a full disk has refused it. Not every system says why. */
+export const isForWantOfRoom = async (error: unknown, folder: string): Promise<boolean> =>
+  isNodeError(error, FULL_DISK) ||
+  isNodeError(error, "EDQUOT") ||
+  (!(error as NodeJS.ErrnoException).code && (await freeBytes(folder)) < ROOM_FOR_NOTES);
 
 /**
  * Copies finished footage. On a disk where that would leave too little for the next trade, both folders share the file

@@ -20,7 +20,14 @@ import {
   describeCopyFailure,
   describeUnreadableSource,
 } from "./adoptionReport.ts";
-import { copyWhole, directoryBytes, resolvesInside, takeFootage, uniqueName } from "./clipFiles.ts";
+import {
+  copyWhole,
+  directoryBytes,
+  isForWantOfRoom,
+  resolvesInside,
+  takeFootage,
+  uniqueName,
+} from "./clipFiles.ts";
 import { folderNameFor } from "./clipFolder.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteChange, noteFolders } from "./diskPresence.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
@@ -64,6 +71,8 @@ export interface ClipVaultOptions {
   hasLeft?: (clipId: string) => Promise<void>;
   /** Moves a file or folder to the system's trash; fails where there is none for it. */
   moveToTrash?: (path: string) => Promise<void>;
+  /** Deletes what can be made again from the rest of a clip's folder. */
+  deleteSpare?: (directory: string) => Promise<void>;
   /** Writes a part of a camera recording, from the key frame before `from`, and answers at which second it begins. */
   cutCamera?: (recording: string, destination: string, from: number, until: number) => Promise<number>;
   logger?: Logger;
@@ -78,6 +87,7 @@ export class ClipVault {
   private readonly isDeleted: (clipId: string) => boolean;
   private readonly hasLeft: ClipVaultOptions["hasLeft"];
   private readonly moveToTrash: ClipVaultOptions["moveToTrash"];
+  private readonly deleteSpare: ClipVaultOptions["deleteSpare"];
   private readonly cutCamera: ClipVaultOptions["cutCamera"];
   private readonly logger: Logger;
   private readonly lanes = new Map<string, SerialQueue>();
@@ -87,6 +97,7 @@ export class ClipVault {
     this.isDeleted = options.isDeleted ?? (() => false);
     this.hasLeft = options.hasLeft;
     this.moveToTrash = options.moveToTrash;
+    this.deleteSpare = options.deleteSpare;
     this.cutCamera = options.cutCamera;
     this.logger = options.logger ?? consoleLogger("clips");
   }
@@ -212,21 +223,27 @@ export class ClipVault {
 
   /**
    * Answers false where there is no trash for the folder. A trash also refuses a folder while a program has one of its
-   * files open. Such a folder cannot be renamed either: then this fails, so that nothing is deleted for good.
+   * files open. Such a folder cannot be renamed either: then this fails, so that nothing is deleted for good. So it does
+   * where the disk has no room for the trash's own notes.
    */
   private async isTrashed(directory: string): Promise<boolean> {
     const { moveToTrash } = this;
     if (!moveToTrash) return false;
+    let isFull = false;
     for (const pauseMs of TRASH_PAUSES_MS) {
       await pause(pauseMs);
-      const isGone = await moveToTrash(directory).then(
-        () => true,
-        () => false,
-      );
-      if (isGone) return true;
+      try {
+        await moveToTrash(directory);
+        return true;
+      } catch (error) {
+        isFull = await isForWantOfRoom(error, directory);
+      }
+      if (isFull) await this.deleteSpare?.(directory).catch(() => {});
       await moveFile(directory, asideOf(directory));
       await moveFile(asideOf(directory), directory);
     }
+    if (isFull)
+      throw new Error("The disk is too full for the trash. Free some space, and the next start deletes it.");
     return false;
   }
 

@@ -6,6 +6,7 @@ export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, revealTargetFor } from "./clipVault.ts";
 export { followFoundFolders } from "./foundFolders.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
+export { readSidecar } from "./sidecar.ts";
 export { ClipStore, defaultStatePath } from "./store/clipStore.ts";
 export { defaultLayoutPath, LayoutStore } from "./store/layoutStore.ts";
 export { finishDeletions } from "./unfinishedDeletions.ts";

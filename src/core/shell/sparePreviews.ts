@@ -1,7 +1,13 @@
 import { rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { FULL_DISK, SerialQueue } from "#core/common/index.ts";
-import { type ClipChanges, type ClipStore, type ClipVault, freeBytes } from "#core/library/index.ts";
+import {
+  type ClipChanges,
+  type ClipStore,
+  type ClipVault,
+  freeBytes,
+  readSidecar,
+} from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -65,6 +71,15 @@ export class SparePreviews {
   /** Deletes as many previews as it takes to have so many bytes free. Whoever then lacks the room says so. */
   makeRoom(bytes = KEPT_FOR_SESSION): Promise<void> {
     return this.jobs.run(() => this.deleteSpare(bytes)).catch(() => {});
+  }
+
+  /** Deletes the preview in the folder of a deleted clip whose footage is all there. */
+  async deleteFrom(directory: string): Promise<void> {
+    const { vault, renderer } = this.parts;
+    const { clip } = (await readSidecar(directory)) ?? {};
+    // A merged clip has no other recording.
+    if (!clip?.segments.length || !vault.isAdopted(clip) || !(await renderer.isIntact(clip))) return;
+    await rm(this.pathOf(clip.id), { force: true });
   }
 
   private async deleteSpare(bytes: number): Promise<void> {

@@ -169,6 +169,7 @@ async function buildServices(
     isDeleted: (id) => store.isClipDeleted(id),
     hasLeft: (id) => store.finishDeletion(id).catch(() => {}),
     moveToTrash: (path) => shell.moveToTrash(path),
+    deleteSpare: (directory) => previews.deleteFrom(directory),
     cutCamera: (...part) => renderer.cutCamera(...part),
   });
   const reconciler = new ClipReconciler(store, clipsRoot);

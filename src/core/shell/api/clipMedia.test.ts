@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { SmallDisk } from "#core/capture/controller/testing/smallDisk.ts";
@@ -170,6 +170,32 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     session.isOn = false;
     const { rawPath } = await media.ensurePreview(spare);
     expect(existsSync(rawPath!)).toBe(true);
+  });
+
+  test("a deleted clip gives up its preview for the trash's notes, and stays where it has none to give", async () => {
+    const { disk, store, media, previews, footage } = onSmallDisk();
+    const trash = join(disk.folder, "trash");
+    mkdirSync(trash);
+    const vault = new ClipVault(join(disk.folder, "Clips"), {
+      async moveToTrash(path) {
+        writeFileSync(join(trash, `${basename(path)}.info`), "where it was");
+        renameSync(path, join(trash, basename(path)));
+      },
+      deleteSpare: (directory) => previews.deleteFrom(directory),
+    });
+    for (const id of ["opened", "merged", "never opened"]) {
+      const clip = rawClip({ id, segments: footage(1) });
+      await store.upsertClip(clip);
+      if (id === "never opened") await media.adopt(clip);
+      else await media.ensurePreview(clip);
+    }
+    await vault.writeSidecar({ ...store.getClip("merged")!, segments: [] });
+    disk.fill();
+    expect(await vault.remove("merged")).toMatchObject({ error: expect.stringContaining("too full") });
+    expect(await vault.remove("never opened")).toMatchObject({ error: expect.stringContaining("too full") });
+    expect(existsSync(join(vault.directoryFor("merged"), "preview.mp4"))).toBe(true);
+    expect(await vault.remove("opened")).toMatchObject({ leftTo: "trash" });
+    expect(readdirSync(join(trash, "opened")).sort()).toEqual(["clip.json", "source"]);
   });
 
   test("a clip that cannot be joined for lack of room says so, and is exported unless a session needs the room", async () => {
