@@ -38,7 +38,7 @@ export async function followFoundFolders(
     if (!isNews && !isMissed) continue;
     const folder = join(clipsRoot, folderNameFor(id));
     if (folder !== present && !(await isMoved(present, folder))) continue;
-    const clip = isNews ? await settleInterruptedExport(withNewerEdit(described, known)) : known!;
+    const clip = isNews ? settleInterruptedExport(withNewerEdit(described, known)) : known!;
     found.set(id, await movedClip(clip, folder));
   }
   // All in one write.

@@ -2,7 +2,6 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
-import type { ClipRecord } from "#model/clip.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
 import { silentLogger } from "../../common/index.ts";
 import { ClipStore, clipIdForSession } from "../index.ts";
@@ -230,25 +229,18 @@ describe("reading", () => {
     expect(await reopen()).toEqual([undefined, undefined]);
   });
 
-  test("an export cut off by the last exit is ready again or failed, and written so", async () => {
+  test("an export cut off by the last exit has failed, also where an earlier video is there, and is written so", async () => {
     const exportPath = join(dirname(dirname(path)), "export.mp4");
     writeFileSync(exportPath, "12345678");
-    const rendering = { status: "rendering" as const, exportPath, failureReason: "old" };
-    const { store, report } = await load({
-      schemaVersion: 4,
-      clips: [
-        rawClip({ id: "usable", ...rendering, verified }),
-        rawClip({ id: "unverified", ...rendering }),
-        rawClip({ id: "gone", ...rendering, verified, exportPath: "/nowhere.mp4" }),
-      ],
-    });
-    expect(report.interruptedRenderCount).toBe(3);
-    expect(store.getClip("usable")).toEqual(rawClip({ id: "usable", status: "ready", exportPath, verified }));
-    expect(store.getClip("unverified")).toMatchObject({
+    const clip = rawClip({ id: "a", status: "rendering", exportPath, verified, failureReason: "old" });
+    const { store, report } = await load({ schemaVersion: 4, clips: [clip] });
+    expect(report.interruptedRenderCount).toBe(1);
+    expect(store.getClip("a")).toMatchObject({
       status: "failed",
       failureReason: expect.stringContaining("The export was interrupted when Velmora closed."),
+      exportPath,
     });
-    expect(onDisk().clips.map(({ status }: ClipRecord) => status)).toEqual(["ready", "failed", "failed"]);
+    expect(onDisk().clips[0].status).toBe("failed");
   });
 });
 

@@ -299,7 +299,7 @@ export class ClipStore {
       changed,
       ...clipIdMigration
     } = await migrateLegacyClipIds(readable, normaliseDeletedClipIds(stored.deletedClipIds));
-    const clips = await Promise.all(moved.map(settleInterruptedExport));
+    const clips = moved.map(settleInterruptedExport);
     const interruptedRenderCount = moved.filter(({ status }) => status === "rendering").length;
     const openTrade = this.readOpenTrade(stored.openTrade);
     const openPosition = openPositionSchema.safeParse(stored.openPosition).data;

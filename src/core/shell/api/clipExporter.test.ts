@@ -64,7 +64,7 @@ const EDIT: ClipUserEdit = {
 };
 
 /** The real library; only the rendering itself is stood in for, and ends when the test says so. */
-async function setUp(cloud?: CloudExports) {
+async function setUp(cloud?: CloudExports, account?: object) {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const store = new ClipStore(join(folder, "state.json"));
   await store.load();
@@ -113,6 +113,7 @@ async function setUp(cloud?: CloudExports) {
   const revealed: string[] = [];
   const services = {
     store,
+    account,
     clips: new ClipChanges(store, vault),
     vault,
     previews: { makeRoomFor: async () => {} },
@@ -190,6 +191,30 @@ test("by itself a clip is exported as its edit has it, and in the default layout
   const shown = () =>
     Object.fromEntries(store.getClips().map(({ id, lastExport }) => [id, lastExport?.layoutId]));
   await expect.poll(shown).toEqual({ untouched: standard, "in no layout": null, "chosen late": chosen });
+});
+
+test("an automatic cloud export that a quit cuts off is made at the next start, once the sign-in is known", async () => {
+  const state = {
+    async hydrate() {
+      session.accountId = "ada";
+    },
+  };
+  const session = { accountId: null as string | null };
+  const exportedBy: (string | null)[] = [];
+  const cloud = {
+    renders: { hasPending: async () => false },
+    export: () => new Promise(() => exportedBy.push(session.accountId)),
+  } as unknown as CloudExports;
+  const { store, exporter, capture } = await setUp(cloud, { session, state });
+  await store.updateSettings({ cloudRenderingEnabled: true });
+  await capture(trade(await footage(1)));
+  await expect.poll(() => exportedBy).toEqual(["ada"]);
+  const [cutOff] = store.getClips();
+  expect(cutOff).toMatchObject({ status: "rendering", awaitsExport: true });
+  await store.upsertClip({ ...cutOff!, id: "at the next start", status: "failed" });
+  session.accountId = null;
+  exporter.exportLeftBehind();
+  await expect.poll(() => exportedBy).toEqual(["ada", "ada"]);
 });
 
 test("a trade that found no room on the disk is exported later", async () => {

@@ -48,7 +48,9 @@ export class ClipExporter {
   /** Exports what quitting right after the trade cut off, or what found no room on the disk. */
   exportLeftBehind(): void {
     const { store } = this.services;
-    const isLeft = ({ id, awaitsExport }: ClipRecord) => awaitsExport === true && !this.running.has(id);
+    // An export that is "rendering" though none runs here has been saved for the cloud.
+    const isLeft = ({ id, awaitsExport, status }: ClipRecord) =>
+      awaitsExport === true && status !== "rendering" && !this.running.has(id);
     for (const clip of store.getClips(isLeft))
       if (store.getSettings().autoExportEnabled) void this.exportByItself(clip);
       else this.leaveRaw(clip.id);
@@ -67,8 +69,11 @@ export class ClipExporter {
         throw new Error("Download the editable cloud recording before exporting.");
       if (!clip.cloudSource) await assertHasFootage(clip);
       const inCloud = this.goesToCloud(clip, request);
+      // Until then nobody is signed in, and the clip would be exported here.
+      if (inCloud) await this.services.account?.state.hydrate();
       if (!(inCloud && (await this.cloud?.renders.hasPending(id))))
         return await this.render(clip, request, inCloud);
+      if (request.trigger === "automatic") return clip;
       this.events.notify({
         level: "info",
         title: "Cloud export already running",
@@ -181,8 +186,8 @@ export class ClipExporter {
         template: asked ?? latest.template,
         layoutId: layout && (trigger === "automatic" ? layout.id : latest.layoutId),
         status: "rendering",
-        // Quitting may cut it off; a cloud export goes on by itself.
-        awaitsExport: (trigger === "automatic" && !inCloud) || undefined,
+        // Quitting may cut it off.
+        awaitsExport: trigger === "automatic" || undefined,
         failureReason: undefined,
       };
     });

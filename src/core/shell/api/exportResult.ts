@@ -46,7 +46,7 @@ export const exportedFields = (
 });
 
 /** An export that the user has cancelled is no failure. The clip counts as not exported: an earlier file may differ. */
-export const CANCELLED_EXPORT = { status: "raw", failureReason: undefined } as const;
+export const CANCELLED_EXPORT = { status: "raw", awaitsExport: undefined, failureReason: undefined } as const;
 
 function warningsOf(
   exported: ClipRecord,

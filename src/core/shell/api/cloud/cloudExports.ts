@@ -89,7 +89,8 @@ export class CloudExports {
           await changeSettings(services, { cloudRenderingEnabled }, events);
       },
       recovered: (entry, job) => this.recovered(entry, job),
-      stopped: ({ clip }, failureReason) => this.end(clip, { status: "failed", failureReason }),
+      stopped: ({ clip }, failureReason) =>
+        this.end(clip, { status: "failed", awaitsExport: undefined, failureReason }),
       cancelled: ({ clip }) => this.end(clip, CANCELLED_EXPORT),
       fallback: async ({ clip, recipe: { settings, ...recipe } }, message) => {
         if (!this.isLatestExport(clip)) return;
