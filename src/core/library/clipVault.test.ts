@@ -145,6 +145,15 @@ describe("adoption", () => {
     expect(second).toContain(" 2 file(s) were already in the folder and were left as they are.");
   });
 
+  test("that a quit has cut off leaves no second copy of the footage", async () => {
+    const clip = recorded("1.m4s", "2.m4s", "later/1.m4s");
+    await vault.adopt(clip);
+    truncateSync(join(vault.directoryFor("a"), "source", "2.m4s"), 3);
+    const { clip: adopted } = await vault.adopt(clip);
+    expect(contents(adopted)).toEqual(["1.m4s", "2.m4s", "later/1.m4s"]);
+    expect(inSource()).toEqual(["1-2.m4s", "1.m4s", "2.m4s", "init.mp4"]);
+  });
+
   test("a file name that the capture cache used again is other footage", async () => {
     const clip = recorded("1.m4s");
     const { clip: before } = await vault.adopt(clip);

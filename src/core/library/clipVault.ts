@@ -1,6 +1,6 @@
 import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, join, resolve } from "node:path";
+import { basename, join, parse, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
@@ -24,6 +24,7 @@ import {
   copyWhole,
   directoryBytes,
   isForWantOfRoom,
+  removeCopyOf,
   resolvesInside,
   takeFootage,
   uniqueName,
@@ -290,6 +291,11 @@ export class ClipVault {
     await mkdir(source, { recursive: true });
     const realSource = await realpath(source);
     const taken = new Set(await readdir(source));
+    const owned = new Set(
+      clip.segments.flatMap(({ path, initializationPath }) => [path, initializationPath]),
+    );
+    /** Copies that a quit has cut off: each would stay beside its next one for good. */
+    const leftovers = new Set([...taken].filter((name) => !owned.has(join(source, name))));
     const counts: AdoptionCounts = { copiedFiles: 0, copiedBytes: 0, presentFiles: 0, presentBytes: 0 };
     const warnings: string[] = [];
 
@@ -308,6 +314,11 @@ export class ClipVault {
         counts.presentBytes += size;
         return path;
       }
+      for (const name of leftovers)
+        if (name.startsWith(parse(path).name) && (await removeCopyOf(path, join(source, name)))) {
+          leftovers.delete(name);
+          taken.delete(name);
+        }
       const destination = join(source, uniqueName(basename(path), taken));
       try {
         await takeFootage(path, destination);

@@ -89,12 +89,10 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     });
   };
   // Each event of the capture controller reaches them in this order.
-  const listeners = [
-    exporter.followCapture,
-    forward,
-    (event: DesktopEvent) => uploadRecording(services, event, exporter.isExporting),
-  ];
+  const listeners = [exporter.followCapture, forward];
   for (const listener of listeners) controller.on("event", listener);
+  // Stays until the end: the trade that a quit finishes is uploaded by the next start.
+  controller.on("event", (event) => uploadRecording(services, event, exporter.isExporting));
   const aroundSession = (session: string) => {
     if (session === "arming" || session === "idle") void media.adoptLeftBehind();
     if (controller.isSessionOver) exporter.exportLeftBehind();
