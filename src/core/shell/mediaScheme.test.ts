@@ -6,7 +6,7 @@ import { join } from "node:path";
 import type { Readable } from "node:stream";
 import { buffer, text } from "node:stream/consumers";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { parseByteRange, serveMedia } from "./mediaScheme.ts";
+import { mediaRootsOf, parseByteRange, serveMedia } from "./mediaScheme.ts";
 
 let root: string;
 let outside: string;
@@ -47,6 +47,17 @@ test("a whole file, an empty one and a link within the allowed folders are serve
     headers: { "content-length": "0" },
   });
   expect((await ask(join(root, "alias.webm"))).body).toHaveLength(1000);
+});
+
+test("a clip plays when only the Clips folder is a link to another drive", async () => {
+  const [videos, drive] = [join(root, "Videos"), join(outside, "Clips")];
+  await mkdir(join(videos, "Velmora"), { recursive: true });
+  await mkdir(drive);
+  await writeFile(join(drive, "a.mp4"), "video");
+  await symlink(drive, join(videos, "Velmora", "Clips"));
+  const roots = mediaRootsOf({ folder: () => videos }, () => []);
+  const url = `velmora-media://clip/?path=${encodeURIComponent(join(videos, "Velmora", "Clips", "a.mp4"))}`;
+  expect(await serveMedia({ url, headers: {} }, roots)).toMatchObject({ status: 200 });
 });
 
 test("a paused player holds no file open, and never gets the rest of another one", async () => {

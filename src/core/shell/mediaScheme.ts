@@ -3,6 +3,7 @@ import { open, realpath, stat } from "node:fs/promises";
 import { join, resolve } from "node:path";
 import { Readable } from "node:stream";
 import { isInside } from "#core/common/index.ts";
+import { defaultClipsRoot } from "#core/library/index.ts";
 import type { MediaRequest, MediaResponse, Shell } from "#desktop/shell.ts";
 
 /**
@@ -36,6 +37,8 @@ export const mediaRootsOf =
   () =>
     [
       join(shell.folder("videos"), "Velmora"),
+      // Users move it to another drive, and leave a link in its place.
+      defaultClipsRoot(shell.folder("videos")),
       join(shell.folder("pictures"), "Velmora"),
       ...additionalRoots(),
     ].map((root) => resolve(root));
