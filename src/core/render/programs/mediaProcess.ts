@@ -1,4 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import type { Stats } from "node:fs";
+import { stat } from "node:fs/promises";
 import { constants, setPriority } from "node:os";
 import { describeError, FULL_DISK } from "#core/common/index.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
@@ -46,7 +48,10 @@ export interface ProcessRun {
   args: readonly string[];
   stage: RenderStage;
   keepStdout?: boolean;
-  /** The program tells its progress all the time. Once it has been silent for five minutes it hangs, and is ended. */
+  /**
+   * The program tells its progress all the time, and its last argument is the file that it writes. Once both have stood
+   * still for five minutes it hangs, and is ended. It is silent while it moves a long video's index to the front.
+   */
   reports?: boolean;
   timeoutMs?: number;
   /** Ends the program. */
@@ -89,9 +94,16 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
     const end = () => child.kill("SIGKILL");
     stop?.addEventListener("abort", end);
     let silentChecks = 0;
+    let writtenAt = 0;
+    const noteWriting = ({ mtimeMs }: Stats) => {
+      if (mtimeMs !== writtenAt) silentChecks = 0;
+      writtenAt = mtimeMs;
+    };
     const watch = setInterval(() => {
-      if (run.reports) silentChecks += 1;
+      if (!run.reports) return;
+      silentChecks += 1;
       if (silentChecks > SILENT_CHECKS_ALLOWED) end();
+      else stat(run.args.at(-1)!).then(noteWriting, () => {});
     }, SILENCE_CHECK_MS);
     const cleanUp = () => {
       stop?.removeEventListener("abort", end);

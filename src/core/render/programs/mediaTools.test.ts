@@ -1,5 +1,6 @@
-import { chmod, readFile, writeFile } from "node:fs/promises";
+import { appendFile, chmod, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { testFolder } from "../testing/testFootage.ts";
 import { GRAPH_FILE_OPTION } from "./filterGraph.ts";
@@ -38,13 +39,23 @@ test("a job that fails midway tells why, not how far it had come", async () => {
   );
 });
 
-test("a job that says nothing for five minutes is ended, so that others get their turn", async () => {
+test("a job that says and writes nothing for five minutes is ended, so that others get their turn", async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   onTestFinished(() => void vi.useRealTimers());
   const { tools, log } = await toolsWith((log) => `echo started > ${log}; exec sleep 60`);
-  const hanging = tools.runFfmpeg(["out.mp4"], "render");
+  const output = `${log}.mp4`;
+  const hanging = tools.runFfmpeg([output], "render");
   hanging.catch(() => {});
   await vi.waitFor(() => readFile(log), { timeout: 20_000 });
+  // As while a long video's index is moved to the front.
+  for (let waited = 0; waited < 15 * 60_000; waited += 60_000) {
+    await appendFile(output, "video");
+    vi.advanceTimersByTime(60_000);
+    await pause(20);
+  }
+  expect(await Promise.race([hanging.catch(() => "ended"), pause(100, "still at work")])).toBe(
+    "still at work",
+  );
   vi.advanceTimersByTime(5 * 60_000 + 10_000);
   await expect(hanging).rejects.toThrow("FFmpeg stopped responding.");
 });
