@@ -363,7 +363,9 @@ test("recordings get the picture that they lack, and keep what was changed while
   await addClip("unreadable", { segments, thumbnailPath: `${still} is gone` });
   await addClip("has one", { segments, thumbnailPath: still });
   await addClip("without footage");
+  await addClip("merged", { rawPath: join(drive, "joined.mp4") });
   const createClipThumbnail = async ({ id }: ClipRecord) => {
+    if (id === "merged") return still;
     if (id !== "bare") return undefined;
     await addClip(id, { segments, symbol: "named meanwhile" });
     return still;
@@ -372,9 +374,9 @@ test("recordings get the picture that they lack, and keep what was changed while
   const told: ClipRecord[] = [];
   clips.on("changed", (clip) => told.push(clip));
   expect(await backfillThumbnails(store, clips, { createClipThumbnail })).toEqual({
-    generated: 1,
+    generated: 2,
     failed: 1,
   });
-  expect(told).toEqual([store.getClip("bare")]);
+  expect(told.map(({ id }) => id).sort()).toEqual(["bare", "merged"]);
   expect(store.getClip("bare")).toMatchObject({ symbol: "named meanwhile", thumbnailPath: still });
 });

@@ -10,7 +10,10 @@ export async function backfillThumbnails(
   renderer: { createClipThumbnail(clip: ClipRecord): Promise<string | undefined> },
 ): Promise<{ generated: number; failed: number }> {
   const counts = { generated: 0, failed: 0 };
-  for (const clip of store.getClips(({ segments, cloudSource }) => segments.length > 0 && !cloudSource)) {
+  // A merged clip has one file and no segments.
+  const isRecorded = ({ segments, rawPath, cloudSource }: ClipRecord) =>
+    !cloudSource && (segments.length > 0 || rawPath !== undefined);
+  for (const clip of store.getClips(isRecorded)) {
     if (await isFilledFile(clip.thumbnailPath)) continue;
     try {
       const thumbnailPath = await renderer.createClipThumbnail(clip);

@@ -1439,6 +1439,24 @@ describe("an interrupted recording", () => {
     expect(rig.notices).toMatchObject([{ title: "No footage retained for this trade" }]);
   });
 
+  test("by a crash is not called lost while its drive is away, and is whole once that is back", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(1, { symbol: "ES1!" });
+    rig.helper.answers.endTrade = () => ({});
+    rig.helper.record(markedTrade(rig), rig.at(0).now, rig.at(20).now);
+    await close(rig, 20);
+    const drive = join(rig.videosFolder, "Velmora");
+    renameSync(drive, `${drive} away`);
+    await rig.relaunch();
+    await rig.controller.recoverOrphanedCaptures();
+    const failureReason = expect.stringContaining("on a drive that is not connected");
+    expect(storedClips(rig)).toMatchObject([{ status: "failed", failureReason }]);
+    renameSync(`${drive} away`, drive);
+    await rig.controller.recoverLeftovers();
+    expect(storedClips(rig)).toMatchObject([{ status: "raw", symbol: "ES1!", durationSeconds: 20 }]);
+    expect(rig.store.getOpenTrade()).toBeUndefined();
+  });
+
   test("that was saved changes nothing more, although its snapshot is still there", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1);

@@ -1,3 +1,5 @@
+import { existsSync } from "node:fs";
+import { dirname } from "node:path";
 import { SerialQueue } from "#core/common/index.ts";
 import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -18,6 +20,9 @@ const NO_FOOTAGE = {
   rolling:
     "The capture engine reported a completed trade but retained no video segments. The rolling buffer may have been too short, or capture stopped before the pre-roll was recorded.",
 };
+
+const OUT_OF_REACH =
+  "Its footage is on a drive that is not connected. Connect it, and Velmora brings the footage in when its window comes to the front.";
 
 interface Collaborators {
   manifestFolder: string;
@@ -213,6 +218,12 @@ export class FootageKeeper {
   }
 
   private async tellMissing(sessionId: string): Promise<void> {
+    // Every session makes the capture cache: where it is not found, its drive is away.
+    if (!existsSync(dirname(this.parts.manifestFolder))) {
+      await this.parts.clips.fail(sessionId, OUT_OF_REACH);
+      this.parts.announcer.notice("warning", "This trade's footage cannot be reached", OUT_OF_REACH);
+      return;
+    }
     const reason = this.trouble ?? NO_FOOTAGE[this.parts.settings.current.recordMode];
     await this.parts.clips.fail(sessionId, reason);
     await this.parts.snapshots.clear(sessionId);

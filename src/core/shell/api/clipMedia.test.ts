@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { describe, expect, onTestFinished, test } from "vitest";
@@ -55,6 +55,16 @@ function setUp(
     });
   return { folder, store, media, previews, footage, damaged, session };
 }
+
+test("an empty preview, as a full disk leaves it, is made anew", async () => {
+  const { store, media, footage } = setUp();
+  const clip = rawClip({ id: "a", segments: footage(1) });
+  await store.upsertClip(clip);
+  const { rawPath } = await media.ensurePreview(clip);
+  writeFileSync(rawPath!, "");
+  await media.ensurePreview(clip);
+  expect(readFileSync(rawPath!, "utf8")).toBe("1 fragments");
+});
 
 test("what the user changes while a copied clip is being saved is kept", async () => {
   const { store, media, footage } = setUp();

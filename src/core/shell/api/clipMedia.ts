@@ -1,4 +1,4 @@
-import { describeError, exists } from "#core/common/index.ts";
+import { describeError, exists, isFilledFile } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { ClipWork } from "./clipWork.ts";
@@ -83,7 +83,7 @@ export class ClipMedia {
     const { clips, renderer, previews, remote } = this.services;
     const clip = clips.current(id);
     const isWhole = (clip.cloudSource?.downloadState ?? "ready") === "ready";
-    if (isWhole && clip.rawPath && (await exists(clip.rawPath))) return clip;
+    if (isWhole && (await isFilledFile(clip.rawPath))) return clip;
     if (clip.cloudSource) {
       if (!remote) throw new Error("Sign in to download this cloud recording.");
       return remote.ensure(id);
