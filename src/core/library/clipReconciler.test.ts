@@ -242,6 +242,13 @@ describe("a deletion that a quit cuts off", () => {
     expect(ids()).toEqual(["a"]);
   });
 
+  test("is known by the folder's name where a full disk did not take it down", async () => {
+    await addClipIn(join(clipsRoot, "a"), "a");
+    await vault().setAside("a");
+    await restart();
+    expect(readdirSync(clipsRoot)).toEqual([]);
+  });
+
   test("waits for its drive, also when that is away at the next start", async () => {
     await addClipIn(join(clipsRoot, "a"), "a");
     renameSync(drive, `${drive} unplugged`);

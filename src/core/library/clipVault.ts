@@ -29,16 +29,13 @@ import {
   takeFootage,
   uniqueName,
 } from "./clipFiles.ts";
-import { folderNameFor } from "./clipFolder.ts";
+import { asideOf, folderNameFor } from "./clipFolder.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteChange, noteFolders } from "./diskPresence.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
 
 const EXPORTS_FOLDER = "exports";
 /** Before each attempt to move a folder to the trash. */
 const TRASH_PAUSES_MS = [0, 1000, 2000];
-
-/** The name that a folder has for a moment, to see whether it can be moved. */
-const asideOf = (directory: string): string => `${directory}.deleted`;
 
 export interface Adoption {
   clip: ClipRecord;
@@ -222,6 +219,12 @@ export class ClipVault {
     });
   }
 
+  /** Has the folder itself tell the next start that its clip is deleted. */
+  setAside(clipId: string): Promise<void> {
+    const directory = this.directoryFor(clipId);
+    return this.inOrder(clipId, () => moveFile(directory, asideOf(directory)).catch(() => {}));
+  }
+
   /**
    * Answers false where there is no trash for the folder. A trash also refuses a folder while a program has one of its
    * files open. Such a folder cannot be renamed either: then this fails, so that nothing is deleted for good. So it does
@@ -233,6 +236,7 @@ export class ClipVault {
     let isFull = false;
     for (const pauseMs of TRASH_PAUSES_MS) {
       await pause(pauseMs);
+      if (pauseMs > 0) await moveFile(asideOf(directory), directory);
       try {
         await moveToTrash(directory);
         return true;
@@ -241,8 +245,8 @@ export class ClipVault {
       }
       if (isFull) await this.deleteSpare?.(directory).catch(() => {});
       await moveFile(directory, asideOf(directory));
-      await moveFile(asideOf(directory), directory);
     }
+    await moveFile(asideOf(directory), directory);
     if (isFull)
       throw new Error("The disk is too full for the trash. Free some space, and the next start deletes it.");
     return false;

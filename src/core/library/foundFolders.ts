@@ -2,7 +2,7 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { exists, moveFile } from "../common/index.ts";
-import { folderNameFor } from "./clipFolder.ts";
+import { asideOf, folderNameFor } from "./clipFolder.ts";
 import { lastChangeIn } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
@@ -33,6 +33,11 @@ export async function followFoundFolders(
     if (!described || found.has(described.id) || deleted.includes(described.id)) continue;
     const { id } = described;
     const known = store.getClip(id);
+    // The library could not be written when the clip was deleted.
+    if (isStart && known && name === asideOf(folderNameFor(id))) {
+      await store.removeClip(id).catch(() => {});
+      continue;
+    }
     const isNews = isStart && (!known || known.cloudSource || store.isOutdated(writtenAt, id));
     const isMissed = known?.vault && !known.cloudSource && !(await exists(known.vault.directory));
     if (!isNews && !isMissed) continue;

@@ -82,7 +82,8 @@ export function libraryRequests(
           message: `${clipName(clip)} stays in your cloud library. You can delete it there on the Velmora website.`,
         });
       if (!written)
-        await store.flush().catch((error) => {
+        await store.flush().catch(async (error) => {
+          await vault.setAside(id);
           // The clip is gone all the same, and its card would lead nowhere.
           events.send({ type: "clips-removed", payload: { ids: [id] } });
           throw error;
