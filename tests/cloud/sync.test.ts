@@ -123,6 +123,18 @@ testOn(
   },
 );
 
+testOn("a trade that quitting finishes is uploaded, also without automatic exports", async ({ computer }) => {
+  await openWith(computer, [], tradingDesk(computer));
+  await giveConsent(computer, { auto_upload: true });
+  await filmTrade(computer);
+  await computer.close();
+  await computer.open(tradingDesk(computer));
+  const recorded = async () =>
+    (await ask(computer.page, "bootstrap")).clips.find(({ segments }) => segments.length > 0);
+  const { id } = await waitUntil("the clip", recorded, 60_000);
+  await untilState(computer, id, "synced");
+});
+
 /** Nearly every clip fails once and rests for 30 s or more, each in its turn: these waits end only with the test. */
 const PATIENCE_MS = 290_000;
 
