@@ -1,9 +1,11 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, renameSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
+import { segment } from "#page/editor/testing/plannedClip.ts";
 import { ask } from "./driver/bridge.ts";
+import { clipFolder, editableClip, writeLibrary } from "./driver/clips.ts";
 import { type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
 import { CHART, recordedSeconds, simulatedChart } from "./driver/simulatedChart.ts";
 
@@ -84,3 +86,40 @@ test("recorded clips play and export wherever their folders have moved, and come
   expect(await clipsOf(page)).toHaveLength(2);
   await expectWhole(page);
 });
+
+test.each([
+  ["into the trash", true],
+  ["where there is none", false],
+])(
+  "a clip that is deleted right before a quit, %s, stays deleted until its folder is put back",
+  async (_, hasTrash) => {
+    const home = mkdtempSync(join(tmpdir(), "velmora-deleted-"));
+    onTestFinished(() => removeFolder(home));
+    const clip = editableClip(home, "ES1!", 30, [segment(0, 30)]);
+    const folder = clipFolder(home, clip.id);
+    writeFileSync(clip.rawPath!, "video");
+    writeFileSync(join(folder, "clip.json"), JSON.stringify({ clip }));
+    writeLibrary(home, [clip]);
+    const trash = join(home, "data/Trash");
+    mkdirSync(join(home, "data"));
+    if (!hasTrash) writeFileSync(trash, "");
+
+    async function open() {
+      const application = await startApplication({ home });
+      onTestFinished(async () => void (await application.quit()));
+      const page = await application.window("Velmora");
+      return { application, page, clips: (await ask(page, "bootstrap")).clips.map(({ id }) => id) };
+    }
+    const first = await open();
+    expect(first.clips).toEqual([clip.id]);
+    ask(first.page, "deleteClip", clip.id).catch(() => {});
+    await first.application.quit();
+    const second = await open();
+    expect(second.clips).toEqual([]);
+    await waitUntil("the end of the deletion", () => !existsSync(folder) && !existsSync(`${folder}.deleted`));
+    await second.application.quit();
+    if (!hasTrash) return;
+    renameSync(join(trash, "files", readdirSync(join(trash, "files"))[0]!), folder);
+    expect((await open()).clips).toEqual([clip.id]);
+  },
+);

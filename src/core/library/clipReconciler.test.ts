@@ -12,6 +12,7 @@ import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
+import { libraryTimeIn } from "./diskPresence.ts";
 import {
   backfillThumbnails,
   ClipChanges,
@@ -45,13 +46,14 @@ async function addClip(id: string, fields: Partial<ClipRecord> = {}): Promise<vo
 
 async function addClipIn(directory: string, id: string, fields?: Partial<ClipRecord>): Promise<void> {
   mkdirSync(directory, { recursive: true });
-  const vault = { directory, adoptedAt: "2026", fileCount: 0, sourceBytes: 0, cameraCopied: false };
-  await addClip(id, { vault, ...fields });
-  await new ClipVault(clipsRoot).writeSidecar(store.getClip(id)!);
+  const ownFolder = { directory, adoptedAt: "2026", fileCount: 0, sourceBytes: 0, cameraCopied: false };
+  await addClip(id, { vault: ownFolder, ...fields });
+  await vault().writeSidecar(store.getClip(id)!);
 }
 
 const vault = () =>
   new ClipVault(clipsRoot, {
+    libraryTime: () => store.writtenAt,
     hasLeft: (id) => store.finishDeletion(id),
     moveToTrash: async (path) => renameSync(path, join(drive, "trash")),
   });
@@ -322,11 +324,15 @@ describe("a lost library", () => {
     onTestFinished(() => void vi.useRealTimers());
     await addClipIn(join(clipsRoot, "a"), "a", edited(2));
     const editOf = (id: string) => store.getClip(id)!.userEdit!.sourceDurationSeconds;
-    for (const damaged of [backup, readFileSync(statePath(), "utf8").replace('"2026-02"', "2")]) {
+    const ofEarlierBuild = backup.replace('"writtenAt"', '"unknown"');
+    const withDamagedEdit = readFileSync(statePath(), "utf8").replace('"2026-02"', "2");
+    for (const damaged of [backup, ofEarlierBuild, withDamagedEdit]) {
       writeFileSync(statePath(), damaged);
       await reopen(clipsRoot);
       expect([editOf("a"), editOf("b")]).toEqual([2, 1]);
     }
+    await reopen(clipsRoot);
+    expect(store.isOutdated(await libraryTimeIn(clipsRoot)), "once it is written anew").toBe(false);
   });
 
   test("whose drive was not there at first is built again once it is", async () => {

@@ -30,7 +30,7 @@ import {
   uniqueName,
 } from "./clipFiles.ts";
 import { asideOf, folderNameFor } from "./clipFolder.ts";
-import { foldersOnceHere, isDeletedFromDisk, noteChange, noteFolders } from "./diskPresence.ts";
+import { foldersOnceHere, isDeletedFromDisk, noteFolders, noteLibraryTime } from "./diskPresence.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
 
 const EXPORTS_FOLDER = "exports";
@@ -65,6 +65,8 @@ export interface BroughtCamera {
 export interface ClipVaultOptions {
   /** Whether the user deleted the clip: nothing is put into its folder any more. */
   isDeleted?: (clipId: string) => boolean;
+  /** When the library was last written, in epoch milliseconds. */
+  libraryTime?: () => number;
   /** Told when a deleted clip's folder has certainly left. */
   hasLeft?: (clipId: string) => Promise<void>;
   /** Moves a file or folder to the system's trash; fails where there is none for it. */
@@ -83,6 +85,7 @@ export interface ClipVaultOptions {
 export class ClipVault {
   private readonly clipsRoot: string;
   private readonly isDeleted: (clipId: string) => boolean;
+  private readonly libraryTime: ClipVaultOptions["libraryTime"];
   private readonly hasLeft: ClipVaultOptions["hasLeft"];
   private readonly moveToTrash: ClipVaultOptions["moveToTrash"];
   private readonly deleteSpare: ClipVaultOptions["deleteSpare"];
@@ -93,6 +96,7 @@ export class ClipVault {
   constructor(clipsRoot: string, options: ClipVaultOptions = {}) {
     this.clipsRoot = resolve(clipsRoot);
     this.isDeleted = options.isDeleted ?? (() => false);
+    this.libraryTime = options.libraryTime;
     this.hasLeft = options.hasLeft;
     this.moveToTrash = options.moveToTrash;
     this.deleteSpare = options.deleteSpare;
@@ -358,7 +362,7 @@ export class ClipVault {
       const isFirst = !(await exists(path));
       await writeSidecar(clip.vault.directory, clip);
       if (isFirst) await noteFolders(this.clipsRoot, [basename(clip.vault.directory)]);
-      else await noteChange(this.clipsRoot);
+      if (this.libraryTime) await noteLibraryTime(this.clipsRoot, this.libraryTime());
     } catch (error) {
       this.logger.error(`Velmora could not write ${path}: ${describeError(error)}`);
     }

@@ -17,19 +17,20 @@ export async function foldersOnceHere(clipsRoot: string): Promise<Set<string>> {
 
 /** Adds clip folders to the list. When that fails, a clip only stays in the library after its folder is deleted. */
 export async function noteFolders(clipsRoot: string, names: string[]): Promise<void> {
-  if (names.length > 0) await appendFile(listPath(clipsRoot), `${names.join("\n")}\n`).catch(() => {});
+  if (names.length === 0) return;
+  const noted = await libraryTimeIn(clipsRoot);
+  await appendFile(listPath(clipsRoot), `${names.join("\n")}\n`).catch(() => {});
+  await noteLibraryTime(clipsRoot, noted);
 }
 
-/** The list's own time tells when the description of a clip was last written. */
-export async function noteChange(clipsRoot: string): Promise<void> {
-  const now = new Date();
-  await utimes(listPath(clipsRoot), now, now).catch(() => {});
-}
+/** The list's own time tells when the library was written that the folders go with. */
+export const noteLibraryTime = (clipsRoot: string, time: number): Promise<void> =>
+  utimes(listPath(clipsRoot), new Date(time), new Date(time)).catch(() => {});
 
 /** In epoch milliseconds. */
-export const lastChangeIn = (clipsRoot: string): Promise<number> =>
+export const libraryTimeIn = (clipsRoot: string): Promise<number> =>
   stat(listPath(clipsRoot)).then(
-    ({ mtimeMs }) => mtimeMs,
+    ({ mtimeMs }) => Math.floor(mtimeMs),
     () => 0,
   );
 

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { exists, moveFile } from "../common/index.ts";
 import { asideOf, folderNameFor } from "./clipFolder.ts";
-import { lastChangeIn } from "./diskPresence.ts";
+import { libraryTimeIn } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
 import { readSidecar } from "./sidecar.ts";
@@ -26,7 +26,7 @@ export async function followFoundFolders(
   const claimed = store.vaultFolderNames(clipsRoot);
   const names = await readdir(clipsRoot).catch(() => []);
   const found = new Map<string, ClipRecord>();
-  const isOutdated = isStart && store.isOutdated(await lastChangeIn(clipsRoot));
+  const isOutdated = isStart && store.isOutdated(await libraryTimeIn(clipsRoot));
   for (const name of names.filter((folder) => isOutdated || !claimed.has(folder))) {
     const present = join(clipsRoot, name);
     const { clip: described, writtenAt } = (await readSidecar(present).catch(() => undefined)) ?? {};

@@ -167,6 +167,7 @@ async function buildServices(
   const clipsRoot = defaultClipsRoot(shell.folder("videos"));
   const vault = new ClipVault(clipsRoot, {
     isDeleted: (id) => store.isClipDeleted(id),
+    libraryTime: () => store.writtenAt,
     hasLeft: (id) => store.finishDeletion(id).catch(() => {}),
     moveToTrash: (path) => shell.moveToTrash(path),
     deleteSpare: (directory) => previews.deleteFrom(directory),

@@ -47,9 +47,6 @@ export interface ClipStoreLoadReport {
 export const defaultStatePath = (userDataFolder: string): string =>
   join(userDataFolder, "velmora-state.json");
 
-/** A clip's folder is written after the library, and may have to wait for the disk. */
-const FOLDER_DELAY_MS = 60_000;
-
 /**
  * The library: clips, settings, tombstones of deleted clips and the open trade. It lives in memory and writes
  * itself whole after every change. Stored records are never changed, only replaced.
@@ -62,7 +59,7 @@ export class ClipStore {
   private loadReport: ClipStoreLoadReport = { status: "empty", clipCount: 0 };
   private lastWriteError: string | undefined;
   /** When the file was written from which the library was read. */
-  private loadedFrom = Infinity;
+  private loadedFrom = 0;
   private withoutEdit: string[] = [];
 
   constructor(path: string, options: StoreFileOptions = {}) {
@@ -136,13 +133,15 @@ export class ClipStore {
     return !this.state.clips.some((clip) => clip.id === id) && !this.isClipDeleted(id);
   }
 
-  /**
-   * Whether the file that the library was read from knows less of its clips, or of this one, than their folders, which
-   * were last written at that time.
-   */
-  isOutdated(foldersWrittenAt = 0, clipId?: string): boolean {
+  /** When the library was last written, in epoch milliseconds. */
+  get writtenAt(): number {
+    return this.writer.writtenAt || this.loadedFrom;
+  }
+
+  /** Whether the clips' folders, or this clip's, know more than the file from which the library was read. */
+  isOutdated(folderTime = 0, clipId?: string): boolean {
     const lacksEdit = clipId ? this.withoutEdit.includes(clipId) : this.withoutEdit.length > 0;
-    return lacksEdit || foldersWrittenAt - this.loadedFrom > FOLDER_DELAY_MS;
+    return lacksEdit || folderTime > this.loadedFrom;
   }
 
   /** The deleted clips whose folders may still be there. */
@@ -327,8 +326,7 @@ export class ClipStore {
     const rejection = rejected.length > 0 ? await this.keepRejected(rejected) : {};
     if (withoutEdit.length > 0) this.file.keepOriginal();
     this.withoutEdit = withoutEdit;
-    // Earlier builds have not noted it.
-    this.loadedFrom = Date.parse(String(stored.writtenAt)) || Infinity;
+    this.loadedFrom = Date.parse(String(stored.writtenAt)) || latestTimeIn(clips) + FOLDER_DELAY_MS;
     if (changed || interruptedRenderCount > 0)
       await this.flush().catch((error) => {
         report.error = describeError(error);
@@ -353,6 +351,19 @@ export class ClipStore {
     if (!path) this.state = { ...this.state, unreadableClips: entries };
     return { rejectedClipCount: entries.length, rejectedClipPath: path, error };
   }
+}
+
+/** Earlier builds wrote a clip's folder so long after the library, at most, but on the slowest disks. */
+const FOLDER_DELAY_MS = 10_000;
+
+/** Those builds have not noted when they wrote the library. It was not before the latest time that it tells. */
+function latestTimeIn(clips: readonly ClipRecord[]): number {
+  const times = clips.flatMap(({ vault, userEdit, lastExport }) => [
+    vault?.adoptedAt ?? "",
+    userEdit?.updatedAt ?? "",
+    lastExport?.completedAt ?? "",
+  ]);
+  return Date.parse(times.sort().at(-1) || "1970");
 }
 
 const recovered = ({ error, quarantinePath }: FailedReading): ClipStoreLoadReport => ({

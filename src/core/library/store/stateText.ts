@@ -27,6 +27,8 @@ const EMPTY_LIST = '\n  "clips": []';
  * each change writes the whole library: callers never change a record that they have handed over.
  */
 export class StateWriter {
+  /** In epoch milliseconds. */
+  writtenAt = 0;
   private readonly written = new WeakMap<ClipRecord, Buffer>();
 
   write({
@@ -38,9 +40,10 @@ export class StateWriter {
     openPosition,
     unreadableClips = [],
   }: LibraryState): Iterable<Buffer> {
+    this.writtenAt = Date.now();
     const frame = {
       schemaVersion: CLIP_STORE_SCHEMA_VERSION,
-      writtenAt: new Date().toISOString(),
+      writtenAt: new Date(this.writtenAt).toISOString(),
       settings,
       clips: [],
       deletedClipIds,
