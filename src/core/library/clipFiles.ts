@@ -18,8 +18,8 @@ import { FULL_DISK, flushToDisk, isInside, isNodeError } from "../common/index.t
 /** About an hour of chart and camera. */
 export const ROOM_FOR_NEXT_TRADE = 2 * 1024 ** 3;
 
-/** What a trash writes down of a folder. */
-const ROOM_FOR_NOTES = 64 * 1024;
+/** A trash needs little for its notes, but some file systems keep a part of the disk for themselves. */
+const ROOM_FOR_NOTES = 16 * 1024 ** 2;
 
 /** Infinite where the disk cannot be asked. */
 export const freeBytes = (folder: string): Promise<number> =>

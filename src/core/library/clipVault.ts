@@ -302,7 +302,7 @@ export class ClipVault {
     const owned = new Set(
       clip.segments.flatMap(({ path, initializationPath }) => [path, initializationPath]),
     );
-    /** Copies that a quit has cut off: each would stay beside its next one for good. */
+    // A quit may have cut an earlier copying off, and each of its copies would stay beside the next one for good.
     const leftovers = new Set([...taken].filter((name) => !owned.has(join(source, name))));
     const counts: AdoptionCounts = { copiedFiles: 0, copiedBytes: 0, presentFiles: 0, presentBytes: 0 };
     const warnings: string[] = [];
