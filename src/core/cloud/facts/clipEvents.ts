@@ -3,6 +3,7 @@ import type { ClipMarker, LevelSample, ProtectiveLevel } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { mapSourceToOutput, roundSeconds } from "#model/editing/outputTime.ts";
 import { formatPnlValue } from "#model/tradeFigures.ts";
+import type { ClipTrade } from "#model/trades.ts";
 import { serviceUnit } from "./pnlReading.ts";
 
 const MAX_CLIP_EVENTS = 500;
@@ -28,17 +29,24 @@ type Draft = Omit<ClipEvent, "at_seconds">;
 export function deriveClipEvents(input: {
   markers?: readonly ClipMarker[] | undefined;
   levelTimeline?: readonly LevelSample[] | undefined;
+  /** Each has levels of its own. */
+  trades?: readonly Pick<ClipTrade, "shown">[];
   tickSize?: number | null;
   /** What the uploaded file was cut with; none for the recording itself. */
   editSegments?: readonly EditSegment[] | undefined;
 }): ClipEvent[] {
-  const { markers = [], levelTimeline = [], tickSize, editSegments } = input;
+  const { markers = [], levelTimeline = [], trades = [], tickSize, editSegments } = input;
   const samples = levelTimeline
     .filter(({ atSeconds }) => Number.isFinite(atSeconds))
     .sort((one, other) => one.atSeconds - other.atSeconds);
+  const samplesOf = ({ shown }: Pick<ClipTrade, "shown">) =>
+    samples.filter(({ atSeconds }) => shown.some(({ start, end }) => start <= atSeconds && atSeconds < end));
+  const timelines = trades.length > 1 ? trades.map(samplesOf) : [samples];
   const drafts = [
     ...markers.flatMap(markerDraft),
-    ...LEVELS.flatMap((level) => levelDrafts(level, samples, tickSize || LEVEL_NOISE_FLOOR)),
+    ...LEVELS.flatMap((level) =>
+      timelines.flatMap((timeline) => levelDrafts(level, timeline, tickSize || LEVEL_NOISE_FLOOR)),
+    ),
   ];
   return drafts
     .flatMap((draft) => {

@@ -1,7 +1,7 @@
 import type { ClipRecord, ProtectiveLevel } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { classifyInstrument, describeInstrument } from "#model/instruments.ts";
-import { knownTicker } from "#model/trades.ts";
+import { knownTicker, tradesOf } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
 import { finiteOrNull, toPnl, toPnlReading, wasReadFromChart } from "./pnlReading.ts";
@@ -17,6 +17,7 @@ export function toPutClipMetadataRequest(
   const events = deriveClipEvents({
     markers: clip.markers,
     levelTimeline: clip.levelTimeline,
+    trades: tradesOf(clip),
     tickSize: observed.instrument?.tick_size ?? null,
     editSegments: uploaded === "export" ? exported : undefined,
   });

@@ -98,6 +98,33 @@ test("a level is set, drifts into a move, changes its unit, goes and comes back"
   ]);
 });
 
+test("in a merged clip each trade sets levels of its own, and goes on with them where the clip shows it again", () => {
+  const facts = {
+    symbol: "ES",
+    side: "long",
+    quantity: 1,
+    openedAt: "",
+    closedAt: "",
+    timeline: [],
+  } as const;
+  const part = (clipId: string, offsetSeconds: number) => ({
+    ...facts,
+    ...{ clipId, offsetSeconds, durationSeconds: 30, timeline: [] },
+  });
+  const parts = [part("first", 0), part("second", 30), part("first", 60)];
+  const levelTimeline = [-200, -300, -100].map((value, index) => ({
+    atSeconds: index * 30,
+    stopLoss: { value, unit: "USD" as const },
+  }));
+  const merged = clip({ levelTimeline, merge: { mergedAt: "", parts, join: "copy" } });
+  const { events } = toPutClipMetadataRequest(merged, { appVersion: "1", uploaded: "raw" });
+  expect(events.map(({ at_seconds, label }) => `${at_seconds} ${label}`)).toEqual([
+    "0 Stop loss set at -$200.00",
+    "30 Stop loss set at -$300.00",
+    "60 Stop loss moved to -$100.00",
+  ]);
+});
+
 /** An edit that was made after the last export. */
 const CUT_LATER = {
   sourceDurationSeconds: 60,
