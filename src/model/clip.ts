@@ -270,8 +270,10 @@ const mergeInfoSchema = z.object({
   mergedAt: time,
   parts: z.array(mergePartSchema).min(1),
   join: z.enum(["copy", "normalized"]),
-  /** Where the joined camera track holds footage, in source seconds. It is black where a part had no camera. */
+  /** Where the joined camera track has a picture, in source seconds. Elsewhere it is black. */
   filmed: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
+  /** Where it has sound. In earlier builds' merges that was wherever it has a picture. */
+  voiced: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
   warnings: z.array(z.string()).optional(),
 });
 export type MergeInfo = z.infer<typeof mergeInfoSchema>;

@@ -53,16 +53,6 @@ export interface SourceRange {
   end: number;
 }
 
-/** Where in the recording the clip's camera is shown: by an edit with this lane or, without a lane, by a layout's own box. */
-export function cameraStretches(
-  { merge }: Pick<ClipRecord, "merge">,
-  lane: Pick<CameraLane, "startSeconds" | "endSeconds" | "hidden"> | undefined,
-): SourceRange[] {
-  const filmed = merge?.filmed ?? [{ start: 0, end: Number.POSITIVE_INFINITY }];
-  if (!lane) return filmed;
-  return lane.hidden ? [] : commonStretches(filmed, { start: lane.startSeconds, end: lane.endSeconds });
-}
-
 export const commonStretches = (
   stretches: readonly SourceRange[],
   { start, end }: SourceRange,
@@ -71,9 +61,41 @@ export const commonStretches = (
     .map((stretch) => ({ start: Math.max(stretch.start, start), end: Math.min(stretch.end, end) }))
     .filter((stretch) => stretch.end > stretch.start);
 
-/** Where the clip's camera can be heard. Taking its picture out of an edit leaves the voice, which comments on the chart. */
-export const heardStretches = (clip: ClipRecord): SourceRange[] =>
-  cameraStretches(clip, clip.userEdit?.webcam);
+/** What an export makes of the clip's camera. */
+export interface CameraUse {
+  seen: SourceRange[];
+  heard: SourceRange[];
+}
 
+const THROUGHOUT: SourceRange = { start: 0, end: Number.POSITIVE_INFINITY };
+
+/**
+ * Where the camera is seen and heard with this lane. Without a layout, whoever takes the camera out takes its picture,
+ * not the voice, which comments on the chart. A layout that has no place for the camera leaves out both.
+ */
+export function cameraUse(
+  { merge, webcamHasAudio }: Pick<ClipRecord, "merge" | "webcamHasAudio">,
+  lane: CameraLane | undefined,
+  hasPlaceInLayout?: boolean,
+): CameraUse {
+  const { filmed = [THROUGHOUT] } = merge ?? {};
+  const { voiced = filmed } = merge ?? {};
+  const isInLane = lane !== undefined && !lane.hidden;
+  const shown = isInLane ? { start: lane.startSeconds, end: lane.endSeconds } : THROUGHOUT;
+  // In a single clip only other builds hide the lane, and they silence it, too.
+  const isSilenced = lane?.hidden && lane !== TAKEN_OUT && !merge;
+  // A voice without any picture needs no place.
+  const isLeftOut = hasPlaceInLayout === false && filmed.length > 0;
+  return {
+    seen: (hasPlaceInLayout ?? isInLane) ? commonStretches(filmed, shown) : [],
+    heard: webcamHasAudio && !isSilenced && !isLeftOut ? commonStretches(voiced, shown) : [],
+  };
+}
+
+/** Whether the clip's edit lets its camera be heard, at least without a layout. */
 export const hasCameraSound = (clip: ClipRecord): boolean =>
-  clip.webcamHasAudio === true && heardStretches(clip).length > 0;
+  cameraUse(clip, effectiveEdit(clip).camera).heard.length > 0;
+
+/** Whether there is a picture of the camera to show. A merge may have kept voices alone. */
+export const hasCameraPicture = ({ webcamPath, merge }: ClipRecord): boolean =>
+  Boolean(webcamPath) && merge?.filmed?.length !== 0;

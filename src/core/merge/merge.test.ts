@@ -35,6 +35,7 @@ const footage = (name: string, seconds: number, size = "160x90") => {
   ffmpeg("-f", "lavfi", "-i", `testsrc=s=${size}:r=30:d=${seconds}`, "-pix_fmt", "yuv420p", path);
   return path;
 };
+const ONE_PIXEL = ["-frames:v", "1", "-vf", "scale=1:1", "-f", "rawvideo", "-pix_fmt", "rgb24", "-"];
 /** Written through a pipe, as a browser does: the file declares no length. */
 const camera = (name: string, seconds: number) => {
   const path = join(folder, name);
@@ -90,6 +91,16 @@ const clip = (id: string, facts: Partial<ClipRecord>): ClipRecord => ({
   ...facts,
 });
 
+/** An edit of everything, which shows the camera between these seconds. */
+const filmedFrom = (startSeconds: number, endSeconds: number): ClipUserEdit => ({
+  sourceDurationSeconds: endSeconds,
+  estimatedDurationSeconds: endSeconds,
+  segments: [{ start: 0, end: endSeconds, speed: 1, kind: "context" }],
+  overlays: [],
+  webcam: { startSeconds, endSeconds },
+  updatedAt: "2026-01-02T11:00:00.000Z",
+});
+
 const serviceWith = (merging: ClipMergeMedia) =>
   new ClipMergeService({
     store,
@@ -97,6 +108,7 @@ const serviceWith = (merging: ClipMergeMedia) =>
     media: merging,
     ensurePreview: async (each) => each,
     thumbnail: async () => undefined,
+    getLayout: () => undefined,
     signalOf: () => deletion.signal,
     sendEvent: (event) => events.push(event),
   });
@@ -108,7 +120,12 @@ beforeEach(async () => {
   store = new ClipStore(join(folder, "library.json"), { logger: silentLogger });
   await store.load();
   for (const each of [
-    clip("es", { rawPath: paths.seven, webcamPath: paths.camera, webcamOffsetSeconds: 1 }),
+    clip("es", {
+      rawPath: paths.seven,
+      webcamPath: paths.camera,
+      webcamOffsetSeconds: 1,
+      webcamHasAudio: true,
+    }),
     clip("nq", { rawPath: paths.eight, durationSeconds: 8 }),
     clip("cl", { rawPath: paths.wide, durationSeconds: 2 }),
     clip("gc", { rawPath: join(folder, "broken.mp4") }),
@@ -137,7 +154,7 @@ test("two clips become one of their whole length, with a camera track as long", 
     symbol: "MES",
     symbolEditedAt,
     pnl: 80,
-    merge: { join: "copy", filmed: [{ start: 1, end: expect.closeTo(5, 1) }] },
+    merge: { join: "copy", filmed: [], voiced: [{ start: 1, end: expect.closeTo(5, 1) }] },
     webcamHasAudio: true,
   });
   // What the schema does not know is lost at the next start.
@@ -169,7 +186,8 @@ test("encoded parts and their cameras keep every moment, also one in which nothi
   const screen = await recordTimedScreen(join(folder, "timed"), 4, stills);
   await render.materializeClipPreview(testClip(screen, []), rawPath);
   await recordTimedCamera(webcamPath, 5, stills);
-  await store.upsertClip(clip("ym", { rawPath, webcamPath, webcamOffsetSeconds: -2, durationSeconds: 4 }));
+  const facts = { rawPath, webcamPath, webcamOffsetSeconds: -2, webcamHasAudio: true, durationSeconds: 4 };
+  await store.upsertClip(clip("ym", { ...facts, userEdit: filmedFrom(0, 4) }));
   const { clipId } = await service.merge(["cl", "ym"]);
   await service.settled();
 
@@ -192,7 +210,8 @@ test("a camera that ran on through a hole in its recording stays with the chart"
     ...{ startedAt, durationSeconds, endedAt: startedAt + durationSeconds },
   });
   const segments = [fragment(100, 2), fragment(104, 5)];
-  await store.upsertClip(clip("si", { rawPath: paths.seven, webcamPath, segments }));
+  const facts = { rawPath: paths.seven, webcamPath, webcamHasAudio: true, segments };
+  await store.upsertClip(clip("si", { ...facts, userEdit: filmedFrom(0, 7) }));
   const { clipId } = await service.merge(["nq", "si"]);
   await service.settled();
 
@@ -202,45 +221,37 @@ test("a camera that ran on through a hole in its recording stays with the chart"
   expect([toneAt(9), toneAt(12)]).toEqual([expect.closeTo(1, 1), expect.closeTo(6 - TONE.period, 1)]);
 });
 
-test("a merge takes from each camera only what the clip's edit shows, in picture and sound", async () => {
-  const plan = {
-    sourceDurationSeconds: 2,
-    estimatedDurationSeconds: 2,
-    segments: [{ start: 0, end: 2, speed: 1, kind: "context" as const }],
-  };
-  const recording = (id: string) => {
-    const path = join(folder, `${id}.mp4`);
-    copyFileSync(paths.wide, path);
-    return path;
-  };
-  const filmed = async (id: string, webcam?: ClipUserEdit["webcam"]) => {
-    const userEdit = { ...plan, overlays: [], webcam, updatedAt: "2026-01-02T11:00:00.000Z" };
-    const facts = {
-      rawPath: recording(id),
-      durationSeconds: 2,
-      webcamPath: paths.camera,
-      webcamHasAudio: true,
-    };
+test("a merge takes from each camera only what the clip's own video has of it", async () => {
+  const edited = async (id: string, webcam?: ClipUserEdit["webcam"]) => {
+    const rawPath = join(folder, `${id}.mp4`);
+    copyFileSync(paths.wide, rawPath);
+    const facts = { rawPath, durationSeconds: 2, webcamPath: paths.camera, webcamHasAudio: true };
+    const userEdit = id === "untouched" ? undefined : { ...filmedFrom(0, 2), webcam };
     await store.upsertClip(clip(id, { ...facts, userEdit }));
     return id;
   };
-  await store.upsertClip(clip("all", { rawPath: paths.wide, durationSeconds: 2, webcamPath: paths.camera }));
   const placement = { frame: { x: 0.1, y: 0.1, width: 0.2, height: 0.3 }, canvasRatio: 16 / 9 };
-  const part = await filmed("part", { startSeconds: 0.5, endSeconds: 1.5, placement });
-  const parts = [
-    "all",
-    part,
-    await filmed("removed"),
-    await filmed("hidden", { startSeconds: 0, endSeconds: 2, hidden: true }),
-  ];
-  const { clipId } = await service.merge(parts);
+  const { clipId } = await service.merge([
+    await edited("untouched"),
+    await edited("part", { startSeconds: 0.5, endSeconds: 1.5, placement }),
+    await edited("removed"),
+    await edited("hidden", { startSeconds: 0, endSeconds: 2, hidden: true }),
+  ]);
   await service.settled();
   const merged = store.getClip(clipId)!;
-  expect(merged.userEdit!.webcam).toEqual({ startSeconds: 0, endSeconds: 3.5, placement });
-  expect(merged.merge!.filmed).toEqual([
-    { start: 0, end: 2 },
-    { start: 2.5, end: 3.5 },
-  ]);
+  expect(merged.userEdit!.webcam).toEqual({ startSeconds: 0, endSeconds: 6, placement });
+  const uses = {
+    filmed: [{ start: 2.5, end: 3.5 }],
+    voiced: [
+      { start: 0, end: 2 },
+      { start: 2.5, end: 3.5 },
+      { start: 4, end: 6 },
+    ],
+  };
+  expect(merged.merge).toMatchObject(uses);
+  const redAt = (second: number) =>
+    ffmpeg("-ss", `${second}`, "-i", merged.webcamPath!, ...ONE_PIXEL)[0]! > 200;
+  expect([1, 3, 5, 7].map(redAt)).toEqual([false, true, false, false]);
   const measured = (from: number) => {
     const read = ["-nostdin", "-ss", `${from}`, "-t", "0.3", "-i", merged.webcamPath!];
     return `${spawnSync("ffmpeg", [...read, "-vn", "-af", "volumedetect", "-f", "null", "-"]).stderr}`;
@@ -249,13 +260,13 @@ test("a merge takes from each camera only what the clip's edit shows, in picture
     true,
     false,
     true,
-    false,
+    true,
     false,
   ]);
 
   const again = await service.merge([clipId, "nq"]);
   await service.settled();
-  expect(store.getClip(again.clipId)!.merge!.filmed).toHaveLength(2);
+  expect(store.getClip(again.clipId)!.merge).toMatchObject(uses);
 });
 
 test("a merge tells of a clip's lost footage, also when nothing was recorded after it", async () => {
@@ -366,16 +377,31 @@ test.each([
   expect(service.running).toBe(false);
 });
 
-test("the camera track shows a camera where it ran and the clip's edit shows it, and is black elsewhere", () => {
+test("the camera track has picture and sound where the camera ran and the clip's video has them", () => {
   const all = [{ start: 0, end: Number.POSITIVE_INFINITY }];
-  const pieces = (durationSeconds: number, offsetSeconds: number, length: number, shown = all) =>
+  const pieces = (durationSeconds: number, offsetSeconds: number, length: number, seen = all, heard = seen) =>
     cameraPieces({
       durationSeconds,
-      camera: { offsetSeconds, shown, video: { durationSeconds: length } as Video },
-    }).map(({ seconds, video, from }) => (video ? `${seconds} from ${from}` : `${seconds} black`));
-  expect(pieces(10, 2, 20)).toEqual(["2 black", "8 from 0"]);
-  expect(pieces(6, -3, 5)).toEqual(["2 from 3", "4 black"]);
-  expect(pieces(6, 7, 5)).toEqual(["6 black"]);
+      camera: {
+        offsetSeconds,
+        seen,
+        heard,
+        video: { durationSeconds: length, hasAudio: true, picture: {} } as Video,
+      },
+    }).map(({ seconds, video, from }) =>
+      [seconds, video?.picture && "seen", video?.hasAudio && "heard", video && `from ${from}`]
+        .filter((each) => each !== undefined)
+        .join(" "),
+    );
+  expect(pieces(10, 2, 20)).toEqual(["2", "8 seen heard from 0"]);
+  expect(pieces(6, -3, 5)).toEqual(["2 seen heard from 3", "4"]);
+  expect(pieces(6, 7, 5)).toEqual(["6"]);
   const mergedBefore = [1, 5].map((start) => ({ start, end: start + 2 }));
-  expect(pieces(8, 0, 8, mergedBefore)).toEqual(["1 black", "2 from 1", "2 black", "2 from 5", "1 black"]);
+  expect(pieces(8, 0, 8, mergedBefore, all)).toEqual([
+    "1 heard from 0",
+    "2 seen heard from 1",
+    "2 heard from 3",
+    "2 seen heard from 5",
+    "1 heard from 7",
+  ]);
 });

@@ -14,7 +14,7 @@ import {
 } from "#core/render/index.ts";
 import type { MergeInfo } from "#model/clip.ts";
 import { roundSeconds } from "#model/editing/outputTime.ts";
-import { commonStretches, type SourceRange } from "#model/effectiveEdit.ts";
+import { type CameraUse, commonStretches, type SourceRange } from "#model/effectiveEdit.ts";
 import { effectiveRegion, evenDown, framedPixels } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { regionsMatch } from "./mergedClip.ts";
@@ -34,12 +34,11 @@ export interface MergeJoinResult {
 
 export interface MergeCameraPart {
   durationSeconds: number;
-  camera?: {
+  /** Where the clip's own video shows it and lets it be heard, in seconds of the part. */
+  camera?: CameraUse & {
     video: Video;
     /** Where the camera starts on the part's own timeline; negative when it was already rolling. */
     offsetSeconds: number;
-    /** Where the clip's edit shows it, in seconds of the part. */
-    shown: readonly SourceRange[];
   };
 }
 
@@ -98,28 +97,29 @@ export class ClipMergeMedia {
     return attempt(joining, "join", "The clips could not be joined");
   }
 
-  /** One track as long as the whole merge, black and silent wherever no camera ran. */
+  /** One track as long as the whole merge, black and silent wherever no clip shows its camera or lets it be heard. */
   async mergeCameras(
     parts: readonly MergeCameraPart[],
     outputPath: string,
     onProgress: Report,
     signal?: AbortSignal,
-  ): Promise<{ hasAudio: boolean; filmed: NonNullable<MergeInfo["filmed"]> }> {
+  ): Promise<Required<Pick<MergeInfo, "filmed" | "voiced">>> {
     const cameras = parts.flatMap(({ camera }) => camera?.video ?? []);
-    const hasAudio = cameras.some((video) => video.hasAudio);
+    const pieces = parts.flatMap(cameraPieces);
+    const voiced = stretchesOf(pieces, ({ video }) => video?.hasAudio);
     const sequence = {
-      parts: parts.flatMap(cameraPieces),
+      parts: pieces,
       size: sizeHolding(cameras.map(({ picture }) => picture)),
       frameRate: CAMERA_FRAME_RATE,
       crf: 23,
-      audioBitrate: hasAudio ? "128k" : undefined,
+      audioBitrate: voiced.length > 0 ? "128k" : undefined,
     };
     await mkdir(dirname(outputPath), { recursive: true });
     const merging = placeWhenComplete(outputPath, (staging) =>
       this.renderer.renderSequence(sequence, staging, progressWithin(onProgress, 0, 1), signal),
     );
     await attempt(merging, "camera", "The camera tracks could not be merged");
-    return { hasAudio, filmed: filmedRanges(sequence.parts) };
+    return { filmed: stretchesOf(pieces, ({ video }) => video?.picture), voiced };
   }
 
   /** Joins without encoding; nothing when the result does not hold up and must be encoded after all. */
@@ -224,35 +224,43 @@ function sourcesAreAlike(parts: readonly MergeJoinPart[]): boolean {
 /** Shorter pieces are what rounding leaves over. */
 const SHORTEST_PIECE_SECONDS = 0.001;
 
-/** The camera's own footage, and black wherever it has none or the clip's edit does not show it. */
+/** The camera's own picture and sound, each where the clip's video has it. */
 export function cameraPieces({ durationSeconds, camera }: MergeCameraPart): SequencePart[] {
-  const pieces: SequencePart[] = [];
-  let at = 0;
-  if (camera) {
-    const { offsetSeconds, video, shown } = camera;
-    const ran = {
-      start: Math.max(0, offsetSeconds),
-      end: Math.min(durationSeconds, offsetSeconds + video.durationSeconds),
-    };
-    for (const { start, end } of commonStretches(shown, ran)) {
-      pieces.push({ seconds: start - at }, { seconds: end - start, video, from: start - offsetSeconds });
-      at = end;
-    }
-  }
-  pieces.push({ seconds: durationSeconds - at });
-  return pieces.filter(({ seconds }) => seconds >= SHORTEST_PIECE_SECONDS);
+  if (!camera) return [{ seconds: durationSeconds }];
+  const { offsetSeconds, video } = camera;
+  const ran = {
+    start: Math.max(0, offsetSeconds),
+    end: Math.min(durationSeconds, offsetSeconds + video.durationSeconds),
+  };
+  const [seen, heard] = [commonStretches(camera.seen, ran), commonStretches(camera.heard, ran)];
+  const changes = [...seen, ...heard].flatMap(({ start, end }) => [start, end]);
+  const starts = [...new Set([0, ...changes])].sort((a, b) => a - b);
+  return starts.flatMap((start, index) => {
+    const seconds = (starts[index + 1] ?? durationSeconds) - start;
+    if (seconds < SHORTEST_PIECE_SECONDS) return [];
+    const isIn = (stretches: SourceRange[]) =>
+      stretches.some((each) => each.start <= start && each.end > start);
+    const picture = isIn(seen) ? video.picture : undefined;
+    const hasAudio = video.hasAudio && isIn(heard);
+    if (!picture && !hasAudio) return [{ seconds }];
+    return [{ seconds, video: { ...video, picture, hasAudio }, from: start - offsetSeconds }];
+  });
 }
 
-/** The stretches with a picture, joined where one follows another. */
-function filmedRanges(pieces: readonly SequencePart[]): NonNullable<MergeInfo["filmed"]> {
-  const ranges: NonNullable<MergeInfo["filmed"]> = [];
+/** The stretches of such pieces, joined where one follows another. */
+function stretchesOf(
+  pieces: readonly SequencePart[],
+  isSuch: (piece: SequencePart) => unknown,
+): SourceRange[] {
+  const stretches: SourceRange[] = [];
   let at = 0;
-  for (const { seconds, video } of pieces) {
+  for (const piece of pieces) {
     const start = at;
-    at = roundSeconds(at + seconds);
-    const last = ranges.at(-1);
-    if (video && last?.end === start) last.end = at;
-    else if (video) ranges.push({ start, end: at });
+    at = roundSeconds(at + piece.seconds);
+    const last = stretches.at(-1);
+    if (!isSuch(piece)) continue;
+    if (last?.end === start) last.end = at;
+    else stretches.push({ start, end: at });
   }
-  return ranges;
+  return stretches;
 }

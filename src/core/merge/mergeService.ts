@@ -9,7 +9,9 @@ import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
-import { cameraStretches, effectiveEdit } from "#model/effectiveEdit.ts";
+import { effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
 import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
@@ -24,6 +26,7 @@ export interface ClipMergeServiceOptions {
   /** Answers the clip with a playable single-file recording at `rawPath`. */
   ensurePreview: (clip: ClipRecord) => Promise<ClipRecord>;
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
+  getLayout: (layoutId: string) => ClipLayout | undefined;
   /** Triggers when the work on this clip has to end, as when it is deleted. */
   signalOf: (clipId: string) => AbortSignal;
   sendEvent: (event: DesktopEvent) => void;
@@ -140,7 +143,8 @@ export class ClipMergeService {
     });
   }
 
-  private async run({ id, directory, clips, report, signal }: Merge): Promise<void> {
+  private async run(merge: Merge): Promise<void> {
+    const { id, directory, clips, report, signal } = merge;
     const { media, store, clipVault, sendEvent } = this.options;
     const within = (from: number, to: number) => (ratio: number) => report(from + (to - from) * ratio);
     const warnings: string[] = [];
@@ -163,14 +167,7 @@ export class ClipMergeService {
     const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED), signal);
     report(JOINED);
     const camera = cameraParts.some((part) => part.camera)
-      ? await this.mergeCameras(
-          id,
-          cameraParts,
-          join(directory, CAMERA_FILE),
-          within(JOINED, CAMERA_MERGED),
-          signal,
-          warnings,
-        )
+      ? await this.mergeCameras(merge, cameraParts, within(JOINED, CAMERA_MERGED), warnings)
       : undefined;
     report(CAMERA_MERGED);
 
@@ -180,6 +177,7 @@ export class ClipMergeService {
       parts: sources,
       joined: { ...joined, path: joinedPath, sourceBytes: await bytesOf(joinedPath) },
       camera,
+      layout: this.layoutOf(sources[0]!.clip),
       now: this.now(),
       warnings,
     });
@@ -224,17 +222,23 @@ export class ClipMergeService {
   private async cameraPartsOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;
-    const shown = cameraStretches(clip, effectiveEdit(clip).camera);
-    if (!path || shown.length === 0 || !(await isFilledFile(path))) return [{ durationSeconds }];
+    const { seen, heard } = cameraInExport(clip, effectiveEdit(clip).camera, this.layoutOf(clip));
+    if (!path || seen.length + heard.length === 0 || !(await isFilledFile(path)))
+      return [{ durationSeconds }];
     try {
       const video = await this.options.media.probe(path);
       const starts = [0, ...holesIn(clip).map((hole) => hole.mediaOffsetSeconds)];
+      const from = (start: number) => (stretch: SourceRange) => ({
+        start: stretch.start - start,
+        end: stretch.end - start,
+      });
       return starts.map((start, index) => ({
         durationSeconds: (starts[index + 1] ?? durationSeconds) - start,
         camera: {
           offsetSeconds: -cameraSecondAt(clip, start),
           video,
-          shown: shown.map((stretch) => ({ start: stretch.start - start, end: stretch.end - start })),
+          seen: seen.map(from(start)),
+          heard: heard.map(from(start)),
         },
       }));
     } catch (error) {
@@ -243,15 +247,19 @@ export class ClipMergeService {
     }
   }
 
+  private layoutOf(clip: ClipRecord): ClipLayout | undefined {
+    const { layoutId } = effectiveEdit(clip);
+    return layoutId ? this.options.getLayout(layoutId) : undefined;
+  }
+
   /** A camera that cannot be joined costs the merge its camera, nothing else. */
   private async mergeCameras(
-    clipId: string,
+    { id: clipId, directory, signal }: Merge,
     parts: readonly MergeCameraPart[],
-    path: string,
     onProgress: (ratio: number) => void,
-    signal: AbortSignal,
     warnings: string[],
   ): Promise<MergePlanInput["camera"]> {
+    const path = join(directory, CAMERA_FILE);
     try {
       return { path, ...(await this.options.media.mergeCameras(parts, path, onProgress, signal)) };
     } catch (error) {

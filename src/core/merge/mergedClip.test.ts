@@ -1,5 +1,8 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
 
 const clip = (symbol: string, facts: Partial<ClipRecord> = {}): ClipRecord => ({
@@ -23,6 +26,7 @@ const merge = (
   joinedSeconds: number,
   join: "copy" | "normalized" = "copy",
   camera?: MergePlanInput["camera"],
+  layout?: ClipLayout,
 ): ClipRecord => {
   const input: MergePlanInput = {
     id: "merged",
@@ -38,6 +42,7 @@ const merge = (
       sourceBytes: 1,
     },
     ...(camera && { camera }),
+    layout,
     now: "2026-01-03T10:00:00.000Z",
     warnings: [],
   };
@@ -270,4 +275,23 @@ test("a merged clip that is merged again keeps its corrected ticker, and its tex
     "{symbol} {upnl} of {pnl}",
     "GC Short +$10.00",
   ]);
+});
+
+test("a face that one clip shows is not lost in the layout of another that hides its box for the camera", () => {
+  const box = { id: "box", kind: "webcam", hidden: true, rect: { x: 0, y: 0, width: 1, height: 1 }, z: 0 };
+  const layout = { id: "hiding", aspect: "square", elements: [box] } as ClipLayout;
+  const used = { start: 30, end: 60 };
+  const merged = merge(
+    [
+      [clip("ES", { layoutId: layout.id }), 30],
+      [clip("NQ"), 30],
+    ],
+    60,
+    "copy",
+    { path: "/clips/merged/camera.mp4", filmed: [used], voiced: [used] },
+    layout,
+  );
+  const { layoutId, camera } = effectiveEdit(merged);
+  expect(layoutId).toBe(layout.id);
+  expect(cameraInExport(merged, camera, layout)).toEqual({ seen: [used], heard: [used] });
 });

@@ -23,8 +23,20 @@ import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { firstSecondPlayed, planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
-import { containedIn, FULL_SOURCE, type Rect, rectsMatch, rectWithin, type Size } from "#model/geometry.ts";
+import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
+import {
+  containedIn,
+  FULL_SOURCE,
+  type Rect,
+  rectsMatch,
+  rectWithin,
+  type Size,
+  type WebcamPlacement,
+} from "#model/geometry.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { hasCameraBox, showsCamera } from "#model/layouts/layoutCamera.ts";
 import { resultOf, tickerOf, tradesOf } from "#model/trades.ts";
+import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
 /** The library record of a merged clip: everything its source clips knew, laid out on the joined recording. */
@@ -40,10 +52,14 @@ export interface MergePlanInput {
     join: "copy" | "normalized";
     sourceBytes: number;
   };
-  camera?: { path: string; hasAudio: boolean; filmed: MergeInfo["filmed"] };
+  camera?: { path: string } & JoinedCamera;
+  /** The first clip's, which the merged clip takes over. */
+  layout?: ClipLayout | undefined;
   now: string;
   warnings: string[];
 }
+
+type JoinedCamera = Required<Pick<MergeInfo, "filmed" | "voiced">>;
 
 /** The stretch of the merged timeline that one selected clip occupies. */
 interface Unit {
@@ -78,7 +94,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   const pnlTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.pnlTimeline));
   const levelTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.levelTimeline));
   const { layoutId: selectedLayoutId, aspect } = effectiveEdit(first);
-  const webcam = camera && joinedLane(clips, camera.filmed, selectedLayoutId);
+  const webcam = camera && joinedLane(clips, camera, input.layout);
   return {
     id: input.id,
     ...mergeScalars(parts, clips),
@@ -86,7 +102,11 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     segments: [],
     ...(pnlTimeline.length > 0 && { pnlTimeline }),
     ...(levelTimeline.length > 0 && { levelTimeline }),
-    ...(camera && { webcamPath: camera.path, webcamOffsetSeconds: 0, webcamHasAudio: camera.hasAudio }),
+    ...(camera && {
+      webcamPath: camera.path,
+      webcamOffsetSeconds: 0,
+      webcamHasAudio: camera.voiced.length > 0,
+    }),
     ...(region && { region }),
     ...(width > 0 && height > 0 && { recordedSize: { width, height } }),
     ...(first.layoutId && { layoutId: first.layoutId }),
@@ -101,7 +121,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
       mergedAt: now,
       parts,
       join: joined.join,
-      ...(camera && { filmed: camera.filmed }),
+      ...(camera && { filmed: camera.filmed, voiced: camera.voiced }),
       ...(warnings.length > 0 && { warnings }),
     },
     rawPath: joined.path,
@@ -274,20 +294,36 @@ function withPictures(region: RegionElement, clip: ClipRecord, joinedRatio: numb
   return { ...region, pickedIn: inJoined(pickedIn), placedIn: inJoined(placedIn) };
 }
 
-/** The camera in the merged edit. It stands where the first clip that shows its camera in this layout had placed it. */
+/**
+ * The camera in the merged edit. It stands where the first clip that shows its camera in this layout had placed it. Its
+ * lane bounds what is heard as well as what is seen, and reaches over both. Voices alone need none.
+ */
 function joinedLane(
   clips: readonly ClipRecord[],
-  filmed: MergeInfo["filmed"] = [],
-  layoutId: string | undefined,
+  { filmed, voiced }: JoinedCamera,
+  layout: ClipLayout | undefined,
 ): ClipUserEdit["webcam"] {
-  const [first, last] = [filmed[0], filmed.at(-1)];
-  if (!first || !last) return undefined;
-  const [placement] = clips.flatMap((clip) => {
+  if (filmed.length === 0) return undefined;
+  const used = [...filmed, ...voiced];
+  const { layoutId } = effectiveEdit(clips[0]!);
+  const [placed] = clips.flatMap((clip) => {
     const { layoutId: own, camera } = effectiveEdit(clip);
     const isShown = clip.webcamPath && !camera?.hidden && own === layoutId;
     return isShown && camera?.placement ? [notedPlacement(clip, camera.placement)] : [];
   });
-  return { startSeconds: first.start, endSeconds: last.end, ...(placement && { placement }) };
+  // A layout that hides its own box for the camera shows only one that was placed.
+  const isHidden = layout && hasCameraBox(layout) && !showsCamera(layout);
+  const placement = isHidden ? (placed ?? defaultPlacementIn(layout)) : placed;
+  return {
+    startSeconds: Math.min(...used.map(({ start }) => start)),
+    endSeconds: Math.max(...used.map(({ end }) => end)),
+    ...(placement && { placement }),
+  };
+}
+
+function defaultPlacementIn({ aspect }: ClipLayout): WebcamPlacement {
+  const { width, height } = layoutCanvas(aspect);
+  return resolveWebcamPlacement(undefined, width / height);
 }
 
 /** Writes the trade's facts into a caption. One that changes over time keeps its variables in a clip merged before. */

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { ClipRecord } from "../clip.ts";
+import { effectiveEdit } from "../effectiveEdit.ts";
 import type { ClipLayout } from "./layout.ts";
-import { exportHasSound, layoutForClip } from "./layoutCamera.ts";
+import { cameraInExport, layoutForClip } from "./layoutCamera.ts";
 
 const rect = { x: 0, y: 0, width: 0.5, height: 0.5 };
 const layout = { id: "own", aspect: "mobile", elements: [{ id: "box", kind: "webcam", rect }] } as ClipLayout;
@@ -27,19 +28,61 @@ test.each<[string, object, string[]]>([
 });
 
 const bare = { ...layout, elements: [] };
-test.each<[string, object, ClipLayout | undefined, boolean]>([
-  ["never edited", {}, undefined, true],
-  ["never edited, through a layout without a camera", {}, bare, false],
-  ["with the camera in its lane, through that layout", { userEdit: { ...edit, webcam: lane } }, bare, true],
-  ["without the camera that was taken out, but with its voice", { userEdit: edit }, undefined, true],
-  ["without it through a layout that has a box for it", { userEdit: edit }, layout, false],
-  ["of a merged clip that was edited", { userEdit: edit, merge: {} }, undefined, true],
-])("whether an export has sound: %s", (_, fields, layout, heard) => {
+const boxHidden = { ...layout, elements: layout.elements.map((box) => ({ ...box, hidden: true })) };
+const hiddenLane = { ...lane, hidden: true };
+const [second, third] = [lane, { startSeconds: 2, endSeconds: 3 }].map((each) => ({
+  start: each.startSeconds,
+  end: each.endSeconds,
+}));
+const voices = { filmed: [], voiced: [second] };
+const mixed = { filmed: [second], voiced: [second, third] };
+
+test.each<[string, object, ClipLayout | undefined, string]>([
+  ["never edited", {}, undefined, "heard"],
+  ["never edited, through a layout that has a box for it", {}, layout, "seen heard"],
+  ["never edited, through a layout without one", {}, bare, ""],
+  ["in its lane", { userEdit: { ...edit, webcam: lane } }, undefined, "seen 1-2 heard 1-2"],
+  [
+    "in its lane, through a layout without a box",
+    { userEdit: { ...edit, webcam: lane } },
+    bare,
+    "seen 1-2 heard 1-2",
+  ],
+  [
+    "in its lane, through a layout that hides its box",
+    { userEdit: { ...edit, webcam: lane } },
+    boxHidden,
+    "",
+  ],
+  ["taken out", { userEdit: edit }, undefined, "heard"],
+  ["taken out, through a layout that has a box for it", { userEdit: edit }, layout, ""],
+  ["hidden by another build", { userEdit: { ...edit, webcam: hiddenLane } }, undefined, ""],
+  ["merged by an earlier build", { userEdit: edit, merge: { filmed: [second] } }, undefined, "heard 1-2"],
+  ["merged, with voices alone", { userEdit: edit, merge: voices }, bare, "heard 1-2"],
+  [
+    "merged",
+    { userEdit: { ...edit, webcam: { startSeconds: 1, endSeconds: 3 } }, merge: mixed },
+    bare,
+    "seen 1-2 heard 1-2 heard 2-3",
+  ],
+  [
+    "merged, and taken out",
+    { userEdit: { ...edit, webcam: gone }, merge: mixed },
+    undefined,
+    "heard 1-2 heard 2-3",
+  ],
+  ["merged, and taken out of a layout", { userEdit: { ...edit, webcam: gone }, merge: mixed }, layout, ""],
+])("where an export has a camera that is %s", (_, fields, layout, expected) => {
   const clip = {
     template: "clean",
     webcamPath: "/camera.mp4",
     webcamHasAudio: true,
     ...fields,
   } as ClipRecord;
-  expect(exportHasSound(clip, layout)).toBe(heard);
+  const { camera } = effectiveEdit(clip);
+  const { seen, heard } = cameraInExport(clip, camera, layout);
+  const told = (what: string, stretches: typeof seen) =>
+    stretches.map(({ start, end }) => (end < Number.POSITIVE_INFINITY ? `${what} ${start}-${end}` : what));
+  expect([...told("seen", seen), ...told("heard", heard)].join(" ")).toBe(expected);
+  expect(cameraInExport({ ...clip, webcamHasAudio: false }, camera, layout)).toEqual({ seen, heard: [] });
 });

@@ -1,6 +1,6 @@
 import type { ClipRecord } from "../clip.ts";
 import { withDrawnBoxes } from "../editing/drawnEdit.ts";
-import { type CameraLane, effectiveEdit, hasCameraSound } from "../effectiveEdit.ts";
+import { type CameraLane, type CameraUse, cameraUse, effectiveEdit } from "../effectiveEdit.ts";
 import { isWholeFrame, layoutCanvas } from "../exporting/exportCanvas.ts";
 import { resolveWebcamPlacement } from "../webcamPlacement.ts";
 import type { ClipLayout, LayoutElement } from "./layout.ts";
@@ -16,9 +16,16 @@ export const hasCameraBox = (
   layout: { elements?: readonly Pick<LayoutElement, "kind">[] } | undefined,
 ): boolean => layout?.elements?.some(({ kind }) => kind === "webcam") ?? false;
 
-/** Whether an export through the layout, or without one, can have sound. A layout that does not show the camera is silent. */
-export const exportHasSound = (clip: ClipRecord, layout: ClipLayout | undefined): boolean =>
-  hasCameraSound(clip) && (!layout || hasCameraBox(layoutForClip(layout, clip)));
+/** A layout can also have a hidden box for the camera. */
+export const showsCamera = ({ elements }: ClipLayout): boolean =>
+  elements.some(({ kind, hidden }) => kind === "webcam" && !hidden);
+
+/** Where an export through the layout, or without one, shows the clip's camera and lets it be heard. */
+export const cameraInExport = (
+  clip: ClipRecord,
+  lane: CameraLane | undefined,
+  layout: ClipLayout | undefined,
+): CameraUse => cameraUse(clip, lane, layout && showsCamera(composeLayoutForCamera(layout, clip, lane)));
 
 /**
  * The layout with the editor's camera in it. A placement of the user's own replaces the layout's camera blocks; without

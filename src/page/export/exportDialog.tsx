@@ -3,7 +3,6 @@ import { useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
-import { exportHasSound } from "#model/layouts/layoutCamera.ts";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { defaultExportSettings } from "../logic/exportSettings.ts";
@@ -17,6 +16,7 @@ import {
   useVelmoraStore,
 } from "../store/index.ts";
 import { Badge, Button, Dialog, Segmented, Select } from "../ui/index.ts";
+import { describeCameraSound } from "./cameraSound.ts";
 import { FRAME_RATE_OPTIONS, QUALITY_OPTIONS, RESOLUTION_OPTIONS } from "./exportChoices.ts";
 import { Group, Radios } from "./exportGroup.tsx";
 import {
@@ -63,7 +63,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
     : "Choose the export mode, resolution, quality and frame rate.";
   const userEdit = unsavedCameraOf(useVelmoraStore.getState(), clip, target) ?? clip.userEdit;
   const layout = target.kind === "layout" ? target.layout : undefined;
-  const hasSound = exportHasSound({ ...clip, userEdit }, layout);
+  const cameraSound = describeCameraSound({ ...clip, userEdit }, layout);
   const otherLayout = layout && layout.id !== effectiveEdit(clip).layoutId ? layout.id : CURRENT_LAYOUT;
 
   return (
@@ -139,7 +139,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
 
           <ExportSwitches
             clip={clip}
-            hasSound={hasSound}
+            hasSound={cameraSound !== undefined}
             settings={settings}
             isOriginalSize={originalSize}
             onChange={choose}
@@ -161,7 +161,7 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
         </div>
         <ExportSummaryPanel
           clip={clip}
-          hasSound={hasSound}
+          cameraSound={cameraSound}
           settings={settings}
           mode={mode}
           throughLayout={layout !== undefined}

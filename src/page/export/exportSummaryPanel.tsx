@@ -9,7 +9,8 @@ export const OWN_FOLDER = "This clip's own folder";
 
 export interface ExportSummaryPanelProps {
   clip: ClipRecord;
-  hasSound: boolean;
+  /** When the video has the camera's sound; absent when the export leaves it out. */
+  cameraSound: string | undefined;
   settings: ExportSettings;
   mode: "cloud" | "local";
   throughLayout: boolean;
@@ -20,8 +21,8 @@ export interface ExportSummaryPanelProps {
 
 /** What the user will get, kept true while the choices change. */
 export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
-  const { clip, hasSound, settings, mode, throughLayout, summary, loading, failure } = props;
-  const sound = hasSound && settings.includeCameraAudio ? "Included" : "Muted";
+  const { clip, cameraSound, settings, mode, throughLayout, summary, loading, failure } = props;
+  const sound = (settings.includeCameraAudio && cameraSound) || "Muted";
   const folder = summary.directory ?? OWN_FOLDER;
   const estimated = summary.estimatedSecondsLabel !== "—" || summary.estimatedSizeLabel !== "—";
   const rows = [

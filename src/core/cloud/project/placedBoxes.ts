@@ -17,11 +17,17 @@ export function portableEdit(
   template: ClipTemplate,
   layout: ClipLayout | undefined,
 ): PlacedEdit | undefined {
-  const { userEdit } = withDrawnBoxes(clip, template, layout);
+  const { userEdit } = withAudibleCamera(withDrawnBoxes(clip, template, layout));
   if (!userEdit || canonicalJson(userEdit) === canonicalJson(clip.userEdit)) return userEdit;
   const { webcam, elements } = clip.userEdit!;
   return { ...userEdit, placed: { webcam, elements } };
 }
+
+/** A merged clip whose camera was taken out has a hidden lane, which the service would silence, too. */
+const withAudibleCamera = (clip: ClipRecord): ClipRecord =>
+  clip.merge && clip.userEdit?.webcam?.hidden
+    ? { ...clip, userEdit: { ...clip.userEdit, webcam: undefined } }
+    : clip;
 
 /** A recipe's clip with the camera and regions as the user placed them. */
 export function asPlaced<Clip extends { userEdit?: object }>(clip: Clip): Clip {

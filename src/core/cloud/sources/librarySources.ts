@@ -4,7 +4,7 @@ import type { CloudClipProject } from "#contract/service/clips.ts";
 import { exists } from "#core/common/index.ts";
 import { type RenderService, stillInTime } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { effectiveEdit, heardStretches } from "#model/effectiveEdit.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { describeInput, MAX_PROJECT_BYTES, readSavedInputs, videoContentType } from "../project/inputs.ts";
 import { prepareCloudRenderInputs } from "../project/prepareInputs.ts";
@@ -66,8 +66,8 @@ export class LibrarySources implements UploadSourceProvider {
       await this.savedProjectOf(clip);
     }
     if (source === "raw" || (!source && !includeMediaTracks)) return this.screenOnly(clip);
-    // A chosen export counts as showing the camera even where its edit hides it: the sound may be in it.
-    const camera = Boolean(clip.webcamPath) && (source === "export" || heardStretches(clip).length > 0);
+    // An export counts as showing the camera even where its edit hides it: the sound may be in it.
+    const camera = Boolean(clip.webcamPath);
     const exported = clip.exportPath && (await video(clip.exportPath, camera).catch(() => undefined));
     if (!source) return exported || this.screenOnly(clip);
     if (!exported) {

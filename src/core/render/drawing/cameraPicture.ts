@@ -17,18 +17,15 @@ export interface CameraPicture extends Pick<CameraRecording, "startSeconds" | "h
 }
 
 /** When the recording holds no picture, a sentence for the user that says so. */
-export function cameraPicture({
-  path,
-  media,
-  startSeconds,
-  holes,
-  stretches,
-}: CameraRecording): CameraPicture | string {
+export function cameraPicture(
+  { path, media, startSeconds, holes }: CameraRecording,
+  seen: readonly SourceRange[],
+): CameraPicture | string {
   if (!media || !hasPicture(media))
     return `The camera recording at ${path} carries no picture ffprobe could measure, so this export draws none.`;
   const endSeconds = startSeconds + media.durationSeconds;
   const ran = { start: withoutHoles(holes, startSeconds), end: withoutHoles(holes, endSeconds) };
-  return { video: media, startSeconds, holes, shown: commonStretches(stretches, ran) };
+  return { video: media, startSeconds, holes, shown: commonStretches(seen, ran) };
 }
 
 export const cameraFit = ({ source, fit, cornerRadius }: Required<WebcamPlacement>): PictureFit => ({

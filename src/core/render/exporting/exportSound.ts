@@ -1,4 +1,4 @@
-import { hasCameraSound } from "#model/effectiveEdit.ts";
+import type { SourceRange } from "#model/effectiveEdit.ts";
 import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 import type { Media } from "../playing/media.ts";
 import {
@@ -20,19 +20,22 @@ import type { CameraRecording } from "../recording/cameraRecording.ts";
 import type { ExportScene } from "./exportScene.ts";
 
 /** The camera's sound, the only sound of an export. */
-export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "holes" | "stretches"> {
+export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "holes"> {
   media: Media;
+  heard: readonly SourceRange[];
 }
 
 /** Nothing when no sound is wanted or was recorded; a warning when the edit or the file leaves none to be heard. */
-export function cameraSound(scene: ExportScene): CameraSound | string | undefined {
-  const { clip, camera, edit } = scene;
-  if (!scene.includeCameraAudio || !camera || !hasCameraSound(clip)) return undefined;
-  const { path, media, startSeconds, holes, stretches } = camera;
-  if (!playsAnyOf(edit, stretches))
+export function cameraSound(
+  { includeCameraAudio, camera, edit }: ExportScene,
+  heard: readonly SourceRange[],
+): CameraSound | string | undefined {
+  if (!includeCameraAudio || !camera || heard.length === 0) return undefined;
+  const { path, media, startSeconds, holes } = camera;
+  if (!playsAnyOf(edit, heard))
     return "The camera lane falls in footage this edit removed, so the export carries no sound from it.";
   return media?.hasAudio
-    ? { media, startSeconds, holes, stretches }
+    ? { media, startSeconds, holes, heard }
     : `The camera recording at ${path} carries no sound, so this export is silent.`;
 }
 
@@ -49,7 +52,7 @@ export async function renderSound(
   { edit, quality, files }: { edit: Piece; quality: ExportQuality; files: WorkFiles },
   onProgress?: ProgressListener,
 ): Promise<string> {
-  const { media, startSeconds, holes, stretches } = camera;
+  const { media, startSeconds, holes, heard } = camera;
   const runs = runsOf(throughHoles(edit, holes).stretches);
   const graph = new FilterGraph(files);
   const inOneRun = runs.length <= STRETCHES_PER_RUN;
@@ -58,14 +61,13 @@ export async function renderSound(
     ? playSound(graph, media, startSeconds, runs)
     : `${graph.input(await playInRuns(tools, camera, runs, files, playing), CONCAT_INPUT_ARGUMENTS)}:a:0`;
   // A merged track is silent between its stretches, so only the outer ends are faded.
-  const heard = outputWindowOf(edit, { start: stretches[0]!.start, end: stretches.at(-1)!.end });
+  const { startSeconds: from, endSeconds: to } = outputWindowOf(edit, {
+    start: heard[0]!.start,
+    end: heard.at(-1)!.end,
+  });
   const sound = graph.chain(
     [played],
-    [
-      `apad=whole_dur=${filterNumber(pieceSeconds(edit))}`,
-      "asetpts=N/SR/TB",
-      ...heardBetween(heard.startSeconds, heard.endSeconds),
-    ],
+    [`apad=whole_dur=${filterNumber(pieceSeconds(edit))}`, "asetpts=N/SR/TB", ...heardBetween(from, to)],
   );
   const path = files.pathOf("sound.mp4");
   const encode = aacArguments(sound, qualityProfile(quality).audioBitrate);

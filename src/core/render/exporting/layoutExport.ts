@@ -1,10 +1,10 @@
 import { BLACK, parseCssColor } from "#model/colors.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { type CameraUse, effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { type ClipLayout, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
-import { composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
+import { cameraInExport, composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
 import { cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions } from "../drawing/captions.ts";
 import {
@@ -42,7 +42,13 @@ export async function exportWithLayout(
     baseCanvas: canvas,
     framing: "fit",
     requirement: `the ${layout.name} layout`,
-    compose: (scene) => composeLayout(runtime, composed, scene),
+    compose: (scene) =>
+      composeLayout(
+        runtime,
+        composed,
+        scene,
+        cameraInExport(request.clip, effectiveEdit(request.clip).camera, layout),
+      ),
   });
 }
 
@@ -53,15 +59,16 @@ async function composeLayout(
   runtime: RenderRuntime,
   layout: ClipLayout,
   scene: ExportScene,
+  { seen, heard }: CameraUse,
 ): Promise<ExportComposition> {
   const { clip, recording, canvas } = scene;
   const { userEdit, region } = clip;
   const background = parseCssColor(layout.background);
   const [elements, unusable] = drawableElements(layout);
   const hasCameraElement = elements.some(({ kind }) => kind === "webcam");
-  const camera = hasCameraElement ? cameraOfLayout(scene) : undefined;
-  const portrait = typeof camera === "object" ? cameraPicture(camera) : camera;
-  const sound = typeof camera === "object" ? cameraSound(scene) : undefined;
+  const camera = hasCameraElement ? cameraOfLayout(scene, seen) : undefined;
+  const portrait = typeof camera === "object" ? cameraPicture(camera, seen) : camera;
+  const sound = cameraSound(scene, heard);
   const { layers, lacks } = await stackLayers(runtime, elements, typeof portrait === "object", scene);
   const charts = layers.filter(({ type }) => type === "chart").length;
   const { draw: drawCaptions, warnings } = await buildCaptions(runtime, scene);
@@ -134,15 +141,18 @@ function drawableElements({ elements = [] }: ClipLayout): [LayoutElement[], Layo
 }
 
 /** The camera for the layout's camera elements. In its place a sentence says why there is none, unless the user took it out. */
-function cameraOfLayout({ clip, camera, edit }: ExportScene): CameraRecording | string | undefined {
+function cameraOfLayout(
+  { clip, camera, edit }: ExportScene,
+  seen: readonly SourceRange[],
+): CameraRecording | string | undefined {
   if (!camera)
     return "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.";
   // Whoever takes the camera out of a merged clip leaves a hidden lane. Any other clip then has none.
-  if (effectiveEdit(clip).camera?.hidden)
-    return clip.userEdit?.webcam && !clip.merge
+  if (seen.length === 0)
+    return clip.userEdit?.webcam?.hidden && !clip.merge
       ? "The camera lane is hidden in this edit, so the webcam element draws nothing."
       : undefined;
-  return playsAnyOf(edit, camera.stretches)
+  return playsAnyOf(edit, seen)
     ? camera
     : "The camera lane falls in footage this edit removed, so the webcam element draws nothing.";
 }

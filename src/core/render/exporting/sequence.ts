@@ -3,7 +3,7 @@ import { framedPixels } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { fitInside } from "../drawing/chartShape.ts";
 import { drawCanvas } from "../drawing/paint.ts";
-import type { Video } from "../playing/media.ts";
+import { hasPicture, type Media } from "../playing/media.ts";
 import {
   framesShowing,
   type Piece,
@@ -24,8 +24,8 @@ import { SOUND_BYTES } from "./exportSound.ts";
 
 export interface SequencePart {
   seconds: number;
-  /** Without one the part is black and silent. */
-  video?: Video;
+  /** Without one the part is black and silent, and without a picture in it black. */
+  video?: Media;
   /** The video's second at which the part begins. */
   from?: number;
   region?: Rect;
@@ -74,7 +74,7 @@ export const renderSequence = (
         outputPath,
         onProgress,
       },
-      colors: parts.find(({ video }) => video)?.video?.picture.colors,
+      colors: parts.find(({ video }) => video?.picture)?.video?.picture?.colors,
       encoder: [...x264Arguments("veryfast", crf), "-g", String(KEY_FRAME_SECONDS * frameRate)],
     };
     await runExport(runtime, run, await exportPipeline(runtime));
@@ -88,11 +88,16 @@ const drawSequence =
       const stretch = stretches[index]!;
       const shown = framesShowing(piece, stretch);
       if (!shown) return [];
-      const shape = video && fitInside(framedPixels(video.picture, region), size);
       const startSeconds = stretch.start - from;
-      const picture = video
-        ? playVideo(graph, video, shown, { startSeconds, region, shape, inputOptions })
-        : drawCanvas(graph, BLACK, size, shown);
+      const picture =
+        video && hasPicture(video)
+          ? playVideo(graph, video, shown, {
+              startSeconds,
+              region,
+              shape: fitInside(framedPixels(video.picture, region), size),
+              inputOptions,
+            })
+          : drawCanvas(graph, BLACK, size, shown);
       return graph.chain([picture], ["setpts=PTS-STARTPTS"]);
     });
     return graph.chain(pictures, [`concat=n=${pictures.length}`, `settb=1/${piece.frameRate}`, "setpts=N"]);

@@ -1,5 +1,5 @@
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { cameraUse, effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
 import {
   assertTemplate,
   effectiveRegion,
@@ -54,8 +54,9 @@ async function composeTemplate(
   const recorded = framedPixels(recording.picture, region);
   const shape = chartShapeFilters(template, aspect, recorded, canvas);
   const keepRight = exportFramingFor(template) === "fill-right" && aspect !== "original";
-  const camera = cameraOfLane(scene);
-  const sound = cameraSound(scene);
+  const { seen, heard } = cameraUse(clip, lane);
+  const camera = cameraOfLane(scene, seen);
+  const sound = cameraSound(scene, heard);
   const { draw: drawCaptions, warnings } = await buildCaptions(runtime, scene);
   const placement = resolveWebcamPlacement(lane?.placement, canvas.width / canvas.height);
   const inset = rectToPixels(placement.frame, canvas);
@@ -74,11 +75,13 @@ async function composeTemplate(
 }
 
 /** The camera as the editor's lane shows it; an edit without the lane shows none. */
-function cameraOfLane({ clip, camera, edit }: ExportScene): CameraPicture | string | undefined {
-  const { camera: lane } = effectiveEdit(clip);
-  if (!camera || !lane || lane.hidden) return undefined;
-  const picture = cameraPicture(camera);
-  return typeof picture === "string" || playsAnyOf(edit, camera.stretches)
+function cameraOfLane(
+  { camera, edit }: ExportScene,
+  seen: readonly SourceRange[],
+): CameraPicture | string | undefined {
+  if (!camera || seen.length === 0) return undefined;
+  const picture = cameraPicture(camera, seen);
+  return typeof picture === "string" || playsAnyOf(edit, seen)
     ? picture
     : "The camera lane falls in footage this edit removed, so the export draws no camera.";
 }

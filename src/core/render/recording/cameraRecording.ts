@@ -4,7 +4,6 @@ import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { holesIn } from "#model/editing/cameraClock.ts";
 import type { MediaGap } from "#model/editing/mediaTimeline.ts";
-import { heardStretches, type SourceRange } from "#model/effectiveEdit.ts";
 import { type Media, measureMedia } from "../playing/media.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS } from "../programs/mediaPaths.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
@@ -18,8 +17,6 @@ export interface CameraRecording {
   startSeconds: number;
   /** Where the screen recording has holes. The camera ran on through them. */
   holes: readonly MediaGap[];
-  /** Where the edit lets it be heard, and seen if it has a place in the picture. */
-  stretches: readonly SourceRange[];
 }
 
 /** A camera recording that cannot be used gives a warning and never fails the export. */
@@ -39,13 +36,11 @@ export async function openCameraRecording(
       warning: `The camera recording at ${path} could not be used (${describeError(error)}), so this export carries neither its picture nor its sound.`,
     };
   }
-  const stretches = heardStretches(clip);
-  const media =
-    stretches.length > 0
-      ? await measureMedia(tools, await seekable(tools, path, workingDirectory)).catch(() => undefined)
-      : undefined;
+  const media = await measureMedia(tools, await seekable(tools, path, workingDirectory)).catch(
+    () => undefined,
+  );
   const startSeconds = Number.isFinite(webcamOffsetSeconds) ? webcamOffsetSeconds : 0;
-  return { camera: { path, media, startSeconds, holes: holesIn(clip), stretches } };
+  return { camera: { path, media, startSeconds, holes: holesIn(clip) } };
 }
 
 /** A live recording has no index, so that every cut would read it from its start. Its copy has one. */

@@ -266,7 +266,7 @@ export class ClipExporter {
 }
 
 /** The service draws the camera in a layout's box even where the edit has taken it out, so that box is removed. */
-function withoutCameraTakenOut(order: RenderOrder): RenderOrder {
+export function withoutCameraTakenOut(order: RenderOrder): RenderOrder {
   const { clip, layout } = order;
   return layout && effectiveEdit(clip).camera?.hidden
     ? { ...order, layout: layoutForClip(layout, clip) }

@@ -147,7 +147,7 @@ test.each(pictures)("placed in $template, $aspect", (home) => {
       join: "copy",
       sourceBytes: 1,
     },
-    camera: { path: "/camera.mp4", hasAudio: true, filmed: [{ start: 40, end: 80 }] },
+    camera: { path: "/camera.mp4", filmed: [{ start: 40, end: 80 }], voiced: [] },
     now: "2026-01-01T11:00:00.000Z",
     warnings: [],
   });

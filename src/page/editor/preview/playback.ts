@@ -1,11 +1,13 @@
 import { createStore } from "zustand";
 import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt } from "#model/editing/cameraClock.ts";
-import { cameraStretches, type SourceRange } from "#model/effectiveEdit.ts";
+import type { SourceRange } from "#model/effectiveEdit.ts";
 import type { Size } from "#model/geometry.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { clipWebcamUrl } from "../../logic/mediaAddresses.ts";
 import { cameraOfDocument } from "../model/camera.ts";
-import { cameraElement, type EditorState } from "../model/document.ts";
+import type { EditorState } from "../model/document.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
 import { type PlayerCue, playheadCue, setPlayheadOutput, shownSeconds } from "../model/playhead.ts";
 import { segmentViews } from "../model/view.ts";
@@ -43,6 +45,7 @@ export interface PlaybackState {
 export interface PlaybackHost {
   readonly state: EditorState;
   readonly clip: ClipRecord;
+  readonly layout: ClipLayout | undefined;
   seek(outputSeconds: number): void;
 }
 
@@ -227,16 +230,11 @@ export class Playback {
   }
 
   private followWithCamera(): void {
-    const { clip, state } = this.host;
+    const { clip, state, layout } = this.host;
     const src = clipWebcamUrl(clip);
     const { cue } = this;
-    const lane = cameraOfDocument(state);
-    const shown = lane || state.selectedLayoutId ? cameraStretches(clip, lane) : [];
-    // A camera that was taken out of the picture can still be heard, as it comments on the chart. An export has that
-    // sound in it already.
-    const voice = clip.merge ? lane : cameraElement(state);
-    const heard = this.source?.isExport ? [] : cameraStretches(clip, voice);
-    if (!src || !cue || shown.length + heard.length === 0) {
+    const { seen, heard } = cameraInExport(clip, cameraOfDocument(state), layout);
+    if (!src || !cue || seen.length + heard.length === 0) {
       this.camera.follow(undefined);
       return;
     }
@@ -247,8 +245,9 @@ export class Playback {
     this.camera.follow({
       src,
       seconds: cameraSecondAt(clip, at),
-      seen: isIn(shown),
-      heard: isIn(heard),
+      seen: isIn(seen),
+      // An exported video has the sound in it already.
+      heard: !this.source?.isExport && isIn(heard),
       speed: this.followed?.awaited ? this.followed.rate : cue.segment.speed,
       playing: this.store.getState().playing,
     });

@@ -91,6 +91,8 @@ export function stageScene(input: SceneInput): StageScene {
       : sampleWithin({ source: rectWithin(region, source), destination }, framed),
     layout: composed,
     camera:
-      camera && !camera.hidden ? resolveWebcamPlacement(inLayout ?? camera.placement, ratio) : undefined,
+      camera && !camera.hidden && !block?.hidden
+        ? resolveWebcamPlacement(inLayout ?? camera.placement, ratio)
+        : undefined,
   };
 }

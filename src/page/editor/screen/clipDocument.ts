@@ -82,6 +82,11 @@ export class ClipDocument {
     return this.store.getState().clip;
   }
 
+  /** None when the document has none, or names one that was deleted. */
+  get layout(): ClipLayout | undefined {
+    return savedLayouts()?.find(({ id }) => id === this.state.selectedLayoutId);
+  }
+
   /** After a failed save nobody knows what the core holds: it may have the edit in memory, and not on disk. */
   private get dirty(): boolean {
     const state = this.store.getState();

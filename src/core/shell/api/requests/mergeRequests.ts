@@ -9,7 +9,7 @@ import type { Services } from "../services.ts";
 
 /** Joins several clips into one. */
 export function mergeRequests(
-  { shell, store, vault, renderer, account }: Services,
+  { shell, store, vault, layouts, renderer, account }: Services,
   events: PageEvents,
   media: ClipMedia,
   latest: LatestEdits,
@@ -20,6 +20,7 @@ export function mergeRequests(
     media: new ClipMergeMedia(renderer, shell.info.platform),
     ensurePreview: (clip) => media.ensurePreview(clip),
     thumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
+    getLayout: (id) => layouts.getLayout(id),
     signalOf: (clipId) => media.work.signalOf(clipId),
     sendEvent: (event) => events.send(event),
     assertOwner: (clip) => assertMayUse(account, clip, "merge"),

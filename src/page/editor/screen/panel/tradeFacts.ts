@@ -1,4 +1,5 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import { hasCameraPicture } from "#model/effectiveEdit.ts";
 import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
 import { type ClipTrade, knownTicker, tradesOf } from "#model/trades.ts";
 import { formatPnl, localTime } from "../../../logic/formats.ts";
@@ -26,7 +27,8 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
     (sum, trade) => sum + Date.parse(trade.closedAt) - Date.parse(trade.openedAt),
     0,
   );
-  const camera = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";
+  const picture = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";
+  const camera = hasCameraPicture(clip) ? picture : "Audio only";
   return {
     symbol: ofEach((trade) => knownTicker(trade) || EM_DASH),
     side: ofEach(({ side }) => (side === "long" ? "Long" : "Short")),

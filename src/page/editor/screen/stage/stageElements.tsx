@@ -11,13 +11,20 @@ import type { StageScene } from "../../preview/stageScene.ts";
 import { drawnCaption } from "../../widgets/drawnCaption.ts";
 import { RegionCanvas, WebcamPicture } from "../../widgets/pictures.tsx";
 import { StageBox, stageOf } from "../../widgets/stageBox.tsx";
-import { useCaptionText, useEdit, useEditor } from "../context.ts";
+import { useCaptionText, useClip, useEdit, useEditor } from "../context.ts";
 
 /** The elements that show at the playhead, bottom to top as the export draws them: camera, regions, captions. */
 export function StageElements({ scene, playable }: { scene: StageScene; playable: boolean }) {
   const shown = useEdit(useShallow((state) => state.elements.filter((each) => showsAtPlayhead(state, each))));
   const lane = shown.find(({ kind }) => kind === "webcam");
-  const camera = playable && lane ? scene.camera : undefined;
+  // In a merged clip the lane also reaches over voices without a picture.
+  const { merge } = useClip();
+  const isFilmed = useEdit(
+    (state) =>
+      !merge?.filmed ||
+      merge.filmed.some(({ start, end }) => showsAtPlayhead(state, { startSeconds: start, endSeconds: end })),
+  );
+  const camera = playable && lane && isFilmed ? scene.camera : undefined;
   return (
     <>
       {lane && camera && <WebcamBox id={lane.id} placement={camera} drawsPicture={!scene.layout} />}

@@ -1,0 +1,26 @@
+import type { ClipRecord } from "#model/clip.ts";
+import { mapSourceRangeToOutputSpans, planOutputSeconds } from "#model/editing/outputTime.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { cameraInExport } from "#model/layouts/layoutCamera.ts";
+import { formatDuration } from "../logic/formats.ts";
+
+/** A camera starts and ends a moment before or after the screen recording. */
+const UNNOTICED_SECONDS = 1;
+
+/** When the finished video has the camera's sound, such as "Until 0:12"; nothing when it has none. */
+export function describeCameraSound(clip: ClipRecord, layout: ClipLayout | undefined): string | undefined {
+  const whole = { start: 0, end: clip.durationSeconds, speed: 1 };
+  const { camera, plan } = effectiveEdit(clip);
+  const segments = plan?.segments ?? [whole];
+  const played = cameraInExport(clip, camera, layout).heard.flatMap(({ start, end }) =>
+    mapSourceRangeToOutputSpans(segments, start, Math.min(end, Number.MAX_VALUE)),
+  );
+  const [first, last] = [played[0], played.at(-1)];
+  if (!first || !last) return undefined;
+  const from = first.startSeconds > UNNOTICED_SECONDS && formatDuration(first.startSeconds);
+  const until =
+    planOutputSeconds(segments) - last.endSeconds > UNNOTICED_SECONDS && formatDuration(last.endSeconds);
+  if (from) return until ? `${from} to ${until}` : `From ${from}`;
+  return until ? `Until ${until}` : "Included";
+}
