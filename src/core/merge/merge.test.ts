@@ -26,7 +26,7 @@ import {
 } from "#core/render/testing/timedFootage.ts";
 import { type ClipRecord, type ClipUserEdit, clipSchema } from "#model/clip.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
-import { ClipMergeService } from "./mergeService.ts";
+import { ClipMergeService, type ClipMergeServiceOptions } from "./mergeService.ts";
 
 const folder = mkdtempSync(join(tmpdir(), "velmora-merge-test-"));
 const ffmpeg = (...args: string[]) => execFileSync("ffmpeg", ["-v", "error", "-y", ...args]);
@@ -101,7 +101,7 @@ const filmedFrom = (startSeconds: number, endSeconds: number): ClipUserEdit => (
   updatedAt: "2026-01-02T11:00:00.000Z",
 });
 
-const serviceWith = (merging: ClipMergeMedia) =>
+const serviceWith = (merging: ClipMergeServiceOptions["media"]) =>
   new ClipMergeService({
     store,
     clipVault: vault,
@@ -269,6 +269,17 @@ test("a merge takes from each camera only what the clip's own video has of it", 
   expect(store.getClip(again.clipId)!.merge).toMatchObject(uses);
 });
 
+test("a camera recording that is missing is told, and everything else is merged", async () => {
+  await store.upsertClip(
+    clip("rty", { rawPath: paths.wide, webcamPath: "/gone.webm", webcamHasAudio: true }),
+  );
+  const { clipId } = await service.merge(["rty", "es"]);
+  await service.settled();
+  const message = expect.stringMatching(/^RTY: the camera recording at \/gone\.webm could not be used/);
+  expect(store.getClip(clipId)!.merge).toMatchObject({ warnings: [message], voiced: [{ start: 3 }] });
+  expect(events.at(-1)).toMatchObject({ type: "notice", payload: { level: "warning", message } });
+});
+
 test("a merge tells of a clip's lost footage, also when nothing was recorded after it", async () => {
   const lostFootage = [{ start: 7, end: 9 }];
   await store.upsertClip(clip("rty", { rawPath: paths.seven, durationSeconds: 9, lostFootage }));
@@ -301,6 +312,28 @@ test("an original that is deleted before it was read is named", async () => {
   await store.removeClip("gc");
   await service.settled();
   expect(store.getClip(clipId)!.failureReason).toBe("GC was deleted before it had been merged.");
+});
+
+test("an original that is deleted with its camera while the recordings are joined is named", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const webcamPath = join(folder, "deleted.webm");
+  copyFileSync(paths.camera, webcamPath);
+  await store.upsertClip({ ...store.getClip("es")!, webcamPath });
+  const merging = serviceWith({
+    probe: (path) => media.probe(path),
+    mergeCameras: (...parts) => media.mergeCameras(...parts),
+    async join(...parts) {
+      const joined = await media.join(...parts);
+      await store.removeClip("es");
+      rmSync(webcamPath);
+      return joined;
+    },
+  });
+  const { clipId } = await merging.merge(["es", "nq"]);
+  await merging.settled();
+  const failureReason = "ES was deleted before it had been merged.";
+  expect(store.getClip(clipId)).toMatchObject({ status: "failed", failureReason });
+  expect(readdirSync(vault.directoryFor(clipId), { recursive: true })).toEqual(["camera"]);
 });
 
 test("a card that is deleted while its clips are encoded ends its merge, and leaves nothing behind", async () => {

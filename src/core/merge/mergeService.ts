@@ -147,20 +147,19 @@ export class ClipMergeService {
     const { id, directory, clips, report, signal } = merge;
     const { media, store, clipVault, sendEvent } = this.options;
     const within = (from: number, to: number) => (ratio: number) => report(from + (to - from) * ratio);
-    const warnings: string[] = [];
+    const losses: string[] = [];
     const sources: MergeSource[] = [];
     const cameraParts: MergeCameraPart[] = [];
     for (const clip of clips) {
       signal.throwIfAborted();
       const source = await this.prepare(clip);
       sources.push(source);
-      cameraParts.push(...(await this.cameraPartsOf(source, warnings)));
+      cameraParts.push(...(await this.cameraPartsOf(source, losses)));
       report((sources.length / clips.length) * PREPARED);
     }
-    const losses = sources.flatMap(({ clip }) =>
-      clip.lostFootage?.length ? `${tickerOf(clip)}: ${describeLost(clip.lostFootage)}` : [],
-    );
-    warnings.push(...losses);
+    for (const { clip } of sources)
+      if (clip.lostFootage?.length) losses.push(`${tickerOf(clip)}: ${describeLost(clip.lostFootage)}`);
+    const warnings = [...losses];
 
     const joinedPath = join(directory, PREVIEW_FILE);
     const joinParts = sources.map(({ clip, probe }) => ({ video: probe, region: clip.region }));
@@ -219,13 +218,13 @@ export class ClipMergeService {
   }
 
   /** The camera ran on through the recording's holes. So behind each a new part begins, without what it filmed meanwhile. */
-  private async cameraPartsOf({ clip, probe }: MergeSource, warnings: string[]): Promise<MergeCameraPart[]> {
+  private async cameraPartsOf({ clip, probe }: MergeSource, losses: string[]): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;
     const { seen, heard } = cameraInExport(clip, effectiveEdit(clip).camera, this.layoutOf(clip));
-    if (!path || seen.length + heard.length === 0 || !(await isFilledFile(path)))
-      return [{ durationSeconds }];
+    if (!path || seen.length + heard.length === 0) return [{ durationSeconds }];
     try {
+      if (!(await isFilledFile(path))) throw new Error("it is missing or empty");
       const video = await this.options.media.probe(path);
       const starts = [0, ...holesIn(clip).map((hole) => hole.mediaOffsetSeconds)];
       const from = (start: number) => (stretch: SourceRange) => ({
@@ -242,7 +241,10 @@ export class ClipMergeService {
         },
       }));
     } catch (error) {
-      warnings.push(`${tickerOf(clip)}: its camera recording could not be read (${describeError(error)})`);
+      if (this.deletedOf([clip])) throw error;
+      losses.push(
+        `${tickerOf(clip)}: the camera recording at ${path} could not be used (${describeError(error)}), so the merged clip has neither its picture nor its sound.`,
+      );
       return [{ durationSeconds }];
     }
   }
@@ -254,7 +256,7 @@ export class ClipMergeService {
 
   /** A camera that cannot be joined costs the merge its camera, nothing else. */
   private async mergeCameras(
-    { id: clipId, directory, signal }: Merge,
+    { id: clipId, directory, clips, signal }: Merge,
     parts: readonly MergeCameraPart[],
     onProgress: (ratio: number) => void,
     warnings: string[],
@@ -264,6 +266,7 @@ export class ClipMergeService {
       return { path, ...(await this.options.media.mergeCameras(parts, path, onProgress, signal)) };
     } catch (error) {
       signal.throwIfAborted();
+      if (this.deletedOf(clips)) throw error;
       const message = describeError(error);
       warnings.push(message);
       const title = "Merged without the camera track";
@@ -271,6 +274,10 @@ export class ClipMergeService {
       return undefined;
     }
   }
+
+  /** The first of these clips that the user has deleted meanwhile, and its recordings with it. */
+  private readonly deletedOf = (clips: readonly ClipRecord[]): ClipRecord | undefined =>
+    clips.find(({ id }) => !this.options.store.getClip(id));
 
   private async plan(input: MergePlanInput): Promise<ClipRecord> {
     try {
@@ -290,7 +297,7 @@ export class ClipMergeService {
     }
     // The next start tells of a merge that quitting cut off.
     if (signal.aborted) return;
-    const deleted = clips.find((clip) => !store.getClip(clip.id));
+    const deleted = this.deletedOf(clips);
     const reason =
       error instanceof MergeFailure ? error.message : `The merge failed: ${describeError(error)}`;
     console.error(`[merge] ${id} failed: ${reason}`, error);

@@ -1,0 +1,20 @@
+import { expect, test } from "vitest";
+import type { ClipUserEdit } from "#model/clip.ts";
+import { segment } from "../editor/testing/plannedClip.ts";
+import { devClip } from "../testing/clips.ts";
+import { describeCameraSound } from "./cameraSound.ts";
+
+test.each([
+  ["as long as the video, but for a moment", [0.4, 39.5], "Included"],
+  ["that ends in it", [0, 30], "Until 0:15"],
+  ["that begins in it", [24, 40], "From 0:12"],
+  ["that begins and ends in it", [12, 30], "0:06 to 0:15"],
+  ["that lies in footage that was cut out", [40, 60], undefined],
+])("the export dialog tells of a camera's lane %s", (_, [startSeconds, endSeconds], told) => {
+  const userEdit = {
+    segments: [segment(0, 40, 2)],
+    webcam: { startSeconds, endSeconds },
+  } as ClipUserEdit;
+  const clip = devClip(0, { webcamHasAudio: true, durationSeconds: 60, userEdit });
+  expect(describeCameraSound(clip, undefined)).toBe(told);
+});
