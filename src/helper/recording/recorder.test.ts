@@ -314,8 +314,7 @@ test("a buffer that is switched off during a session leaves nothing behind, and 
   await until(() => expect(footage()).not.toEqual([]));
   recorder.follow({ recordMode: "on-trade", bufferSeconds: 30 });
   film(4, 8);
-  await until(() => expect(recorder.segmentCount).toBe(0));
-  expect(footage()).toEqual([]);
+  await until(() => expect([recorder.segmentCount, footage()]).toEqual([0, []]));
   mark("one", 8);
   film(8, 12);
   end("one", 10);

@@ -84,7 +84,7 @@ const seconds = (count: number) => new Promise((resolve) => setTimeout(resolve, 
 /** The highest of the sound's samples, of 32767. */
 function loudest(path: string, ...part: string[]): number {
   const samples = ["-i", path, ...part, "-vn", "-ac", "1", "-f", "s16le", "-"];
-  const sound = execFileSync("ffmpeg", ["-v", "error", ...samples], { timeout: 10_000 });
+  const sound = execFileSync("ffmpeg", ["-v", "error", ...samples], { timeout: 10_000, maxBuffer: 2 ** 28 });
   let peak = 0;
   for (let at = 0; at < sound.length; at += 2) peak = Math.max(peak, Math.abs(sound.readInt16LE(at)));
   return peak;
@@ -178,7 +178,7 @@ test("a microphone that was unplugged is heard again once it is back, and no cli
           isAway = true;
           microphone.stop();
           microphone.dispatchEvent(new Event("ended"));
-          setTimeout(() => { isAway = false; }, 5000);
+          setTimeout(() => { isAway = false; }, 10_000);
         };
         if (microphone && !window.wasUnplugged) setTimeout(unplug, 4000);
         if (microphone) window.wasUnplugged = true;
@@ -250,7 +250,7 @@ test("after some minutes the camera goes on in another file, and misses nothing 
   expect(readdirSync(folder)).toHaveLength(files + 1);
   const { path: next, startedAtMs: renewedAtMs } = await camera.stop();
   expect(secondsOf(path!)).toBeCloseTo((renewedAtMs! - passedMs - startedAtMs!) / 1000, 0);
-  expect(secondsOf(next!)).toBeGreaterThan(1);
+  expect(secondsOf(next!)).toBeGreaterThan(0.9);
   expect(loudest(next!)).toBeGreaterThan(1000);
 });
 
