@@ -1,6 +1,6 @@
 import type { Frame } from "../feed.ts";
 import type { Scan } from "../reader/readChart.ts";
-import { standsElsewhere } from "./confirmation.ts";
+import { hasNewPnl, standsElsewhere } from "./confirmation.ts";
 
 const KEEP_EVERY_MS = 100;
 const MAX_BYTES = 80e6;
@@ -75,6 +75,8 @@ export async function looksBetween(
 function isAlike(one: Scan, other: Scan): boolean {
   if (!one.anchor || !other.anchor) return one.anchor === other.anchor && one.elsewhere === other.elsewhere;
   return (
-    one.observation.position === other.observation.position && !standsElsewhere(other.observation, one.anchor)
+    one.observation.position === other.observation.position &&
+    !standsElsewhere(other.observation, one.anchor) &&
+    !hasNewPnl(one.observation, other.observation)
   );
 }

@@ -12,8 +12,8 @@ const anchor = {
 const INTERVAL_MS = 750;
 
 /**
- * The scan that a sign stands for. A digit is a position of that size, from 6 on at another price; "." the position's
- * place, empty; "?" a scan that cannot tell; "o" another instrument's chart, and "p" the same with a position on it.
+ * The scan that a sign stands for. A digit is a position of that size, from 6 on at another price; "n" a new one of size
+ * 2 there, "m" one whose price alone is another, "z" one whose P&L alone begins anew; "." the position's place, empty; "?" a scan that cannot tell; "o" another instrument's chart, and "p" the same with a position on it.
  */
 function scanOf(sign: string): Scan {
   const other = { symbol: "NQ1!", elsewhere: "NQ1!", isGone: false, sightings: [] };
@@ -22,9 +22,11 @@ function scanOf(sign: string): Scan {
     return { ...other, observation: { detected: true, position: 5 }, anchor: { ...anchor, symbol: "NQ1!" } };
   if (sign === "." || sign === "?")
     return { observation: { detected: false }, isGone: sign === ".", sightings: [] };
-  const entryPrice = Number(sign) < 6 ? 100 : 110;
+  const size = Number(sign) || 2;
+  const entryPrice = size < 6 && !"nm".includes(sign) ? 100 : 110;
+  const pnl = "nz".includes(sign) ? 0 : 10 * size;
   return {
-    observation: { detected: true, position: Number(sign), pnl: 10 * Number(sign), entryPrice },
+    observation: { detected: true, position: size, pnl, entryPrice },
     anchor: { ...anchor, entryPrice },
     isGone: false,
     sightings: [],
@@ -51,6 +53,13 @@ test.each([
   ["22..77", ["2 at 0", "0 at 2", "7 at 4"]],
   ["22.oppp", ["2 at 0", "0 at 2", "5 at 4"]],
   ["22o.oo.o2", ["2 at 0"]],
+  ["22.nn", ["2 at 0", "0 at 2", "2 at 3"]],
+  ["22.zz", ["2 at 0", "0 at 2", "2 at 3"]],
+  ["22.?nn", ["2 at 0", "0 at 2", "2 at 4"]],
+  ["22.mm2", ["2 at 0"]],
+  ["22nnn", ["2 at 0", "0 at 2", "2 at 2"]],
+  ["22n2z2m2zz2", ["2 at 0"]],
+  ["44.22", ["4 at 0", "2 at 3"]],
 ])("the scans %s are told as %j", (scans, expected) => {
   const confirmation = new Confirmation();
   const readings = judgeAll(confirmation, [...scans].map(scanOf)).flatMap(({ reading }) => reading ?? []);

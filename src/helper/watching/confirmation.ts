@@ -1,4 +1,5 @@
 import type { ChartObservation } from "#contract/capture.ts";
+import { beginsAnew, shareOf } from "#model/positionResult.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import type { Scan } from "../reader/readChart.ts";
 import type { Anchor } from "../reader/roles/heldPosition.ts";
@@ -7,10 +8,12 @@ export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
 /** The scans must also agree for this long, as some follow each other closely. */
 const STANDS_MS = { open: 250, change: 250, close: 2000 };
 /**
- * When another chart or another position follows, the trade is over if the position's place was empty for this long.
- * A shorter gap may come from a line that moves, for example when the position is added to.
+ * When another chart or another position follows, the trade is over if the position's place was empty for this long. The
+ * more speaks for another position, the shorter the gap may be: it may also come from a line that moves, for example when
+ * the position is added to.
  */
 const EMPTY_MS = 700;
+const EMPTY_WITH_NEW_PNL_MS = 250;
 
 /** The "position" event. */
 interface PositionReading
@@ -39,7 +42,18 @@ interface Pending {
   until: number;
   scans: number;
   first: ChartObservation;
+  /** See `Confirmation.gap`. */
+  gap?: Pending;
+  /** All of the scans showed it elsewhere, and the first one with a new P&L. */
+  isNext?: boolean;
 }
+
+/** What speaks for another position in place of the held one. */
+interface News {
+  hasMoved: boolean;
+  hasNewPnl: boolean;
+}
+const NO_NEWS: News = { hasMoved: false, hasNewPnl: false };
 
 export interface Verdict {
   /** What the scan saw, without the figures of a position that is not believed yet. */
@@ -76,13 +90,15 @@ export class Confirmation {
     const mayStillCome = this.elsewhere !== undefined;
     this.elsewhere = undefined;
     const { observation, anchor } = scan;
-    const { pending } = this;
-    if (held && pending && isGap(pending) && standsElsewhere(observation, held.anchor))
-      return { observation: withoutPosition(observation), reading: this.endBefore(scan, held, pending, at) };
+    const news = held && anchor ? newsOf(held, observation) : NO_NEWS;
+    const { gap } = this;
+    if (held && gap && isNextAfter(gap, news, at))
+      return { observation: withoutPosition(observation), reading: this.endBefore(scan, held, gap, at) };
+
     const size = anchor ? observation.position : scan.isGone && !mayStillCome ? 0 : undefined;
-    if (size === undefined || size === (held?.size ?? 0)) {
+    if (size === undefined || (size === (held?.size ?? 0) && !news.hasMoved)) {
       // An unclear scan interrupts the count of scans towards an open or a change, but not the one towards an end.
-      if (size !== undefined || this.isInDoubt) this.pending = undefined;
+      this.pending = size === undefined ? gap : undefined;
       if (!held || !anchor) return { observation };
       this.hold(held.size, anchor, observation);
       // A trade that began before its symbol could be read is told again, with the symbol.
@@ -90,22 +106,50 @@ export class Confirmation {
       return { observation, reading: isNamed ? this.describe(observation, at) : undefined };
     }
 
-    const before = this.pending?.size === size && mayBeOne(this.pending, anchor) ? this.pending : undefined;
-    const since = before?.since ?? at;
-    const first = before?.first ?? observation;
-    const scans = (before?.scans ?? 0) + 1;
-    const symbol = held?.anchor.symbol ?? anchor?.symbol ?? before?.symbol;
-    this.pending = { size, symbol, since, until: at, scans, first };
+    this.pending = this.count(size, scan, at, news);
+    const { scans, since, first, symbol, isNext } = this.pending;
+    // Its price may have been misread, so one scan alone does not move the held position.
+    const isHeld = size === held?.size && !news.hasNewPnl && !isNext;
+    if (isHeld) this.held = { ...held, seen: observation };
+    const doubtful = held && size !== 0 && !isHeld ? withoutPosition(observation) : observation;
     const change = size === 0 ? "close" : held ? "change" : "open";
-    if (scans < CONFIRMATIONS[change] || at - since < STANDS_MS[change])
-      return { observation: held && size !== 0 ? withoutPosition(observation) : observation };
+    if (scans < CONFIRMATIONS[change] || at - since < STANDS_MS[change]) return { observation: doubtful };
+    if (held && isNext) return { observation: doubtful, reading: this.end(held, since) };
 
     this.pending = undefined;
     if (!anchor) return { observation, reading: held && this.end(held, since) };
+    if (size === held?.size) {
+      this.held = { size, seen: observation, anchor: { ...anchor, symbol: held.anchor.symbol } };
+      return { observation };
+    }
     this.hold(size, { ...anchor, symbol }, observation);
     // The reading is dated to the first scan that showed the size, so its P&L is that scan's, too.
     const { pnl, currency } = first;
     return { observation, reading: this.describe({ ...observation, pnl, currency }, since) };
+  }
+
+  /** The scans that found the held position's place empty, also when another size has shown since. */
+  private get gap(): Pending | undefined {
+    const { pending } = this;
+    return pending?.size === 0 ? pending : pending?.gap;
+  }
+
+  /** Counts the scans in a row that agree on a size that is not believed yet. */
+  private count(size: number, { observation, anchor }: Scan, at: number, news: News): Pending {
+    const { held, pending, gap } = this;
+    const before = pending?.size === size && mayBeOne(pending, anchor) ? pending : undefined;
+    // Contracts that were added move the line, too.
+    const isNext = held && news.hasMoved && Math.abs(size) <= Math.abs(held.size);
+    return {
+      size,
+      symbol: held?.anchor.symbol ?? anchor?.symbol ?? before?.symbol,
+      since: before?.since ?? at,
+      until: at,
+      scans: (before?.scans ?? 0) + 1,
+      first: before?.first ?? observation,
+      isNext: isNext && (before?.isNext ?? news.hasNewPnl),
+      gap: held && size !== 0 ? gap : undefined,
+    };
   }
 
   /** The held position as it is seen now. */
@@ -127,29 +171,17 @@ export class Confirmation {
     const isNextTrade = scan.anchor !== undefined && this.elsewhere.wasEmpty;
     this.elsewhere.wasEmpty ||= !scan.anchor;
 
-    if (this.isInDoubt) this.pending = undefined;
-    const { pending } = this;
-    if (!pending || (!isGap(pending) && !isNextTrade)) return unseen;
-    return { ...unseen, reading: this.endBefore(scan, held, pending, at) };
+    const { gap } = this;
+    this.pending = gap;
+    if (!gap || (lengthOf(gap) < EMPTY_MS && !isNextTrade)) return unseen;
+    return { ...unseen, reading: this.endBefore(scan, held, gap, at) };
   }
 
   /** Ends the trade at once. The position that the scan shows, if any, counts as the first sight of the next one. */
-  private endBefore(
-    { observation, anchor }: Scan,
-    held: Held,
-    { since }: Pending,
-    at: number,
-  ): PositionReading {
-    const { position: size = 0 } = observation;
-    this.pending = anchor && {
-      size,
-      symbol: anchor.symbol,
-      since: at,
-      until: at,
-      scans: 1,
-      first: observation,
-    };
-    return this.end(held, since);
+  private endBefore(scan: Scan, held: Held, { since }: Pending, at: number): PositionReading {
+    const reading = this.end(held, since);
+    this.pending = scan.anchor && this.count(scan.observation.position!, scan, at, NO_NEWS);
+    return reading;
   }
 
   private end({ anchor, seen }: Held, occurredAt: number): PositionReading {
@@ -165,7 +197,26 @@ export class Confirmation {
   }
 }
 
-const isGap = ({ size, since, until }: Pending): boolean => size === 0 && until - since >= EMPTY_MS;
+const lengthOf = ({ since, until }: Pending): number => until - since;
+
+/** Whether a position that shows after a gap is another one. */
+const isNextAfter = (gap: Pending, { hasMoved, hasNewPnl }: News, at: number): boolean =>
+  hasNewPnl ? hasMoved || at - gap.since >= EMPTY_WITH_NEW_PNL_MS : hasMoved && lengthOf(gap) >= EMPTY_MS;
+
+const newsOf = ({ anchor, seen }: Held, now: ChartObservation): News => ({
+  hasMoved: standsElsewhere(now, anchor),
+  hasNewPnl: hasNewPnl(seen, now),
+});
+
+/** Whether the P&L begins anew, and does not go on from what the contracts that are left were worth. */
+export function hasNewPnl(before: ChartObservation, now: ChartObservation): boolean {
+  const [held, size] = [before.position ?? 0, now.position ?? 0];
+  const kept = held * size > 0 ? Math.min(Math.abs(held), Math.abs(size)) : 0;
+  if (before.pnl === undefined || now.pnl === undefined || before.currency !== now.currency || kept === 0)
+    return false;
+  const whole = { pnl: before.pnl, unit: before.currency, quantity: Math.abs(held) };
+  return beginsAnew(shareOf(whole, kept), now.pnl);
+}
 
 /**
  * Scans of different symbols do not confirm each other. From the open on, charts of other symbols are ignored, so a

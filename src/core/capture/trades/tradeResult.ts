@@ -1,5 +1,6 @@
 import type { ClipRecord, PositionShare } from "#model/clip.ts";
-import { isMoney, type PnlUnit } from "#model/pnlUnits.ts";
+import type { PnlUnit } from "#model/pnlUnits.ts";
+import { beginsAnew, isPerContract, shareOf } from "#model/positionResult.ts";
 
 export const ESTIMATE_EVIDENCE =
   "The result is estimated: what a part of the position had made could not be read before it was closed.";
@@ -61,17 +62,6 @@ export class TradeResult {
     return together(this.banked, this.held ?? UNREAD);
   }
 }
-
-/** A position that was only hidden goes on near its last result, a new one near zero. */
-const beginsAnew = (before: PositionShare, pnl: number) => Math.abs(pnl) < Math.abs(pnl - before.pnl);
-
-const isPerContract = (unit: PnlUnit | undefined) => unit !== undefined && !isMoney(unit);
-
-const shareOf = (whole: PositionShare, quantity: number): PositionShare => ({
-  ...whole,
-  quantity,
-  pnl: isPerContract(whole.unit) ? whole.pnl : (whole.pnl * quantity) / whole.quantity,
-});
 
 function together(earlier: PositionShare | undefined, later: PositionShare): PositionShare {
   if (!earlier) return later;

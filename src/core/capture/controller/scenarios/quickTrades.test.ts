@@ -1,5 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import { reopenedTrades } from "#helper/watching/testing/reopenedTrades.ts";
 import { type Pace, watchChart } from "#helper/watching/testing/watchedChart.ts";
 import { Market } from "#simulators/capture-helper/market.ts";
 import { ScenarioRun, type ScenarioStep } from "#simulators/capture-helper/scenario.ts";
@@ -55,11 +56,15 @@ async function liveThrough({ steps, seconds }: ReturnType<typeof playDay>, pace:
     const { position } = market;
     return position ? { ...position, pnl: market.profit(second) } : undefined;
   };
+  return { events: await watch(shownAt, pace, seconds), market };
+}
+
+async function watch(shownAt: Parameters<typeof watchChart>[0], pace: Pace, seconds: number) {
   vi.useFakeTimers({ now: MORNING });
   onTestFinished(() => void vi.useRealTimers());
   const events = await watchChart(shownAt, pace, () => vi.advanceTimersByTimeAsync(seconds * 1000));
   vi.useRealTimers();
-  return { events, market };
+  return events;
 }
 
 const secondOf = (time: string) => (Date.parse(time) - MORNING) / 1000;
@@ -87,3 +92,20 @@ test.each<[string, Pace, { seconds: number; points: number }]>([
     }
   },
 );
+
+test("trades that follow each other on one side within two seconds made what the broker has booked", async () => {
+  const pace: Pace = { fps: 30, takeMs: [2, 8], scanMs: [60, 140] };
+  for (let seed = 0; seed < DAYS; seed++) {
+    const random = seededRandom(seed);
+    const gaps = Array.from({ length: TRADES }, () => Math.floor(random() * 8) / 4);
+    const { moments, results, seconds } = reopenedTrades(gaps, 21_000, random);
+    const shownAt = (second: number) => {
+      const { price, position } = moments.findLast(({ at }) => at <= second) ?? {};
+      return position && { ...position, pnl: (price! - position.entryPrice) * position.quantity };
+    };
+    const { clips } = await replay([{ events: await watch(shownAt, pace, seconds) }], MORNING);
+    expect(sumOf(clips.map(({ pnl }) => pnl!))).toBe(sumOf(results));
+  }
+});
+
+const sumOf = (amounts: number[]) => amounts.reduce((sum, amount) => sum + amount, 0);
