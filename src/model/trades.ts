@@ -130,10 +130,9 @@ function joined<Part extends ClipTrade>(a: Part, b: Part): Part {
   const earlier = closedA < closedB ? a : b;
   const later = closedB < closedA ? a : b;
   const { symbol, side, openedAt, detectedEntryPrice } = earlier;
-  const { pnl, pnlUnit } = [later, earlier].find((part) => part.pnl !== undefined) ?? a;
   return {
     ...later,
-    ...{ symbol, side, openedAt, detectedEntryPrice, pnl, pnlUnit },
+    ...{ symbol, side, openedAt, detectedEntryPrice },
     quantity: Math.max(a.quantity, b.quantity),
     shown: [...a.shown, ...b.shown],
   };

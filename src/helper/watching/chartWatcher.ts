@@ -103,7 +103,9 @@ export class ChartWatcher implements Watcher {
     // Asked before the picture, which shows the moment of its request.
     const title = this.sourceId.startsWith("window:") ? this.session.source.name() : undefined;
     const frame = await this.session.feed.frame(FRESH_MS);
-    if (frame && !this.isStopped) await this.scan(frame, title).catch((error: Error) => this.fail(error));
+    if (this.isStopped) return;
+    if (frame) await this.scan(frame, title).catch((error: Error) => this.fail(error));
+    else this.tellNothingSeen();
     if (this.isStopped) return;
     const spent = performance.now() - began;
     const pause = this.confirmation.isInDoubt ? SECOND_LOOK_MS : this.interval;
@@ -148,6 +150,12 @@ export class ChartWatcher implements Watcher {
     if (this.confirmation.isNews(takenAt)) recorder.mayOpenWith(frame);
     this.count({ ...observation, observedAt: takenAt }, duration);
     if (reading) this.connection.event("position", reading);
+    this.connection.event("chart-watcher-status", this.status());
+  }
+
+  /** The window is minimised or closed. */
+  private tellNothingSeen(): void {
+    this.last.lastObservation = { detected: false, priceAxisReadable: false };
     this.connection.event("chart-watcher-status", this.status());
   }
 

@@ -315,6 +315,88 @@ describe("a trade", () => {
     expect(storedClips(rig)).toMatchObject([{ pnl: 60, detection: { evidence: [ESTIMATE_EVIDENCE] } }]);
   });
 
+  const elsewhere = { detected: false };
+  const empty = { detected: false, positionLinePresent: false };
+  test.each<[string, number | undefined, (rig: CaptureRig) => Promise<unknown>]>([
+    [
+      "closed while another chart showed",
+      undefined,
+      async (rig) => {
+        await rig.at(11).scan(elsewhere, 2);
+        await close(rig, 17);
+      },
+    ],
+    [
+      "closed while another chart showed for a moment",
+      100,
+      async (rig) => {
+        await rig.at(11).scan(elsewhere, 2);
+        await close(rig, 15);
+      },
+    ],
+    [
+      "closed before another chart showed",
+      100,
+      async (rig) => {
+        await rig.at(11).scan(empty, 2);
+        await rig.at(12).scan(elsewhere, 2);
+        await rig.at(60).position(0, { ...flat, occurredAt: rig.at(11).now });
+        await rig.at(61).scan(empty, 0);
+      },
+    ],
+    ["closed while no picture came", 100, (rig) => close(rig, 30)],
+    [
+      "replaced while the chart was scrolled away",
+      undefined,
+      async (rig) => {
+        await rig.at(11).scan({ detected: false, positionOffScreen: true }, 2);
+        await rig.at(20).position(2, { price: 120, entryPriceTolerance: 1 });
+      },
+    ],
+    [
+      "closed in part while another chart showed",
+      50 + 20,
+      async (rig) => {
+        await rig.at(11).scan(elsewhere, 2);
+        await rig.at(20).position(1, { pnl: 20, currency: "USD" });
+        await close(rig, 30);
+        expect(storedClips(rig)[0]?.detection?.evidence).toEqual([ESTIMATE_EVIDENCE]);
+      },
+    ],
+    [
+      "ended by hand while another chart showed",
+      100,
+      async (rig) => {
+        await rig.at(11).scan(elsewhere, 2);
+        await rig.at(60).controller.stopTradeRecording();
+      },
+    ],
+    [
+      "closed just before the session's end",
+      100,
+      async (rig) => {
+        await rig.at(11).scan(empty, 2);
+        await rig.controller.stop();
+      },
+    ],
+    ["open at the session's end", undefined, (rig) => rig.controller.stop()],
+    [
+      "closed while its helper was away",
+      undefined,
+      async (rig) => {
+        dieAfterRecording(rig, 0, 12);
+        await comeBack(rig, 20);
+        for (const second of [21, 22, 23, 24, 34]) await rig.at(second).scan({ detected: false }, 0);
+      },
+    ],
+  ])("that was %s has a result of %j", async (_, pnl, end) => {
+    const rig = await startedRig();
+    await rig.at(0).position(2, { price: 100, entryPriceTolerance: 1, pnl: 0, currency: "USD" });
+    await rig.at(10).scan({ pnl: 100, currency: "USD" }, 2);
+    await end(rig);
+    expect(storedClips(rig).map((clip) => clip.pnl)).toEqual([pnl]);
+  });
+
   test("stopped by hand keeps the P&L it was last seen with", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1, { pnl: 0, currency: "USD" });
@@ -337,22 +419,22 @@ describe("a position that is still open when its recording stops", () => {
     await rig.controller.recoverOrphanedCaptures();
     await rig.controller.start(SOURCE);
   };
-  test.each<[string, number, (rig: CaptureRig) => Promise<unknown>, object?]>([
-    ["with a new session", 1, startAgain],
+  test.each<[string, (number | undefined)[], (rig: CaptureRig) => Promise<unknown>, object?]>([
+    ["with a new session", [80], startAgain],
     [
       "after the application has started anew",
-      1,
+      [80],
       async (rig) => {
         await rig.controller.stop();
         await rig.relaunch();
         await rig.controller.start(SOURCE);
       },
     ],
-    ["after the application has crashed", 1, crash],
-    ["in the same session", 2, (rig) => rig.controller.stopTradeRecording()],
+    ["after the application has crashed", [80], crash],
+    ["in the same session", [80, 50], (rig) => rig.controller.stopTradeRecording()],
     [
       "although its exit was being confirmed",
-      2,
+      [80, 50],
       async (rig) => {
         await rig.position(0, flat);
         await startAgain(rig);
@@ -360,17 +442,17 @@ describe("a position that is still open when its recording stops", () => {
     ],
     [
       "once the new session has seen the chart without it",
-      2,
+      [80, undefined],
       async (rig) => {
         await startAgain(rig);
         for (let second = 21; second < 25; second++) await rig.at(second).scan({ detected: false }, 0);
       },
     ],
-    ["as another one", 2, startAgain, { price: 110 }],
-    ["on another chart", 2, startAgain, { symbol: "ES1!" }],
+    ["as another one", [80, undefined], startAgain, { price: 110 }],
+    ["on another chart", [80, undefined], startAgain, { symbol: "ES1!" }],
     [
       "after a session that saw another chart",
-      2,
+      [80, undefined],
       async (rig) => {
         await startAgain(rig);
         await rig.at(22).position(1, { symbol: "ES1!", price: 7 });
@@ -380,7 +462,7 @@ describe("a position that is still open when its recording stops", () => {
     ],
     [
       "after its first clip was renamed",
-      1,
+      [80],
       async (rig) => {
         await rig.controller.stop();
         const symbolEditedAt = new Date(rig.now).toISOString();
@@ -388,19 +470,18 @@ describe("a position that is still open when its recording stops", () => {
         await rig.controller.start(SOURCE);
       },
     ],
-    ["turned round", 2, startAgain, { position: -3 }],
-  ])("and is recorded again %s has %i result(s)", async (_, results, goOn, change) => {
+    ["turned round", [80, undefined], startAgain, { position: -3 }],
+  ])("and is recorded again %s counts as %j", async (_, results, goOn, change) => {
     const rig = await startedRig();
     await rig.at(0).position(2, seen);
     rig.at(20);
     await goOn(rig);
     await rig.at(30).position(3, { ...seen, pnl: 80, ...change });
-    await rig.at(40).controller.stop();
-    expect(storedClips(rig)).toMatchObject([{ pnl: 80 }, { pnl: 50 }]);
-    expect(tradesAcross(storedClips(rig))).toHaveLength(results);
+    await close(rig, 40);
+    expect(tradesAcross(storedClips(rig)).map(({ pnl }) => pnl)).toEqual(results);
   });
 
-  test("keeps what was closed of it in every clip, and counts it once", async () => {
+  test("has the result of all that was closed of it in its last clip, and none in the others", async () => {
     const rig = await startedRig();
     const money = { price: 100, entryPriceTolerance: 1, currency: "USD" };
     await rig.at(0).position(4, { ...money, pnl: 900 });
@@ -414,8 +495,8 @@ describe("a position that is still open when its recording stops", () => {
     expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", pnl: 100 });
     await startAgain(rig);
     await rig.at(60).position(1, { ...money, pnl: 50 });
-    await rig.at(70).controller.stop();
-    expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([470 + 300 + 50, 470 + 300 + 100, 470 + 470]);
+    await close(rig, 70);
+    expect(storedClips(rig).map(({ pnl }) => pnl)).toEqual([470 + 300 + 50, undefined, undefined]);
   });
 
   test("has one result however often it is recorded, and whichever clip is deleted", async () => {

@@ -111,7 +111,7 @@ export class CaptureSession {
 
   /** Ends the trade being recorded; false when there was none. */
   stopTrade(): Promise<boolean> {
-    return this.readings.run(() => this.parts.trades.stop());
+    return this.readings.run(() => this.parts.trades.stopByHand());
   }
 
   async switchWatcher(isOn: boolean): Promise<void> {
@@ -237,7 +237,7 @@ export class CaptureSession {
     this.ticking = undefined;
     this.comeback = undefined;
     await native.stopWatcher("Chart detector stopped with a warning");
-    await attempt(() => this.stopTrade());
+    await attempt(() => this.readings.run(() => trades.stop()));
     await attempt(() => native.stopCapture());
     await this.readings.run(async () => trades.finish());
     await this.parts.camera.stop();

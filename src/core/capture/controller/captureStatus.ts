@@ -73,7 +73,7 @@ export function describeOverlay(facts: CaptureFacts): CaptureOverlayState {
   if (trade && phase === "in-trade") return { mode: "in-trade", entryPrice, ...liveFigures(trade) };
   if (!trade || phase !== "post-roll") return { mode: "idle" };
   const { symbol, direction: side, maxQuantity: quantity } = trade.session;
-  return { mode: "processing", ...summary({ ...trade.result.total, symbol, side, quantity }) };
+  return { mode: "processing", ...summary({ ...trade.outcome, symbol, side, quantity }) };
 }
 
 /** Failures come first, then the trade, then the waiting for one. */

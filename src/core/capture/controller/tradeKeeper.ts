@@ -1,6 +1,6 @@
 import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
 import { clipIdForSession } from "#core/library/index.ts";
-import type { OpenPosition } from "#model/clip.ts";
+import type { ClipRecord, OpenPosition } from "#model/clip.ts";
 import type { TradeSession } from "#model/trade.ts";
 import { tickerOf } from "#model/trades.ts";
 import { CLOSE_HOLD_SECONDS } from "../trades/closeGuard.ts";
@@ -51,10 +51,11 @@ export class TradeKeeper {
   }
 
   async onScan(status: ChartWatcherStatus): Promise<void> {
-    await this.obey(() => this.desk.onScan(status, this.options.now()));
+    const { desk } = this;
+    await this.obey(() => desk.onScan(status, this.options.now()));
+    const { lastObservation: seen } = status;
     // What shows while an exit is being confirmed may be the next trade.
-    if (status.lastObservation?.detected && this.desk.goneSince === undefined)
-      this.follow(status.lastObservation);
+    if (seen && desk.goneSince === undefined) this.follow(seen);
     await this.expireHeldClose();
   }
 
@@ -62,7 +63,15 @@ export class TradeKeeper {
     return this.obey(() => this.desk.tick(this.options.now()));
   }
 
-  /** The user ends the trade; false when there was none. */
+  /** The user ends the trade, with the result that the chart has shown last; false when there was none. */
+  async stopByHand(): Promise<boolean> {
+    const now = this.options.now();
+    this.open?.sight.see(now);
+    this.open?.sight.leave(now);
+    return this.stop();
+  }
+
+  /** Ends the recording of the trade, whose position may still be open. */
   async stop(): Promise<boolean> {
     if (!this.open) return false;
     await this.obey(() => this.desk.stop(this.options.now()));
@@ -75,6 +84,7 @@ export class TradeKeeper {
     const trade = this.open;
     if (!trade) return;
     trade.wasResumed = true;
+    trade.sight.lose();
     await this.pin(
       trade,
       "The restarted helper is not pinning this trade",
@@ -114,6 +124,8 @@ export class TradeKeeper {
     const wasGoneSince = this.desk.goneSince;
     const ruling = decide();
     const { closedSessions: [closed] = [], activeSession, events = [] } = ruling ?? {};
+    const goneSince = closed?.closeReason === "replaced" ? closed.closedAt : this.desk.goneSince;
+    if (goneSince) this.open?.sight.leave(goneSince);
     if (closed) await this.closed(closed);
     if (activeSession && !this.open) return this.opened(activeSession, ruling);
     if (activeSession) this.open?.update(activeSession, ruling?.reading);
@@ -158,10 +170,13 @@ export class TradeKeeper {
   private follow(observation: ChartObservation): void {
     const { open: trade, options } = this;
     if (!trade) return;
+    const { observedAt = options.now(), detected } = observation;
+    trade.sight.look(observation, observedAt);
+    if (!detected) return;
     const before = trade.metadata;
-    for (const change of trade.follow(observation, observation.observedAt ?? options.now()))
+    for (const change of trade.follow(observation, observedAt))
       void this.record("level change", () =>
-        options.recordLevelActivity?.(trade.session, this.clips.describe(trade), change),
+        options.recordLevelActivity?.(trade.session, this.describe(trade), change),
       );
     if (!sameMetadata(before, trade.metadata)) this.writeSnapshot("sampled");
   }
@@ -185,8 +200,13 @@ export class TradeKeeper {
 
   private recordActivity(type: "trade_started" | "trade_exited", trade: Trade): Promise<void> {
     return this.record("trade activity", () =>
-      this.options.recordTradeActivity?.(type, trade.session, this.clips.describe(trade)),
+      this.options.recordTradeActivity?.(type, trade.session, this.describe(trade)),
     );
+  }
+
+  /** The trade as it is now: while it is open, with what its position is worth. */
+  private describe(trade: Trade): ClipRecord {
+    return { ...this.clips.describe(trade), ...(trade.stage === "open" && trade.result.total) };
   }
 
   private async record(what: string, hook: () => Promise<void> | undefined): Promise<void> {

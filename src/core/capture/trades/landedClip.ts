@@ -53,7 +53,8 @@ export function withTrade(
 ): ClipRecord {
   const { template, region, hasGaps, symbol, levels } = stored;
   const kept = { template, region, hasGaps, ...(stored.symbolEditedAt && { symbol, levels }) };
-  const clip = present({ ...stored, ...provisionalClip(stored.id, trade, framing), ...kept });
+  const unknown = { pnl: undefined, pnlUnit: undefined };
+  const clip = present({ ...stored, ...unknown, ...provisionalClip(stored.id, trade, framing), ...kept });
   if (footage.length === 0) return clip;
   const isOpen = trade.stage === "open";
   if (isOpen) clip.closedAt = isoTime(buildMediaTimeline(footage).lastEndedAt * 1000);

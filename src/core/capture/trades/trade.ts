@@ -1,5 +1,5 @@
 import type { ChartObservation } from "#contract/capture.ts";
-import type { OpenPosition, StoredInstrument, TradeLevels } from "#model/clip.ts";
+import type { ClipRecord, OpenPosition, StoredInstrument, TradeLevels } from "#model/clip.ts";
 import {
   classifyInstrument,
   describeInstrument,
@@ -7,6 +7,7 @@ import {
   toClipLevelsInstrument,
 } from "#model/instruments.ts";
 import type { LevelChange, TradeSession } from "#model/trade.ts";
+import { LastSight } from "./lastSight.ts";
 import { LevelChangeReporter } from "./levelChanges.ts";
 import { type ChartLevels, LevelStabiliser } from "./levelStabiliser.ts";
 import { type ManualLevels, manualLevelAmounts } from "./manualLevels.ts";
@@ -36,6 +37,7 @@ export class Trade {
   typedLevels?: ManualLevels;
   readonly timelines: TradeTimelines;
   readonly result: TradeResult;
+  readonly sight = new LastSight();
   private readonly chartLevels = new LevelStabiliser();
   private readonly levelChanges: LevelChangeReporter;
 
@@ -70,10 +72,16 @@ export class Trade {
     return { source: typedLevels ? "manual" : "chart", ...typedLevels, instrument };
   }
 
+  /** What the trade has made. Nothing if its position was open when its recording ended, or was closed out of sight. */
+  get outcome(): Pick<ClipRecord, "pnl" | "pnlUnit"> {
+    return this.sight.hasShownEnd ? this.result.total : {};
+  }
+
   update(session: TradeSession, reading: ChartPosition | undefined): void {
     this.session = session;
-    this.result.resize(positionOf(session));
+    this.result.resize(positionOf(session), reading && this.sight.isStale(reading.occurredAt));
     if (reading) {
+      this.sight.see(reading.occurredAt);
       this.takeFigures(reading, reading.occurredAt);
       this.chartLevels.observe(reading);
     }

@@ -65,12 +65,12 @@ export function openTradeSnapshot(clipId: string, trade: Trade, now: number): Op
 export const openPosition = (clipId: string, { continues, result }: Trade, seen: Sighting): OpenPosition =>
   present({ clipId: continues?.clipId ?? clipId, ...seen, banked: result.banked });
 
-const tradeFacts = ({ session, metadata, result, levels }: Trade) => ({
+const tradeFacts = ({ session, metadata, outcome, levels }: Trade) => ({
   symbol: session.symbol,
   side: session.direction,
   quantity: session.maxQuantity,
   openedAt: isoTime(session.openedAt),
-  ...result.total,
+  ...outcome,
   takeProfit: metadata.takeProfit,
   stopLoss: metadata.stopLoss,
   levels,

@@ -33,9 +33,12 @@ export class TradeResult {
     this.unread = 0;
   }
 
-  /** The position has another size or side from now on. What its closed part has made is banked. */
-  resize(position: number): void {
-    const { held } = this;
+  /**
+   * The position has another size or side from now on. What its closed part has made is banked: an estimate, if the P&L
+   * was read long before.
+   */
+  resize(position: number, isStale = false): void {
+    const held = this.held && isStale ? { ...this.held, estimated: true as const } : this.held;
     const isTurned = Math.sign(position) !== Math.sign(this.position);
     const kept = isTurned ? 0 : Math.abs(position);
     const closed = Math.abs(this.position) - kept;

@@ -97,7 +97,12 @@ export function lookFor(
     !positionLinePresent &&
     !isUnder(panels, { left: held.x - textHeight * 4, right: held.x, y }) &&
     !isCovered(held, surface, y, axis);
-  return { positionOffScreen, positionLinePresent, isGone };
+  // What hides its place may hide the line, too.
+  return {
+    positionOffScreen,
+    positionLinePresent: positionLinePresent || (isGone ? false : undefined),
+    isGone,
+  };
 }
 
 const REDS = [0x4536f2];

@@ -78,7 +78,7 @@ test("a position that was recorded in two clips counts once, with its last resul
   const closedAt = new Date(2025, 2, 5, 9).toISOString();
   const second = trade(80, { closedAt, continuesClipId: first.id });
   expect(buildJournal([second, first])).toMatchObject({ netPnl: 80, trades: [{ pnl: 80 }], pendingCount: 0 });
-  expect(buildJournal([first, { ...second, pnl: undefined }])).toMatchObject({ netPnl: 50, pendingCount: 0 });
+  expect(buildJournal([first, { ...second, pnl: undefined }])).toMatchObject({ trades: [], pendingCount: 1 });
 });
 
 test("a trade late in the evening belongs to its local date, and the total runs on from day to day", () => {
