@@ -66,8 +66,9 @@ export class ScriptedWatcher {
           textSnippets: [scenario.symbol, scenario.name],
           recognizedTextCount: detected ? 24 : 21,
           priceAxisReadable: true,
-          positionOffScreen: positionHidden,
-          positionLinePresent: lineVisible,
+          ...this.visiblePrices(seconds),
+          // Nobody misses a position that was never seen.
+          ...(this.reported !== 0 && { positionOffScreen: positionHidden, positionLinePresent: lineVisible }),
         },
       },
       ...(changed
@@ -99,6 +100,15 @@ export class ScriptedWatcher {
       lastScanDurationMilliseconds: 38,
       message: `Watching ${this.market.scenario.symbol} for a position`,
     };
+  }
+
+  /** The chart is scrolled away from a hidden position. */
+  private visiblePrices(seconds: number): JsonObject {
+    const { position, positionHidden, scenario } = this.market;
+    const reach = scenario.startPrice / 100;
+    const { entryPrice = this.market.priceAt(seconds) } = position ?? {};
+    const middle = positionHidden ? entryPrice + 2 * reach : entryPrice;
+    return { visiblePriceLow: middle - reach, visiblePriceHigh: middle + reach };
   }
 
   private reading(position: Position | null, seconds: number): JsonObject {

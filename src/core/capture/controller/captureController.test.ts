@@ -445,7 +445,15 @@ describe("a position that is still open when its recording stops", () => {
       [80, undefined],
       async (rig) => {
         await startAgain(rig);
-        for (let second = 21; second < 25; second++) await rig.at(second).scan({ detected: false }, 0);
+        for (let second = 21; second < 35; second++) await rig.at(second).scan({ detected: false }, 0);
+      },
+    ],
+    [
+      "although the new session has seen the chart without it while that was loading",
+      [80],
+      async (rig) => {
+        await startAgain(rig);
+        for (let second = 21; second < 30; second++) await rig.at(second).scan({ detected: false }, 0);
       },
     ],
     ["as another one", [80, undefined], startAgain, { price: 110 }],
@@ -476,8 +484,8 @@ describe("a position that is still open when its recording stops", () => {
     await rig.at(0).position(2, seen);
     rig.at(20);
     await goOn(rig);
-    await rig.at(30).position(3, { ...seen, pnl: 80, ...change });
-    await close(rig, 40);
+    await rig.at(40).position(3, { ...seen, pnl: 80, ...change });
+    await close(rig, 50);
     expect(tradesAcross(storedClips(rig)).map(({ pnl }) => pnl)).toEqual(results);
   });
 

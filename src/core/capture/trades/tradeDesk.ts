@@ -22,7 +22,7 @@ export class TradeDesk {
   /** A reading that was dismissed as a misread while the open trade's end was being confirmed. */
   private dismissed?: ChartPosition;
   /** Looks for the end of a trade whose position the watcher has not seen yet, and so would never report as gone. */
-  private firstLook: MissedClose | null = new MissedClose(undefined);
+  private firstLook: MissedClose | null;
 
   constructor(
     private readonly holdSeconds: number,
@@ -31,6 +31,7 @@ export class TradeDesk {
     public leftOpen?: OpenPosition,
   ) {
     this.guard = new TradeCloseGuard(holdSeconds, onMisread);
+    this.firstLook = new MissedClose(leftOpen?.price ?? undefined);
   }
 
   /** When the position left the chart, while its close is not confirmed yet. */
@@ -67,13 +68,12 @@ export class TradeDesk {
     if (status.lastObservation?.positionOffScreen) this.wasGone = true;
     if (status.positionOpen) this.firstLook = null;
     this.firstLook?.observe(status, now);
-    if (this.firstLook?.goneSince !== undefined) {
-      this.wasGone = true;
-      this.leftOpen = undefined;
-    }
-    return this.firstLook?.hasStood(this.holdSeconds)
-      ? this.stop(now)
-      : (this.takeUpDismissed(status) ?? this.recognisePosition(status, now));
+    if (this.firstLook?.goneSince !== undefined) this.wasGone = true;
+    if (!this.firstLook?.hasStood(this.holdSeconds))
+      return this.takeUpDismissed(status) ?? this.recognisePosition(status, now);
+    // Until then the chart may still have been loading.
+    this.leftOpen = undefined;
+    return this.stop(now);
   }
 
   /** Closes the trade once the chart has shown no position for long enough. */

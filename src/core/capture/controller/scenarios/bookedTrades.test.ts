@@ -82,6 +82,10 @@ class BookedDay {
     this.fill(Math.sign(held) * this.between(1, Math.abs(held)));
     await this.rig.at(this.seconds).controller.start(SOURCE);
     this.watch();
+    // The chart may be scrolled away, or still draw its lines.
+    this.market.apply({ at: this.seconds, do: "hide-position" });
+    await this.pass(this.between(0, 15));
+    this.market.apply({ at: this.seconds, do: "show-position" });
     while (!this.isKnown) await this.pass(SCAN_SECONDS);
   }
 
