@@ -431,6 +431,17 @@ describe("a position that is still open when its recording stops", () => {
       },
     ],
     ["after the application has crashed", [80], crash],
+    [
+      "after a session that has not seen its chart",
+      [80],
+      async (rig) => {
+        await startAgain(rig);
+        await rig.at(21).scan({ detected: false, priceAxisReadable: false }, 0);
+        await rig.controller.stop();
+        await rig.relaunch();
+        await rig.controller.start(SOURCE);
+      },
+    ],
     ["in the same session", [80, 50], (rig) => rig.controller.stopTradeRecording()],
     [
       "although its exit was being confirmed",

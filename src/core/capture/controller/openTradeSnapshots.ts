@@ -46,11 +46,13 @@ export class OpenTradeSnapshots {
       });
   }
 
-  /** The position that an earlier session left open on the chart, for the session that begins. */
-  takePosition(): OpenPosition | undefined {
-    const position = this.library.getOpenPosition();
+  /** The position that an earlier session left open on the chart. It counts until a session has looked for it there. */
+  get position(): OpenPosition | undefined {
+    return this.library.getOpenPosition();
+  }
+
+  forgetPosition(): void {
     this.library.forgetOpenPosition();
-    return position;
   }
 
   /** Called once it is settled what became of the trade: a stale snapshot would rebuild a trade that has its clip. */

@@ -52,7 +52,9 @@ export class TradeKeeper {
 
   async onScan(status: ChartWatcherStatus): Promise<void> {
     const { desk } = this;
+    const { leftOpen } = desk;
     await this.obey(() => desk.onScan(status, this.options.now()));
+    if (leftOpen && !desk.leftOpen && !this.open) this.snapshots.forgetPosition();
     const { lastObservation: seen } = status;
     // What shows while an exit is being confirmed may be the next trade.
     if (seen && desk.goneSince === undefined) this.follow(seen);
@@ -95,8 +97,7 @@ export class TradeKeeper {
   /** A session begins, with a look at what the last one has left on the chart. */
   begin(): void {
     this.latest = undefined;
-    // A session that could not start has not looked at the chart, so what it was given still counts.
-    this.desk = this.createDesk(this.desk.leftOpen ?? this.snapshots.takePosition());
+    this.desk = this.createDesk(this.snapshots.position);
   }
 
   finish(): void {
