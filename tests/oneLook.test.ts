@@ -59,8 +59,7 @@ beforeAll(async () => {
     const merged = await storedClip(page, { id: clipId });
     return merged.status === "raw" && merged;
   });
-  await ask(page, "setClipSymbol", clipId, "MERGED");
-  clips.MERGED.symbol = "MERGED";
+  clips.MERGED = (await ask(page, "setClipSymbol", clipId, "MERGED")).clip;
 });
 afterAll(async () => {
   await Promise.all([desk?.remove(), laptop?.remove()]);

@@ -246,6 +246,8 @@ const storedMergePartSchema = z.object({
   durationSeconds: z.number(),
   timeline: z.array(z.object({ startedAt: z.number(), endedAt: z.number(), durationSeconds: z.number() })),
   symbol: z.string(),
+  /** That of the clip whose ticker this is. */
+  symbolEditedAt: time.optional(),
   side: sideSchema,
   quantity: z.number(),
   pnl: z.number().optional(),

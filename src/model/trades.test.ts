@@ -40,7 +40,7 @@ test("a position that two parts of a merged clip show is one trade, with all tha
   expect(tradesOf(merged)).toMatchObject([
     {
       id: "misread",
-      symbol: "ES",
+      symbol: "misread",
       quantity: 3,
       pnl: 80,
       closedAt: "2026-01-02T11:00:00.000Z",

@@ -1,5 +1,6 @@
 import type { ClipRecord, MergeInfo, MergePart } from "./clip.ts";
 import { roundSeconds } from "./editing/outputTime.ts";
+import { renamedTo } from "./instruments.ts";
 import { NO_SYMBOL } from "./trade.ts";
 
 /** The trades that clips show. Whoever names a trade, or tells its result, asks here. */
@@ -15,6 +16,7 @@ export interface ClipTrade
   extends Pick<
     MergePart,
     | "symbol"
+    | "symbolEditedAt"
     | "side"
     | "quantity"
     | "pnl"
@@ -45,14 +47,25 @@ type TradedClip = Facts &
 /** Each trade once, in the order in which the clip first shows them. */
 export const tradesOf = (clip: TradedClip): ClipTrade[] => wholeTrades(recordingsOf(clip));
 
-/** How a clip is called: after its trades. */
-export const clipName = (clip: TradedClip): string => [...new Set(tradesOf(clip).map(tickerOf))].join(" + ");
+/** How a clip is called: after its trades, unless a merged clip was given a ticker of its own. */
+export const clipName = (clip: TradedClip): string =>
+  clip.merge && clip.symbolEditedAt ? tickerOf(clip) : [...new Set(tradesOf(clip).map(tickerOf))].join(" + ");
 
 /** The trade that a moment of the recording shows. */
 export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {
   const trades = tradesOf(clip);
   const part = clip.merge?.parts.findLast(({ offsetSeconds }) => offsetSeconds <= sourceSeconds);
   return trades.find(({ id }) => id === part?.clipId) ?? trades[0]!;
+}
+
+/** What a merged clip stores once the ticker of this clip was corrected; nothing where it doesn't show its trade. */
+export function withTickerOf(clip: ClipRecord, { merge }: ClipRecord): Pick<ClipRecord, "merge"> | undefined {
+  const { symbol, symbolEditedAt, id, continuesClipId = id } = clip;
+  if (!merge?.parts.some(({ clipId }) => clipId === continuesClipId)) return undefined;
+  const parts = merge.parts.map((part) =>
+    part.clipId === continuesClipId ? { ...part, ...renamedTo(symbol, part), symbolEditedAt } : part,
+  );
+  return { merge: { ...merge, parts } };
 }
 
 export interface LibraryTrade extends ClipTrade {
@@ -87,8 +100,6 @@ function recordingsOf(clip: TradedClip): ClipTrade[] {
   return merge.parts.map((part) => ({
     ...factsOf(part),
     id: part.clipId,
-    // The merged clip bears the ticker of its first trade. The user may have corrected it there.
-    symbol: part.symbol === merge.parts[0]!.symbol ? clip.symbol : part.symbol,
     shown: [{ start: part.offsetSeconds, end: part.offsetSeconds + part.durationSeconds }],
   }));
 }
@@ -99,6 +110,7 @@ const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>
 
 const factsOf = (recorded: Facts): Facts => ({
   symbol: recorded.symbol,
+  symbolEditedAt: recorded.symbolEditedAt,
   side: recorded.side,
   quantity: recorded.quantity,
   pnl: recorded.pnl,
@@ -111,6 +123,8 @@ const factsOf = (recorded: Facts): Facts => ({
   detectedEntryPrice: recorded.detectedEntryPrice,
   detectedExitPrice: recorded.detectedExitPrice,
 });
+
+const renamedAt = ({ symbolEditedAt }: Facts): number => Date.parse(symbolEditedAt ?? "") || 0;
 
 function wholeTrades<Part extends ClipTrade>(recordings: Part[]): Part[] {
   const trades = new Map<string, Part>();
@@ -129,10 +143,11 @@ function joined<Part extends ClipTrade>(a: Part, b: Part): Part {
   const [closedA, closedB] = [Date.parse(a.closedAt), Date.parse(b.closedAt)];
   const earlier = closedA < closedB ? a : b;
   const later = closedB < closedA ? a : b;
-  const { symbol, side, openedAt, detectedEntryPrice } = earlier;
+  const { side, openedAt, detectedEntryPrice } = earlier;
+  const { symbol, symbolEditedAt } = [a, b, earlier].toSorted((x, y) => renamedAt(x) - renamedAt(y)).at(-1)!;
   return {
     ...later,
-    ...{ symbol, side, openedAt, detectedEntryPrice },
+    ...{ symbol, symbolEditedAt, side, openedAt, detectedEntryPrice },
     quantity: Math.max(a.quantity, b.quantity),
     shown: [...a.shown, ...b.shown],
   };

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
 import type { ClipRecord } from "#model/clip.ts";
+import { withTickerOf } from "#model/trades.ts";
 import type { ClipVault } from "./clipVault.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
@@ -43,7 +44,14 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
       await this.assertKept(id);
       this.emit("changed", this.current(id));
     }
+    if (fields.symbolEditedAt) await this.renameInMerges(this.current(id));
     return this.current(id);
+  }
+
+  /** Merged clips name their trades themselves: they outlive the clips that they were made from. */
+  private async renameInMerges(clip: ClipRecord): Promise<void> {
+    for (const { id } of this.store.getClips((merged) => withTickerOf(clip, merged) !== undefined))
+      await this.apply(id, (merged) => withTickerOf(clip, merged));
   }
 
   /** Fails when the clip was deleted. Work that ended later may have made its folder anew, so that is removed again. */

@@ -183,13 +183,18 @@ export class ClipMergeService {
     const thumbnailPath = await this.options.thumbnail(planned);
     report(1);
 
-    // The user may have typed a ticker on the card during the merge.
-    const { symbol, symbolEditedAt, levels } = store.getClip(id) ?? planned;
+    // During the merge the user may have typed a ticker on the card, or for one of its trades.
+    const card = store.getClip(id) ?? planned;
+    const parts = planned.merge!.parts.map((part, index) => ({
+      ...part,
+      ...typedTicker(card.merge?.parts[index]),
+    }));
     const lostFootage = lostFootageOf(sources);
     const merged: ClipRecord = {
       ...planned,
+      merge: { ...planned.merge!, parts },
       ...(lostFootage.length > 0 && { lostFootage }),
-      ...(symbolEditedAt && { symbol, symbolEditedAt, levels }),
+      ...typedTicker(card),
       ...(thumbnailPath && { thumbnailPath }),
     };
     await attempt(store.upsertClip(merged), "save", "The merged clip could not be saved");
@@ -349,3 +354,6 @@ async function bytesOf(path: string): Promise<number> {
   if (!file?.isFile()) throw new MergeFailure("The joined recording is not on disk.", "join");
   return file.size;
 }
+
+const typedTicker = ({ symbol, symbolEditedAt, levels }: Partial<ClipRecord> = {}) =>
+  symbolEditedAt && { symbol, symbolEditedAt, levels };

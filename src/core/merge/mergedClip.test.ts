@@ -3,6 +3,7 @@ import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
+import { withTickerOf } from "#model/trades.ts";
 import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
 
 const clip = (symbol: string, facts: Partial<ClipRecord> = {}): ClipRecord => ({
@@ -233,7 +234,7 @@ test("two recordings of one position have the result of the later one", () => {
   expect(mergeAll(mergeAll(first, second), other).pnl).toBe(85);
 });
 
-test("a merged clip that is merged again keeps its corrected ticker, and its texts what they read", () => {
+test("a merged clip that is merged again keeps the corrected ticker of its trade, and its texts what they read", () => {
   const facts = { pnlUnit: "USD", side: "short" } as const;
   const misread = merge(
     [
@@ -262,9 +263,10 @@ test("a merged clip that is merged again keeps its corrected ticker, and its tex
     ...misread.userEdit!,
     elements: [caption(5), caption(28, "{symbol} {upnl} of {pnl}"), caption(40)],
   };
+  const corrected = { ...clip("N0"), symbol: "NQ", symbolEditedAt: "2026-03-02T16:00:00.000Z" };
   const again = merge(
     [
-      [{ ...misread, symbol: "NQ", userEdit }, 60],
+      [{ ...misread, ...withTickerOf(corrected, misread), userEdit }, 60],
       [clip("ES"), 30],
     ],
     90,

@@ -29,7 +29,7 @@ const clip: ClipRecord = {
   markers: [entryAt(10)],
 };
 const parts: MergePart[] = [
-  { ...trade, clipId: "first", symbol: "MISREAD", offsetSeconds: 0, durationSeconds: 40, timeline: [] },
+  { ...trade, clipId: "first", symbol: "ES1!", offsetSeconds: 0, durationSeconds: 40, timeline: [] },
   {
     ...{ ...trade, clipId: "second", symbol: "CL1!", side: "short", quantity: 4, pnl: -320 },
     ...{ offsetSeconds: 40, durationSeconds: 80, timeline: [] },

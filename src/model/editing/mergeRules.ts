@@ -1,6 +1,5 @@
 import { type ClipRecord, hasMedia, type MergePart, remoteClipNeedsDownload } from "../clip.ts";
 import { formatShortTimecode } from "../tradeFigures.ts";
-import { tradeAt } from "../trades.ts";
 import { recordingBeganAt } from "./mediaTimeline.ts";
 
 /** What may be merged, and where a merged clip's footage came from. */
@@ -52,12 +51,8 @@ function partTimelineOf(clip: ClipRecord): RecordedStretch[] {
 
 /** The parts a clip brings into a merge: its own, or those of the merge it came from, so parts never nest. */
 export function mergePartsOf(clip: ClipRecord): MergePart[] {
-  if (clip.merge?.parts.length)
-    return structuredCloneOf(clip.merge.parts).map((part) => ({
-      ...part,
-      symbol: tradeAt(clip, part.offsetSeconds).symbol,
-    }));
-  const { symbol, side, quantity, openedAt, closedAt, durationSeconds } = clip;
+  if (clip.merge?.parts.length) return structuredCloneOf(clip.merge.parts);
+  const { symbol, symbolEditedAt, side, quantity, openedAt, closedAt, durationSeconds } = clip;
   const { pnl, pnlUnit, takeProfit, stopLoss, levels } = clip;
   const { detectedEntryPrice, detectedExitPrice, continuesClipId } = clip;
   return [
@@ -67,6 +62,7 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
       durationSeconds,
       timeline: partTimelineOf(clip),
       symbol,
+      symbolEditedAt,
       side,
       quantity,
       openedAt,

@@ -2,6 +2,7 @@ import type { ClipRecord, ExportOutcome } from "../clip.ts";
 import { effectiveEdit } from "../effectiveEdit.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
 import { hasCameraBox } from "../layouts/layoutCamera.ts";
+import { tradesOf } from "../trades.ts";
 
 /** The layout that the clip's last file shows, whichever its edit names; null for none. */
 export function layoutIdOfFile({ lastExport, layoutId }: ClipRecord): string | null {
@@ -45,7 +46,7 @@ export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]
   const changes = [
     userEdit?.updatedAt,
     layout?.updatedAt,
-    showsSymbol(clip, layout) ? clip.symbolEditedAt : undefined,
+    ...(showsSymbol(clip, layout) ? tradesOf(clip).map(({ symbolEditedAt }) => symbolEditedAt) : []),
   ];
   return changes.some((time) => time && !(Date.parse(time) <= startedAt));
 }
