@@ -252,6 +252,8 @@ const storedMergePartSchema = z.object({
   quantity: z.number(),
   pnl: z.number().optional(),
   pnlUnit: pnlUnitSchema.optional(),
+  /** The P&L was not read in full. */
+  isEstimated: z.literal(true).optional(),
   openedAt: time,
   closedAt: time,
   takeProfit: protectiveLevelSchema.optional(),

@@ -1,5 +1,14 @@
-import type { PositionShare } from "./clip.ts";
+import type { ClipRecord, PositionShare } from "./clip.ts";
 import { isMoney, type PnlUnit } from "./pnlUnits.ts";
+
+/** A clip whose result was not read in full bears this sentence as evidence. */
+export const ESTIMATE_EVIDENCE =
+  "The result is estimated: what a part of the position had made could not be read before it was closed.";
+
+export const isEstimated = ({ merge, detection }: Pick<ClipRecord, "merge" | "detection">): boolean =>
+  merge
+    ? merge.parts.some((part) => part.isEstimated)
+    : (detection?.evidence?.includes(ESTIMATE_EVIDENCE) ?? false);
 
 export const isPerContract = (unit: PnlUnit | undefined): boolean => unit !== undefined && !isMoney(unit);
 

@@ -1,4 +1,5 @@
 import { type ClipRecord, hasMedia, type MergePart, remoteClipNeedsDownload } from "../clip.ts";
+import { isEstimated } from "../positionResult.ts";
 import { formatShortTimecode } from "../tradeFigures.ts";
 import { recordingBeganAt } from "./mediaTimeline.ts";
 
@@ -69,6 +70,7 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
       closedAt,
       pnl,
       pnlUnit,
+      isEstimated: isEstimated(clip) || undefined,
       takeProfit,
       stopLoss,
       levels,

@@ -1,10 +1,10 @@
 import type { ClipMarker, ClipRecord, OpenPosition, OpenTradeSnapshot } from "#model/clip.ts";
 import { createEditPlan, reversalMarkerLabel } from "#model/editing/defaultEditPlan.ts";
+import { ESTIMATE_EVIDENCE } from "#model/positionResult.ts";
 import type { TradeEvent, TradeSession } from "#model/trade.ts";
 import { present } from "./fieldChecks.ts";
 import type { Sighting } from "./sameTrade.ts";
 import type { Trade } from "./trade.ts";
-import { ESTIMATE_EVIDENCE } from "./tradeResult.ts";
 
 /** What the library keeps of a trade until its footage arrives. Its seconds are worked out from the trade's own times. */
 
@@ -15,7 +15,7 @@ export interface Framing extends Pick<ClipRecord, "template" | "region"> {
 }
 
 export function provisionalClip(id: string, trade: Trade, framing: Framing): ClipRecord {
-  const { session, metadata, result } = trade;
+  const { session, metadata, outcome, result } = trade;
   const { evidence = [], confidence } = metadata;
   const { preRollSeconds, postRollSeconds } = framing;
   const closedAt = session.closedAt ?? session.openedAt;
@@ -43,7 +43,10 @@ export function provisionalClip(id: string, trade: Trade, framing: Framing): Cli
     detection: present({
       source: "tradingview-position-label" as const,
       confidence,
-      evidence: result.isEstimated ? [...evidence, ESTIMATE_EVIDENCE] : metadata.evidence,
+      evidence:
+        outcome.pnl !== undefined && result.isEstimated
+          ? [...evidence, ESTIMATE_EVIDENCE]
+          : metadata.evidence,
     }),
     status: "raw",
   });

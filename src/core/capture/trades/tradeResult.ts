@@ -2,9 +2,6 @@ import type { ClipRecord, PositionShare } from "#model/clip.ts";
 import type { PnlUnit } from "#model/pnlUnits.ts";
 import { beginsAnew, isPerContract, shareOf } from "#model/positionResult.ts";
 
-export const ESTIMATE_EVIDENCE =
-  "The result is estimated: what a part of the position had made could not be read before it was closed.";
-
 const UNREAD: PositionShare = { pnl: 0, quantity: 0, estimated: true };
 
 /** What a trade has made in all. The chart shows only the P&L of what is still held; that of closed parts is `banked`. */

@@ -2,6 +2,7 @@ import { homedir } from "node:os";
 import { expect, test } from "vitest";
 import { rawClip } from "#core/library/testing/clips.ts";
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import { ESTIMATE_EVIDENCE } from "#model/positionResult.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { toPutClipMetadataRequest } from "./clipMetadata.ts";
@@ -18,8 +19,12 @@ test.each([
     { pnlUnit: "TICKS", detection: undefined },
     { amount: 100, unit: "ticks", currency: null, proven: false },
   ],
+  [
+    { detection: { ...detection, evidence: [ESTIMATE_EVIDENCE] } },
+    { amount: 100, unit: "currency", currency: "USD", proven: false },
+  ],
   [{ pnl: undefined }, { amount: null, unit: "currency", currency: "USD", proven: false }],
-] as const)("the P&L of %o", (fields, pnl) => {
+] satisfies [Partial<ClipRecord>, object][])("the P&L of %o", (fields, pnl) => {
   expect(toCreateClipRequest(clip(fields), "1.0.0").pnl).toEqual(pnl);
 });
 

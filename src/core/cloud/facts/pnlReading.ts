@@ -1,6 +1,7 @@
 import type { PnlReading } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { type Currency, isMoney, PNL_UNITS, type PnlUnit } from "#model/pnlUnits.ts";
+import { isEstimated } from "#model/positionResult.ts";
 
 const OTHER_THAN_MONEY: Record<Exclude<PnlUnit, Currency>, PnlReading["unit"]> = {
   TICKS: "ticks",
@@ -19,7 +20,7 @@ export function toPnlReading(amount: number | null, local: PnlUnit | undefined, 
 }
 
 export const toPnl = (clip: ClipRecord): PnlReading =>
-  toPnlReading(finiteOrNull(clip.pnl), clip.pnlUnit, wasReadFromChart(clip));
+  toPnlReading(finiteOrNull(clip.pnl), clip.pnlUnit, wasReadFromChart(clip) && !isEstimated(clip));
 
 /** The reading as a clip stores it. An amount in an unknown unit is left out, as it would be taken for dollars. */
 export function fromPnlReading(reading: PnlReading | undefined): Pick<ClipRecord, "pnl" | "pnlUnit"> {

@@ -1,3 +1,4 @@
+import { ESTIMATE_EVIDENCE, isEstimated } from "#model/positionResult.ts";
 import { Alert } from "../../../ui/index.ts";
 import { formatTimecode } from "../../model/view.ts";
 import { useClip } from "../context.ts";
@@ -10,6 +11,7 @@ export function InformationTab() {
     <>
       <Section title="What Velmora observed">
         <Facts facts={tradeFacts(clip)} accent="side" />
+        {isEstimated(clip) && <Alert>{ESTIMATE_EVIDENCE}</Alert>}
       </Section>
       <Section title="Events" aside={clip.markers.length}>
         {clip.markers.length > 0 ? (
