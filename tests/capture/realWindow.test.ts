@@ -180,6 +180,10 @@ test("a window that is minimised or closed is a stall, and never the end of its 
   await chart.setWindow("minimized");
   await until("the stall", () => latest["capture-status"]?.message?.includes("minimised"));
   expect(latest["capture-status"]).toMatchObject({ phase: "stalled", stalled: true });
+  await until(
+    "a look without a chart",
+    () => latest["chart-watcher-status"]?.lastObservation?.priceAxisReadable === false,
+  );
   const successor = await watchChart(chart.display, join(home, "successor"), "rolling", { goesOn: true });
   onTestFinished(successor.stop);
   await until("the successor's stall", () => successor.latest["capture-status"]?.stalled);

@@ -6,6 +6,7 @@ import type { CaptureStatus, ChartWatcherStatus } from "#contract/capture.ts";
 import type {
   CaptureManifest,
   HelperCommand,
+  JsonObject,
   NativeHello,
   StartCapturePayload,
 } from "#contract/helperProtocol.ts";
@@ -34,11 +35,16 @@ export async function watchChart(
     stdio: ["pipe", "pipe", "inherit"],
   });
   const latest: Partial<Events> = {};
+  /** All that it has told, with the seconds since its start. */
+  const events: { at: number; event: { event: string; result: JsonObject } }[] = [];
+  const startedAt = Date.now();
   const lines = createInterface({ input: child.stdout });
   lines.on("line", (line) => {
     const message = JSON.parse(line);
-    if (message.type === "event") latest[message.event as keyof Events] = message.result;
-    else lines.emit(message.id, message);
+    if (message.type === "event") {
+      latest[message.event as keyof Events] = message.result;
+      events.push({ at: (Date.now() - startedAt) / 1000, event: message });
+    } else lines.emit(message.id, message);
   });
   let requests = 0;
   async function ask(command: HelperCommand, payload = {}) {
@@ -68,6 +74,8 @@ export async function watchChart(
   return {
     pid: child.pid!,
     latest,
+    events,
+    startedAt,
     ask,
     async stop() {
       child.stdin.end();

@@ -69,6 +69,7 @@ export async function openRealChart(
   for (const content of [source, adapter, PAGE]) await page.addScriptTag({ content });
 
   return {
+    page,
     display: display.name,
     show: (price: number, position?: ShownPosition) =>
       page.evaluate(`show(${price}, ${JSON.stringify(position)})`),

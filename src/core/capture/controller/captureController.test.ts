@@ -452,6 +452,14 @@ describe("a position that is still open when its recording stops", () => {
       },
     ],
     [
+      "after a crash during which its exit was being confirmed",
+      [80, 50],
+      async (rig) => {
+        await rig.position(0, flat);
+        await crash(rig);
+      },
+    ],
+    [
       "once the new session has seen the chart without it",
       [80, undefined],
       async (rig) => {

@@ -65,11 +65,13 @@ export class TradeKeeper {
     return this.obey(() => this.desk.tick(this.options.now()));
   }
 
-  /** The user ends the trade, with the result that the chart has shown last; false when there was none. */
+  /** The user ends the trade: what its position was last worth is its result. False when there was none. */
   async stopByHand(): Promise<boolean> {
     const now = this.options.now();
-    this.open?.sight.see(now);
-    this.open?.sight.leave(now);
+    if (this.desk.goneSince === undefined) {
+      this.open?.sight.see(now);
+      this.open?.sight.leave(now);
+    }
     return this.stop();
   }
 

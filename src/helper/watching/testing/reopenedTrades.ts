@@ -22,12 +22,12 @@ export function reopenedTrades(gaps: number[], startPrice: number, random: () =>
   let [at, price, size] = [3, startPrice, pick(1, 4)];
   for (const gap of gaps) {
     const position = { quantity: side * size, entryPrice: price };
-    const away = () =>
-      position.entryPrice + Math.sign(startPrice - position.entryPrice || side) * pick(4, 40) * TICK;
+    const isFar = Math.abs(price - startPrice) > 40 * TICK;
+    const way = isFar ? Math.sign(startPrice - price) : random() < 0.5 ? 1 : -1;
     for (let moves = pick(6, 14); moves > 0; moves--) {
       moments.push({ at, price, position });
       at += 0.2;
-      price = away();
+      price += way * pick(1, 4) * TICK;
     }
     moments.push({ at, price, position });
     at += 1.5;
