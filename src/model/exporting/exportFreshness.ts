@@ -13,12 +13,14 @@ export function layoutIdOfFile({ lastExport, layoutId }: ClipRecord): string | n
 
 /** The versions that an export through this layout is made from. Two computers have two clocks: only equal ones are the same. */
 export const versionsIn = (
-  { userEdit, symbol }: ClipRecord,
+  clip: ClipRecord,
   layout: Pick<ClipLayout, "updatedAt"> | undefined,
 ): NonNullable<ExportOutcome["madeFrom"]> => ({
-  edit: userEdit?.updatedAt,
+  edit: clip.userEdit?.updatedAt,
   layout: layout?.updatedAt,
-  symbol,
+  symbol: tradesOf(clip)
+    .map(({ symbol }) => symbol)
+    .join(),
 });
 
 /** Whether the clip was changed since its last export, or the file may show what was taken out. */
