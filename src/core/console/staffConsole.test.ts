@@ -283,13 +283,15 @@ describe("the live feed", () => {
 
   test.each([
     ["signs out", "You were signed out, so the live feed stopped."],
+    ["is locked", "You were signed out, so the live feed stopped."],
     ["is no longer staff", "Developer tools were turned off for this account, so the live feed stopped."],
   ])("stops when the account %s", async (how, detail) => {
     const { send, graph, account, reaches } = await signedIn();
     await send(SUBSCRIBE);
     await reaches({ state: "open" });
-    account.developer = how === "signs out";
-    await (account.developer ? send({ type: "account.logout" }) : graph.state.refresh());
+    account.developer = how !== "is no longer staff";
+    if (how === "is locked") service.state.sessions.revokeAll(account);
+    await (how === "signs out" ? send({ type: "account.logout" }) : graph.state.refresh());
     expect(graph.staff.live.state()).toEqual({ state: "closed", detail });
     await eventually(() => expect(sockets().size).toBe(0));
   });

@@ -13,6 +13,8 @@ export interface TokenSource {
    * come together share one renewal.
    */
   refreshAccessToken(): Promise<boolean>;
+  /** The service has revoked the sign-in, which cannot be renewed. */
+  endRevoked(): Promise<void>;
 }
 
 interface Options extends Pick<TransportOptions, "baseUrl" | "installationId" | "timeoutMs" | "retry"> {
@@ -72,8 +74,11 @@ export class AccountApiClient {
   }
 
   private async handleUnauthorized({ code, requestId }: ApiError): Promise<boolean> {
-    // A revoked sign-in cannot be renewed.
-    if (!this.tokens || code === "token_invalid") return false;
+    if (!this.tokens) return false;
+    if (code === "token_invalid") {
+      await this.tokens.endRevoked();
+      return false;
+    }
     const notRefreshed = () =>
       this.logger.info("api_unauthorized_not_refreshed", { request_id: requestId ?? undefined });
     const refreshed = await this.tokens.refreshAccessToken().catch((cause) => {

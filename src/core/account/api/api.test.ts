@@ -32,6 +32,7 @@ beforeAll(async () => {
     signInCount: 0,
     getAccessToken: async () => tokens.access_token,
     refreshAccessToken: async () => true,
+    endRevoked: async () => {},
   });
 });
 beforeEach(() => {

@@ -140,17 +140,14 @@ describe("tokens", () => {
     expect(rig.faults.requests(REFRESH)).toEqual([]);
   });
 
-  test("that were revoked elsewhere end the sign-in at the next renewal", async () => {
+  test("that were revoked elsewhere end the sign-in with the first request that hears of it", async () => {
     const { rig, send } = await signedIn();
     rig.state.sessions.revokeAll(rig.trader);
     expect(await send({ type: "account.profile.get" })).toMatchObject({
       error: { code: "token_invalid" },
-      account: { account: { status: "active" } },
-    });
-    rig.pass(DAY_SECONDS);
-    expect(await send({ type: "account.profile.get" })).toMatchObject({
       account: { account: { status: "signed_out", reason: expect.stringContaining("sign-in was revoked") } },
     });
+    expect(rig.faults.requests(REFRESH)).toEqual([]);
   });
 
   test("that were revoked do not end a sign-in that came meanwhile", async () => {

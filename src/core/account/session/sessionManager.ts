@@ -84,6 +84,11 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     return this.#record?.account_id ?? null;
   }
 
+  /** The user is signing out, which waits for the service. */
+  get isLeaving(): boolean {
+    return this.leaving === this.signInCount;
+  }
+
   view(): SessionView {
     const { installation, credentials } = this.parts;
     const { status } = this.standing;
@@ -192,6 +197,10 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     return withTimeLimit(this.rotation, RENEWAL_PATIENCE_MS, new DesktopApiError({ code: "timeout" }));
   }
 
+  async endRevoked(): Promise<void> {
+    if (this.#record) await this.endRefused("token_invalid", this.#record.refresh_token);
+  }
+
   async rememberAccountId(id: string): Promise<void> {
     if (!this.#record || this.#record.account_id === id) return;
     const saved = this.hold({ ...this.#record, account_id: id });
@@ -242,12 +251,16 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
         throw new DesktopApiError({ code, status, requestId, cause: error });
       }
       logger.warn("session_refresh_rejected", { code, request_id: requestId ?? undefined });
-      // A token that was sent twice, since the first answer got lost, looks stolen to the service. No reason
-      // to alarm the trader.
-      const isRevoked = code === "token_invalid" && refresh_token !== this.unanswered;
-      await this.wipe(isRevoked ? signedOut(COPY.token_invalid.message) : EXPIRED);
+      await this.endRefused(code, refresh_token);
       return false;
     }
+  }
+
+  private endRefused(code: string, refreshToken: string): Promise<void> {
+    // A token that was sent twice, since the first answer got lost, looks stolen to the service. No reason to alarm the
+    // trader.
+    const isRevoked = code === "token_invalid" && refreshToken !== this.unanswered;
+    return this.wipe(isRevoked ? signedOut(COPY.token_invalid.message) : EXPIRED);
   }
 
   private async completeSignIn(tokens: TokenAnswer): Promise<void> {
@@ -262,7 +275,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
   private async hold(record: StoredCredentials): Promise<void> {
     const { credentials, logger } = this.parts;
     this.#record = record;
-    if (this.leaving === this.signInCount) return;
+    if (this.isLeaving) return;
     try {
       await credentials.save(record);
       this.saveFailed = false;
@@ -278,7 +291,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     this.#record = undefined;
     this.saveFailed = false;
     // While a sign-in code waits for approval, the page goes on showing that.
-    if (!this.flow) this.setStanding(this.leaving === this.signInCount ? signedOut() : standing);
+    if (!this.flow) this.setStanding(this.isLeaving ? signedOut() : standing);
     await this.parts.credentials.clear();
   }
 

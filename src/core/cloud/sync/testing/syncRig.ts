@@ -107,6 +107,7 @@ export class SyncRig {
       signInCount: 1,
       getAccessToken: async () => this.signIn.accessToken,
       refreshAccessToken: async () => false,
+      endRevoked: async () => {},
     });
     const reverse = async (text: string) => [...text].reverse().join("");
     this.journal = new CloudSyncJournal({
