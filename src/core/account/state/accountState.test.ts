@@ -213,6 +213,18 @@ test("a sign-out tells the uploads that their gate is shut, before the service h
   expect(gates).toEqual(["consent_required", "not_signed_in"]);
 });
 
+test("an account that is read again while its sign-out waits for the service is signed out all the same", async () => {
+  const { rig, send, state } = await consented();
+  const { reached, release } = rig.faults.hold("POST /v1/auth/logout");
+  const leaving = send({ type: "account.logout" });
+  await reached;
+  await state.refresh();
+  expect([state.mediaTracksConsented(), state.autoUploadEnabled()]).toEqual([false, false]);
+  release();
+  await leaving;
+  expect([state.blockedReason(), state.refusalOfClips()]).toEqual(["not_signed_in", "consent_required"]);
+});
+
 test("a whole library that changes at once is told in one section", async () => {
   const { state, events } = await consented();
   let queued = 0;

@@ -124,7 +124,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
    */
   async refresh(): Promise<AccountSection> {
     this.stopRetrying();
-    if (this.session.currentStatus !== "active") return this.rebuild();
+    // The answer would bring back the consent that the sign-out has just put aside.
+    if (this.session.currentStatus !== "active" || this.session.isLeaving) return this.rebuild();
     const { signInCount } = this.session;
     const asked = this.cache.facts;
     const isStale = () => signInCount !== this.session.signInCount || asked !== this.cache.facts;
