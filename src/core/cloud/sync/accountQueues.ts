@@ -72,6 +72,7 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
       gate: {
         blockedReason: () => (isSignedIn() ? gate.blockedReason() : "not_signed_in"),
         mediaTracksConsented: () => isSignedIn() && gate.mediaTracksConsented(),
+        autoUploadEnabled: () => isSignedIn() && gate.autoUploadEnabled(),
       },
       api: {
         async call(operation) {

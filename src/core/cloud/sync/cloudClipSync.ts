@@ -11,6 +11,7 @@ import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry, OUT_OF_QUEUE, TO_BE_DELETED } from "./entry.ts";
 import type { CloudSyncJournal } from "./journal.ts";
 import {
+  endedUnasked,
   enqueued,
   gated,
   isInLine,
@@ -120,9 +121,14 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // The trader took the clip out of the cloud, or ended the sync, while it was rendered there. Another computer's copy
     // stays.
     if (!exported.cloudSource) {
-      if (!this.takesUnasked(exported.id, true)) return this.deleteRendered(exported.id);
-      if (reason && reason !== "not_signed_in" && !this.hasVideo(exported.id))
-        return this.deleteRendered(exported.id);
+      if (!this.takesUnasked(exported.id, gate.autoUploadEnabled())) return this.deleteRendered(exported.id);
+      const hasCamera = exported.webcamPath !== undefined && !gate.mediaTracksConsented();
+      if (reason !== "not_signed_in" && (reason || hasCamera) && !this.hasVideo(exported.id)) {
+        await this.deleteRendered(exported.id);
+        // The chart alone may still go there.
+        const isGone = journal.of(exported.id).deletion_attempts === null;
+        return void (isGone && !reason && (await this.enqueue(exported.id, { source: "raw" })));
+      }
     }
     await this.worker.restart(exported.id);
     const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
@@ -192,6 +198,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await journal.load();
     if (gate.blockedReason()) this.reconciler.reset();
     this.worker.obeyGate();
+    await this.endUnasked();
     await this.compareWithCloud();
     await this.changeAll((entry) => gated(entry, gate.blockedReason()));
     this.worker.look();
@@ -327,6 +334,16 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   private async compareWithCloud(): Promise<void> {
     if (!this.use.gate.blockedReason()) await this.reconciler.run();
+  }
+
+  private async endUnasked(): Promise<void> {
+    const { journal, gate, clips } = this.use;
+    if (gate.blockedReason() || gate.autoUploadEnabled()) return;
+    const ended = journal.all().map((entry) => {
+      const patch = endedUnasked(entry, clips.getClip(entry.clip_id));
+      return patch && this.worker.stop(entry.clip_id, patch);
+    });
+    await Promise.all(ended);
   }
 
   private async changeAll(change: (entry: JournalEntry) => EntryPatch | null): Promise<void> {

@@ -16,6 +16,8 @@ export interface Collaborators {
     /** Null while uploads may run. */
     blockedReason(): BlockedReason | null;
     mediaTracksConsented(): boolean;
+    /** Whether new clips are uploaded without being asked for. */
+    autoUploadEnabled(): boolean;
   };
   clips: {
     getClip(clipId: string): ClipRecord | undefined;

@@ -42,6 +42,8 @@ export const entrySchema = z.object({
   media_tracks_included: z.boolean(),
   /** What the trader chose to send. */
   source: fileChoice,
+  /** Nobody chose this upload: it ends with "Sync new clips automatically". */
+  unasked: laterFlag,
   /** The clip is to be posted at the end of its upload. */
   post_when_synced: laterFlag,
   post_attempts: laterCount,
@@ -173,6 +175,7 @@ export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry =>
   attempts: 0,
   media_tracks_included: false,
   source: null,
+  unasked: false,
   project_revision: null,
   project_snapshot: null,
   post_when_synced: false,

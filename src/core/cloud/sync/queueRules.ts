@@ -28,6 +28,8 @@ export interface UploadWish {
   /** Absent: an earlier wish stays, unless the recording is chosen now in place of an export. */
   postWhenSynced?: boolean | undefined;
   projectSnapshot?: ClipRecord | undefined;
+  /** The trader has not chosen this clip. */
+  unasked?: boolean | undefined;
 }
 
 /**
@@ -48,8 +50,9 @@ export function enqueued(
     ? { post_when_synced: true, post_attempts: 0 }
     : { post_when_synced: source === "raw" && entry.source !== "raw" ? false : undefined };
   const project_snapshot = structuredClone(projectSnapshot);
+  const unasked = wish.unasked === true && (entry.unasked || entry.state === "local_only");
   // An export that has finished meanwhile is for the next run.
-  if (isRunning(entry)) return { ...post, project_snapshot, ...(projectSnapshot && { source }) };
+  if (isRunning(entry)) return { ...post, unasked, project_snapshot, ...(projectSnapshot && { source }) };
 
   const otherVideo =
     source !== undefined &&
@@ -67,6 +70,7 @@ export function enqueued(
   const choices = {
     ...post,
     ...(resend && VIDEO_OWED),
+    unasked,
     source,
     project_snapshot,
     media_tracks_included: includeMediaTracks,
@@ -147,6 +151,14 @@ export function withdrawn(entry: JournalEntry, clip: ClipRecord | undefined): En
       ? TO_BE_DELETED
       : { ...gone, state: "blocked", blocked_reason: "consent_required", error: null };
   return entry.post_when_synced ? gone : null;
+}
+
+/** What becomes of an upload that nobody chose, once new clips are no longer uploaded by themselves. */
+export function endedUnasked(entry: JournalEntry, clip: ClipRecord | undefined): EntryPatch | null {
+  const { unasked, state, synced_at, post_when_synced, deletion_attempts } = entry;
+  if (!unasked || state === "local_only" || synced_at !== null) return null;
+  if (post_when_synced || deletion_attempts !== null) return null;
+  return isUnfinishedCopy(entry, clip) ? TO_BE_DELETED : OUT_OF_QUEUE;
 }
 
 /** How the clip's entry follows the service's record of its post; null when it agrees already. */

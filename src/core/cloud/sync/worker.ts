@@ -272,6 +272,6 @@ export class Worker {
     const includeMediaTracks = entry.media_tracks_included;
     const source = entry.source === "export" ? "export" : fileAfterExport(clip, includeMediaTracks);
     const facts = { clip, blockedReason: gate.blockedReason(), now: isoNow(clock) };
-    await journal.update(clip.id, enqueued(entry, { source, includeMediaTracks }, facts));
+    await journal.update(clip.id, enqueued(entry, { source, includeMediaTracks, unasked: true }, facts));
   }
 }

@@ -21,7 +21,8 @@ export async function uploadRecording(
   const includeMediaTracks = account.state.mediaTracksConsented();
   const { cloud } = account;
   await cloud.journal.load();
-  if (cloud.takesUnasked(clip.id, true)) await cloud.enqueue(clip.id, { includeMediaTracks }).catch(() => {});
+  if (cloud.takesUnasked(clip.id, true))
+    await cloud.enqueue(clip.id, { includeMediaTracks, unasked: true }).catch(() => {});
 }
 
 /** Queues a finished export, with the edit that `exported` holds as its project, for the account that it was made under. */
@@ -37,7 +38,8 @@ export async function uploadExport(
   if (!cloud.takesUnasked(exported.id, state.autoUploadEnabled())) return;
   const includeMediaTracks = state.mediaTracksConsented();
   const source = fileAfterExport(exported, includeMediaTracks);
-  await cloud.enqueue(exported.id, { source, includeMediaTracks, projectSnapshot: exported }).catch((error) =>
+  const wish = { source, includeMediaTracks, projectSnapshot: exported, unasked: true } as const;
+  await cloud.enqueue(exported.id, wish).catch((error) =>
     events.notify({
       level: "warning",
       title: "Video saved locally",

@@ -122,6 +122,7 @@ export class SyncRig {
       gate: {
         blockedReason: () => this.consent.blocked,
         mediaTracksConsented: () => this.consent.mediaTracks,
+        autoUploadEnabled: () => true,
       },
       clips: this.library,
       sources: new LibrarySources({
