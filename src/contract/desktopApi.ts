@@ -174,6 +174,7 @@ export type SettingsPatch = Partial<
     | "selectedSource"
     | "cameraDevice"
     | "defaultLayoutId"
+    | "renderingOffUntold"
     | "exportSettings"
     | "postingAccountId"
     | "guides"

@@ -63,6 +63,7 @@ const settingsPatchSchema = z
       settingsSchema.omit({
         autoModeEnabled: true,
         selectedSource: true,
+        renderingOffUntold: true,
         exportSettings: true,
         postingAccountId: true,
         guides: true,

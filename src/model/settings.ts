@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { templateSchema } from "./clip.ts";
-import { normalizeExportSettings } from "./exporting/exportSettings.ts";
+import { lastingExportSettings } from "./exporting/exportSettings.ts";
 import { regionRectSchema } from "./geometry.ts";
 import { normaliseGuideSettings } from "./guides.ts";
 
@@ -63,9 +63,11 @@ export const settingsSchema = z.object({
   overlayCaptureEnabled: z.boolean().catch(false),
   autoExportEnabled: z.boolean().catch(true),
   cloudRenderingEnabled: z.boolean().catch(false),
+  /** The accounts that have switched cloud rendering off here, of which the service has yet to be told. */
+  renderingOffUntold: z.array(z.string()).catch([]),
   defaultTemplate: templateSchema.catch("clean"),
   libraryViewMode: z.enum(["grid", "rows"]).catch("grid"),
-  exportSettings: z.unknown().optional().transform(normalizeExportSettings),
+  exportSettings: z.unknown().optional().transform(lastingExportSettings),
   /** The account for which `exportSettings` may ask to post exports. Those of another account are not posted. */
   postingAccountId: z.string().optional().catch(undefined),
   guides: z.unknown().optional().transform(normaliseGuideSettings),

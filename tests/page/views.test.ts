@@ -358,9 +358,9 @@ test("the export plan is asked for once the choices rest, and the confirmed choi
     return { plans, renders };
   });
   expect(plans).toEqual(["balanced", "high"]);
-  expect(renders).toEqual([
-    ["clean", expect.objectContaining({ quality: "high", exportMode: "local", revealWhenDone: true })],
-  ]);
+  expect(renders).toEqual([["clean", expect.objectContaining({ quality: "high", revealWhenDone: true })]]);
+  // Nobody has chosen a mode, so that the setting for cloud rendering goes on deciding.
+  expect(renders).not.toEqual([["clean", expect.objectContaining({ exportMode: expect.any(String) })]]);
 });
 
 test("why an export could not be planned is told until the next answer", async () => {

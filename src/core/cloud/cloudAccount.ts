@@ -4,5 +4,5 @@ import type { AccountApiClient } from "#core/account/index.ts";
 export interface CloudAccount {
   directory: string;
   api: Pick<AccountApiClient, "call" | "origin">;
-  session: { readonly accountId: string | null };
+  session: { readonly accountId: string | null; readonly isLeaving?: boolean };
 }

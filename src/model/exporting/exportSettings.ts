@@ -116,6 +116,13 @@ export function normalizeExportSettings(settings: unknown): ExportSettings {
   return { ...DEFAULT_EXPORT_SETTINGS, ...Object.fromEntries(valid) };
 }
 
+/**
+ * The choices that the next export begins with. To leave the camera's sound out is for one export: another clip would be
+ * silent without a word.
+ */
+export const lastingExportSettings = (settings: unknown): ExportSettings =>
+  normalizeExportSettings({ ...Object(settings), includeCameraAudio: undefined });
+
 /** What became of the requested size. */
 export const exportResolutionOutcomeSchema = z.object({
   requested: z.literal(EXPORT_RESOLUTIONS),

@@ -86,7 +86,6 @@ function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }
             onClick={() =>
               confirmExport({
                 ...settings,
-                exportMode: mode,
                 postToProfile: posting.available && settings.postToProfile,
               })
             }

@@ -33,7 +33,10 @@ interface UploadQueue {
   on(event: "clip", listener: () => void): unknown;
 }
 
-/** Owns the section from which the page learns all about the account, and the gate that uploads must pass. */
+/**
+ * Owns the section from which the page learns all about the account, and the gate that uploads must pass. Emits "change"
+ * at once when a consent ends, since cloud exports stop by it.
+ */
 export class AccountState extends EventEmitter<{ change: [{ section: AccountSection }] }> {
   private readonly cache: AccountCache;
   private cloud?: UploadQueue;
@@ -163,14 +166,19 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       media_tracks: media_tracks_enabled,
       auto_upload,
     });
-    await this.cache.replace({ ...this.facts, consent: { ...consent, media_tracks_enabled, auto_upload } });
-    await this.refreshGate();
+    const saved = this.cache.replace({
+      ...this.facts,
+      consent: { ...consent, media_tracks_enabled, auto_upload },
+    });
+    this.rebuild();
+    await Promise.all([saved, this.refreshGate()]);
     return this.rebuild();
   }
 
   /** The uploads stop at once, and what was to be posted no longer is, however long the service takes for the rest. */
   async signOut(lastRequests: Promise<unknown>): Promise<void> {
     const saved = this.cache.putConsentAside();
+    this.rebuild();
     void this.refreshGate();
     await Promise.all([saved, this.session.logout(lastRequests)]);
   }
@@ -179,6 +187,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   async disableCloudSync(): Promise<AccountSection> {
     const { facts } = this;
     const saved = facts.consent && this.cache.replace({ ...facts, consent: null });
+    this.rebuild();
     await Promise.all([saved, this.steerQueue((queue) => queue.withdraw())]);
     const me = await this.switchSync(false);
     await this.adopt(me, { consent: null, safe_profile: this.facts.safe_profile });

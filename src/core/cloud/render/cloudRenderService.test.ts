@@ -50,6 +50,7 @@ async function setUp({ reallyRender = false } = {}) {
   const titles: string[] = [];
   const hooks = {
     isSynced: () => false,
+    mayRender: (): boolean => true,
     maySync: (): boolean => false,
     probePreview: async () => ({ durationSeconds: 0 }),
     ensureLocalPreview: async () => (reallyRender ? undefined : join(folder, "preview.mp4")),
@@ -315,6 +316,28 @@ test("an export that is cancelled says so at once, and the service is told until
   await vi.waitFor(() => expect([job().status, saved()]).toEqual(["cancelled", []]), { timeout: 10_000 });
 });
 
+test.each(["a revoked sign-in", "a sign-out"])(
+  "an export that is cancelled stays so through %s, and the service is told after the next sign-in",
+  async (what) => {
+    const { state, faults, account, render, renders, job, saved, clip } = await setUp();
+    state.renders.hold();
+    const { reached } = faults.hold(READ);
+    const rendering = render().catch(() => {});
+    await reached;
+    const answer = faults.hold(CANCEL, "before", { status: 401, code: "token_invalid" });
+    const cancelling = renders.cancel(clip.id);
+    await rendering;
+    await answer.reached;
+    if (what === "a sign-out") await account.session.logout();
+    answer.release();
+    await cancelling;
+    expect(saved()).toMatchObject([{ withdrawn: true }]);
+    await account.signIn();
+    await renders.resume();
+    await vi.waitFor(() => expect([job().status, saved()]).toEqual(["cancelled", []]));
+  },
+);
+
 test.each(["before", "after"] as const)(
   "an export that is cancelled %s the service makes its job leaves none waiting for its upload",
   async (when) => {
@@ -405,7 +428,7 @@ test("a sign-out stops the upload, and the request waits for its own account", a
   const rendering = render().catch((error) => error.message);
   await reached;
   await account.session.logout();
-  renders.accountChanged();
+  renders.obeyGate();
   expect(await rendering).toBe("Cloud render paused until the original account signs in.");
   faults.heal();
   await account.signIn(staff);

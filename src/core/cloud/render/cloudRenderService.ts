@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { dirname, join } from "node:path";
 import type { CloudRenderStage, DesktopNotice } from "#contract/desktopApi.ts";
 import { type CloudRenderJob, isJobDone, type RenderList } from "#contract/service/renders.ts";
-import { isGone, toDesktopApiError } from "#core/account/index.ts";
+import { isGone, isPassing, toAccountError } from "#core/account/index.ts";
 import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
@@ -12,6 +12,7 @@ import { CloudRenderFailure, CloudRenderFallback, outcomeOf } from "../project/f
 import type { CloudRenderRecipe } from "../project/recipeSchema.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
+import { accountRefusal } from "../sync/queueRules.ts";
 import { type PreparationHooks, prepareRender, type RenderOrder } from "./preparation.ts";
 import { type RenderApi, renderApi } from "./renderApi.ts";
 import { RenderRun } from "./renderRun.ts";
@@ -20,12 +21,15 @@ import { cloudOnlyReason, judged, VERDICTS } from "./verdicts.ts";
 
 const PREPARATION_DEADLINE_MS = 120_000;
 const CANCELLED = "Cloud export cancelled.";
+const SWITCHED_OFF = "Cloud rendering was switched off.";
 
 /** Stores a job's downloaded video on its clip. Until that has succeeded the request stays saved. */
 export type KeepVideo<T = void> = (entry: CloudRenderJobEntry, job: CloudRenderJob) => Promise<T>;
 
 export interface CloudRenderHooks extends PreparationHooks {
-  /** Whether the service is to keep the export in the cloud library. */
+  /** Whether the clip's recordings may go to the cloud to be rendered there. */
+  mayRender(order: Pick<RenderOrder, "clip" | "despiteSwitch">): boolean;
+  /** Whether the service may keep them, and the export, in the cloud library. */
   maySync(clip: ClipRecord): boolean;
   progress(clip: ClipRecord, ratio: number, stage: CloudRenderStage): void;
   notice(notice: DesktopNotice): void;
@@ -153,10 +157,18 @@ export class CloudRenderService {
     await this.withdraw(clipId, this.saved.ofClip(clipId));
   }
 
-  /** Uploads need no token, so a sign-out has to stop them. */
-  accountChanged(): void {
-    const { accountId } = this;
-    for (const [entry, transfer] of this.active) if (entry.accountId !== accountId) transfer.abort();
+  /** To be called whenever the sign-in or a consent may have changed: an upload asks for nothing until its next file. */
+  obeyGate(): void {
+    for (const [entry, transfer] of this.active)
+      if (entry.accountId !== this.accountId || !this.isCovered(entry)) transfer.abort();
+  }
+
+  /** What has yet to be sent is exported here, also where the cloud had been chosen although the switch was off. */
+  switchedOff(): void {
+    for (const entry of this.saved.of(this.accountId))
+      if (entry.despiteSwitch) this.saved.update(entry, { despiteSwitch: false }).catch(() => {});
+    this.obeyGate();
+    void this.resume();
   }
 
   /** The saved requests go on at the next start. */
@@ -166,12 +178,22 @@ export class CloudRenderService {
   }
 
   private get accountId(): string | null {
-    return this.disposed ? null : this.options.account.session.accountId;
+    const { session } = this.options.account;
+    return this.disposed || session.isLeaving ? null : session.accountId;
   }
 
   private assertOwner({ accountId }: { accountId: string }): void {
     if (accountId !== this.accountId)
       throw new Error("Cloud render paused until the original account signs in.");
+  }
+
+  /** Whether what the request has yet to send may still leave this computer. */
+  private isCovered(entry: CloudRenderJobEntry): boolean {
+    return entry.submitted || (this.options.hooks.mayRender(entry) && !this.keepsTooMuch(entry));
+  }
+
+  private keepsTooMuch({ submitted, syncToCloud, clip }: CloudRenderJobEntry): boolean {
+    return !submitted && syncToCloud && !this.options.hooks.maySync(clip);
   }
 
   private async find(wanted: (entry: CloudRenderJobEntry) => boolean) {
@@ -212,6 +234,7 @@ export class CloudRenderService {
       });
       this.assertOwner({ accountId });
       preparation.signal.throwIfAborted();
+      if (!hooks.mayRender(order)) throw new CloudRenderFallback(SWITCHED_OFF);
       const requestId = randomUUID();
       // A job that syncs saves its recipe as the clip's edit, also over what another computer has saved since.
       const syncToCloud = !isBehindCloud && !order.inAnotherLayout && hooks.maySync(clip);
@@ -225,6 +248,8 @@ export class CloudRenderService {
         previewPath: localPreview ?? join(dirname(outputPath), `source-preview-${requestId}.mp4`),
         sourceJobId: this.saved.reusableJobId(accountId, clip.id),
         libraryMetadata: syncToCloud ? toCreateClipRequest(clip, appVersion) : undefined,
+        despiteSwitch: order.despiteSwitch,
+        announced: false,
       };
       // Active before it is saved, so that `resume` does not start it as well.
       this.active.set(entry, preparation);
@@ -243,6 +268,8 @@ export class CloudRenderService {
     const transfer = this.active.get(entry) ?? new AbortController();
     this.active.set(entry, transfer);
     try {
+      this.assertOwner(entry);
+      if (this.keepsTooMuch(entry)) await this.leaveLibraryOut(entry);
       assertReplayMetadata(entry);
       const job = await this.transfer(entry, transfer.signal);
       const kept = await keep(entry, job).catch((error) => {
@@ -250,9 +277,32 @@ export class CloudRenderService {
       });
       await this.saved.remove(entry);
       return kept;
+    } catch (error) {
+      const isOwn = entry.accountId === this.accountId && this.saved.has(entry);
+      if (!isOwn || !this.keepsTooMuch(entry)) throw error;
+      this.active.delete(entry);
+      return await this.run(entry, keep);
     } finally {
       this.active.delete(entry);
     }
+  }
+
+  /**
+   * The cloud library may no longer keep the export, which goes on as a new request that says so. The service cancels the
+   * earlier one.
+   */
+  private async leaveLibraryOut(entry: CloudRenderJobEntry): Promise<void> {
+    const earlier = { ...entry, withdrawn: true };
+    Object.assign(entry, {
+      requestId: randomUUID(),
+      announced: false,
+      syncToCloud: false,
+      // The library's recordings may be gone by now. Those of another computer are nowhere else.
+      sourceClipId: entry.clip.cloudSource && entry.sourceClipId,
+      ...{ libraryMetadata: undefined, jobId: undefined, sealedUploads: undefined, uploads: undefined },
+    });
+    await this.saved.add(earlier).catch(() => {});
+    void this.release(earlier);
   }
 
   private async transfer(entry: CloudRenderJobEntry, signal: AbortSignal): Promise<CloudRenderJob> {
@@ -270,6 +320,7 @@ export class CloudRenderService {
         assertMayGoOn: () => {
           this.assertOwner(entry);
           signal.throwIfAborted();
+          if (!this.isCovered(entry)) throw new CloudRenderFallback(SWITCHED_OFF);
         },
         progress: (ratio, stage) => hooks.progress(entry.clip, ratio, stage),
         tell: (title, sentence) => this.tellOnce(entry, stepNotice(entry.clip, title, sentence)),
@@ -277,6 +328,11 @@ export class CloudRenderService {
     } catch (error) {
       this.assertOwner(entry);
       if (!this.saved.has(entry)) throw new CloudRenderFailure("withdrawn", CANCELLED);
+      if (!entry.submitted && !hooks.mayRender(entry)) {
+        await this.withdraw(entry.clip.id, [entry]).catch(() => {});
+        throw new CloudRenderFallback(SWITCHED_OFF);
+      }
+      if (this.keepsTooMuch(entry)) throw error;
       const failure = signal.aborted
         ? new CloudRenderFailure(
             "pending",
@@ -332,16 +388,18 @@ export class CloudRenderService {
 
   /** Cancels the request's job at the service. It would go on, and might put its video into the cloud library. */
   private async release(entry: CloudRenderJobEntry): Promise<void> {
-    const { syncToCloud, withdrawn } = entry;
+    const { syncToCloud, withdrawn, announced } = entry;
     try {
-      // The service may have made the job without its answer having arrived here.
-      const jobId = entry.jobId ?? (withdrawn && (await this.api.create(entry)).job.id);
+      const mayHaveJob = withdrawn && announced !== false;
+      const jobId = entry.jobId ?? (mayHaveJob && (await this.api.create(entry)).job.id);
       if (jobId) await this.api.cancel(jobId);
       if (jobId && syncToCloud && isJobDone(await this.api.read(jobId)))
         await this.options.hooks.leftInCloud(entry);
     } catch (error) {
+      if (entry.accountId !== this.accountId) return;
+      const failure = toAccountError(error);
       // The next pass tries again, unless the service makes no such job.
-      if (!VERDICTS[outcomeOf(error)].isOver && toDesktopApiError(error).isPassing) return;
+      if (!VERDICTS[outcomeOf(error)].isOver && (isPassing(failure) || accountRefusal(failure))) return;
     }
     await this.saved.remove(entry);
   }

@@ -11,6 +11,8 @@ interface Options {
   checkSessionAddress: SessionAddressCheck;
   sleep?: Sleep;
   signal: AbortSignal;
+  /** Fails once no more files may leave this computer. */
+  assertMayGoOn(): void;
   /** The share of all bytes that storage has confirmed. */
   onProgress(ratio: number): void;
 }
@@ -19,7 +21,7 @@ interface Options {
 export async function uploadInputs(
   inputs: readonly CloudRenderInput[],
   uploads: InputUploads,
-  { checkSessionAddress, sleep, onProgress, ...options }: Options,
+  { checkSessionAddress, assertMayGoOn, sleep, onProgress, ...options }: Options,
 ): Promise<void> {
   const failure = new AbortController();
   const total = inputs.reduce((sum, { bytes }) => sum + bytes, 0);
@@ -28,6 +30,7 @@ export async function uploadInputs(
   let confirmed = 0;
 
   async function upload({ id, localPath, bytes, sha256, content_type }: CloudRenderInput): Promise<void> {
+    assertMayGoOn();
     const sessionUri = uploads.find(({ input_id }) => input_id === id)?.session_uri;
     if (!sessionUri) throw refusal("The cloud did not return an upload session for this source.");
     checkSessionAddress(sessionUri);

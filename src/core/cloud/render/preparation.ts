@@ -21,6 +21,8 @@ const REUSE_LOOKUP_MS = 3000;
 export interface RenderOrder {
   /** Marked as rendering, with this export's render revision. */
   clip: ClipRecord;
+  /** The cloud was chosen for this export although cloud rendering was off. */
+  despiteSwitch?: boolean;
   template: ClipTemplate;
   layout?: ClipLayout;
   /** The layout is for this export alone, and not that of the clip's edit. */

@@ -46,7 +46,7 @@ export interface RunTools {
   checkSessionAddress: SessionAddressCheck;
   sleep: Sleep;
   signal: AbortSignal;
-  /** Fails once the request is stopped, or its account no longer signed in. */
+  /** Fails once the request is stopped, is no longer covered, or its account no longer signed in. */
   assertMayGoOn(): void;
   progress(ratio: number, stage: CloudRenderStage): void;
   tell(title: string, sentence: string): void;
@@ -122,6 +122,7 @@ export class RenderRun {
       "Preparing cloud uploads",
       `Opening secure upload sessions for ${entry.inputs.length} original recording files.`,
     );
+    await use.saved.update(entry, { announced: true });
     const { job, uploads } = await use.api.create(entry, use.signal);
     await use.saved.update(entry, {
       jobId: job.id,

@@ -28,6 +28,10 @@ export interface CloudRenderJobEntry extends PreparedInputs {
   libraryMetadata?: CreateClipRequest;
   sourceJobId?: string;
   sourceClipId?: string;
+  /** As in `RenderOrder`, until cloud rendering is switched off once more. */
+  despiteSwitch?: boolean;
+  /** False until the service is asked for the job, which it may make without its answer arriving here. */
+  announced?: boolean;
   jobId?: string;
   /** The upload sessions, sealed; absent where this computer cannot seal. */
   sealedUploads?: string;

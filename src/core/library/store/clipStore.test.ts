@@ -192,6 +192,18 @@ describe("reading", () => {
     });
   });
 
+  test("no stored mode outlasts the end of cloud rendering, and no clip is silent for another's export", async () => {
+    const exportSettings = { exportMode: "cloud", includeCameraAudio: false, quality: "high" } as const;
+    const { store } = await load({ schemaVersion: 4, settings: { exportSettings }, clips: [] });
+    const unchosen = { ...DEFAULT_SETTINGS.exportSettings, quality: "high" };
+    expect(store.getSettings().exportSettings).toEqual(unchosen);
+    await store.updateSettings({ exportSettings });
+    expect(store.getSettings().exportSettings).toEqual({ ...unchosen, exportMode: "cloud" });
+    expect((await load(onDisk())).store.getSettings().exportSettings.exportMode).toBe("cloud");
+    await store.updateSettings({ cloudRenderingEnabled: false });
+    expect(store.getSettings().exportSettings).toEqual(unchosen);
+  });
+
   test.each([
     [undefined, 120, 30, 15, 5],
     [1, 120, 20, 120, 20],

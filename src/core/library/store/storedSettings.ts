@@ -1,12 +1,14 @@
 import type { SettingsPatch } from "#contract/desktopApi.ts";
-import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
+import { lastingExportSettings } from "#model/exporting/exportSettings.ts";
 import { mergeGuideSettings } from "#model/guides.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { type AppSettings, DEFAULT_SETTINGS, settingsSchema } from "#model/settings.ts";
 
 /** What the core itself may change besides what the page may. */
 export type StoreSettingsPatch = SettingsPatch &
-  Partial<Pick<AppSettings, "autoModeEnabled" | "selectedSource" | "postingAccountId">>;
+  Partial<
+    Pick<AppSettings, "autoModeEnabled" | "selectedSource" | "renderingOffUntold" | "postingAccountId">
+  >;
 
 export const freshSettings = (): AppSettings => settingsSchema.parse({});
 
@@ -15,7 +17,8 @@ const FIRST_DEFAULTS = { preRollSeconds: 120, postRollSeconds: 30 };
 
 /** Reads stored settings of any shape: a damaged one falls back to its default, and costs no other. */
 export function normaliseSettings(stored: unknown, schemaVersion: number): AppSettings {
-  const settings = settingsSchema.parse(isRecord(stored) ? stored : {});
+  const known = isRecord(stored) ? stored : {};
+  const settings = settingsSchema.parse(known);
   const untouched =
     settings.preRollSeconds === FIRST_DEFAULTS.preRollSeconds &&
     settings.postRollSeconds === FIRST_DEFAULTS.postRollSeconds;
@@ -23,6 +26,9 @@ export function normaliseSettings(stored: unknown, schemaVersion: number): AppSe
     settings.preRollSeconds = DEFAULT_SETTINGS.preRollSeconds;
     settings.postRollSeconds = DEFAULT_SETTINGS.postRollSeconds;
   }
+  // Earlier versions kept a mode that nobody had chosen, which outlasted the end of cloud rendering.
+  if (!("renderingOffUntold" in known) && !settings.cloudRenderingEnabled)
+    settings.exportSettings.exportMode = undefined;
   return settings;
 }
 
@@ -38,15 +44,15 @@ export function patchSettings(settings: AppSettings, patch: StoreSettingsPatch):
   // An empty export folder leaves the stored one.
   const isChosen = (choice: unknown) => choice !== undefined && String(choice).trim() !== "";
   const exportChoices = Object.entries(exportSettings).filter(([, choice]) => isChosen(choice));
+  // Whoever switches cloud rendering off takes back every earlier choice of the cloud.
+  const { exportMode, ...lasting } = settings.exportSettings;
+  const earlier = patch.cloudRenderingEnabled === false ? lasting : { exportMode, ...lasting };
   return {
     ...settings,
     ...choices,
     cameraDevice: cameraDevice ?? undefined,
     defaultLayoutId: defaultLayoutId ?? undefined,
-    exportSettings: normalizeExportSettings({
-      ...settings.exportSettings,
-      ...Object.fromEntries(exportChoices),
-    }),
+    exportSettings: lastingExportSettings({ ...earlier, ...Object.fromEntries(exportChoices) }),
     guides: mergeGuideSettings(settings.guides, guides),
   };
 }

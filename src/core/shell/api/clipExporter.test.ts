@@ -255,16 +255,17 @@ test("footage that lands during an automatic export is exported too", async () =
   expect(store.getClips()).toMatchObject([{ status: "ready", exportPath: renders[1]!.outputPath }]);
 });
 
-test("an export's choices hold for the next one and for automatic ones, except where its clip left no choice", async () => {
+test("an export's choices hold for the next one and for automatic ones, but silence no other clip", async () => {
   const { store, exporter, renders, capture } = await setUp();
   const account = { session: { accountId: "ada" } };
   const services = { store, account, controller: { setSettings() {} } } as unknown as Services;
-  const silent = trade(await footage(1));
-  await store.upsertClip(silent);
+  const muted = { ...trade(await footage(1)), webcamHasAudio: true };
+  await store.upsertClip(muted);
   const choices = { resolution: 2160, allowUpscale: true, includeCameraAudio: false } as const;
   const page = { send() {} } as unknown as PageEvents;
-  const exporting = exportRequests(services, page, exporter).renderClip(silent.id, "clean", choices);
+  const exporting = exportRequests(services, page, exporter).renderClip(muted.id, "clean", choices);
   await started(renders, 1);
+  expect(renders[0]!.settings).toMatchObject(choices);
   expect(store.getSettings().postingAccountId).toBe("ada");
   await renders[0]!.finish();
   await exporting;

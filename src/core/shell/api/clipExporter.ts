@@ -170,6 +170,7 @@ export class ClipExporter {
   ): Promise<ClipRecord> {
     const { store, clips, account, shell } = this.services;
     const exportedBy = account?.session.accountId ?? null;
+    const despiteSwitch = !store.getSettings().cloudRenderingEnabled;
     const owner = account?.state.ownerOfClips ?? null;
     await this.media.adopt(clip);
     // Once the application quits, no export is noted that the next start would call interrupted.
@@ -208,7 +209,7 @@ export class ClipExporter {
     const source = withNotedCamera({ ...rendering, recordedSize: plan.recordedSize }, ownLayout);
     const order = { clip: source, template, layout, settings, outputPath };
     const began = performance.now();
-    const fromCloud = inCloud ? await this.renderInCloud(order) : undefined;
+    const fromCloud = inCloud ? await this.renderInCloud({ ...order, despiteSwitch }) : undefined;
     const { completed, result } = fromCloud ?? (await this.renderHere(order, began));
     await account?.activity
       .recordExport(completed, trigger, exportedBy)

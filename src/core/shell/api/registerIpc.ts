@@ -43,7 +43,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   const upkeep = account && remote && cloud && startCloudUpkeep(account, remote, cloud.renders);
 
   const handlers: Handlers = {
-    ...applicationRequests(services, events, cloud?.renders, upkeep?.pageArrived),
+    ...applicationRequests(services, events, cloud?.rendering, upkeep?.pageArrived),
     ...captureRequests(services),
     ...permissionRequests(services, events),
     ...libraryRequests(services, events, media.work, cloud?.renders),

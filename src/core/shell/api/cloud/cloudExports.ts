@@ -18,7 +18,6 @@ import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { clipName } from "#model/trades.ts";
-import { changeSettings } from "../../changeSettings.ts";
 import { uploadExport } from "../automaticUploads.ts";
 import { type ClipMedia, hasSameFootage } from "../clipMedia.ts";
 import { clipFolderOf } from "../cloudClips.ts";
@@ -28,6 +27,7 @@ import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import { cloudResult } from "./cloudResult.ts";
 import type { ProjectStates } from "./projectStates.ts";
+import { RenderingSwitch } from "./renderingSwitch.ts";
 
 export interface CloudExport {
   completed: ClipRecord;
@@ -39,6 +39,7 @@ export interface CloudExport {
 /** Where the cloud render service meets the library and the page. */
 export class CloudExports {
   readonly renders: CloudRenderService;
+  readonly rendering: RenderingSwitch;
 
   constructor(
     private readonly services: Services,
@@ -52,6 +53,7 @@ export class CloudExports {
   ) {
     const appVersion = services.shell.info.version;
     this.renders = new CloudRenderService({ account, appVersion, hooks: this.hooks() });
+    this.rendering = new RenderingSwitch(services, account, this.renders, events);
   }
 
   /** Answers once the video is on this computer, and stored on its clip. */
@@ -68,10 +70,9 @@ export class CloudExports {
     const { store, clips, renderer } = services;
     return {
       isSynced: (id) => account.cloud.view(id).state === "synced",
-      maySync: ({ id, cloudSource, webcamPath }) =>
-        account.state.blockedReason() === null &&
-        (!webcamPath || account.state.mediaTracksConsented()) &&
-        (account.cloud.takesUnasked(id, account.state.autoUploadEnabled()) || cloudSource !== undefined),
+      mayRender: ({ clip, despiteSwitch }) =>
+        clip.cloudSource !== undefined || despiteSwitch === true || store.getSettings().cloudRenderingEnabled,
+      maySync: (clip) => this.maySync(clip),
       probePreview: (path) => renderer.probe(path),
       async ensureLocalPreview({ id, segments }) {
         if (segments.length === 0 || !segmentGroupsAreContiguous(groupSegmentsByInitialization(segments)))
@@ -84,10 +85,7 @@ export class CloudExports {
           events.send({ type: "render-progress", payload: { clipId: clip.id, ratio, stage } });
       },
       notice: (notice) => events.notify(notice),
-      async setting(cloudRenderingEnabled) {
-        if (store.getSettings().cloudRenderingEnabled !== cloudRenderingEnabled)
-          await changeSettings(services, { cloudRenderingEnabled }, events);
-      },
+      setting: (enabled) => this.rendering.follow(enabled),
       recovered: (entry, job) => this.recovered(entry, job),
       stopped: ({ clip }, failureReason) =>
         this.end(clip, { status: "failed", awaitsExport: undefined, failureReason }),
@@ -99,6 +97,7 @@ export class CloudExports {
         await parts.exportHere(clip.id, { layout, settings: { ...settings, exportMode: "local" } });
       },
       leftInCloud: async ({ clip }) => {
+        if (!clip.cloudSource && !this.maySync(clip)) return account.cloud.forgetRendered(clip.id);
         // The clip was deleted here. Nobody would know of its cloud copy if this export had made the first one.
         if (store.isClipDeleted(clip.id))
           return clip.cloudSource ? undefined : account.cloud.forgetRendered(clip.id);
@@ -110,6 +109,15 @@ export class CloudExports {
         });
       },
     };
+  }
+
+  private maySync({ id, cloudSource, webcamPath }: ClipRecord): boolean {
+    const { state, cloud } = this.account;
+    return (
+      state.refusalOfClips() === null &&
+      (!webcamPath || state.mediaTracksConsented()) &&
+      (cloud.takesUnasked(id, state.autoUploadEnabled()) || cloudSource !== undefined)
+    );
   }
 
   private async end(clip: ClipRecord, fields: Partial<ClipRecord>): Promise<void> {

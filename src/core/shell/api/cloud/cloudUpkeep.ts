@@ -12,33 +12,37 @@ export function startCloudUpkeep(
 ) {
   const { session, state } = account;
   const list = () => void remote.refresh().catch(() => {});
-  const followSetting = () => void renders.snapshot().catch(() => {});
-  const resume = () => {
-    followSetting();
-    void renders.resume();
+  const followSetting = () => renders.snapshot().catch(() => {});
+  const resume = async () => {
+    // Cloud rendering may have been switched off on another computer.
+    await Promise.all([followSetting(), account.cloud.journal.load().catch(() => {})]);
+    await renders.resume();
+  };
+  const followState = () => {
+    list();
+    renders.obeyGate();
   };
   const followAccount = () => {
-    list();
-    renders.accountChanged();
+    followState();
     // The last account's choice for cloud rendering must not upload this one's trades.
-    followSetting();
+    void followSetting();
   };
   const timers = [setInterval(list, LISTING_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
   for (const timer of timers) timer.unref();
   session.on("status", followAccount).on("account", followAccount);
-  state.on("change", list);
+  state.on("change", followState);
   list();
 
   return {
     /** Renders go on once the page listens; earlier, it would miss the first notices. */
     pageArrived(): void {
       list();
-      resume();
+      void resume();
     },
     stop(): void {
       for (const timer of timers) clearInterval(timer);
       session.off("status", followAccount).off("account", followAccount);
-      state.off("change", list);
+      state.off("change", followState);
       renders.dispose();
       remote.dispose();
     },

@@ -91,7 +91,7 @@ async function computer() {
         }));
         const settings = DEFAULT_EXPORT_SETTINGS;
         const order = { clip: rendering, template: "clean", settings, outputPath } as const;
-        await cloudExports.export(order);
+        await cloudExports.export({ ...order, despiteSwitch: true });
       },
       async quit() {
         renders.dispose();

@@ -1,9 +1,9 @@
 import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
-import type { CloudRenderService } from "#core/cloud/index.ts";
 import { buildAccountBootstrapSection } from "#core/online/index.ts";
 import { assertSafeExportDirectory } from "#core/render/index.ts";
 import { changeSettings } from "../../changeSettings.ts";
 import type { Handlers } from "../answering.ts";
+import type { RenderingSwitch } from "../cloud/renderingSwitch.ts";
 import { mayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
@@ -13,7 +13,7 @@ import { mediaEnableNotice } from "./mediaNotice.ts";
 export function applicationRequests(
   services: Services,
   events: PageEvents,
-  renders: CloudRenderService | undefined,
+  rendering: RenderingSwitch | undefined,
   onPageListens: (() => void) | undefined,
 ): Handlers<"bootstrap" | "updateSettings" | "listCameraDevices"> {
   const { shell, mainWindow, store, vault, layouts, reconciler, backend, permissions, camera, controller } =
@@ -61,10 +61,11 @@ export function applicationRequests(
       return answer;
     },
 
-    async updateSettings(patch) {
-      if (patch.cloudRenderingEnabled !== undefined && services.account?.session.accountId)
-        await renders?.setEnabled(patch.cloudRenderingEnabled);
-      else if (patch.cloudRenderingEnabled) throw new Error("Sign in before enabling cloud rendering.");
+    async updateSettings(asked) {
+      const { cloudRenderingEnabled, ...others } = asked;
+      if (rendering && cloudRenderingEnabled !== undefined) await rendering.turn(cloudRenderingEnabled);
+      else if (cloudRenderingEnabled) throw new Error("Sign in before enabling cloud rendering.");
+      const patch = rendering ? others : asked;
       if (patch.microphoneEnabled) await noticeMediaRefusal("microphone");
       if (patch.cameraEnabled) await noticeMediaRefusal("camera");
       const folder = patch.exportSettings?.destinationDirectory;

@@ -1,7 +1,6 @@
 import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
 import { describeError } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
-import { effectiveEdit, hasCameraSound } from "#model/effectiveEdit.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { estimateExportCost } from "#model/exporting/exportEstimate.ts";
 import {
   type ExportSettings,
@@ -28,7 +27,9 @@ export function exportRequests(
   async function remember(id: string, patch?: ExportSettingsPatch) {
     if (!patch) return undefined;
     const choices = intoClipFolder(patch);
-    const exportSettings = lastingChoices(store.getClip(id), choices);
+    // A clip of another computer leaves no choice: it is always exported in the cloud.
+    const { exportMode, ...others } = choices;
+    const exportSettings = store.getClip(id)?.cloudSource ? others : choices;
     const postingAccountId = services.account?.session.accountId ?? undefined;
     // Choices that cannot be stored hold until the application ends, and must not stop the export.
     await changeSettings(services, { exportSettings, postingAccountId }, events).catch((error) =>
@@ -93,18 +94,6 @@ export function exportRequests(
       if (!layout) throw new Error("That layout no longer exists.");
       return exporter.export(id, { layout, settings: await remember(id, patch) });
     },
-  };
-}
-
-/** The choices that the next export begins with. Where this clip left no choice, the one made before it stays. */
-function lastingChoices(
-  clip: ClipRecord | undefined,
-  { exportMode, includeCameraAudio, ...others }: Partial<ExportSettings>,
-): Partial<ExportSettings> {
-  return {
-    ...others,
-    ...(!clip?.cloudSource && { exportMode }),
-    ...(clip && hasCameraSound(clip) && { includeCameraAudio }),
   };
 }
 

@@ -1,0 +1,114 @@
+import { setTimeout } from "node:timers/promises";
+import { expect, test, vi } from "vitest";
+import { filmedDesk } from "./testing/filmedDesk.ts";
+
+/** Off is off, for whatever is already on its way: the service is counted strictly. */
+
+type Desk = Awaited<ReturnType<typeof filmedDesk>>;
+type Application = Awaited<ReturnType<Desk["start"]>>;
+
+const STORAGE = "PUT /storage/uploads/:token";
+const RENDERS = "POST /v1/cloud-renders";
+const CONSENT = { copy_version: 1, media_tracks_enabled: true, auto_upload: true, upload_existing: false };
+
+const PHASES = {
+  "an upload": [
+    ["POST /v1/clips", "before"],
+    ["POST /v1/clips/:clipId/uploads", "after"],
+    [STORAGE, "before"],
+    ["POST /v1/clips/:clipId/uploads/:uploadId/finalize", "before"],
+  ],
+  "a cloud export": [
+    [RENDERS, "before"],
+    [RENDERS, "after"],
+    [STORAGE, "before"],
+    [`${RENDERS}/:jobId/submit`, "before"],
+    [`GET /v1/cloud-renders/:jobId`, "before"],
+    ["GET /storage/objects/:token", "before"],
+  ],
+} as const;
+type Work = keyof typeof PHASES;
+
+/** Each way to say "no more", and the work that it covers. */
+const SWITCHES = {
+  "Cloud Rendering": { covers: ["a cloud export"], off: ({ rendering }) => rendering.turn(false) },
+  "Cloud sync": {
+    covers: ["an upload", "a cloud export"],
+    off: ({ send }) => send({ type: "account.cloud.disable" }),
+  },
+  "Camera and microphone": {
+    covers: ["an upload", "a cloud export"],
+    off: ({ send }) => send({ type: "account.cloud.preferences", media_tracks_enabled: false }),
+  },
+  "Sync new clips automatically": {
+    covers: ["an upload", "a cloud export"],
+    off: ({ send }) => send({ type: "account.cloud.preferences", auto_upload: false }),
+  },
+  "the account": {
+    covers: ["an upload", "a cloud export"],
+    off: ({ send }) => send({ type: "account.logout" }),
+  },
+} satisfies Record<string, { covers: Work[]; off(application: Application): Promise<unknown> }>;
+type Switch = keyof typeof SWITCHES;
+
+/** In each phase the service is away for every other switch. */
+const cases = Object.entries(SWITCHES).flatMap(([name, { covers }], row) =>
+  covers.flatMap((work) =>
+    PHASES[work].map(
+      ([route, when], column) => [name as Switch, work, when, route, (row + column) % 2 === 1] as const,
+    ),
+  ),
+);
+
+test.each(cases)(
+  "once “%s” is off during %s, %s the service did %s (and is away: %s), nothing that it covers leaves any more",
+  async (name, work, when, route, isAway) => {
+    const { clip, store, start, faults, state, trader, pass } = await filmedDesk();
+    trader.cloud_rendering_enabled = work === "a cloud export";
+    const first = await start();
+    await first.signIn();
+    await first.renders.snapshot();
+    // With sync, the export that is made here instead would be uploaded.
+    if (name !== "Cloud Rendering") await first.send({ type: "account.cloud.enable", ...CONSENT });
+
+    const { reached, release } = faults.hold(route, when);
+    void Promise.resolve(first.renderClip(clip.id, "clean", undefined)).catch(() => {});
+    await reached;
+    await setTimeout(100);
+    const [before, sessions] = [faults.requests().length, new Set(state.storage.sessions.keys())];
+    if (isAway) faults.restFor(600, "none");
+    void SWITCHES[name].off(first).catch(() => {});
+    await setTimeout(100);
+    release();
+    await setTimeout(100);
+    await first.quit();
+    faults.heal();
+
+    const next = await start();
+    for (let hour = 0; hour < 3; hour++) {
+      pass(3600);
+      await next.renders.resume();
+      await next.cloud.reconcile();
+      await next.cloud.idle();
+    }
+
+    const sent = faults.requests().slice(before);
+    const received = sent.flatMap(({ route: to, url }) => (to === STORAGE ? url.split("/").at(-1)! : []));
+    // The camera's consent leaves the chart, and those for the library leave a render that it does not keep.
+    const coversAll =
+      name === "Cloud Rendering" ||
+      name === "the account" ||
+      (work === "an upload" && name !== "Camera and microphone");
+    expect(received.filter((token) => coversAll || sessions.has(token))).toEqual([]);
+    if (name === "the account") return;
+
+    expect(store.getClip(clip.id)).toMatchObject({ status: "ready", exportPath: expect.any(String) });
+    await vi.waitFor(() =>
+      expect(state.renders.all.filter(({ status }) => status === "awaiting_upload")).toEqual([]),
+    );
+    const kept = Object.keys(state.clips.find(trader, clip.id)?.objects ?? {});
+    if (name !== "Camera and microphone") expect(kept).toEqual([]);
+    expect(kept).not.toContain("editable_camera");
+    if (work === "a cloud export") expect(kept).not.toContain("export");
+  },
+);
