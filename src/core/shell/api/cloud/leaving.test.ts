@@ -51,6 +51,21 @@ const SWITCHES = {
 } satisfies Record<string, { covers: Work[]; off(application: Application): Promise<unknown> }>;
 type Switch = keyof typeof SWITCHES;
 
+test("an upload that somebody chose outlasts “Sync new clips automatically”", async () => {
+  const { clip, start, faults, state, trader } = await filmedDesk();
+  const application = await start();
+  const { send } = application;
+  await application.signIn();
+  await send({ type: "account.cloud.enable", ...CONSENT });
+  const { reached, release } = faults.hold(STORAGE);
+  await send({ type: "account.cloud.upload", clip_id: clip.id, source: "raw" });
+  await reached;
+  await send({ type: "account.cloud.preferences", auto_upload: false });
+  release();
+  await application.cloud.idle();
+  expect(state.clips.find(trader, clip.id)?.objects).toHaveProperty("source");
+});
+
 /** In each phase the service is away for every other switch. */
 const cases = Object.entries(SWITCHES).flatMap(([name, { covers }], row) =>
   covers.flatMap((work) =>
