@@ -44,7 +44,7 @@ interface Collaborators {
 
 /**
  * This computer's sign-in: its status, its tokens and their renewal, the two ways in and the way out. Emits "status"
- * when status or reason change, and "account" when it learns whose tokens it holds.
+ * when status or reason change, and "account" when it learns whose tokens it holds, or the user begins to sign out.
  */
 export class SessionManager extends EventEmitter<{ status: [Standing]; account: [] }> implements TokenSource {
   /** Counts the sign-ins of this launch: what was begun under one must not end under the next. */
@@ -172,6 +172,7 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
     const { signInCount } = this;
     const { api, credentials, logger } = this.parts;
     this.leaving = signInCount;
+    this.emit("account");
     // Whoever quits before the service has answered must not start signed in.
     void credentials.clear();
     await lastRequests;

@@ -178,7 +178,6 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   /** The uploads stop at once, and what was to be posted no longer is, however long the service takes for the rest. */
   async signOut(lastRequests: Promise<unknown>): Promise<void> {
     const saved = this.cache.putConsentAside();
-    this.rebuild();
     void this.refreshGate();
     await Promise.all([saved, this.session.logout(lastRequests)]);
   }

@@ -66,6 +66,27 @@ test("an upload that somebody chose outlasts “Sync new clips automatically”"
   expect(state.clips.find(trader, clip.id)?.objects).toHaveProperty("source");
 });
 
+test("a sign-out stops a cloud export before the service has answered it", async () => {
+  const { clip, start, faults, state, trader } = await filmedDesk();
+  trader.cloud_rendering_enabled = true;
+  const { signIn, send, renders, renderClip } = await start();
+  await signIn();
+  await renders.snapshot();
+  const upload = faults.hold(STORAGE, "before", { times: 9 });
+  const exporting = Promise.resolve(renderClip(clip.id, "clean", undefined)).catch(() => {});
+  await upload.reached;
+  const signOut = faults.hold("POST /v1/auth/logout");
+  const leaving = send({ type: "account.logout" });
+  await signOut.reached;
+  await exporting;
+  const sent = faults.requests(STORAGE).length;
+  upload.release();
+  await setTimeout(200);
+  expect([faults.requests(STORAGE).length, state.renders.all[0]?.status]).toEqual([sent, "awaiting_upload"]);
+  signOut.release();
+  await leaving;
+});
+
 /** In each phase the service is away for every other switch. */
 const cases = Object.entries(SWITCHES).flatMap(([name, { covers }], row) =>
   covers.flatMap((work) =>
