@@ -27,6 +27,9 @@ import type { RenderList } from "./service/renders.ts";
 
 export { IPC_ACCOUNT } from "./account/commands.ts";
 
+/** What an export is for, besides the file on this computer. What is posted is uploaded, too. */
+export type Share = "upload" | "post";
+
 /** The desktop API: the only road from the page to the core. One request channel per operation, one push channel. */
 export const IPC = {
   bootstrap: "velmora:bootstrap",
@@ -296,8 +299,19 @@ export interface DesktopApi {
     settings?: ExportSettingsPatch,
     target?: { template?: ClipTemplate; layoutId?: string },
   ): Promise<ExportPreview>;
-  renderClip(id: string, template: ClipTemplate, settings?: ExportSettingsPatch): Promise<ClipRecord>;
-  renderClipWithLayout(id: string, layoutId: string, settings?: ExportSettingsPatch): Promise<ClipRecord>;
+  /** What it is to be shared for is done once the video is made, unless that is taken back meanwhile. */
+  renderClip(
+    id: string,
+    template: ClipTemplate,
+    settings?: ExportSettingsPatch,
+    share?: Share,
+  ): Promise<ClipRecord>;
+  renderClipWithLayout(
+    id: string,
+    layoutId: string,
+    settings?: ExportSettingsPatch,
+    share?: Share,
+  ): Promise<ClipRecord>;
   listLayouts(): Promise<ClipLayout[]>;
   saveLayout(layout: Partial<ClipLayout> & { id: string; name: string }): Promise<ClipLayout[]>;
   deleteLayout(id: string): Promise<ClipLayout[]>;

@@ -123,6 +123,7 @@ const textOrNone = z.string().catch("");
 const none = z.tuple([]);
 const clip = z.tuple([nonEmpty]);
 const exportPatch = exportSettingsPatchSchema.optional();
+const share = z.enum(["upload", "post"]).optional();
 
 /** The arguments of every request, in the order in which the page passes them. */
 export const requestArguments = (platform: string) =>
@@ -153,8 +154,8 @@ export const requestArguments = (platform: string) =>
     autoEdit: z.tuple([nonEmpty, autoEditOptionsSchema]),
     mergeClips: z.tuple([z.array(z.uuid()).min(MERGE_MIN_PARTS).max(MERGE_MAX_PARTS)]),
     previewExportPlan: z.tuple([nonEmpty, exportPatch, exportTargetSchema.optional()]),
-    renderClip: z.tuple([nonEmpty, templateSchema, exportPatch]),
-    renderClipWithLayout: z.tuple([nonEmpty, nonEmpty, exportPatch]),
+    renderClip: z.tuple([nonEmpty, templateSchema, exportPatch, share]),
+    renderClipWithLayout: z.tuple([nonEmpty, nonEmpty, exportPatch, share]),
     listLayouts: none,
     saveLayout: z.tuple([z.looseObject({ id: nonEmpty, name: nonEmpty })]),
     deleteLayout: clip,

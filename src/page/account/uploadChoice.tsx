@@ -35,7 +35,6 @@ function UploadChoiceDialog({ prompt }: { prompt: { clipId: string } }) {
   const busy = phase !== "idle";
 
   async function upload() {
-    const { epoch } = useAccountStore.getState();
     setProblem(undefined);
     const isOpen = () => useAccountStore.getState().uploadPrompt === prompt;
     const fail = (message: string) => {
@@ -45,15 +44,10 @@ function UploadChoiceDialog({ prompt }: { prompt: { clipId: string } }) {
       if (clip && !isOpen() && !deletedClipIds.includes(clipId))
         useVelmoraStore.setState(toast("error", `${clipName(clip)} was not uploaded`, message));
     };
-    if (source === "export") {
-      setPhase("exporting");
-      const exported = await useVelmoraStore.getState().exportForUpload(clipId);
-      if (!exported.ok) return fail(exported.message);
-      // Whoever has signed in meanwhile did not ask for this upload.
-      if (epoch !== useAccountStore.getState().epoch) return;
-    }
-    setPhase("uploading");
-    const queued = await uploadClip(clipId, source);
+    setPhase(source === "export" ? "exporting" : "uploading");
+    const queued = await (source === "export"
+      ? useVelmoraStore.getState().exportForUpload(clipId, "upload")
+      : uploadClip(clipId, source));
     if (!queued.ok) fail(queued.message);
     else if (isOpen()) closeUploadPrompt();
   }

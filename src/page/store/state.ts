@@ -9,6 +9,7 @@ import type {
   DesktopBootstrap,
   DesktopNotice,
   SettingsPatch,
+  Share,
 } from "#contract/desktopApi.ts";
 import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
@@ -165,7 +166,8 @@ interface AppActions {
   setExportLayout(layoutId?: string): void;
   closeExportDialog(): void;
   confirmExport(settings: ExportSettings): Promise<void>;
-  exportForUpload(clipId: string): Promise<ExportForUploadOutcome>;
+  /** Exports the clip as its edit has it. The core then uploads or posts the video, whatever becomes of the page. */
+  exportForUpload(clipId: string, share: Share): Promise<ExportForUploadOutcome>;
   cancelCloudExport(clipId: string): Promise<void>;
   openLayoutPicker(clip: ClipRecord): void;
   closeLayoutPicker(): void;

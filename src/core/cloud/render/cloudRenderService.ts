@@ -97,6 +97,12 @@ export class CloudRenderService {
     return entry !== undefined;
   }
 
+  /** Whether any account has an export of the clip under way. */
+  async isSaved(clipId: string): Promise<boolean> {
+    await this.saved.loaded;
+    return this.preparing.has(clipId) || this.saved.ofClip(clipId).length > 0;
+  }
+
   /** The recipe of the clip's export that is under way. */
   async recipeOf(clipId: string): Promise<CloudRenderRecipe | undefined> {
     return (await this.find(({ clip }) => clip.id === clipId))?.recipe;
@@ -354,10 +360,12 @@ export class CloudRenderService {
     const { hooks } = this.options;
     const message = describeError(error);
     if (error instanceof CloudRenderFallback) {
-      await hooks.stopped(entry, error.reason);
       const warn = (title: string, text: string) =>
         this.tellOnce(entry, { level: "warning", title, message: text });
-      if (entry.clip.cloudSource) return warn("Cloud export needs attention", cloudOnlyReason(error));
+      if (entry.clip.cloudSource) {
+        await hooks.stopped(entry, error.reason);
+        return warn("Cloud export needs attention", cloudOnlyReason(error));
+      }
       return hooks
         .fallback(entry, message)
         .catch((failure) => warn("Local export needs attention", describeError(failure)));

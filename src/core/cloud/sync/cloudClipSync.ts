@@ -8,9 +8,18 @@ import { isSaved } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
-import { type EntryPatch, isRunning, type JournalEntry, OUT_OF_QUEUE, TO_BE_DELETED } from "./entry.ts";
+import {
+  type EntryPatch,
+  isRunning,
+  type JournalEntry,
+  NO_WISH,
+  OUT_OF_QUEUE,
+  TO_BE_DELETED,
+} from "./entry.ts";
 import type { CloudSyncJournal } from "./journal.ts";
 import {
+  afterExport,
+  awaiting,
   endedUnasked,
   enqueued,
   gated,
@@ -84,6 +93,29 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       await this.use.sources.source(clip, { source: "export", includeMediaTracks: true });
   }
 
+  /**
+   * Notes that the export which begins now is to be uploaded, or also posted. From here on, whatever takes back an upload
+   * or a post takes back this wish.
+   */
+  async awaitExport(clipId: string, renderRevision: string, isToBePosted: boolean): Promise<void> {
+    const entry = await this.entryOf(clipId);
+    await this.journal.update(clipId, awaiting(entry, renderRevision, isToBePosted));
+  }
+
+  /** The clips whose export is awaited, with its render revision. */
+  async awaitedExports(): Promise<[clipId: string, renderRevision: string][]> {
+    await this.journal.load();
+    return this.journal
+      .all()
+      .flatMap(({ clip_id, awaited_export }) => (awaited_export ? [[clip_id, awaited_export]] : []));
+  }
+
+  /** The export will not come, or a newer one has come before it. */
+  async giveUpExport(clipId: string, renderRevision: string | undefined): Promise<void> {
+    const entry = await this.entryOf(clipId);
+    if (entry.awaited_export && entry.awaited_export === renderRevision) await this.end(entry, NO_WISH);
+  }
+
   async enqueue(clipId: string, wish: UploadWish = {}): Promise<CloudClipView> {
     const { accountId, journal, gate, clips, clock } = this.use;
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)
@@ -138,6 +170,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const wasSaved = latest && isSaved({ ...latest, cloudProject }, accountId);
     await journal.update(exported.id, {
       ...renderedInCloud(exported, revision, gate.mediaTracksConsented()),
+      ...afterExport(journal.of(exported.id), exported),
       project_snapshot: wasSaved ? structuredClone(latest) : null,
       source_checksum: video?.sha256 ?? null,
       bytes_sent: video?.bytes,
@@ -180,7 +213,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const entry = await this.entryOf(clipId);
     const leaving = entry.state !== "synced" && this.isWanted(clipId);
     if (leaving && isUnfinishedCopy(entry, clip)) return this.requestDeletion(clipId);
-    await this.worker.stop(clipId, { ...(leaving && OUT_OF_QUEUE), ...this.worker.posts.callOff(clipId) });
+    await this.worker.stop(clipId, {
+      ...(leaving && OUT_OF_QUEUE),
+      ...NO_WISH,
+      ...this.worker.posts.callOff(clipId),
+    });
     return this.view(clipId);
   }
 
@@ -318,8 +355,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Whether the trader has given the clip to the cloud library, and not taken it back. */
   private isWanted(clipId: string): boolean {
-    const { state, deletion_attempts } = this.journal.of(clipId);
-    return state !== "local_only" && deletion_attempts === null;
+    const { state, deletion_attempts, awaited_export } = this.journal.of(clipId);
+    return awaited_export !== null || (state !== "local_only" && deletion_attempts === null);
   }
 
   private async deleteRendered(clipId: string): Promise<void> {
@@ -353,9 +390,17 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       if (patch) this.worker.hurry(entry.clip_id);
       if (patch?.state === "synced") this.noteChange(entry.clip_id);
       const calledOff = patch?.post_when_synced === false && this.worker.posts.callOff(entry.clip_id);
-      return patch && journal.update(entry.clip_id, { ...patch, ...calledOff });
+      return patch && this.end(entry, { ...patch, ...calledOff });
     });
     await Promise.all(changes);
+  }
+
+  /** An entry that only held a wish goes with it: it would read as if the clip had been taken out of the cloud. */
+  private end(entry: JournalEntry, patch: EntryPatch): Promise<void> {
+    const { clip_id, state, awaited_export, cloud_created, posted, unpost_owed } = entry;
+    const heldOnlyWish =
+      state === "local_only" && awaited_export && !cloud_created && !posted && !unpost_owed;
+    return heldOnlyWish ? this.journal.remove(clip_id) : this.journal.update(clip_id, patch);
   }
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {

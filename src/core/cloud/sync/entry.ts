@@ -44,8 +44,12 @@ export const entrySchema = z.object({
   source: fileChoice,
   /** Nobody chose this upload: it ends with "Sync new clips automatically". */
   unasked: laterFlag,
+  /** The export, by its render revision, that is to be uploaded once it is made. */
+  awaited_export: laterText,
   /** The clip is to be posted at the end of its upload. */
   post_when_synced: laterFlag,
+  /** Which video is to be posted, as `heldVideo` names it; null for the one that is uploaded next. */
+  post_video: laterText,
   post_attempts: laterCount,
   /** The trader has taken its post down, which the service has yet to confirm. */
   unpost_owed: laterFlag,
@@ -148,8 +152,12 @@ export const NO_CLOUD_COPY = {
   synced_at: null,
 } as const satisfies EntryPatch;
 
+/** Nothing is to be posted any more, nor uploaded after the export that is being made. */
+export const NO_WISH = { post_when_synced: false, awaited_export: null } as const satisfies EntryPatch;
+
 export const OUT_OF_QUEUE = {
   state: "local_only",
+  awaited_export: null,
   blocked_reason: null,
   error: null,
   upload: null,
@@ -161,9 +169,9 @@ export const OUT_OF_QUEUE = {
 
 /** The clip's cloud copy is to go, and its post with it. */
 export const TO_BE_DELETED = {
+  ...NO_WISH,
   state: "deletion_pending",
   deletion_attempts: 0,
-  post_when_synced: false,
   blocked_reason: null,
   error: null,
 } as const satisfies EntryPatch;
@@ -179,9 +187,14 @@ export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry =>
   project_revision: null,
   project_snapshot: null,
   post_when_synced: false,
+  post_video: null,
   post_attempts: 0,
   clip_id,
   updated_at,
 });
+
+/** The name of the video that the cloud has: its export's revision, or "raw" for the recording; null for none. */
+export const heldVideo = ({ uploaded_kind, uploaded_export_revision }: JournalEntry): string | null =>
+  uploaded_kind === "raw" ? "raw" : uploaded_export_revision;
 
 export const isRunning = ({ state }: JournalEntry): boolean => state === "uploading" || state === "verifying";

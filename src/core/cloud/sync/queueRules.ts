@@ -7,9 +7,11 @@ import { editsPending, lacksDesign } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import {
   type EntryPatch,
+  heldVideo,
   isRunning,
   type JournalEntry,
   MAX_AUTO_RETRIES,
+  NO_WISH,
   NOT_POSTED,
   OUT_OF_QUEUE,
   TO_BE_DELETED,
@@ -46,9 +48,7 @@ export function enqueued(
   { clip, blockedReason, now }: { clip?: ClipRecord; blockedReason: BlockedReason | null; now: string },
 ): EntryPatch {
   const { source, includeMediaTracks, projectSnapshot } = wish;
-  const post: EntryPatch = wish.postWhenSynced
-    ? { post_when_synced: true, post_attempts: 0 }
-    : { post_when_synced: source === "raw" && entry.source !== "raw" ? false : undefined };
+  const post = wishedPost(entry, wish, clip);
   const project_snapshot = structuredClone(projectSnapshot);
   const unasked = wish.unasked === true && (entry.unasked || entry.state === "local_only");
   // An export that has finished meanwhile is for the next run.
@@ -65,7 +65,7 @@ export function enqueued(
     clip !== undefined &&
     entry.synced_fingerprint === cloudFingerprint(clip) &&
     entry.project_fingerprint === projectRevision(clip, includeMediaTracks);
-  if (upToDate && !blockedReason) return entry.posted ? {} : post;
+  if (upToDate && !blockedReason) return post;
 
   const choices = {
     ...post,
@@ -79,10 +79,54 @@ export function enqueued(
     error: null,
     queued_at: entry.queued_at ?? now,
   };
-  if (blockedReason) return { ...choices, state: "blocked" };
+  if (blockedReason)
+    return { ...choices, state: "blocked", ...(blockedReason !== "not_signed_in" && NO_WISH) };
   if (entry.state === "synced") return { ...choices, state: "update_pending", queued_at: now };
   return { ...choices, state: "queued" };
 }
+
+function wishedPost(
+  entry: JournalEntry,
+  { postWhenSynced, source, projectSnapshot }: UploadWish,
+  clip: ClipRecord | undefined,
+): EntryPatch {
+  if (postWhenSynced) {
+    const chosen = source ?? entry.source;
+    const post_video = chosen === "export" && clip ? exportRevision(clip) : chosen;
+    return { ...NO_WISH, post_when_synced: true, post_video, post_attempts: 0 };
+  }
+  if (projectSnapshot) return afterExport(entry, projectSnapshot);
+  return source === "raw" && entry.source !== "raw" ? NO_WISH : {};
+}
+
+/** Whether the video that the cloud has is the one to be posted. */
+export const isHeldVideoToBePosted = (entry: JournalEntry): boolean =>
+  entry.post_when_synced &&
+  !entry.awaited_export &&
+  (entry.post_video === null || entry.post_video === heldVideo(entry));
+
+/** No video has this name. */
+const REPLACED = "replaced";
+
+/** The video that is to be posted already, now that another one may be uploaded next. */
+const videoBefore = (entry: JournalEntry): string => entry.post_video ?? heldVideo(entry) ?? REPLACED;
+
+/** The trader wants the export that begins now to be uploaded, or also posted. */
+export const awaiting = (entry: JournalEntry, renderRevision: string, isToBePosted: boolean): EntryPatch => ({
+  awaited_export: renderRevision,
+  ...(isToBePosted
+    ? { post_when_synced: true, post_attempts: 0, post_video: null }
+    : { post_video: videoBefore(entry) }),
+});
+
+/** An export of the clip has ended: the one that is to be posted, or another, which must not be posted in its place. */
+export const afterExport = (entry: JournalEntry, exported: ClipRecord): EntryPatch => ({
+  awaited_export: null,
+  post_video:
+    entry.awaited_export && entry.awaited_export === exported.renderRevision && entry.post_video === null
+      ? exportRevision(exported)
+      : videoBefore(entry),
+});
 
 /** The entry of a clip whose video a cloud render has put into the cloud library, so that it need not be uploaded. */
 export const renderedInCloud = (
@@ -103,6 +147,9 @@ export const renderedInCloud = (
   project_revision: revision ?? null,
 });
 
+const hasWish = ({ post_when_synced, awaited_export }: JournalEntry): boolean =>
+  post_when_synced || awaited_export !== null;
+
 /** Whether the clip waits for its turn, for the first time or after a failure. */
 export const isInLine = ({ state }: JournalEntry): boolean =>
   state === "queued" || state === "update_pending" || state === "error";
@@ -114,10 +161,9 @@ export const isInLine = ({ state }: JournalEntry): boolean =>
 export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryPatch | null {
   if (reason) {
     const waits = (isInLine(entry) || isRunning(entry)) && entry.deletion_attempts === null;
-    // A wish to post outlasts a sign-in that has run out, but not sync that was switched off on another computer.
-    const post_when_synced = reason === "not_signed_in" && entry.post_when_synced;
-    if (waits) return { state: "blocked", blocked_reason: reason, error: null, post_when_synced };
-    return entry.post_when_synced && !post_when_synced ? { post_when_synced } : null;
+    // A wish outlasts a sign-in that has run out, but not sync that was switched off on another computer.
+    const ended = reason !== "not_signed_in" && hasWish(entry) ? NO_WISH : null;
+    return waits ? { state: "blocked", blocked_reason: reason, error: null, ...ended } : ended;
   }
   if (entry.state !== "blocked") return null;
   const released = { blocked_reason: null, error: null } as const;
@@ -144,13 +190,13 @@ export const isUnfinishedCopy = (
 
 /** Once the consent has ended, no upload or post that was asked for under it begins by itself, not even after a new one. */
 export function withdrawn(entry: JournalEntry, clip: ClipRecord | undefined): EntryPatch | null {
-  const gone = { post_when_synced: false, queued_at: null } as const;
+  const gone = { ...NO_WISH, queued_at: null } as const;
   if (entry.deletion_attempts !== null) return null;
   if (isInLine(entry) || isRunning(entry) || entry.state === "blocked")
     return isUnfinishedCopy(entry, clip)
       ? TO_BE_DELETED
       : { ...gone, state: "blocked", blocked_reason: "consent_required", error: null };
-  return entry.post_when_synced ? gone : null;
+  return hasWish(entry) ? gone : null;
 }
 
 /** What becomes of an upload that nobody chose, once new clips are no longer uploaded by themselves. */

@@ -6,7 +6,14 @@ import { ChangedClips } from "./changedClips.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
 import { type Parcel, packed } from "./parcel.ts";
-import { enqueued, failureOf, fileAfterExport, isExportLeftOut, started } from "./queueRules.ts";
+import {
+  enqueued,
+  failureOf,
+  fileAfterExport,
+  isExportLeftOut,
+  isHeldVideoToBePosted,
+  started,
+} from "./queueRules.ts";
 import { type Job, nextTurn } from "./schedule.ts";
 import { Posts } from "./steps/posts.ts";
 import { FOLLOW_UPS, isDue, STEPS, type StepName } from "./steps/table.ts";
@@ -215,11 +222,12 @@ export class Worker {
     const parcel = clip && packed(this.use, clip, entry, mediaTracks);
     if (job === "upload" && !(await this.attempt("upload", clipId, run, parcel))) return;
     for (const step of FOLLOW_UPS) {
-      // The post that follows may be meant for an export that finished meanwhile.
-      if (parcel) await this.queueLeftOutExport(parcel);
+      // An export that finished meanwhile follows after the post of this one.
+      if (parcel && !isHeldVideoToBePosted(journal.of(clipId))) await this.queueLeftOutExport(parcel);
       if (isDue(step, journal.of(clipId), gate.blockedReason()))
         await this.attempt(step, clipId, run, parcel);
     }
+    if (parcel) await this.queueLeftOutExport(parcel);
   }
 
   /** The one place that decides what follows a failure. */

@@ -490,7 +490,7 @@ test("what is saved while the footage is copied and rendered survives the export
 
 test("a cloud export that its own user cancels is no failure to be told of", async () => {
   const { store, exporter } = await setUp({
-    renders: { hasPending: async () => false },
+    renders: { hasPending: async () => false, isSaved: async () => false },
     export: () => Promise.reject(new CloudRenderFailure("withdrawn", "Cloud export cancelled.")),
   } as unknown as CloudExports);
   const clip = trade(await footage(1));
@@ -503,7 +503,7 @@ test("a cloud export that its own user cancels is no failure to be told of", asy
 
 test("what the cloud cannot take is rendered here, and told with all the time that it took", async () => {
   const { store, exporter, renders, notices } = await setUp({
-    renders: { hasPending: async () => false },
+    renders: { hasPending: async () => false, isSaved: async () => false },
     async export() {
       await setTimeout(200);
       throw new CloudRenderFallback("The cloud is busy.");

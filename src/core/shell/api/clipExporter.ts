@@ -1,18 +1,19 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
-import type { DesktopEvent } from "#contract/desktopApi.ts";
+import type { DesktopEvent, Share } from "#contract/desktopApi.ts";
 import { CloudRenderFallback, outcomeOf, type RenderOrder } from "#core/cloud/index.ts";
 import { describeError, FULL_DISK, isFilledFile, isNodeError } from "#core/common/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { withDrawnBoxes, withNotedCamera } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { sameData } from "#model/sameData.ts";
-import { tickerOf } from "#model/trades.ts";
+import { clipName, tickerOf } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import { type ClipMedia, hasSameFootage } from "./clipMedia.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
@@ -24,7 +25,8 @@ import type { Services } from "./services.ts";
 
 /** Runs exports, one at a time for each clip, and the automatic export of every finished trade. */
 export class ClipExporter {
-  private readonly running = new Set<string>();
+  /** By clip. */
+  private readonly running = new Map<string, { renderRevision: string; ended: Promise<ClipRecord> }>();
   /** Clips whose footage grew while they were exported. */
   private readonly grown = new Set<string>();
 
@@ -62,30 +64,57 @@ export class ClipExporter {
     const { store } = this.services;
     const clip = store.getClip(id);
     if (!clip) throw new Error("The requested clip no longer exists.");
-    if (this.running.has(id)) throw new Error("This clip is already rendering.");
-    this.running.add(id);
-    try {
-      if (remoteClipNeedsDownload(clip))
-        throw new Error("Download the editable cloud recording before exporting.");
-      if (!clip.cloudSource) await assertHasFootage(clip);
-      const inCloud = this.goesToCloud(clip, request);
-      // Until then nobody is signed in, and the clip would be exported here.
-      if (inCloud) await this.services.account?.state.hydrate();
-      if (!(inCloud && (await this.cloud?.renders.hasPending(id))))
-        return await this.render(clip, request, inCloud);
-      if (request.trigger === "automatic") return clip;
+    if (this.running.has(id)) {
+      if (request.share === "upload") return this.uploadAfterRunning(id, request);
+      throw new Error("This clip is already rendering.");
+    }
+    const renderRevision = request.insteadOf ?? randomUUID();
+    const ended = this.exportNow(renderRevision, clip, request).finally(() => {
+      this.running.delete(id);
+      const latest = store.getClip(id);
+      if (this.grown.delete(id) && latest && !hasSameFootage(latest, clip)) void this.exportByItself(latest);
+    });
+    this.running.set(id, { renderRevision, ended });
+    return ended;
+  }
+
+  /** As after every trade, the clip is being exported already. That video will do, unless the clip is edited meanwhile. */
+  private async uploadAfterRunning(id: string, request: ExportRequest): Promise<ClipRecord> {
+    const { store, account, layouts } = this.services;
+    const { renderRevision, ended } = this.running.get(id)!;
+    await this.wish(id, renderRevision, "upload");
+    const clip = await ended.then(() => store.getClip(id));
+    if (!clip) throw new Error("The requested clip no longer exists.");
+    const isOutdated = clip.status === "ready" && clipNeedsExport(clip, layouts.getLayouts());
+    return isOutdated && account?.cloud.takesUnasked(id, false) ? this.export(id, request) : clip;
+  }
+
+  private async exportNow(
+    renderRevision: string,
+    clip: ClipRecord,
+    request: ExportRequest,
+  ): Promise<ClipRecord> {
+    const { id } = clip;
+    const { share } = request;
+    if (remoteClipNeedsDownload(clip))
+      throw new Error("Download the editable cloud recording before exporting.");
+    if (!clip.cloudSource) await assertHasFootage(clip);
+    const inCloud = this.goesToCloud(clip, request);
+    // Until then nobody is signed in, and the clip would be exported here.
+    if (inCloud) await this.services.account?.state.hydrate();
+    if (!(inCloud && (await this.cloud?.renders.hasPending(id)))) {
+      if (share) await this.wish(id, renderRevision, share);
+      return this.render(renderRevision, clip, request, inCloud);
+    }
+    if (share === "upload" && clip.renderRevision) await this.wish(id, clip.renderRevision, share);
+    else if (request.trigger !== "automatic")
       this.events.notify({
         level: "info",
         title: "Cloud export already running",
         message:
           "This clip already has a cloud export in progress. Wait for it to finish, or cancel it from the clip card, before exporting again.",
       });
-      return clip;
-    } finally {
-      this.running.delete(id);
-      const latest = store.getClip(id);
-      if (this.grown.delete(id) && latest && !hasSameFootage(latest, clip)) void this.exportByItself(latest);
-    }
+    return clip;
   }
 
   /** Deletes what exports that the last exit cut off had written of their videos. */
@@ -132,8 +161,25 @@ export class ClipExporter {
     void this.services.clips.apply(id, change).catch(() => {});
   }
 
-  private async render(clip: ClipRecord, request: ExportRequest, inCloud: boolean): Promise<ClipRecord> {
-    const renderRevision = randomUUID();
+  private async wish(id: string, renderRevision: string, share: Share): Promise<void> {
+    const { account, store } = this.services;
+    if (!account || account.state.refusalOfClips())
+      return this.events.notify({
+        level: "warning",
+        title: `${clipName(store.getClip(id)!)} stays on this computer`,
+        message: "Cloud sync is off. The clip is exported all the same.",
+        clipId: id,
+      });
+    // If the journal cannot be written now, the wish holds until the application ends.
+    await account.cloud.awaitExport(id, renderRevision, share === "post").catch(() => {});
+  }
+
+  private async render(
+    renderRevision: string,
+    clip: ClipRecord,
+    request: ExportRequest,
+    inCloud: boolean,
+  ): Promise<ClipRecord> {
     const signal = this.media.work.signalOf(clip.id);
     try {
       return await this.renderAs(renderRevision, clip, request, inCloud);
@@ -148,6 +194,8 @@ export class ClipExporter {
         this.events.notify({ level: "info", title: "Reconnecting to cloud", message: describeError(error) });
         return this.services.clips.current(clip.id);
       }
+      if (!(await this.cloud?.renders.isSaved(clip.id)))
+        await this.services.account?.cloud.giveUpExport(clip.id, renderRevision).catch(() => {});
       const isCancelled = outcomeOf(error) === "withdrawn";
       if (!isCancelled) console.error(`[render] ${clip.id} was not exported:`, error);
       const failed = isCancelled

@@ -1,6 +1,6 @@
 import { lstat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
+import type { ExportSettingsPatch, Share } from "#contract/desktopApi.ts";
 import type { ExportTrigger } from "#core/account/index.ts";
 import { describeError, isNodeError } from "#core/common/index.ts";
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
@@ -20,6 +20,9 @@ export interface ExportRequest {
   settings?: ExportSettingsPatch;
   /** Absent: "manual". */
   trigger?: ExportTrigger;
+  share?: Share | undefined;
+  /** The cloud export that this one takes the place of. */
+  insteadOf?: string | undefined;
 }
 
 /** What an export will be, decided before anything is rendered. */

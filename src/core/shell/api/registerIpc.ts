@@ -40,7 +40,8 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   const exportHere: ClipExporter["export"] = (id, request) => exporter.export(id, request);
   const cloud = account && new CloudExports(services, account, events, { media, projects, exportHere });
   const exporter: ClipExporter = new ClipExporter(services, media, events, cloud);
-  const upkeep = account && remote && cloud && startCloudUpkeep(account, remote, cloud.renders);
+  const settleWishes = async () => cloud?.settleWishes(exporter.isExporting);
+  const upkeep = account && remote && cloud && startCloudUpkeep(account, remote, cloud.renders, settleWishes);
 
   const handlers: Handlers = {
     ...applicationRequests(services, events, cloud?.rendering, upkeep?.pageArrived),

@@ -2,7 +2,6 @@ import { expect, test, vi } from "vitest";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import { createLayout } from "../../logic/layoutDocument.ts";
 import { devClip } from "../../testing/clips.ts";
-import { useAccountStore } from "../account/accountStore.ts";
 import { deferred, remoteClip, startStore, state, toastTitles } from "../testing/testStore.ts";
 
 const layout = createLayout("mobile", "Mobile layout");
@@ -49,16 +48,9 @@ test("a clip of another device exports in the cloud, whatever was chosen", async
     clip.id,
     "vertical",
     expect.objectContaining({ exportMode: "cloud" }),
+    undefined,
   );
   expect(state().exportDialog).toBeUndefined();
-});
-
-test("a wish to post is not dropped in silence while a cloud export reconnects", async () => {
-  const clip = devClip(0);
-  await startStore({ renderClip: async () => ({ ...clip, status: "rendering" }) }, { clips: [clip] });
-  state().openExportDialog(clip, { kind: "template", template: "clean" });
-  await state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, exportMode: "cloud", postToProfile: true });
-  expect(toastTitles()).toEqual(["Not posted yet"]);
 });
 
 test("an export that fails because its clip is being deleted tells of no failure", async () => {
@@ -95,26 +87,14 @@ test("changes made while a layout is being saved are kept", async () => {
 });
 
 test.each([
-  ["is posted when asked", { asked: true, accepted: true, switched: 0 }, 1, []],
-  ["stays here otherwise", { asked: false, accepted: true, switched: 0 }, 0, []],
-  ["tells of a refusal", { asked: true, accepted: false, switched: 0 }, 1, ["Exported, but not posted"]],
-  [
-    "is not posted for the next account",
-    { asked: true, accepted: true, switched: 1 },
-    0,
-    ["Exported, but not posted"],
-  ],
-])("a finished export %s", async (_, { asked, accepted, switched }, uploads, toasts) => {
+  ["is posted when asked", true, "post"],
+  ["stays here otherwise", false, undefined],
+])("a finished export %s, which the core sees to", async (_, postToProfile, share) => {
   const clip = devClip(0);
-  const uploadClip = vi.fn(async () =>
-    accepted ? ({ ok: true } as const) : { ok: false as const, message: "No." },
-  );
-  await startStore({ renderClip: async () => clip }, { clips: [clip] });
-  useAccountStore.setState({ uploadClip });
+  const renderClip = vi.fn(async () => clip);
+  await startStore({ renderClip }, { clips: [clip] });
   state().renderClip(clip);
-  const exported = state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, postToProfile: asked });
-  useAccountStore.setState(({ epoch }) => ({ epoch: epoch + switched }));
-  await exported;
-  expect(uploadClip.mock.calls).toEqual(Array(uploads).fill([clip.id, "export", true]));
-  expect(toastTitles()).toEqual(toasts);
+  const settings = { ...DEFAULT_EXPORT_SETTINGS, postToProfile };
+  await state().confirmExport(settings);
+  expect(renderClip.mock.calls).toEqual([[clip.id, clip.template, settings, share]]);
 });

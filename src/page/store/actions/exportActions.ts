@@ -1,7 +1,7 @@
+import type { Share } from "#contract/desktopApi.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
-import { useAccountStore } from "../account/accountStore.ts";
 import { desktop } from "../desktop.ts";
 import type { ActionGroup, ExportTarget } from "../state.ts";
 import { errorMessage, isRemoteClip, unsavedCameraOf, withClip } from "../stateHelpers.ts";
@@ -35,15 +35,15 @@ export const exportActions: ActionGroup<
     return { kind: "template", template: clip.template };
   }
 
-  async function render(clip: ClipRecord, target: ExportTarget, settings?: ExportSettings) {
+  async function render(clip: ClipRecord, target: ExportTarget, settings?: ExportSettings, share?: Share) {
     const unsaved = unsavedCameraOf(get(), clip, target);
     if (unsaved) {
       const problem = await get().saveClipEdit(clip.id, unsaved);
       if (problem) throw new Error(problem);
     }
     return target.kind === "layout"
-      ? desktop().renderClipWithLayout(clip.id, target.layout.id, settings)
-      : desktop().renderClip(clip.id, target.template, settings);
+      ? desktop().renderClipWithLayout(clip.id, target.layout.id, settings, share)
+      : desktop().renderClip(clip.id, target.template, settings, share);
   }
 
   return {
@@ -84,38 +84,31 @@ export const exportActions: ActionGroup<
       if (!clip) return set({ exportDialog: undefined });
       const settings: ExportSettings = isRemoteClip(clip) ? { ...chosen, exportMode: "cloud" } : chosen;
       set({ exportDialog: undefined });
-      const { epoch } = useAccountStore.getState();
       try {
-        const rendered = await render(clip, dialog.target, settings);
+        const rendered = await render(
+          clip,
+          dialog.target,
+          settings,
+          settings.postToProfile ? "post" : undefined,
+        );
         if (typeof rendered?.id === "string") set((state) => withClip(state, rendered));
-        if (!settings.postToProfile) return;
-        if (rendered?.status === "ready") await post(clip.id, epoch);
-        else if (rendered?.status === "rendering")
-          warn(
-            "Not posted yet",
-            "The cloud export is still in progress and will reconnect automatically. Post the finished video from the editor once it is ready.",
-          );
       } catch (error) {
         if (get().deletedClipIds.includes(clip.id)) return;
         set(toast("error", "Export failed", errorMessage(error, EXPORT_FAILED)));
       }
     },
 
-    async exportForUpload(clipId) {
+    async exportForUpload(clipId, share) {
       const clip = clipOf(clipId);
       if (!clip) return { ok: false, message: "Velmora could not find that clip to export." };
       try {
         const target = ownTarget(clip) ?? { kind: "template", template: clip.template };
-        const rendered = await render(clip, target);
-        if (rendered.status === "ready") return { ok: true };
+        const rendered = await render(clip, target, undefined, share);
         if (rendered.status === "failed")
           return { ok: false, message: rendered.failureReason ?? EXPORT_FAILED };
         if (rendered.status === "raw") return { ok: false, message: "The export was cancelled." };
-        return {
-          ok: false,
-          message:
-            "The cloud export is still in progress and will reconnect automatically. Upload the finished video once it is ready.",
-        };
+        // Also while a cloud export reconnects: its video is shared once it is here.
+        return { ok: true };
       } catch (error) {
         return { ok: false, message: errorMessage(error, EXPORT_FAILED) };
       }
@@ -147,15 +140,4 @@ export const exportActions: ActionGroup<
       );
     },
   };
-
-  /** Only for the account that asked: another may have signed in while the export ran. */
-  async function post(clipId: string, askedInEpoch: number): Promise<void> {
-    const { epoch, uploadClip } = useAccountStore.getState();
-    const outcome =
-      epoch === askedInEpoch
-        ? await uploadClip(clipId, "export", true)
-        : { ok: false, message: "The account changed while the clip was exported." };
-    if (!outcome.ok)
-      warn("Exported, but not posted", `${outcome.message} The file is in this clip's folder.`);
-  }
 };

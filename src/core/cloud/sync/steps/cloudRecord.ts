@@ -69,8 +69,12 @@ export async function sendMetadata({ api, journal, logger }: RecordTools, parcel
 
 /** A copy that the service no longer has counts as deleted. */
 export async function deleteCloudClip({ api, journal, logger }: RecordTools, clip_id: string): Promise<void> {
-  const { state, posted, unpost_owed } = journal.of(clip_id);
-  if (state !== "deletion_pending") await journal.update(clip_id, { state: "deletion_pending" });
+  const { state, deletion_attempts, posted, unpost_owed } = journal.of(clip_id);
+  if (state !== "deletion_pending") {
+    // The trader has asked for something else while the deletion waited.
+    if (deletion_attempts === null) return;
+    await journal.update(clip_id, { state: "deletion_pending" });
+  }
   if (posted || unpost_owed)
     await api
       .call((client) => client.unpostClip(clip_id))
@@ -81,10 +85,10 @@ export async function deleteCloudClip({ api, journal, logger }: RecordTools, cli
   await api.call((client) => client.deleteClip(clip_id)).catch(unlessGone);
   logger.info("cloud_clip_deleted", { clip_id });
   // The trader may have asked for something else meanwhile.
-  const stillAsked = journal.of(clip_id).state === "deletion_pending";
+  const { state: latest, awaited_export } = journal.of(clip_id);
   await journal.update(clip_id, {
     ...NO_CLOUD_COPY,
-    ...(stillAsked && { ...OUT_OF_QUEUE, post_when_synced: false }),
+    ...(latest === "deletion_pending" && { ...OUT_OF_QUEUE, awaited_export }),
   });
 }
 

@@ -1,15 +1,24 @@
 import type { PublicClip } from "#contract/service/clips.ts";
-import { publicClipPageUrl } from "#core/account/index.ts";
+import { accountError, publicClipPageUrl } from "#core/account/index.ts";
 import { isoNow, SerialQueue } from "#core/common/index.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { type EntryPatch, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
-import { isAnothersVideo, postedAs } from "../queueRules.ts";
+import { type EntryPatch, NO_WISH, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
+import { isAnothersVideo, isHeldVideoToBePosted, postedAs } from "../queueRules.ts";
 import { deleteCloudClip, unlessGone } from "./cloudRecord.ts";
 
 /** The service copies the whole video before it answers. */
 const POST_DEADLINE_MS = 120_000;
 
 type PostTools = Pick<Collaborators, "api" | "journal" | "siteOrigin" | "clock" | "logger">;
+
+/** The wish to post has ended, and the clip says why. */
+const notPosted = (reason: string): EntryPatch => ({
+  ...NO_WISH,
+  error: accountError("conflict", {
+    message: `${reason} Press Post to publish what it shows now.`,
+    verdict: "trader",
+  }),
+});
 
 /**
  * What puts clips on the creator's public profile, and takes them off it. A clip has one such request at a time: a post
@@ -37,6 +46,8 @@ export class Posts {
       const { api, journal, clock } = this.use;
       const entry = journal.of(clipId);
       if (!entry.post_when_synced) return;
+      if (!isHeldVideoToBePosted(entry))
+        return journal.update(clipId, notPosted("A newer export took its place before it was posted."));
       // Another computer may have replaced the export that was to be posted by its own.
       const isReplaced =
         entry.source === "export" &&

@@ -108,7 +108,8 @@ export const STEPS = {
   },
   post: {
     // A take-down that is still owed goes first.
-    isOwed: (entry) => isSynced(entry) && entry.post_when_synced && !entry.unpost_owed,
+    isOwed: (entry) =>
+      isSynced(entry) && entry.post_when_synced && !entry.awaited_export && !entry.unpost_owed,
     tries: ({ post_attempts }) => post_attempts,
     run: ({ posts }, clipId) => posts.postAsWished(clipId),
     failureEvent: "cloud_clip_post_failed",

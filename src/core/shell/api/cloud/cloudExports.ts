@@ -65,6 +65,21 @@ export class CloudExports {
     });
   }
 
+  /**
+   * Ends the wishes for exports that an exit has cut off. Those that go on in the cloud still arrive, and what was ready
+   * is uploaded now.
+   */
+  async settleWishes(isExporting: (clipId: string) => boolean): Promise<void> {
+    const { account, events, services } = this;
+    for (const [id, renderRevision] of await account.cloud.awaitedExports()) {
+      if (isExporting(id) || (await this.renders.isSaved(id))) continue;
+      const clip = services.store.getClip(id);
+      if (clip?.status === "ready" && clip.renderRevision === renderRevision)
+        await uploadExport(account, events, clip, account.state.ownerOfClips);
+      else await account.cloud.giveUpExport(id, renderRevision).catch(() => {});
+    }
+  }
+
   private hooks(): CloudRenderHooks {
     const { services, account, events, parts } = this;
     const { store, clips, renderer } = services;
@@ -88,13 +103,22 @@ export class CloudExports {
       setting: (enabled) => this.rendering.follow(enabled),
       recovered: (entry, job) => this.recovered(entry, job),
       stopped: ({ clip }, failureReason) =>
-        this.end(clip, { status: "failed", awaitsExport: undefined, failureReason }),
-      cancelled: ({ clip }) => this.end(clip, CANCELLED_EXPORT),
+        this.giveUp(clip).then(() =>
+          this.end(clip, { status: "failed", awaitsExport: undefined, failureReason }),
+        ),
+      cancelled: ({ clip }) => this.giveUp(clip).then(() => this.end(clip, CANCELLED_EXPORT)),
       fallback: async ({ clip, recipe: { settings, ...recipe } }, message) => {
         if (!this.isLatestExport(clip)) return;
+        await this.end(clip, { status: "failed", failureReason: message });
         events.notify({ level: "warning", title: "Rendering on this PC", message });
         const layout = sanitiseLayout(recipe.layout, new Date().toISOString())?.layout;
-        await parts.exportHere(clip.id, { layout, settings: { ...settings, exportMode: "local" } });
+        const request = { layout, settings: { ...settings, exportMode: "local" } } as const;
+        await parts
+          .exportHere(clip.id, { ...request, insteadOf: clip.renderRevision })
+          .catch(async (error) => {
+            await this.giveUp(clip);
+            throw error;
+          });
       },
       leftInCloud: async ({ clip }) => {
         if (!clip.cloudSource && !this.maySync(clip)) return account.cloud.forgetRendered(clip.id);
@@ -126,12 +150,18 @@ export class CloudExports {
     await this.services.clips.apply(clip.id, () => fields);
   }
 
+  /** Nothing is uploaded or posted after this export. */
+  private async giveUp({ id, renderRevision }: ClipRecord): Promise<void> {
+    await this.account.cloud.giveUpExport(id, renderRevision).catch(() => {});
+  }
+
   private async recovered(entry: CloudRenderJobEntry, job: CloudRenderJob): Promise<void> {
     const { id: clipId } = entry.clip;
     const name = clipName(entry.clip);
     const latest = this.services.store.getClip(clipId);
     if (!latest) return;
     if (!this.isLatestExport(entry.clip)) {
+      await this.giveUp(entry.clip);
       const earlier = {
         ...asExported(latest, entry.clip),
         exportPath: entry.outputPath,

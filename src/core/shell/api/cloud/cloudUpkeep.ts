@@ -9,6 +9,7 @@ export function startCloudUpkeep(
   account: AccountGraph,
   remote: RemoteClipLibrary,
   renders: CloudRenderService,
+  settleWishes: () => Promise<void>,
 ) {
   const { session, state } = account;
   const list = () => void remote.refresh().catch(() => {});
@@ -24,6 +25,7 @@ export function startCloudUpkeep(
   };
   const followAccount = () => {
     followState();
+    void settleWishes();
     // The last account's choice for cloud rendering must not upload this one's trades.
     void followSetting();
   };
@@ -32,6 +34,7 @@ export function startCloudUpkeep(
   session.on("status", followAccount).on("account", followAccount);
   state.on("change", followState);
   list();
+  void settleWishes();
 
   return {
     /** Renders go on once the page listens; earlier, it would miss the first notices. */

@@ -85,14 +85,14 @@ export function exportRequests(
       };
     },
 
-    async renderClip(id, template, patch) {
-      return exporter.export(id, { template, settings: await remember(id, patch) });
+    async renderClip(id, template, patch, share) {
+      return exporter.export(id, { template, settings: await remember(id, patch), share });
     },
 
-    async renderClipWithLayout(id, layoutId, patch) {
+    async renderClipWithLayout(id, layoutId, patch, share) {
       const layout = layouts.getLayout(layoutId);
       if (!layout) throw new Error("That layout no longer exists.");
-      return exporter.export(id, { layout, settings: await remember(id, patch) });
+      return exporter.export(id, { layout, settings: await remember(id, patch), share });
     },
   };
 }

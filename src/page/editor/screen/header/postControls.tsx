@@ -19,6 +19,7 @@ import { useClip, useDocument, useEditor } from "../context.ts";
 import type { Editor } from "../editor.ts";
 import { askForAccess, useUploadButton } from "./sharing.ts";
 
+const STATUS_PATIENCE_MS = 2000;
 const STILL_PUBLIC = "The post is still public, and is removed once the service answers.";
 
 /** Posts the clip on the public profile, shows its views and takes it down. Give it the account as its key. */
@@ -60,11 +61,13 @@ export function PostControls() {
     editor.document.notify(undefined);
     setPhase("posting");
     setFoundPosted(false);
-    const known = await check();
+    // A slow service must not keep the wish from the core, which does not forget it.
+    const patience = new Promise<undefined>((end) => setTimeout(end, STATUS_PATIENCE_MS));
+    const known = await Promise.race([check(), patience]);
     if (epoch !== useAccountStore.getState().epoch) return;
     setRemoved(false);
     if (known?.posted) setFoundPosted(true);
-    else if (await exportAndUpload(editor, setPhase)) void check();
+    else if (await saveAndPost(editor, setPhase)) void check();
     setPhase("idle");
   };
   const removePost = async () => {
@@ -83,7 +86,7 @@ export function PostControls() {
     if (!outcome.ok) editor.document.reportFailure("Post not opened", outcome.message);
   };
 
-  if (!posted && isSignedIn(section) && cloud?.to_be_posted && phase === "idle")
+  if (!posted && isSignedIn(section) && cloud?.to_be_posted)
     return <WaitingPost clipId={clipId} variant="ghost" density="compact" />;
   if (!posted || !isSignedIn(section)) {
     const refusal = post.action === "post" && cloud?.state === "synced" && sharingProblem(cloud);
@@ -157,29 +160,19 @@ function showsEdit({ document }: Editor): boolean {
   return !clipNeedsExport(clip, layouts) && !document.unsavedCamera(layout);
 }
 
-/** Saves the edit, exports it unless the last export shows it, and uploads that file to be posted. */
-async function exportAndUpload(editor: Editor, setPhase: (phase: PostPhase) => void): Promise<boolean> {
+/** Saves the edit and has the core post it: the last export if it shows the edit, or else a new one. */
+async function saveAndPost(editor: Editor, setPhase: (phase: PostPhase) => void): Promise<boolean> {
   const { document } = editor;
-  const { epoch, uploadClip } = useAccountStore.getState();
   if (!(await document.flushSave())) return false;
   const { clip } = document;
-  const succeeded = (outcome: { ok: true } | { ok: false; message: string }) => {
-    if (!outcome.ok) document.reportFailure(`${clipName(clip)} was not posted`, outcome.message);
-    return outcome.ok;
-  };
-  const exportAnew = async () => {
+  let outcome = showsEdit(editor) && (await useAccountStore.getState().uploadClip(clip.id, "export", true));
+  // The core may have found that the exported file is gone.
+  if (!outcome || (!outcome.ok && !showsEdit(editor))) {
     setPhase("exporting");
-    const isExported = succeeded(await useVelmoraStore.getState().exportForUpload(clip.id));
-    setPhase("posting");
-    return isExported && epoch === useAccountStore.getState().epoch;
-  };
-  if (!showsEdit(editor) && !(await exportAnew())) return false;
-  if (epoch !== useAccountStore.getState().epoch) return false;
-  const outcome = await uploadClip(clip.id, "export", true);
-  // The core has found that the exported file is gone.
-  if (!outcome.ok && !showsEdit(editor))
-    return (await exportAnew()) && succeeded(await uploadClip(clip.id, "export", true));
-  return succeeded(outcome);
+    outcome = await useVelmoraStore.getState().exportForUpload(clip.id, "post");
+  }
+  if (!outcome.ok) document.reportFailure(`${clipName(clip)} was not posted`, outcome.message);
+  return outcome.ok;
 }
 
 /** What the service says of the clip's post. It is asked again whenever that may have changed; its last answer counts. */

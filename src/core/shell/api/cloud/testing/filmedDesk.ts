@@ -100,7 +100,8 @@ export async function filmedDesk() {
     const cloudExports = new CloudExports(services, account, events, parts);
     const exporter: ClipExporter = new ClipExporter(services, media, events, cloudExports);
     const remote = { refresh: async () => {}, dispose() {} } as unknown as RemoteClipLibrary;
-    const upkeep = startCloudUpkeep(account, remote, cloudExports.renders);
+    const settleWishes = () => cloudExports.settleWishes(exporter.isExporting);
+    const upkeep = startCloudUpkeep(account, remote, cloudExports.renders, settleWishes);
     upkeep.pageArrived();
     return Object.assign(account, {
       ...exportRequests(services, events, exporter),
