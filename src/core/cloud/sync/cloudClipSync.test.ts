@@ -1141,7 +1141,7 @@ describe("a post", () => {
 });
 
 test.each<[string, string, (clipId: string) => Promise<CloudClipView>]>([
-  ["post", POST, (id) => rig.cloud.enqueue(id, { postWhenSynced: true })],
+  ["post", "GET /v1/clips/:clipId", (id) => rig.cloud.enqueue(id, { postWhenSynced: true })],
   ["deletion", DELETE, (id) => rig.cloud.deleteCloudCopy(id)],
 ])("a %s is tried once, and answered after that, also while the queue is at work", async (_, route, ask) => {
   const clip = await upload(rig.addClip());

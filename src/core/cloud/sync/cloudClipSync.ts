@@ -56,6 +56,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   private readonly use: Collaborators;
   private readonly worker: Worker;
   private readonly reconciler: Reconciler;
+  private wasSignedOut = false;
 
   constructor(options: QueueOptions) {
     super();
@@ -233,7 +234,13 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   async refreshGate(): Promise<void> {
     const { journal, gate } = this.use;
     await journal.load();
-    if (gate.blockedReason()) this.reconciler.reset();
+    const reason = gate.blockedReason();
+    if (reason) this.reconciler.reset();
+    // What is to leave the cloud has waited for its account alone.
+    if (this.wasSignedOut && reason !== "not_signed_in")
+      for (const { clip_id, unpost_owed, deletion_attempts } of journal.all())
+        if (unpost_owed || deletion_attempts !== null) this.worker.hurry(clip_id);
+    this.wasSignedOut = reason === "not_signed_in";
     this.worker.obeyGate();
     await this.endUnasked();
     await this.compareWithCloud();
@@ -289,7 +296,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   async post(clipId: string): Promise<{ clip: PublicClip; view: CloudClipView }> {
     await this.journal.load();
-    const clip = await this.worker.posts.post(clipId);
+    const clip = await this.worker.posts.post(clipId).finally(() => this.worker.look());
     return { clip, view: this.view(clipId) };
   }
 
@@ -299,6 +306,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await journal.load();
     const entry = journal.get(id) ?? journal.all().find(({ public_id }) => public_id === id);
     const clipId = entry?.clip_id ?? id;
+    this.worker.posts.press(clipId);
     const asked = { unpost_owed: true, post_when_synced: false, post_attempts: 0, republish_owed: false };
     // The entry is for trying again later. If it cannot be written, the post may still be taken down right now.
     const written = journal.update(clipId, asked).catch(() => {});
@@ -404,6 +412,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
+    this.worker.posts.press(clipId);
     const written = this.worker.stop(clipId, {
       ...TO_BE_DELETED,
       queued_at: isoNow(this.use.clock),

@@ -54,6 +54,12 @@ export const entrySchema = z.object({
   /** The trader has taken its post down, which the service has yet to confirm. */
   unpost_owed: laterFlag,
   posted: laterFlag,
+  /** The public video, as `heldVideo` names it; null when another computer has posted it. */
+  posted_video: laterText,
+  /** A time of the service at which this computer knew the post. */
+  post_seen_at: laterText,
+  /** The record's version when the service was asked to post the clip, until it has answered. */
+  post_asked: laterText,
   public_id: laterText,
   public_url: laterText,
   cloud_created: z.boolean(),
@@ -113,6 +119,9 @@ export const storedEntrySchema = z.preprocess((stored) => {
 
 export const NOT_POSTED = {
   posted: false,
+  posted_video: null,
+  post_seen_at: null,
+  post_asked: null,
   public_id: null,
   public_url: null,
   unpost_owed: false,

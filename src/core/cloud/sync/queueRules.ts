@@ -11,6 +11,7 @@ import {
   isRunning,
   type JournalEntry,
   MAX_AUTO_RETRIES,
+  NO_CLOUD_COPY,
   NO_WISH,
   NOT_POSTED,
   OUT_OF_QUEUE,
@@ -85,6 +86,13 @@ export function enqueued(
   return { ...choices, state: "queued" };
 }
 
+const NEW_POST = {
+  post_when_synced: true,
+  post_video: null,
+  post_attempts: 0,
+  post_asked: null,
+} as const satisfies EntryPatch;
+
 function wishedPost(
   entry: JournalEntry,
   { postWhenSynced, source, projectSnapshot }: UploadWish,
@@ -93,7 +101,7 @@ function wishedPost(
   if (postWhenSynced) {
     const chosen = source ?? entry.source;
     const post_video = chosen === "export" && clip ? exportRevision(clip) : chosen;
-    return { ...NO_WISH, post_when_synced: true, post_video, post_attempts: 0 };
+    return { ...NEW_POST, awaited_export: null, post_video };
   }
   if (projectSnapshot) return afterExport(entry, projectSnapshot);
   return source === "raw" && entry.source !== "raw" ? NO_WISH : {};
@@ -114,9 +122,7 @@ const videoBefore = (entry: JournalEntry): string => entry.post_video ?? heldVid
 /** The trader wants the export that begins now to be uploaded, or also posted. */
 export const awaiting = (entry: JournalEntry, renderRevision: string, isToBePosted: boolean): EntryPatch => ({
   awaited_export: renderRevision,
-  ...(isToBePosted
-    ? { post_when_synced: true, post_attempts: 0, post_video: null }
-    : { post_video: videoBefore(entry) }),
+  ...(isToBePosted ? NEW_POST : { post_video: videoBefore(entry) }),
 });
 
 /** An export of the clip has ended: the one that is to be posted, or another, which must not be posted in its place. */
@@ -210,13 +216,49 @@ export function endedUnasked(entry: JournalEntry, clip: ClipRecord | undefined):
 /** How the clip's entry follows the service's record of its post; null when it agrees already. */
 export function postedAs(
   { posted, public_id, unpost_owed }: JournalEntry,
-  { post, cloud_id }: Pick<CloudClipRecord, "post" | "cloud_id">,
+  { post, cloud_id, updated_at }: Pick<CloudClipRecord, "post" | "cloud_id" | "updated_at">,
   siteOrigin: string,
 ): EntryPatch | null {
   if (unpost_owed || (post ? posted && public_id !== null : !posted)) return null;
   return post
-    ? { posted: true, public_id: cloud_id, public_url: publicClipPageUrl(siteOrigin, cloud_id) }
+    ? {
+        posted: true,
+        post_seen_at: updated_at,
+        public_id: cloud_id,
+        public_url: publicClipPageUrl(siteOrigin, cloud_id),
+      }
     : NOT_POSTED;
+}
+
+/** The wish to post has ended, and the clip says why. */
+export const notPosted = (reason: string): EntryPatch => ({
+  ...NO_WISH,
+  error: accountError("conflict", {
+    message: `${reason} Press Post to publish it as it is now.`,
+    verdict: "trader",
+  }),
+});
+
+/**
+ * How the wish to post a clip ends when its post was removed elsewhere since, or the clip deleted there; null while it
+ * stands. `record` is what the cloud has of the clip.
+ */
+export function postEndedElsewhere(
+  entry: JournalEntry,
+  record: CloudClipRecord | undefined,
+): EntryPatch | null {
+  const { post_when_synced, unpost_owed, posted, post_asked } = entry;
+  if (!post_when_synced) return null;
+  if (!record)
+    return {
+      ...NO_CLOUD_COPY,
+      ...OUT_OF_QUEUE,
+      ...notPosted("The clip was deleted from your cloud library meanwhile."),
+    };
+  // The service may have posted it without its answer having arrived here.
+  const wasPosted = posted || (post_asked !== null && post_asked !== record.updated_at);
+  if (record.post || unpost_owed || !wasPosted) return null;
+  return { ...NOT_POSTED, ...notPosted("Its post was removed elsewhere meanwhile.") };
 }
 
 /**

@@ -8,7 +8,7 @@ import { isRecord } from "#model/isRecord.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry, NO_CLOUD_COPY, OUT_OF_QUEUE } from "./entry.ts";
-import { isAnothersVideo, postedAs } from "./queueRules.ts";
+import { isAnothersVideo, postEndedElsewhere, postedAs } from "./queueRules.ts";
 import type { Worker } from "./worker.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
@@ -132,10 +132,12 @@ function corrections(
 ): Record<string, EntryPatch> {
   if (isRunning(entry) || entry.state === "deletion_pending") return {};
   const synced = entry.state === "synced";
+  const claimsCopy = entry.cloud_created || entry.source_uploaded || entry.posted;
+  const post_ended = record || claimsCopy ? postEndedElsewhere(entry, record) : null;
+  if (post_ended) return { post_ended };
   if (!record) {
-    if (synced) return { cloud_copy_gone: { ...NO_CLOUD_COPY, ...OUT_OF_QUEUE, post_when_synced: false } };
-    const claimsProgress = entry.cloud_created || entry.source_uploaded || entry.posted;
-    return claimsProgress ? { cloud_copy_gone: NO_CLOUD_COPY } : {};
+    if (synced) return { cloud_copy_gone: { ...NO_CLOUD_COPY, ...OUT_OF_QUEUE } };
+    return claimsCopy ? { cloud_copy_gone: NO_CLOUD_COPY } : {};
   }
   const leaving = record.state === "deletion_pending" || record.state === "deleted";
   const factsStale =

@@ -26,6 +26,8 @@ const PUBLIC_DEEDS = [
 interface Wish {
   video: "raw" | "export" | "none" | undefined;
   isPublic: boolean | undefined;
+  /** The checksums of the videos for which somebody has pressed "Post" since the clip was taken down last. */
+  meant: Set<string | undefined>;
 }
 
 test.each(SEEDS)(
@@ -47,7 +49,14 @@ test.each(SEEDS)(
     /** Knows the clips from the profile alone. */
     const laptop = new SyncRig(join(folder.path, "laptop"), signIn());
     const clips = Array.from({ length: 6 }, () => rig.addClip(1 + below(2 * CHUNK)));
-    const wishes = new Map<string, Wish>(clips.map(({ id }) => [id, { video: "none", isPublic: false }]));
+    const wishes = new Map<string, Wish>(
+      clips.map(({ id }) => [id, { video: "none", isPublic: false, meant: new Set() }]),
+    );
+    const contentOf = (path: string | undefined) => path && sha256Of(readFileSync(path));
+    const videoOf = (clip: ClipRecord) => {
+      const { objects } = recordOf(clip) ?? {};
+      return (objects?.export ?? objects?.source)?.checksum_sha256;
+    };
     const viewOf = ({ id }: ClipRecord) => rig.cloud.view(id);
     const recordOf = ({ id }: ClipRecord) => state.clips.find(trader, id);
     // While a clip is on its way, the page offers no other upload of it.
@@ -68,10 +77,16 @@ test.each(SEEDS)(
       rig.consent.blocked = rig.consent.blocked ? null : blocked;
       return rig.cloud.refreshGate();
     };
-    const post = async (computer: SyncRig, { id }: ClipRecord, wish: Wish) => {
+    const post = async (computer: SyncRig, clip: ClipRecord, wish: Wish) => {
       wish.isPublic = undefined;
-      await computer.cloud.post(id);
+      wish.meant.add(videoOf(clip));
+      await computer.cloud.post(clip.id);
       wish.isPublic = true;
+    };
+
+    const takenDown = (wish: Wish) => {
+      wish.isPublic = false;
+      wish.meant.clear();
     };
 
     const deeds: Record<string, (clip: ClipRecord, wish: Wish) => Promise<unknown> | undefined> = {
@@ -86,12 +101,17 @@ test.each(SEEDS)(
         const projectSnapshot = rig.change(clip.id, { exportPath: rig.file(1 + below(2 * CHUNK), ".mp4") });
         if (!rig.cloud.takesUnasked(clip.id, true) || rig.consent.blocked) return;
         wish.video = "export";
+        // It may have taken the place of the one that was to be posted.
+        if (rig.journal.of(clip.id).post_when_synced) wish.isPublic = undefined;
         return rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot });
       },
       exportAndPost(clip, wish) {
         if (isBusy(clip) || rig.consent.blocked || isPending(clip, laptop)) return;
-        rig.change(clip.id, { exportPath: rig.file(1 + below(2 * CHUNK), ".mp4") });
+        const { exportPath } = rig.change(clip.id, {
+          exportPath: rig.file(1 + below(2 * CHUNK), ".mp4"),
+        });
         Object.assign(wish, { video: "export", isPublic: true });
+        wish.meant.add(contentOf(exportPath));
         return rig.cloud.enqueue(clip.id, { source: "export", postWhenSynced: true });
       },
       post(clip, wish) {
@@ -99,7 +119,7 @@ test.each(SEEDS)(
         return post(rig, clip, wish);
       },
       takeDown(clip, wish) {
-        wish.isPublic = false;
+        takenDown(wish);
         return rig.cloud.unpost(clip.id);
       },
       postElsewhere(clip, wish) {
@@ -108,18 +128,20 @@ test.each(SEEDS)(
       },
       async takeDownElsewhere(clip, wish) {
         if (!recordOf(clip)?.post || isPending(clip, rig)) return;
-        wish.isPublic = false;
+        takenDown(wish);
         await laptop.cloud.unpost(clip.id);
       },
       async delete({ id }, wish) {
-        Object.assign(wish, { video: "none", isPublic: false });
+        wish.video = "none";
+        takenDown(wish);
         await rig.cloud.removeFromQueue(id);
         await rig.cloud.deleteCloudCopy(id);
       },
       async deleteElsewhere(clip, wish) {
         const record = recordOf(clip);
         if (!record || viewOf(clip).state !== "synced") return;
-        Object.assign(wish, { video: "none", isPublic: false });
+        wish.video = "none";
+        takenDown(wish);
         state.clips.remove(record);
         await pass(MINUTE);
       },
@@ -177,10 +199,9 @@ test.each(SEEDS)(
     for (const { id } of clips) await rig.cloud.retry(id);
     for (let hour = 0; hour < 4; hour++) await pass(60 * MINUTE);
 
-    const contentOf = (path: string | undefined) => path && sha256Of(readFileSync(path));
     const found = clips.map((clip) => {
       const { objects = {}, post } = recordOf(clip) ?? {};
-      const { video, isPublic } = wishes.get(clip.id)!;
+      const { video, isPublic, meant } = wishes.get(clip.id)!;
       const { rawPath, exportPath } = rig.clips.get(clip.id)!;
       const wished = { raw: rawPath, export: exportPath, none: undefined };
       const isRight =
@@ -189,6 +210,7 @@ test.each(SEEDS)(
       return {
         video: isRight ? video : "another",
         isPublic: isPublic === undefined ? undefined : isPosted,
+        isAnotherPublic: post !== undefined && !meant.has(post.video.checksum_sha256),
         says: [rig, laptop].map(
           ({ cloud, journal }) => !journal.get(clip.id) || cloud.view(clip.id).posted === isPosted,
         ),
@@ -196,7 +218,10 @@ test.each(SEEDS)(
       };
     });
     expect(found, done.join(", ")).toEqual(
-      clips.map(({ id }) => ({ ...wishes.get(id), says: [true, true], failed: null })),
+      clips.map(({ id }) => {
+        const { video, isPublic } = wishes.get(id)!;
+        return { video, isPublic, isAnotherPublic: false, says: [true, true], failed: null };
+      }),
     );
     await Promise.all([rig.stop(), laptop.stop()]);
     await Promise.all([service.stop(), folder.remove()]);

@@ -128,7 +128,9 @@ export class Worker {
   /** Puts the clip's upload, if it is under way, back in line; resolves when it has ended. */
   async restart(clipId: string): Promise<void> {
     if (!isRunning(this.use.journal.of(clipId))) return;
-    await Promise.all([this.stop(clipId, { state: "queued" }), this.runOf(clipId)?.ended]);
+    // What a full disk does not take now is written with the next change.
+    const stopped = this.stop(clipId, { state: "queued" }).catch(() => {});
+    await Promise.all([stopped, this.runOf(clipId)?.ended]);
   }
 
   /** Stops what the consent no longer covers. */
@@ -167,6 +169,9 @@ export class Worker {
     const { journal, gate, clips, clock } = this.use;
     const now = clock.now();
     const entries = clipId === undefined ? journal.all() : [journal.of(clipId)];
+    /** While a video is being posted, no other may take its place in the cloud. */
+    const isHeldBack = (id: string) => jobs.includes("upload") && this.posts.isPublishing(id);
+    const isFree = (id: string) => !this.runOf(id) && !isHeldBack(id);
     const facts = {
       blockedReason: gate.blockedReason(),
       owesProject: this.changes.owesProject,
@@ -179,7 +184,7 @@ export class Worker {
     };
     // Whoever has waited longest goes first, so that a clip that always breaks the connection holds up no other.
     const next = nextTurn(
-      entries.filter(({ clip_id }) => !this.runOf(clip_id)),
+      entries.filter(({ clip_id }) => isFree(clip_id)),
       jobs,
       facts,
       (id) => end(this.held.get(id) as Rest | undefined),
@@ -239,6 +244,8 @@ export class Worker {
       throwIfAborted(signal);
       await step.run({ ...this.use, posts: this.posts, parcel }, clipId, signal);
       if (name === "upload") this.outage = { until: 0, away: 0 };
+      // The step has given the clip's record a new version.
+      if (journal.of(clipId).post_asked) await journal.update(clipId, { post_asked: null });
       return true;
     } catch (thrown) {
       if (signal.aborted || isStop(thrown)) {

@@ -1,24 +1,24 @@
-import type { PublicClip } from "#contract/service/clips.ts";
-import { accountError, publicClipPageUrl } from "#core/account/index.ts";
-import { isoNow, SerialQueue } from "#core/common/index.ts";
+import { z } from "zod";
+import type { CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
+import { checkAnswer, DesktopApiError, isGone, publicClipPageUrl } from "#core/account/index.ts";
+import { isoNow, parseTime, SerialQueue } from "#core/common/index.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { type EntryPatch, NO_WISH, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
-import { isAnothersVideo, isHeldVideoToBePosted, postedAs } from "../queueRules.ts";
+import { type EntryPatch, heldVideo, type JournalEntry, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
+import {
+  isAnothersVideo,
+  isHeldVideoToBePosted,
+  notPosted,
+  postEndedElsewhere,
+  postedAs,
+} from "../queueRules.ts";
 import { deleteCloudClip, unlessGone } from "./cloudRecord.ts";
 
 /** The service copies the whole video before it answers. */
 const POST_DEADLINE_MS = 120_000;
 
-type PostTools = Pick<Collaborators, "api" | "journal" | "siteOrigin" | "clock" | "logger">;
+const newestPostsSchema = z.object({ items: z.array(z.object({ id: z.string(), posted_at: z.string() })) });
 
-/** The wish to post has ended, and the clip says why. */
-const notPosted = (reason: string): EntryPatch => ({
-  ...NO_WISH,
-  error: accountError("conflict", {
-    message: `${reason} Press Post to publish what it shows now.`,
-    verdict: "trader",
-  }),
-});
+type PostTools = Pick<Collaborators, "api" | "journal" | "clips" | "siteOrigin" | "clock" | "logger">;
 
 /**
  * What puts clips on the creator's public profile, and takes them off it. A clip has one such request at a time: a post
@@ -28,39 +28,60 @@ export class Posts {
   private readonly lanes = new Map<string, SerialQueue>();
   /** The service has been asked to post these, and has not answered. */
   private readonly publishing = new Set<string>();
+  /** Clips that the trader has just asked to take down or to delete. A later try looks first what was said since. */
+  private readonly pressed = new Set<string>();
 
   constructor(private readonly use: PostTools) {}
 
   /** Posts the clip now, and rejects when the service refuses. A post that has failed is not tried again later. */
   post(clipId: string): Promise<PublicClip> {
+    const { journal } = this.use;
+    const meant = heldVideo(journal.of(clipId));
     return this.inTurn(clipId, async () => {
-      const { journal } = this.use;
-      if (journal.of(clipId).unpost_owed) await journal.update(clipId, { unpost_owed: false });
+      const record = await this.recordOf(clipId);
+      const entry = journal.of(clipId);
+      if (heldVideo(entry) !== meant || (record && isAnothersVideo(entry, record)))
+        throw new DesktopApiError({
+          code: "conflict",
+          message:
+            "Another video has taken its place in your cloud library meanwhile. Look at it before you post it.",
+          verdict: "trader",
+        });
+      if (entry.unpost_owed) await journal.update(clipId, { unpost_owed: false });
       return this.publish(clipId);
     });
+  }
+
+  isPublishing(clipId: string): boolean {
+    return this.publishing.has(clipId);
   }
 
   /** The post that was wished for the end of the upload. */
   postAsWished(clipId: string): Promise<void> {
     return this.inTurn(clipId, async () => {
-      const { api, journal, clock } = this.use;
+      const { journal, clock } = this.use;
+      if (!journal.of(clipId).post_when_synced) return;
+      const record = await this.recordOf(clipId);
       const entry = journal.of(clipId);
+      // It may have been called off while the service answered.
       if (!entry.post_when_synced) return;
+      const ended = postEndedElsewhere(entry, record);
+      if (ended || !record) return journal.update(clipId, ended ?? {});
       if (!isHeldVideoToBePosted(entry))
         return journal.update(clipId, notPosted("A newer export took its place before it was posted."));
+      if (record.post && entry.posted && (await this.isPostedAnew(entry, record.cloud_id)))
+        return journal.update(clipId, notPosted("Another computer has posted a newer version meanwhile."));
       // Another computer may have replaced the export that was to be posted by its own.
-      const isReplaced =
-        entry.source === "export" &&
-        isAnothersVideo(entry, await api.call((client) => client.getClip(clipId)));
-      if (isReplaced)
-        await journal.update(clipId, {
+      if (entry.source === "export" && isAnothersVideo(entry, record))
+        return journal.update(clipId, {
           ...VIDEO_OWED,
           state: "update_pending",
           queued_at: isoNow(clock),
           // It counts as a try: otherwise two computers could replace each other's video for ever.
           post_attempts: entry.post_attempts + 1,
         });
-      else if (journal.of(clipId).post_when_synced) await this.publish(clipId);
+      await journal.update(clipId, { post_asked: record.updated_at });
+      if (journal.of(clipId).post_when_synced) await this.publish(clipId);
     });
   }
 
@@ -68,8 +89,15 @@ export class Posts {
   takeDown(clip_id: string): Promise<void> {
     return this.inTurn(clip_id, async () => {
       const { api, journal, logger } = this.use;
+      const entry = journal.get(clip_id);
       // The post is down already, or the trader wants it to stay.
-      if (journal.get(clip_id)?.unpost_owed === false) return;
+      if (entry?.unpost_owed === false) return;
+      if (
+        !this.pressed.delete(clip_id) &&
+        entry?.public_id &&
+        (await this.isPostedAnew(entry, entry.public_id))
+      )
+        return journal.update(clip_id, { unpost_owed: false });
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
       if (journal.get(clip_id)) await this.note(clip_id, NOT_POSTED);
       logger.info("cloud_clip_unposted", { clip_id });
@@ -85,8 +113,21 @@ export class Posts {
     return { post_when_synced: false, ...(isOnItsWay && { unpost_owed: true }) };
   }
 
+  /** To be called when the trader asks to take the clip's post down, or to delete its cloud copy. */
+  press(clipId: string): void {
+    this.pressed.add(clipId);
+  }
+
   deleteCopy(clipId: string): Promise<void> {
-    return this.inTurn(clipId, () => deleteCloudClip(this.use, clipId));
+    return this.inTurn(clipId, async () => {
+      if (!this.pressed.delete(clipId) && (await this.isChangedElsewhere(clipId)))
+        throw new DesktopApiError({
+          code: "conflict",
+          message: "The clip was edited or posted on another computer meanwhile, so its cloud copy was kept.",
+          verdict: "trader",
+        });
+      await deleteCloudClip(this.use, clipId);
+    });
   }
 
   /** Gives the public copy a poster that came after the post, but never brings back a post that was taken down. */
@@ -101,11 +142,48 @@ export class Posts {
       return journal.update(clip_id, postedAs(asked, record, siteOrigin) ?? {});
     } else {
       await this.inTurn(clip_id, async () => {
-        const { posted, unpost_owed } = journal.of(clip_id);
-        if (posted && !unpost_owed) await this.publish(clip_id);
+        const entry = journal.of(clip_id);
+        const isSameVideo = entry.posted_video === null || entry.posted_video === heldVideo(entry);
+        if (entry.posted && !entry.unpost_owed && isSameVideo) await this.publish(clip_id);
       });
     }
     await journal.update(clip_id, { republish_owed: false, republish_attempts: 0 });
+  }
+
+  private async recordOf(clipId: string): Promise<CloudClipRecord | undefined> {
+    return this.use.api
+      .call((client) => client.getClip(clipId))
+      .catch((error) => (isGone(error) ? undefined : Promise.reject(error)));
+  }
+
+  /** Whether the clip has a newer post than this computer knows of. */
+  private async isPostedAnew(
+    { posted, post_seen_at, post_asked, cloud_updated_at }: JournalEntry,
+    publicId: string,
+  ): Promise<boolean> {
+    const known = parseTime(posted ? post_seen_at : cloud_updated_at);
+    // The post may be the one that was asked for here.
+    if (known === null || post_asked) return false;
+    const { items } = checkAnswer(
+      newestPostsSchema,
+      await this.use.api.call((client) => client.listMyPostedClips()),
+    );
+    const post = items.find(({ id }) => id === publicId);
+    return post !== undefined && (parseTime(post.posted_at) ?? 0) > known;
+  }
+
+  private async isChangedElsewhere(clipId: string): Promise<boolean> {
+    const { journal, clips } = this.use;
+    const record = await this.recordOf(clipId);
+    const entry = journal.of(clipId);
+    if (!record) return false;
+    if (record.post && (await this.isPostedAnew(entry, record.cloud_id))) return true;
+    // This computer's own cloud export replaces the video and the edit, too, before it is heard of here.
+    const clip = clips.getClip(clipId);
+    if (clip?.renderRevision && clip.status !== "ready") return false;
+    const isEdited =
+      entry.project_revision !== null && (record.project_revision ?? 0) > entry.project_revision;
+    return isEdited || isAnothersVideo(entry, record);
   }
 
   private inTurn<T>(clipId: string, ask: () => Promise<T>): Promise<T> {
@@ -121,15 +199,20 @@ export class Posts {
 
   private async publish(clip_id: string): Promise<PublicClip> {
     const { api, journal, siteOrigin, logger } = this.use;
+    const asked = journal.of(clip_id);
     this.publishing.add(clip_id);
     const posted = await api
       .call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS }))
       .finally(() => this.publishing.delete(clip_id));
-    const { state } = journal.of(clip_id);
+    const { state, post_video, awaited_export } = journal.of(clip_id);
     await this.note(clip_id, {
       ...(posted?.id && { public_id: posted.id, public_url: publicClipPageUrl(siteOrigin, posted.id) }),
       posted: true,
-      post_when_synced: false,
+      posted_video: heldVideo(asked),
+      post_seen_at: posted?.posted_at ?? null,
+      post_asked: null,
+      // Meanwhile the trader may have wished for another video.
+      post_when_synced: awaited_export || post_video !== asked.post_video ? undefined : false,
       // A failed upload keeps its reason.
       error: state === "error" ? undefined : null,
     });

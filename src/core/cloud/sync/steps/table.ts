@@ -80,7 +80,9 @@ export const STEPS = {
     tries: ({ post_attempts }) => post_attempts,
     run: ({ posts }, clipId) => posts.takeDown(clipId),
     failureEvent: "cloud_clip_unpost_failed",
-    failed: ({ post_attempts }, error) => ({ post_attempts: counted(post_attempts, error) }),
+    // After a sign-out it waits until its account is back.
+    failed: ({ post_attempts }, error) =>
+      accountRefusal(error) ? {} : { post_attempts: counted(post_attempts, error) },
   },
   poster: {
     isOwed: (entry) => isSynced(entry) && !entry.thumbnail_uploaded,
