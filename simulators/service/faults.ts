@@ -46,6 +46,8 @@ const MAX_LOGGED_REQUESTS = 10_000;
 export class Faults {
   private readonly log: LoggedRequest[] = [];
   private planned: { route: string; fault: Fault; seen: number }[] = [];
+  /** The computers that have no connection, by installation id. */
+  readonly offline = new Set<unknown>();
   private absence: { answer: Absence; until: number } | undefined;
 
   constructor(private readonly clock: ServiceClock) {}
@@ -79,6 +81,7 @@ export class Faults {
   heal(): void {
     this.planned = [];
     this.absence = undefined;
+    this.offline.clear();
   }
 
   requests(route?: string): LoggedRequest[] {
@@ -92,7 +95,8 @@ export class Faults {
       const route = `${method} ${routeOptions.url ?? url}`;
       const logged = { route, url, headers, body: Buffer.isBuffer(body) ? { bytes: body.length } : body };
       if (this.log.push(logged) > MAX_LOGGED_REQUESTS) this.log.shift();
-      const fault = this.resting() ?? this.take(route);
+      const isOffline = this.offline.has(headers["x-velmora-installation-id"]);
+      const fault = isOffline ? { drop: true } : (this.resting() ?? this.take(route));
       watched.set(request, { logged, fault });
       if (!fault || fault.when === "after") return;
       const payload = await disturb(fault, reply);

@@ -85,6 +85,8 @@ export const accountCommandSchema = z.discriminatedUnion("type", [
   command("account.profile.clips", { cursor: z.string().max(2000).optional() }),
   aboutClip("account.profile.post"),
   aboutClip("account.profile.unpost"),
+  /** Withdraws a post that has not been made yet. An earlier post of the clip stays. */
+  aboutClip("account.profile.call-off"),
   command("account.open", { target: z.enum(["dashboard", "support", "register", "password-reset"]) }),
   command("account.profile.open", {
     target: z.enum(["profile", "clip"]),

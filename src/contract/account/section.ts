@@ -157,6 +157,8 @@ export const cloudClipSyncViewSchema = z.object({
   to_be_taken_down: z.boolean().optional(),
   /** On the creator's public page; independent of `state`. */
   posted: z.boolean(),
+  /** Which video is public: `completedAt` of its export, or "raw" for the recording; absent when nobody here knows. */
+  posted_video: z.union([isoTimestamp, z.literal("raw")]).optional(),
   public_url: z.string().max(2000).nullable(),
   updated_at: isoTimestamp,
 });

@@ -45,6 +45,7 @@ export function cloudCommands({ graph, logger, existingClips }: CommandContext) 
       const { clip, view } = await graph.cloud.post(clip_id);
       return { type: "posted-clip", clip: toPostedClipView(clip, siteOrigin), cloud: view };
     },
+    "account.profile.call-off": ({ clip_id }) => graph.cloud.callOffPost(clip_id).then(tell),
     "account.profile.unpost": async ({ clip_id }) => ({
       type: "unposted-clip",
       clip_id,

@@ -27,7 +27,8 @@ const postStatusSchema = z.object({
 });
 
 /** The commands about the creator's profile, the web site's pages and the ticker catalogue. */
-export function profileCommands({ graph: { api, pages, siteOrigin } }: CommandContext) {
+export function profileCommands({ graph }: CommandContext) {
+  const { api, pages, siteOrigin } = graph;
   const profile = async (ask: (client: ApiClient) => Promise<CreatorProfile>) =>
     ({ type: "profile", profile: toProfileView(await api.call(ask)) }) as const;
 
@@ -39,8 +40,11 @@ export function profileCommands({ graph: { api, pages, siteOrigin } }: CommandCo
     "account.profile.avatar.clear": () => profile((client) => client.deleteAvatar()),
 
     async "account.profile.clip-status"({ clip_id }) {
+      const correct = graph.cloud.beforeListing();
       try {
-        const clip = checkAnswer(postStatusSchema, await api.call((client) => client.getClip(clip_id)));
+        const record = await api.call((client) => client.getClip(clip_id));
+        const clip = checkAnswer(postStatusSchema, record);
+        correct(record);
         return { type: "profile-clip-status", status: toClipPostStatusView(clip, siteOrigin) };
       } catch (error) {
         if (!isGone(error)) throw error;

@@ -610,6 +610,19 @@ describe("consent", () => {
     expect(same(inCloud(exported)?.objects.editable_camera, exported.webcamPath)).toBe(true);
   });
 
+  test("to the camera that is withdrawn on a full disk costs no more than the upload", async () => {
+    rig.consent.mediaTracks = true;
+    await halfway(rig.addClip(3 * CHUNK, { webcamPath: rig.file(500, ".webm") }));
+    const path = rig.journal.filePath;
+    rmSync(path);
+    mkdirSync(path);
+    rig.consent.mediaTracks = false;
+    // A rejection that nobody handles would end the application.
+    await rig.cloud.refreshGate().catch(() => {});
+    await rig.cloud.idle();
+    rmdirSync(path);
+  });
+
   test.each([
     ["the export", false],
     ["an export that was moved away", true],
@@ -992,9 +1005,9 @@ describe("a post", () => {
 
   test("whose answer was lost is found with the next listing, and stays down once it is taken down", async () => {
     const clip = await upload(rig.addClip());
-    const correct = rig.cloud.beforeListing();
     service.faults.fail(POST, { when: "after", drop: true });
     await expect(rig.cloud.post(clip.id)).rejects.toMatchObject({ code: "network_error" });
+    const correct = rig.cloud.beforeListing();
     correct(listed(clip));
     expect(view(clip)).toMatchObject({ posted: true, public_url: expect.stringContaining("/c/") });
     service.faults.fail(TAKE_DOWN, { status: 500, times: 3 });
@@ -1025,6 +1038,42 @@ describe("a post", () => {
       expect([view(clip).posted, view(other).state]).toEqual([false, "synced"]);
     },
   );
+
+  test("whose take-down met an ended sign-in is taken down as soon as somebody has signed in again", async () => {
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    service.faults.fail(TAKE_DOWN, { status: 401, code: "token_invalid" });
+    await expect(rig.cloud.unpost(clip.id)).rejects.toMatchObject({ code: "token_invalid" });
+    for (const reason of ["not_signed_in", null] as const) {
+      rig.consent.blocked = reason;
+      await rig.cloud.refreshGate();
+    }
+    await rig.cloud.idle();
+    expect([inCloud(clip)?.post, view(clip).posted]).toEqual([undefined, false]);
+  });
+
+  test("that is asked for while the clip's cloud copy is slowly deleted is made of a new copy", async () => {
+    const clip = await upload(rig.addClip(1000, { exportPath: rig.file(500, ".mp4") }), { source: "export" });
+    const { reached, release } = service.faults.hold(DELETE);
+    const deleted = rig.cloud.deleteCloudCopy(clip.id);
+    await reached;
+    const posted = rig.cloud.enqueue(clip.id, { source: "export", postWhenSynced: true });
+    release();
+    await Promise.all([deleted, posted]);
+    await rig.later();
+    expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
+  });
+
+  test("that staff has just taken down is made again when it is asked for", async () => {
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    service.state.clips.unpost(inCloud(clip)!);
+    // The page asks for the clip's state before it posts.
+    rig.cloud.beforeListing()(listed(clip));
+    await upload(clip, { postWhenSynced: true });
+    expect([inCloud(clip)?.post !== undefined, view(clip)]).toMatchObject([
+      true,
+      { posted: true, error: null },
+    ]);
+  });
 
   test("that waits ends when sync is switched off elsewhere, but not when the sign-in runs out", async () => {
     const clip = await upload(rig.addClip());

@@ -121,10 +121,13 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const { accountId, journal, gate, clips, clock } = this.use;
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)
       throw new Error("The saved project does not match this clip.");
-    const { state, error, source } = await this.entryOf(clipId);
-    // An upload under way would go on with its earlier file, and the post would show that one.
-    if (wish.postWhenSynced && wish.source && wish.source !== source) await this.worker.restart(clipId);
-    if (state === "synced" || error?.code === "not_found") await this.compareWithCloud();
+    const before = await this.entryOf(clipId);
+    if (before.state === "synced" || before.error?.code === "not_found") await this.compareWithCloud();
+    // An upload under way would go on with its earlier file, and the post would show that one. Another upload may have
+    // begun by itself while the cloud was asked.
+    const mayRestart = wish.postWhenSynced || !isRunning(before);
+    if (mayRestart && wish.source && wish.source !== journal.of(clipId).source)
+      await this.worker.restart(clipId);
 
     // While signed out nobody knows the consent; the upload looks at it when it begins.
     const isAway = gate.blockedReason() === "not_signed_in" && wish.includeMediaTracks === true;
@@ -298,6 +301,14 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await this.journal.load();
     const clip = await this.worker.posts.post(clipId).finally(() => this.worker.look());
     return { clip, view: this.view(clipId) };
+  }
+
+  /** Withdraws a post that has not been made yet. An earlier one stays, and so does the upload. */
+  async callOffPost(clipId: string): Promise<CloudClipView> {
+    const { posted } = await this.entryOf(clipId);
+    if (!posted) return this.unpost(clipId);
+    await this.journal.update(clipId, { post_when_synced: false });
+    return this.view(clipId);
   }
 
   /** `id` is a clip's id or its post's. What fails is tried again until it is done. */

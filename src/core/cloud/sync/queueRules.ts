@@ -213,13 +213,16 @@ export function endedUnasked(entry: JournalEntry, clip: ClipRecord | undefined):
   return isUnfinishedCopy(entry, clip) ? TO_BE_DELETED : OUT_OF_QUEUE;
 }
 
-/** How the clip's entry follows the service's record of its post; null when it agrees already. */
+/**
+ * How the clip's entry follows the service's record of its post; null when it agrees already. While a post waits, the
+ * entry keeps what the trader knew who asked for it.
+ */
 export function postedAs(
-  { posted, public_id, unpost_owed }: JournalEntry,
+  { posted, public_id, unpost_owed, post_when_synced }: JournalEntry,
   { post, cloud_id, updated_at }: Pick<CloudClipRecord, "post" | "cloud_id" | "updated_at">,
   siteOrigin: string,
 ): EntryPatch | null {
-  if (unpost_owed || (post ? posted && public_id !== null : !posted)) return null;
+  if (unpost_owed || post_when_synced || (post ? posted && public_id !== null : !posted)) return null;
   return post
     ? {
         posted: true,

@@ -86,6 +86,9 @@ export class Reconciler {
         const clip = isKnown ? undefined : clips.getClip(clip_id);
         const found = corrections(entry, record, clip, { now: isoNow(clock), siteOrigin });
         if (record && entry.state === "synced") this.compared.set(clip_id, record.updated_at);
+        const hasSeenPost = record?.post && entry.posted && !entry.unpost_owed;
+        if (hasSeenPost && entry.post_seen_at !== record.updated_at)
+          await journal.update(clip_id, { post_seen_at: record.updated_at });
         for (const [change, patch] of Object.entries(found)) {
           logger.info("cloud_clip_reconciled", {
             clip_id,
@@ -132,10 +135,10 @@ function corrections(
 ): Record<string, EntryPatch> {
   if (isRunning(entry) || entry.state === "deletion_pending") return {};
   const synced = entry.state === "synced";
-  const claimsCopy = entry.cloud_created || entry.source_uploaded || entry.posted;
-  const post_ended = record || claimsCopy ? postEndedElsewhere(entry, record) : null;
-  if (post_ended) return { post_ended };
   if (!record) {
+    const claimsCopy = entry.cloud_created || entry.source_uploaded || entry.posted;
+    const post_ended = claimsCopy && postEndedElsewhere(entry, record);
+    if (post_ended) return { post_ended };
     if (synced) return { cloud_copy_gone: { ...NO_CLOUD_COPY, ...OUT_OF_QUEUE } };
     return claimsCopy ? { cloud_copy_gone: NO_CLOUD_COPY } : {};
   }

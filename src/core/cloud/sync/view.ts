@@ -1,10 +1,11 @@
 import { isAbsolute } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
-import type { JournalEntry } from "./entry.ts";
+import { heldVideo, type JournalEntry } from "./entry.ts";
 
 /** The entry as the page may see it: without session addresses or paths. */
 export function viewOf(entry: JournalEntry): CloudClipView {
   const { bytes_sent, bytes_total, uploaded_export_revision: exported } = entry;
+  const postedVideo = entry.posted ? (entry.posted_video ?? heldVideo(entry)) : null;
   return {
     clip_id: entry.clip_id,
     state: entry.state,
@@ -22,6 +23,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     ...(entry.post_when_synced && { to_be_posted: true }),
     ...(entry.unpost_owed && { to_be_taken_down: true }),
     posted: entry.posted,
+    ...(postedVideo && !isAbsolute(postedVideo) && { posted_video: postedVideo }),
     public_url: entry.public_url,
     updated_at: entry.updated_at,
   };

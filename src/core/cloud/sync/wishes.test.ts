@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -19,8 +20,11 @@ const DEEDS = 80;
 /** The deeds of every second run, whose clips are in the cloud from the start. */
 const PUBLIC_DEEDS = [
   ...["post", "takeDown", "postElsewhere", "takeDownElsewhere"],
-  ...["post", "takeDown", "restart", "kill", "killLaptop", "outage", "wait", "disturb"],
+  ...["post", "takeDown", "restart", "kill", "killLaptop", "outage", "unplug", "wait", "disturb"],
 ];
+
+/** By these codes a clip says that its post, upload or deletion has ended, since something newer was said elsewhere. */
+const SAID_ELSEWHERE: unknown[] = ["conflict", "not_found"];
 
 /** What the trader asked for last; undefined when nobody can say, for the service did not answer or had to refuse. */
 interface Wish {
@@ -39,10 +43,11 @@ test.each(SEEDS)(
     const { trader, state, faults } = service;
     trader.cloud_sync_enabled = true;
     state.storage.chunkSizeHint = CHUNK;
-    const signIn = () => ({
+    const signIn = (installationId: string = randomUUID()) => ({
       origin: state.origins.api,
       accountId: trader.id,
-      accessToken: state.sessions.open(trader, INSTALLATION).access_token,
+      accessToken: state.sessions.open(trader, { ...INSTALLATION, id: installationId }).access_token,
+      installationId,
     });
     const rig = new SyncRig(folder.path, signIn());
     mkdirSync(join(folder.path, "laptop"));
@@ -61,15 +66,12 @@ test.each(SEEDS)(
     const recordOf = ({ id }: ClipRecord) => state.clips.find(trader, id);
     // While a clip is on its way, the page offers no other upload of it.
     const isBusy = (clip: ClipRecord) => ["queued", "uploading", "verifying"].includes(viewOf(clip).state);
-    /** Whether one of the computers still has to post the clip or to take it down, which the other cannot know. */
-    const isPending = ({ id }: ClipRecord, ...rigs: SyncRig[]) =>
-      rigs.some(({ journal }) => journal.of(id).post_when_synced || journal.of(id).unpost_owed);
     const pass = async (milliseconds: number) => {
       // No answer may arrive days after its request.
       await Promise.all([rig.cloud.idle(), laptop.cloud.idle()]);
       state.clock.advance(milliseconds);
       for (const computer of [rig, laptop]) {
-        computer.signIn = signIn();
+        computer.signIn = signIn(computer.signIn.installationId);
         await computer.later(milliseconds);
       }
     };
@@ -87,6 +89,17 @@ test.each(SEEDS)(
     const takenDown = (wish: Wish) => {
       wish.isPublic = false;
       wish.meant.clear();
+    };
+    /** A computer that has to wait with this takes down only the post that it knew of. */
+    const takeDown = async ({ cloud, journal }: SyncRig, clip: ClipRecord, wish: Wish) => {
+      const { posted_at = "", video } = recordOf(clip)?.post ?? {};
+      const isKnown = posted_at <= (journal.of(clip.id).post_seen_at ?? "");
+      takenDown(wish);
+      await cloud.unpost(clip.id).catch(() => {
+        if (isKnown) return;
+        wish.isPublic = undefined;
+        wish.meant.add(video?.checksum_sha256);
+      });
     };
 
     const deeds: Record<string, (clip: ClipRecord, wish: Wish) => Promise<unknown> | undefined> = {
@@ -106,7 +119,7 @@ test.each(SEEDS)(
         return rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot });
       },
       exportAndPost(clip, wish) {
-        if (isBusy(clip) || rig.consent.blocked || isPending(clip, laptop)) return;
+        if (isBusy(clip) || rig.consent.blocked) return;
         const { exportPath } = rig.change(clip.id, {
           exportPath: rig.file(1 + below(2 * CHUNK), ".mp4"),
         });
@@ -115,21 +128,17 @@ test.each(SEEDS)(
         return rig.cloud.enqueue(clip.id, { source: "export", postWhenSynced: true });
       },
       post(clip, wish) {
-        if (viewOf(clip).state !== "synced" || rig.consent.blocked || isPending(clip, laptop)) return;
+        if (viewOf(clip).state !== "synced" || rig.consent.blocked) return;
         return post(rig, clip, wish);
       },
-      takeDown(clip, wish) {
-        takenDown(wish);
-        return rig.cloud.unpost(clip.id);
-      },
+      takeDown: (clip, wish) => takeDown(rig, clip, wish),
       postElsewhere(clip, wish) {
-        if (viewOf(clip).state !== "synced" || isPending(clip, rig)) return;
+        if (viewOf(clip).state !== "synced") return;
         return post(laptop, clip, wish);
       },
       async takeDownElsewhere(clip, wish) {
-        if (!recordOf(clip)?.post || isPending(clip, rig)) return;
-        takenDown(wish);
-        await laptop.cloud.unpost(clip.id);
+        if (!recordOf(clip)?.post) return;
+        await takeDown(laptop, clip, wish);
       },
       async delete({ id }, wish) {
         wish.video = "none";
@@ -169,6 +178,10 @@ test.each(SEEDS)(
           ([429, 500, 503, "none"] as const)[below(4)],
         );
       },
+      async unplug() {
+        const { installationId } = (below(2) ? rig : laptop).signIn;
+        if (!faults.offline.delete(installationId)) faults.offline.add(installationId);
+      },
       wait: () => pass(random() * random() * DAY),
       disturb: async () => planBadNetwork(service, random, { count: 10, requests: 60 }),
     };
@@ -191,6 +204,7 @@ test.each(SEEDS)(
     }
 
     // The longest outage is over.
+    faults.offline.clear();
     await pass(3 * DAY);
     faults.heal();
     rig.consent.blocked = null;
@@ -214,7 +228,7 @@ test.each(SEEDS)(
         says: [rig, laptop].map(
           ({ cloud, journal }) => !journal.get(clip.id) || cloud.view(clip.id).posted === isPosted,
         ),
-        failed: viewOf(clip).error,
+        failed: SAID_ELSEWHERE.includes(viewOf(clip).error?.code) ? null : viewOf(clip).error,
       };
     });
     expect(found, done.join(", ")).toEqual(

@@ -48,7 +48,7 @@ export class Posts {
           verdict: "trader",
         });
       if (entry.unpost_owed) await journal.update(clipId, { unpost_owed: false });
-      return this.publish(clipId);
+      return this.publish(clipId, record);
     });
   }
 
@@ -80,8 +80,7 @@ export class Posts {
           // It counts as a try: otherwise two computers could replace each other's video for ever.
           post_attempts: entry.post_attempts + 1,
         });
-      await journal.update(clipId, { post_asked: record.updated_at });
-      if (journal.of(clipId).post_when_synced) await this.publish(clipId);
+      if (journal.of(clipId).post_when_synced) await this.publish(clipId, record);
     });
   }
 
@@ -92,11 +91,8 @@ export class Posts {
       const entry = journal.get(clip_id);
       // The post is down already, or the trader wants it to stay.
       if (entry?.unpost_owed === false) return;
-      if (
-        !this.pressed.delete(clip_id) &&
-        entry?.public_id &&
-        (await this.isPostedAnew(entry, entry.public_id))
-      )
+      const record = this.pressed.delete(clip_id) || !entry ? undefined : await this.recordOf(clip_id);
+      if (entry && record?.post && (await this.isPostedAnew(entry, record.cloud_id)))
         return journal.update(clip_id, { unpost_owed: false });
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
       if (journal.get(clip_id)) await this.note(clip_id, NOT_POSTED);
@@ -144,7 +140,7 @@ export class Posts {
       await this.inTurn(clip_id, async () => {
         const entry = journal.of(clip_id);
         const isSameVideo = entry.posted_video === null || entry.posted_video === heldVideo(entry);
-        if (entry.posted && !entry.unpost_owed && isSameVideo) await this.publish(clip_id);
+        if (entry.posted && !entry.unpost_owed && isSameVideo) await this.publish(clip_id, record);
       });
     }
     await journal.update(clip_id, { republish_owed: false, republish_attempts: 0 });
@@ -197,10 +193,11 @@ export class Posts {
     await this.use.journal.update(clipId, patch).catch(() => {});
   }
 
-  private async publish(clip_id: string): Promise<PublicClip> {
+  private async publish(clip_id: string, record: CloudClipRecord | undefined): Promise<PublicClip> {
     const { api, journal, siteOrigin, logger } = this.use;
     const asked = journal.of(clip_id);
     this.publishing.add(clip_id);
+    if (record && journal.get(clip_id)) void this.note(clip_id, { post_asked: record.updated_at });
     const posted = await api
       .call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS }))
       .finally(() => this.publishing.delete(clip_id));

@@ -19,6 +19,8 @@ interface SignIn {
   origin: string;
   accountId: string;
   accessToken: string;
+  /** Absent: that of `INSTALLATION`. */
+  installationId?: string;
 }
 
 /** One computer's library and upload queue, with real files, and a clock and a consent that a test sets. */
@@ -100,7 +102,7 @@ export class SyncRig {
     const api = new AccountApiClient({
       baseUrl: origin,
       appVersion: "1",
-      installationId: INSTALLATION.id,
+      installationId: this.signIn.installationId ?? INSTALLATION.id,
       retry: { baseDelayMs: 1 },
     });
     api.bindTokens({
