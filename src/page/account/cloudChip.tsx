@@ -3,7 +3,8 @@ import { type MouseEvent, useState } from "react";
 import type { CloudSyncState } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudChip } from "../logic/cloudChip.ts";
-import { copyToClipboard, useAccountStore } from "../store/index.ts";
+import { isOlderPosted } from "../logic/posting.ts";
+import { copyToClipboard, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import type { BadgeTone } from "../ui/index.ts";
 import "./cloud.css";
 
@@ -18,10 +19,15 @@ const TONES: Partial<Record<CloudSyncState, BadgeTone>> = {
   error: "destructive",
 };
 
+const OLDER_IS_POSTED =
+  "Your public page shows an earlier version of this clip. To replace it, open the clip and choose “Post this version” under Posted.";
+
 /** Shows a clip's state in the cloud. For a posted clip it is a button that copies the public link. */
 export function CloudChip({ clip }: { clip: ClipRecord }) {
   const view = useAccountStore((state) => state.cloudClips[clip.id]);
   const [copied, setCopied] = useState(false);
+  const layouts = useVelmoraStore((state) => state.boot?.layouts);
+  const isOlder = isOlderPosted(clip, view, layouts ?? []);
   const chip = cloudChip(view);
   // "Local only" would be wrong for a clip of another computer, which is here because it is in the cloud.
   if (!chip || (clip.cloudSource && chip.state === "local_only" && !chip.link)) return null;
@@ -46,12 +52,12 @@ export function CloudChip({ clip }: { clip: ClipRecord }) {
   return (
     <button
       type="button"
-      className="vl-badge vl-badge--success cloud-chip"
-      title={chip.description}
+      className={`vl-badge vl-badge--${isOlder ? "warning" : "success"} cloud-chip`}
+      title={isOlder ? `${OLDER_IS_POSTED} ${chip.description}` : chip.description}
       onClick={copy}
     >
       {copied ? <Check aria-hidden /> : <Link aria-hidden />}
-      {copied ? "Link copied" : chip.label}
+      {copied ? "Link copied" : isOlder ? "Earlier version posted" : chip.label}
     </button>
   );
 }

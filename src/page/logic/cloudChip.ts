@@ -64,7 +64,7 @@ export const isGivenUp = ({ error }: CloudClipView): boolean =>
 export function sharingProblem(view: CloudClipView | undefined): string | undefined {
   if (!view?.error || view.posted || view.deleting) return undefined;
   const { error, state, to_be_posted } = view;
-  if (isGivenUp(view)) return `${state === "synced" ? "Not posted" : "Upload failed"}. ${error.message}`;
+  if (isGivenUp(view)) return `${state === "error" ? "Upload failed" : "Not posted"}. ${error.message}`;
   return to_be_posted && state === "synced"
     ? `Not posted yet. ${error.message} Velmora keeps trying.`
     : undefined;

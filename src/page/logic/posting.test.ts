@@ -39,15 +39,14 @@ test.each([
   expect(postButtonModel(upload, { available: true }, "idle").action).toBe(postAction);
 });
 
-test("a post is found by its page's address, unless the service or a take-down says otherwise", () => {
+test("a post is found by its page's address, unless the service says otherwise", () => {
   const cloud = { clip_id: "a", posted: true, public_url: "https://example.com/c/abc%20d/" } as CloudClipView;
-  const known = { clipId: "a", cloud, posts: [{ id: "abc d", views: 7 } as PostedClipView], removed: false };
+  const known = { clipId: "a", cloud, posts: [{ id: "abc d", views: 7 } as PostedClipView] };
   const status = { clip_id: "a", posted: false } as ClipPostStatusView;
 
   expect(editorPostState(known)).toEqual({ posted: true, publicId: "abc d", views: 7 });
   expect(editorPostState({ ...known, status: { ...status, clip_id: "b" } }).posted).toBe(true);
   expect(editorPostState({ ...known, status }).posted).toBe(false);
-  expect(editorPostState({ ...known, removed: true }).posted).toBe(false);
 });
 
 test.each([

@@ -117,26 +117,34 @@ export function postButtonModel(
   }
 }
 
+/** Whether everybody sees something else than what the clip shows now, which may be a face that was taken out since. */
+export function isOlderPosted(
+  clip: ClipRecord,
+  view: CloudClipView | undefined,
+  layouts: readonly ClipLayout[],
+): boolean {
+  if (!view?.posted || !view.posted_video) return false;
+  if (view.posted_video === "raw") return isEdited(clip);
+  return view.posted_video !== clip.lastExport?.completedAt || clipNeedsExport(clip, layouts);
+}
+
 export interface PostStateInput {
   clipId: string;
   cloud?: CloudClipView;
   /** The signed-in account's own. */
   posts: readonly PostedClipView[];
   status?: ClipPostStatusView;
-  /** The post was taken down since the clip was opened. */
-  removed: boolean;
 }
 
 /**
- * Whether a clip is on the public page. A take-down just done here counts first, then the service's answer about this
- * clip, and last the clips and posts as the page last heard of them.
+ * Whether a clip is on the public page. The service's answer about this clip counts first, and then the clips and posts
+ * as the page last heard of them.
  */
-export function editorPostState({ clipId, cloud, posts, status, removed }: PostStateInput): {
+export function editorPostState({ clipId, cloud, posts, status }: PostStateInput): {
   posted: boolean;
   publicId?: string;
   views?: number;
 } {
-  if (removed) return { posted: false };
   if (status?.clip_id === clipId)
     return {
       posted: status.posted,

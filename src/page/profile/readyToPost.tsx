@@ -103,7 +103,7 @@ interface ReadyRowProps {
 }
 
 function ReadyRow({ clip, syncing, onPost }: ReadyRowProps) {
-  const posting = useAccountStore((state) => state.postingClipId);
+  const changing = useAccountStore((state) => state.changingPosts);
   const waits = useAccountStore((state) => state.cloudClips[clip.id]?.to_be_posted);
   const post = useDeliberatePress(onPost);
   return (
@@ -117,8 +117,8 @@ function ReadyRow({ clip, syncing, onPost }: ReadyRowProps) {
         <Button
           size="small"
           icon={<Upload />}
-          busy={posting === clip.id}
-          disabled={posting !== null || !syncing}
+          busy={changing.includes(clip.id)}
+          disabled={changing.length > 0 || !syncing}
           {...post}
         >
           Post

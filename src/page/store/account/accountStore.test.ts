@@ -46,7 +46,7 @@ test("nothing of one account shows to the next, not even what arrives late", asy
   answer[3]!(refused(sectionOf("bob")));
   await Promise.all([...late, own]);
 
-  expect(state()).toMatchObject({ profile: null, postedClips: [], postingClipId: null });
+  expect(state()).toMatchObject({ profile: null, postedClips: [], changingPosts: [] });
   expect(state().cloudClips).toEqual({});
   expect(state().profileError).toBe("It failed.");
 });

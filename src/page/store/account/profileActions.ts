@@ -44,12 +44,14 @@ export const profileActions: AccountActions<
 
   /** Posts a clip or takes it down, and changes the list of posts, their count and the clip's cloud state at once. */
   async function changePost(type: `account.profile.${"post" | "unpost"}`, clipId: string): Promise<Outcome> {
-    const { postingClipId, epoch } = get();
-    if (postingClipId) return outcomeOf("Velmora is already changing a clip.");
-    set({ postingClipId: clipId, profileError: null });
+    const { changingPosts, epoch } = get();
+    set({ changingPosts: [...changingPosts, clipId], profileError: null });
     const result = await get().send({ type, clip_id: clipId });
     const refusal = refusalOf(result, UNREACHABLE);
-    set({ postingClipId: null, ...(refusal && epoch === get().epoch && { profileError: refusal }) });
+    set({
+      changingPosts: get().changingPosts.filter((id) => id !== clipId),
+      ...(refusal && epoch === get().epoch && { profileError: refusal }),
+    });
     if (result?.type !== "posted-clip" && result?.type !== "unposted-clip") return outcomeOf(refusal);
 
     const [post, publicId] =
@@ -118,7 +120,7 @@ export const profileActions: AccountActions<
     async callOffPost(clip_id) {
       // An error needs no message here: the post is called off even while the service cannot be reached, and the clip's
       // cloud state shows it.
-      await get().send({ type: "account.profile.unpost", clip_id });
+      await get().send({ type: "account.profile.call-off", clip_id });
     },
     unpostClip: (clipId) => changePost("account.profile.unpost", clipId),
 

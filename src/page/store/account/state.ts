@@ -58,8 +58,8 @@ export interface AccountStoreState {
   postedClips: PostedClipView[];
   /** The service's cursor for older posts that have not been listed yet. */
   morePostedClips: string | null;
-  /** The clip that is being posted or taken down. */
-  postingClipId: string | null;
+  /** The clips that are being posted, and the posts that are being taken down. */
+  changingPosts: readonly string[];
   lastError: AccountErrorRecord | null;
   /** A command is under way. */
   busy: boolean;

@@ -25,7 +25,7 @@ import { isDirty } from "../clipDocument.ts";
 import { useClip, useDocument, useEditor, useScreen } from "../context.ts";
 import { EditorCloudSync } from "./cloudSync.tsx";
 import { PostControls } from "./postControls.tsx";
-import { useUploadButton } from "./sharing.ts";
+import { useOlderPosted, useUploadButton } from "./sharing.ts";
 
 export function Header() {
   const editor = useEditor();
@@ -87,7 +87,8 @@ export function Header() {
 function UploadNotice() {
   const { id } = useClip();
   const { notice } = useUploadButton();
-  const problem = useAccountStore((state) => sharingProblem(state.cloudClips[id]));
+  const older = useOlderPosted() && "Your public page shows an earlier version. Replace it under Posted.";
+  const problem = useAccountStore((state) => sharingProblem(state.cloudClips[id])) ?? (older || undefined);
   if (!notice && !problem) return null;
   return (
     <p role="status" className={classes("ce-status ce-upload-notice", !notice && "ce-status--warning")}>

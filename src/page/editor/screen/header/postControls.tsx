@@ -17,7 +17,7 @@ import { isSignedIn, useAccountStore, useVelmoraStore } from "../../../store/ind
 import { Button, Menu } from "../../../ui/index.ts";
 import { useClip, useDocument, useEditor } from "../context.ts";
 import type { Editor } from "../editor.ts";
-import { askForAccess, useUploadButton } from "./sharing.ts";
+import { askForAccess, useOlderPosted, useUploadButton } from "./sharing.ts";
 
 const STATUS_PATIENCE_MS = 2000;
 const STILL_PUBLIC = "The post is still public, and is removed once the service answers.";
@@ -27,11 +27,10 @@ export function PostControls() {
   const editor = useEditor();
   const clip = useClip();
   const clipId = clip.id;
-  const { section, cloudClips, postedClips, postingClipId, unpostClip, openPostedClip } = useAccountStore();
+  const { section, cloudClips, postedClips, changingPosts, unpostClip, openPostedClip } = useAccountStore();
   const cloud = cloudClips[clipId];
   const { exporting, ratio } = useRunningExport(clip);
   const [phase, setPhase] = useState<PostPhase>("idle");
-  const [removed, setRemoved] = useState(false);
   const { status, checking, check } = usePostStatus(clipId);
   /** The last press of "Post" found the clip posted already, and opens the menu instead. */
   const [foundPosted, setFoundPosted] = useState(false);
@@ -42,14 +41,9 @@ export function PostControls() {
 
   const post = postButtonModel(useUploadButton(), postingAvailability(section, clip), phase, ratio);
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
-  const { posted, publicId, views } = editorPostState({
-    clipId,
-    cloud,
-    posts,
-    status,
-    removed,
-  });
-  const busy = postingClipId === clipId || postingClipId === publicId;
+  const { posted, publicId, views } = editorPostState({ clipId, cloud, posts, status });
+  const isOlder = useOlderPosted();
+  const busy = changingPosts.some((id) => id === clipId || id === publicId);
   const leaving = cloud?.to_be_taken_down ?? false;
   const isSaidToStay = useDocument(({ notice }) => notice?.endsWith(STILL_PUBLIC) ?? false);
   useEffect(() => {
@@ -65,8 +59,7 @@ export function PostControls() {
     const patience = new Promise<undefined>((end) => setTimeout(end, STATUS_PATIENCE_MS));
     const known = await Promise.race([check(), patience]);
     if (epoch !== useAccountStore.getState().epoch) return;
-    setRemoved(false);
-    if (known?.posted) setFoundPosted(true);
+    if (known?.posted && !isOlder) setFoundPosted(true);
     else if (await saveAndPost(editor, setPhase)) void check();
     setPhase("idle");
   };
@@ -77,7 +70,6 @@ export function PostControls() {
       const message = waits ? `${outcome.message} ${STILL_PUBLIC}` : outcome.message;
       return editor.document.reportFailure("Post not removed", message);
     }
-    setRemoved(true);
     void check();
   };
 
@@ -86,10 +78,10 @@ export function PostControls() {
     if (!outcome.ok) editor.document.reportFailure("Post not opened", outcome.message);
   };
 
-  if (!posted && isSignedIn(section) && cloud?.to_be_posted)
+  if (isSignedIn(section) && cloud?.to_be_posted)
     return <WaitingPost clipId={clipId} variant="ghost" density="compact" />;
   if (!posted || !isSignedIn(section)) {
-    const refusal = post.action === "post" && cloud?.state === "synced" && sharingProblem(cloud);
+    const refusal = post.action === "post" && cloud?.state !== "error" && sharingProblem(cloud);
     return (
       <Button
         variant="ghost"
@@ -128,8 +120,8 @@ export function PostControls() {
             ref={menuButton}
             variant="ghost"
             density="compact"
-            icon={<Check />}
-            busy={busy}
+            icon={isOlder ? <TriangleAlert /> : <Check />}
+            busy={busy || phase !== "idle"}
             hint="Manage this published clip"
           >
             {busy || leaving ? "Removing…" : "Posted"}
@@ -144,6 +136,16 @@ export function PostControls() {
             disabled: !publicId,
             onSelect: openPost,
           },
+          ...(isOlder
+            ? [
+                {
+                  label: "Post this version",
+                  icon: <Send />,
+                  disabled: post.action !== "post",
+                  onSelect: runPost,
+                },
+              ]
+            : []),
           { label: "Remove post", icon: <Trash2 />, danger: true, onSelect: removePost },
         ]}
       />

@@ -1,4 +1,4 @@
-import { type UploadButtonModel, uploadButtonModel } from "../../../logic/posting.ts";
+import { isOlderPosted, type UploadButtonModel, uploadButtonModel } from "../../../logic/posting.ts";
 import { openSettingsTab } from "../../../settings/settingsTabs.ts";
 import { isSignedIn, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { useClip } from "../context.ts";
@@ -11,6 +11,14 @@ export function useUploadButton(): UploadButtonModel {
   const section = useAccountStore((state) => state.section);
   const cloudClip = useAccountStore((state) => state.cloudClips[id]);
   return uploadButtonModel(section?.cloud, cloudClip, isSignedIn(section));
+}
+
+/** Whether the public page shows an earlier version of the clip. */
+export function useOlderPosted(): boolean {
+  const clip = useClip();
+  const view = useAccountStore((state) => state.cloudClips[clip.id]);
+  const layouts = useVelmoraStore((state) => state.boot?.layouts);
+  return isOlderPosted(clip, view, layouts ?? []);
 }
 
 /** Opens what has to be done before a clip can leave this computer: the consent to cloud sync, or the sign-in. */
