@@ -1,0 +1,179 @@
+import { readFileSync } from "node:fs";
+import { expect, test } from "vitest";
+import { sha256Of } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { segment } from "#page/editor/testing/plannedClip.ts";
+import { type Service, startService } from "#simulators/service/index.ts";
+import { ask } from "../driver/bridge.ts";
+import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
+import { cloudViews, giveConsent, untilState } from "../driver/cloud.ts";
+import { openInEditor, storedClip } from "../driver/editor.ts";
+import { skipGuides } from "../driver/guides.ts";
+import { waitUntil } from "../driver/index.ts";
+import { OnlineComputer } from "../driver/onlineComputer.ts";
+import { testWithKeychain } from "../driver/secretStore.ts";
+
+const button = (name: string | RegExp) => ({ role: "button", name });
+const FINALIZE = "POST /v1/clips/:clipId/uploads/:uploadId/finalize";
+
+const testOn = testWithKeychain.extend<{ service: Service; desk: OnlineComputer }>({
+  // biome-ignore lint/correctness/noEmptyPattern: Vitest reads the names of the fixtures from it
+  service: async ({}, use) => {
+    const service = await startService();
+    await use(service);
+    await service.stop();
+  },
+  desk: async ({ service, keychain }, use) => {
+    const desk = new OnlineComputer(service, keychain);
+    await use(desk);
+    await desk.remove();
+  },
+});
+
+function clipOn({ home }: OnlineComputer, symbol: string): ClipRecord {
+  const cut = [segment(0, 1), segment(1.5, 2.5), segment(3, 4)];
+  const clip = editableClip(home, symbol, 4, cut, { recordedSize: { width: 160, height: 90 } });
+  ffmpeg("-f", "lavfi", "-i", "testsrc=s=160x90:r=30:d=4", "-pix_fmt", "yuv420p", clip.rawPath!);
+  return clip;
+}
+
+async function start(computer: OnlineComputer, clips: ClipRecord[] = []) {
+  if (clips.length > 0) writeLibrary(computer.home, clips);
+  await computer.open();
+  await computer.page.resize(1180, 780);
+  await skipGuides(computer.page, computer.service.trader);
+  await computer.signIn(computer.service.trader);
+  await giveConsent(computer);
+}
+
+/** The checksum of the video that everybody sees. */
+const published = ({ state, trader }: Service, { id }: ClipRecord) =>
+  state.clips.find(trader, id)?.post?.video.checksum_sha256;
+const exportOf = async ({ page }: OnlineComputer, clip: ClipRecord) =>
+  sha256Of(readFileSync((await storedClip(page, clip)).exportPath!));
+
+testOn(
+  "Post publishes the video it was pressed for, and says when the clip has a newer one",
+  async ({ service, desk }) => {
+    const clip = clipOn(desk, "XYZ");
+    await start(desk, [clip]);
+    const { page } = desk;
+    await openInEditor(page, clip);
+    const upload = service.faults.hold(FINALIZE);
+    await page.click(button("Post"));
+    await page.locate(button("Waiting to post"), 90_000);
+    await upload.reached;
+    const first = await exportOf(desk, clip);
+
+    await page.press("Delete");
+    await page.click(button("Export"));
+    await page.click(button("Export clip"));
+    await waitUntil("the second export", async () => (await exportOf(desk, clip)) !== first, 90_000);
+    upload.release();
+    await page.locate(button("Posted"), 90_000);
+    await untilState(desk, clip.id, "synced");
+    expect(published(service, clip)).toBe(first);
+
+    await page.waitForText("Your public page shows an earlier version.");
+    await page.click(button("Posted"));
+    await page.click({ role: "menuitem", name: "Post this version" });
+    const second = await exportOf(desk, clip);
+    await waitUntil("the newer version", () => published(service, clip) === second, 90_000);
+    await waitUntil("its notice to go", async () => !(await page.text()).includes("an earlier version"));
+  },
+);
+
+testOn(
+  "a post that was asked for in the export dialog is made though Velmora is killed during the cloud export",
+  async ({ service, desk }) => {
+    const clip = clipOn(desk, "XYZ");
+    await start(desk, [clip]);
+    await openInEditor(desk.page, clip);
+    await desk.page.click(button("Export"));
+    await desk.page.click(button("Cloud"));
+    await desk.page.click({ role: "switch", name: "Post to your profile when it finishes" });
+    const polled = service.faults.hold("GET /v1/cloud-renders/:jobId");
+    await desk.page.click(button("Export clip"));
+    await polled.reached;
+    await desk.close("kill");
+    polled.release();
+
+    await desk.open();
+    await waitUntil("the post", () => published(service, clip), 90_000);
+    expect(published(service, clip)).toBe(await exportOf(desk, clip));
+  },
+);
+
+testOn(
+  "each of the posts that are taken down in a row is gone, however slow the service is",
+  async ({ service, desk }) => {
+    const clips = ["AAA", "BBB", "CCC"].map((symbol) => clipOn(desk, symbol));
+    await start(desk, clips);
+    for (const { id } of clips)
+      await desk.send({ type: "account.cloud.upload", clip_id: id, source: "raw", post_when_synced: true });
+    await waitUntil("the posts", () => clips.every((clip) => published(service, clip)), 90_000);
+    const { page } = desk;
+    await page.click(button("Profile"));
+    service.faults.fail("DELETE /v1/clips/:clipId/post", { wait: 4000, times: 3 });
+    for (const { symbol } of clips) {
+      await page.hover(button(`More for ${symbol}`));
+      await page.click(button(`More for ${symbol}`));
+      await page.click({ role: "menuitem", name: "Delete from profile" });
+      await page.click(button("Delete from profile"));
+    }
+    await waitUntil("the take-downs", () => !clips.some((clip) => published(service, clip)), 30_000);
+    await page.waitForText("Nothing is public yet.");
+  },
+);
+
+test("what was said on another computer ends what the first one wished while it was offline", async ({
+  onTestFinished,
+}) => {
+  const service = await startService();
+  onTestFinished(() => service.stop());
+  const [desk, laptop] = [new OnlineComputer(service), new OnlineComputer(service)];
+  for (const computer of [desk, laptop]) onTestFinished(() => computer.remove());
+  const [removed, reposted, deleted] = ["AAA", "BBB", "CCC"].map((symbol) => clipOn(desk, symbol)) as [
+    ClipRecord,
+    ClipRecord,
+    ClipRecord,
+  ];
+  const clips = [removed, reposted, deleted];
+  await start(desk, clips);
+  await start(laptop);
+  for (const { id } of clips)
+    await desk.send({ type: "account.cloud.upload", clip_id: id, source: "raw", post_when_synced: true });
+  await waitUntil("the posts", () => clips.every((clip) => published(service, clip)), 90_000);
+
+  const installation = service.state.sessions.all[0]!.installation.id;
+  service.faults.offline.add(installation);
+  // The desk wishes for a newer post of two clips, and for the end of the third one's.
+  for (const { id } of [removed, deleted])
+    await ask(desk.page, "renderClip", id, "clean", { exportMode: "local" }, "post");
+  await desk.send({ type: "account.profile.unpost", clip_id: reposted.id });
+  const waits = await cloudViews(desk);
+  expect(waits.filter(({ to_be_posted }) => to_be_posted)).toHaveLength(2);
+
+  await laptop.send({ type: "account.profile.unpost", clip_id: removed.id });
+  await laptop.send({ type: "account.profile.unpost", clip_id: reposted.id });
+  await laptop.send({ type: "account.profile.post", clip_id: reposted.id });
+  service.state.clips.remove(service.state.clips.find(service.trader, deleted.id)!);
+  service.faults.offline.delete(installation);
+
+  await waitUntil(
+    "the desk to know",
+    async () => !(await cloudViews(desk)).some((view) => view.to_be_posted || view.to_be_taken_down),
+    200_000,
+  );
+  expect([removed, reposted, deleted].map((clip) => published(service, clip) !== undefined)).toEqual([
+    false,
+    true,
+    false,
+  ]);
+  expect(service.state.clips.find(service.trader, deleted.id)).toBeUndefined();
+  const reasons = (await cloudViews(desk)).map(({ clip_id, error }) => [clip_id, error?.message]);
+  expect(Object.fromEntries(reasons)).toMatchObject({
+    [removed.id]: expect.stringContaining("removed elsewhere"),
+    [deleted.id]: expect.stringContaining("deleted from your cloud library"),
+  });
+});
