@@ -1063,6 +1063,23 @@ describe("a post", () => {
     expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
   });
 
+  test.each<[string, (clipId: string) => unknown]>([
+    ["it is called off", (id) => rig.cloud.unpost(id)],
+    ["the cloud copy is deleted", (id) => rig.cloud.deleteCloudCopy(id)],
+    ["sync is switched off and on", () => rig.cloud.withdraw()],
+  ])("that waits for the cloud's list is not made when %s meanwhile", async (_, takeBack) => {
+    const clip = await upload(rig.addClip());
+    rig.now += 60_000;
+    const { reached, release } = service.faults.hold("GET /v1/clips");
+    const asked = rig.cloud.enqueue(clip.id, { postWhenSynced: true });
+    await reached;
+    await takeBack(clip.id);
+    release();
+    await asked;
+    await rig.later();
+    expect([inCloud(clip)?.post, view(clip).to_be_posted]).toEqual([undefined, undefined]);
+  });
+
   test("that staff has just taken down is made again when it is asked for", async () => {
     const clip = await upload(rig.addClip(), { postWhenSynced: true });
     service.state.clips.unpost(inCloud(clip)!);

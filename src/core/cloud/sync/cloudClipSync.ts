@@ -57,6 +57,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   private readonly worker: Worker;
   private readonly reconciler: Reconciler;
   private wasSignedOut = false;
+  /** How often the trader has taken back what: a wish that still waits for the cloud's answer must not outlast that. */
+  private readonly takenBack = new Map<string, number>();
 
   constructor(options: QueueOptions) {
     super();
@@ -121,11 +123,15 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const { accountId, journal, gate, clips, clock } = this.use;
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)
       throw new Error("The saved project does not match this clip.");
+    const copyIsWished = this.standing("everything", `copy of ${clipId}`);
+    const postIsWished = this.standing(`post of ${clipId}`);
     const before = await this.entryOf(clipId);
     if (before.state === "synced" || before.error?.code === "not_found") await this.compareWithCloud();
+    if (!copyIsWished()) return this.view(clipId);
+    const postWhenSynced = wish.postWhenSynced && postIsWished();
     // An upload under way would go on with its earlier file, and the post would show that one. Another upload may have
     // begun by itself while the cloud was asked.
-    const mayRestart = wish.postWhenSynced || !isRunning(before);
+    const mayRestart = postWhenSynced || !isRunning(before);
     if (mayRestart && wish.source && wish.source !== journal.of(clipId).source)
       await this.worker.restart(clipId);
 
@@ -137,7 +143,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // An edit that was saved while the clip was exported is not replaced by the older one that the export shows.
     const projectSnapshot =
       wish.projectSnapshot && clip && isSaved(clip, accountId) ? clip : wish.projectSnapshot;
-    const patch = enqueued(journal.of(clipId), { ...wish, includeMediaTracks, projectSnapshot }, facts);
+    const patch = enqueued(
+      journal.of(clipId),
+      { ...wish, postWhenSynced, includeMediaTracks, projectSnapshot },
+      facts,
+    );
     this.worker.hurry(clipId);
     const written = journal.update(clipId, patch);
     // Whoever posts a clip that has nothing to upload hears what came of it. An upload may take hours.
@@ -214,6 +224,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Gives up the clip's upload. What has arrived of it expires at the service; a whole video is deleted there. */
   async removeFromQueue(clipId: string, clip = this.use.clips.getClip(clipId)): Promise<CloudClipView> {
+    this.takeBack(`copy of ${clipId}`);
     const entry = await this.entryOf(clipId);
     const leaving = entry.state !== "synced" && this.isWanted(clipId);
     if (leaving && isUnfinishedCopy(entry, clip)) return this.requestDeletion(clipId);
@@ -239,6 +250,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await journal.load();
     const reason = gate.blockedReason();
     if (reason) this.reconciler.reset();
+    if (reason && reason !== "not_signed_in") this.takeBack("everything");
     // What is to leave the cloud has waited for its account alone.
     if (this.wasSignedOut && reason !== "not_signed_in")
       for (const { clip_id, unpost_owed, deletion_attempts } of journal.all())
@@ -261,6 +273,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** The trader has ended the consent: nothing that was asked for under it happens any more, also under the next one. */
   async withdraw(): Promise<void> {
+    this.takeBack("everything");
     await this.journal.load();
     this.worker.obeyGate();
     await this.changeAll((entry) => withdrawn(entry, this.use.clips.getClip(entry.clip_id)));
@@ -305,6 +318,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Withdraws a post that has not been made yet. An earlier one stays, and so does the upload. */
   async callOffPost(clipId: string): Promise<CloudClipView> {
+    this.takeBack(`post of ${clipId}`);
     const { posted } = await this.entryOf(clipId);
     if (!posted) return this.unpost(clipId);
     await this.journal.update(clipId, { post_when_synced: false });
@@ -317,6 +331,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await journal.load();
     const entry = journal.get(id) ?? journal.all().find(({ public_id }) => public_id === id);
     const clipId = entry?.clip_id ?? id;
+    this.takeBack(`post of ${clipId}`);
     this.worker.posts.press(clipId);
     const asked = { unpost_owed: true, post_when_synced: false, post_attempts: 0, republish_owed: false };
     // The entry is for trying again later. If it cannot be written, the post may still be taken down right now.
@@ -372,6 +387,17 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await this.journal.close();
   }
 
+  private takeBack(what: string): void {
+    this.takenBack.set(what, (this.takenBack.get(what) ?? 0) + 1);
+  }
+
+  /** The answered function tells whether none of it has been taken back since. */
+  private standing(...wishes: string[]): () => boolean {
+    const count = () => wishes.map((what) => this.takenBack.get(what)).join();
+    const before = count();
+    return () => count() === before;
+  }
+
   /** Whether the trader has given the clip to the cloud library, and not taken it back. */
   private isWanted(clipId: string): boolean {
     const { state, deletion_attempts, awaited_export } = this.journal.of(clipId);
@@ -423,6 +449,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
+    this.takeBack(`copy of ${clipId}`);
     this.worker.posts.press(clipId);
     const written = this.worker.stop(clipId, {
       ...TO_BE_DELETED,

@@ -58,7 +58,10 @@ export const entrySchema = z.object({
   posted_video: laterText,
   /** A time of the service at which this computer knew the post. */
   post_seen_at: laterText,
-  /** The record's version when the service was asked to post the clip, until it has answered. */
+  /**
+   * The record's version when the service was asked to post the clip, until it has answered; empty once this computer has
+   * changed the record. While this is not null, a post that nobody here knows of may be this computer's own.
+   */
   post_asked: laterText,
   public_id: laterText,
   public_url: laterText,

@@ -86,12 +86,12 @@ export function enqueued(
   return { ...choices, state: "queued" };
 }
 
-const NEW_POST = {
+const newPost = ({ post_asked }: JournalEntry, post_video: string | null): EntryPatch => ({
   post_when_synced: true,
-  post_video: null,
+  post_video,
   post_attempts: 0,
-  post_asked: null,
-} as const satisfies EntryPatch;
+  post_asked: post_asked && "",
+});
 
 function wishedPost(
   entry: JournalEntry,
@@ -101,7 +101,7 @@ function wishedPost(
   if (postWhenSynced) {
     const chosen = source ?? entry.source;
     const post_video = chosen === "export" && clip ? exportRevision(clip) : chosen;
-    return { ...NEW_POST, awaited_export: null, post_video };
+    return { ...newPost(entry, post_video), awaited_export: null };
   }
   if (projectSnapshot) return afterExport(entry, projectSnapshot);
   return source === "raw" && entry.source !== "raw" ? NO_WISH : {};
@@ -122,7 +122,7 @@ const videoBefore = (entry: JournalEntry): string => entry.post_video ?? heldVid
 /** The trader wants the export that begins now to be uploaded, or also posted. */
 export const awaiting = (entry: JournalEntry, renderRevision: string, isToBePosted: boolean): EntryPatch => ({
   awaited_export: renderRevision,
-  ...(isToBePosted ? NEW_POST : { post_video: videoBefore(entry) }),
+  ...(isToBePosted ? newPost(entry, null) : { post_video: videoBefore(entry) }),
 });
 
 /** An export of the clip has ended: the one that is to be posted, or another, which must not be posted in its place. */
@@ -259,7 +259,7 @@ export function postEndedElsewhere(
       ...notPosted("The clip was deleted from your cloud library meanwhile."),
     };
   // The service may have posted it without its answer having arrived here.
-  const wasPosted = posted || (post_asked !== null && post_asked !== record.updated_at);
+  const wasPosted = posted || (post_asked && post_asked !== record.updated_at);
   if (record.post || unpost_owed || !wasPosted) return null;
   return { ...NOT_POSTED, ...notPosted("Its post was removed elsewhere meanwhile.") };
 }

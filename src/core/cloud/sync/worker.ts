@@ -245,7 +245,7 @@ export class Worker {
       await step.run({ ...this.use, posts: this.posts, parcel }, clipId, signal);
       if (name === "upload") this.outage = { until: 0, away: 0 };
       // The step has given the clip's record a new version.
-      if (journal.of(clipId).post_asked) await journal.update(clipId, { post_asked: null });
+      if (journal.of(clipId).post_asked) await journal.update(clipId, { post_asked: "" });
       return true;
     } catch (thrown) {
       if (signal.aborted || isStop(thrown)) {

@@ -127,6 +127,17 @@ test("a post that succeeds does not take away why the list of posts failed meanw
   expect(state().profileError).toBe("It failed.");
 });
 
+test("each of several take-downs in a row is sent at once", async () => {
+  const posts = ["p1", "p2", "p3"].map((id) => ({ ...post, id }));
+  useAccountStore.setState({ postedClips: posts });
+  const takenDown = posts.map(({ id }) => state().unpostClip(id));
+  expect([answer.length, state().changingPosts]).toEqual([3, ["p1", "p2", "p3"]]);
+  for (const [index, { id }] of posts.entries())
+    answer[index]!({ type: "unposted-clip", clip_id: id, cloud: cloud(id, "synced") });
+  await Promise.all(takenDown);
+  expect(state()).toMatchObject({ postedClips: [], changingPosts: [] });
+});
+
 test("a post whose take-down had to wait leaves the page once it is done", async () => {
   const tell = (fields: Partial<CloudClipView>) =>
     state().applyEvent({ type: "cloud-clip", payload: { ...cloud("a", "synced"), ...fields } });

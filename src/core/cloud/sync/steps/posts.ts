@@ -18,7 +18,10 @@ const POST_DEADLINE_MS = 120_000;
 
 const newestPostsSchema = z.object({ items: z.array(z.object({ id: z.string(), posted_at: z.string() })) });
 
-type PostTools = Pick<Collaborators, "api" | "journal" | "clips" | "siteOrigin" | "clock" | "logger">;
+type PostTools = Pick<
+  Collaborators,
+  "api" | "journal" | "gate" | "clips" | "siteOrigin" | "clock" | "logger"
+>;
 
 /**
  * What puts clips on the creator's public profile, and takes them off it. A clip has one such request at a time: a post
@@ -35,7 +38,7 @@ export class Posts {
 
   /** Posts the clip now, and rejects when the service refuses. A post that has failed is not tried again later. */
   post(clipId: string): Promise<PublicClip> {
-    const { journal } = this.use;
+    const { journal, gate } = this.use;
     const meant = heldVideo(journal.of(clipId));
     return this.inTurn(clipId, async () => {
       const record = await this.recordOf(clipId);
@@ -47,6 +50,8 @@ export class Posts {
             "Another video has taken its place in your cloud library meanwhile. Look at it before you post it.",
           verdict: "trader",
         });
+      // Sync may have been switched off while the service answered.
+      if (gate.blockedReason()) throw new DesktopApiError({ code: "cloud_sync_consent_required" });
       if (entry.unpost_owed) await journal.update(clipId, { unpost_owed: false });
       return this.publish(clipId, record);
     });
@@ -159,7 +164,7 @@ export class Posts {
   ): Promise<boolean> {
     const known = parseTime(posted ? post_seen_at : cloud_updated_at);
     // The post may be the one that was asked for here.
-    if (known === null || post_asked) return false;
+    if (known === null || post_asked !== null) return false;
     const { items } = checkAnswer(
       newestPostsSchema,
       await this.use.api.call((client) => client.listMyPostedClips()),
@@ -177,8 +182,8 @@ export class Posts {
     // This computer's own cloud export replaces the video and the edit, too, before it is heard of here.
     const clip = clips.getClip(clipId);
     if (clip?.renderRevision && clip.status !== "ready") return false;
-    const isEdited =
-      entry.project_revision !== null && (record.project_revision ?? 0) > entry.project_revision;
+    const known = Math.max(entry.project_revision ?? 0, clip?.cloudProject?.revision ?? 0);
+    const isEdited = known > 0 && (record.project_revision ?? 0) > known;
     return isEdited || isAnothersVideo(entry, record);
   }
 
@@ -201,7 +206,7 @@ export class Posts {
     const posted = await api
       .call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS }))
       .finally(() => this.publishing.delete(clip_id));
-    const { state, post_video, awaited_export } = journal.of(clip_id);
+    const latest = journal.of(clip_id);
     await this.note(clip_id, {
       ...(posted?.id && { public_id: posted.id, public_url: publicClipPageUrl(siteOrigin, posted.id) }),
       posted: true,
@@ -209,9 +214,9 @@ export class Posts {
       post_seen_at: posted?.posted_at ?? null,
       post_asked: null,
       // Meanwhile the trader may have wished for another video.
-      post_when_synced: awaited_export || post_video !== asked.post_video ? undefined : false,
+      post_when_synced: isHeldVideoToBePosted(latest) ? false : undefined,
       // A failed upload keeps its reason.
-      error: state === "error" ? undefined : null,
+      error: latest.state === "error" ? undefined : null,
     });
     logger.info("cloud_clip_posted", { clip_id });
     // An answer without content is a post all the same.
