@@ -1080,6 +1080,30 @@ describe("a post", () => {
     expect([inCloud(clip)?.post, view(clip).to_be_posted]).toEqual([undefined, undefined]);
   });
 
+  test.each([
+    ["is made", false],
+    ["gives way to a newer export", true],
+  ])("that an earlier version of Velmora has left waiting %s", async (_, isReplaced) => {
+    const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });
+    service.faults.fail(POST, { status: 503, times: 99 });
+    await upload(clip, { source: "export", postWhenSynced: true });
+    await rig.stop();
+    const path = rig.journal.filePath;
+    const stored = JSON.parse(readFileSync(path, "utf8"));
+    for (const name of ["awaited_export", "post_video", "posted_video", "post_seen_at", "post_asked"])
+      delete stored.clips[clip.id][name];
+    writeFileSync(path, JSON.stringify(stored));
+    await rig.restart();
+    if (isReplaced) {
+      const projectSnapshot = rig.change(clip.id, { exportPath: rig.file(600, ".mp4") });
+      await upload(clip, { source: "export", projectSnapshot });
+    }
+    service.faults.heal();
+    for (let hour = 0; hour < 3; hour++) await rig.later();
+    expect(same(inCloud(clip)?.objects.export, rig.clips.get(clip.id)!.exportPath)).toBe(true);
+    expect(inCloud(clip)?.post !== undefined).toBe(!isReplaced);
+  });
+
   test("that staff has just taken down is made again when it is asked for", async () => {
     const clip = await upload(rig.addClip(), { postWhenSynced: true });
     service.state.clips.unpost(inCloud(clip)!);
