@@ -109,5 +109,5 @@ export function cloudChip(
     if (isGivenUp(view)) return { label: "Upload failed", description: `${message}${support}`, state };
     return { label, description: `${message} ${description}${support}`, state };
   }
-  return { label, description, state };
+  return { label, description: sharingProblem(view) ?? description, state };
 }

@@ -119,11 +119,15 @@ const REPLACED = "replaced";
 /** The video that is to be posted already, now that another one may be uploaded next. */
 const videoBefore = (entry: JournalEntry): string => entry.post_video ?? heldVideo(entry) ?? REPLACED;
 
-/** The trader wants the export that begins now to be uploaded, or also posted. */
-export const awaiting = (entry: JournalEntry, renderRevision: string, isToBePosted: boolean): EntryPatch => ({
-  awaited_export: renderRevision,
-  ...(isToBePosted ? newPost(entry, null) : { post_video: videoBefore(entry) }),
-});
+/** The trader wants this export to be uploaded, or also posted. */
+export function awaiting(entry: JournalEntry, renderRevision: string, isToBePosted: boolean): EntryPatch {
+  // What is to be posted is uploaded anyway.
+  if (entry.awaited_export === renderRevision && !isToBePosted) return {};
+  return {
+    awaited_export: renderRevision,
+    ...(isToBePosted ? newPost(entry, null) : { post_video: videoBefore(entry) }),
+  };
+}
 
 /** An export of the clip has ended: the one that is to be posted, or another, which must not be posted in its place. */
 export const afterExport = (entry: JournalEntry, exported: ClipRecord): EntryPatch => ({

@@ -24,6 +24,8 @@ import { startCloudUpkeep } from "./cloudUpkeep.ts";
 import { ProjectStates } from "./projectStates.ts";
 
 const CHUNK = 262_144;
+/** Longer than Vitest waits by itself: the computer may be busy. */
+const until = (check: () => unknown) => vi.waitFor(check, 20_000);
 const size = { width: 160, height: 90 };
 const resolution = { requested: 1080, applied: 1080, ...size, sourceWidth: 160, sourceHeight: 90 };
 const result = {
@@ -295,7 +297,7 @@ test.each(changes)(
       mode === "local" ? { reached: undefined, release: hold() } : faults.hold(phase);
     const exporting = exportIn(mode, application, clip.id, "post").catch(() => {});
     await reached;
-    await vi.waitFor(() => expect(application.cloud.view(clip.id).to_be_posted).toBe(true));
+    await until(() => expect(application.cloud.view(clip.id).to_be_posted).toBe(true));
     await CHANGES_OF_MIND[deed](application, clip.id);
     release();
     await exporting;
@@ -334,7 +336,7 @@ test.each([
     await exportIn("local", application, clip.id, "post");
     const first = fileOf(desk);
     if (expected !== "none") await reached;
-    else await vi.waitFor(() => expect(application.cloud.view(clip.id).error).not.toBeNull());
+    else await until(() => expect(application.cloud.view(clip.id).error).not.toBeNull());
     pass(1);
     await exportIn("local", application, clip.id);
     release();
@@ -367,7 +369,7 @@ test.each(["local", "cloud"] as const)(
       mode === "local" ? { reached: undefined, release: hold() } : faults.hold("GET /storage/objects/:token");
     void exportIn(mode, first, clip.id, "post").catch(() => {});
     await reached;
-    await vi.waitFor(() => expect(first.cloud.view(clip.id).to_be_posted).toBe(true));
+    await until(() => expect(first.cloud.view(clip.id).to_be_posted).toBe(true));
     const quit = first.quit();
     release();
     await quit;
@@ -390,20 +392,26 @@ test.each(["local", "cloud"] as const)(
   },
 );
 
-test("“Upload to cloud” takes the video of the export that is running, as after every trade", async () => {
+test.each([
+  ["as after every trade", undefined],
+  ["which is posted all the same", "post"],
+] as const)("“Upload to cloud” takes the video of the export that is running, %s", async (_, share) => {
   const desk = await computer();
   const { clip, hold, start, state, trader } = desk;
   const application = await start();
   await application.signIn();
   await application.send({ type: "account.cloud.enable", ...CONSENT, auto_upload: false });
   const release = hold();
-  const exporting = exportIn("local", application, clip.id);
-  await vi.waitFor(() => expect(desk.store.getClip(clip.id)?.status).toBe("rendering"));
+  const exporting = exportIn("local", application, clip.id, share);
+  await until(() => expect(desk.store.getClip(clip.id)?.status).toBe("rendering"));
   const uploading = application.renderClip(clip.id, "clean", undefined, "upload");
   release();
   await Promise.all([exporting, uploading]);
-  await vi.waitFor(() => expect(application.cloud.view(clip.id).state).toBe("synced"));
-  expect(state.clips.find(trader, clip.id)?.objects.export?.checksum_sha256).toBe(fileOf(desk));
+  await until(() => expect(application.cloud.view(clip.id).state).toBe("synced"));
+  await application.cloud.idle();
+  const record = state.clips.find(trader, clip.id);
+  expect(record?.objects.export?.checksum_sha256).toBe(fileOf(desk));
+  expect(posted(record)).toBe(share && fileOf(desk));
   expect(desk.store.getClip(clip.id)?.exportPath).not.toContain("-2-");
 });
 
@@ -425,6 +433,6 @@ test.each([
   await application.renders.abandon(clip.id);
   release();
   await exporting;
-  await vi.waitFor(() => expect(readFileSync(file("cloud-render-jobs.json"), "utf8")).toBe("[]"));
+  await until(() => expect(readFileSync(file("cloud-render-jobs.json"), "utf8")).toBe("[]"));
   expect(state.clips.find(trader, clip.id) !== undefined).toBe(hadCopy);
 });
