@@ -1321,6 +1321,29 @@ describe("the cloud's own library", () => {
     expect([view(clip).state, inCloud(clip)?.project?.revision]).toEqual(["synced", 1]);
   });
 
+  test.each<[string, (clip: ClipRecord) => unknown]>([
+    ["was edited", (clip) => inCloud(clip)!.project!.revision++],
+    ["has another video", (clip) => replaceVideo(clip, rig.file(700, ".mp4"))],
+    ["was posted", (clip) => service.state.clips.post(inCloud(clip)!)],
+  ])(
+    "keeps a copy that %s elsewhere while its deletion waited, until that is asked for again",
+    async (_, say) => {
+      const clip = await upload(rig.addClip());
+      service.faults.fail(DELETE, { drop: true, times: 3 });
+      await rig.cloud.deleteCloudCopy(clip.id);
+      service.state.clock.advance(60_000);
+      say(clip);
+      service.faults.heal();
+      for (let hour = 0; hour < 3; hour++) await rig.later();
+      expect([inCloud(clip) !== undefined, view(clip)]).toMatchObject([
+        true,
+        { deleting: true, error: { code: "conflict", verdict: "trader" } },
+      ]);
+      await rig.cloud.retry(clip.id);
+      expect([inCloud(clip), view(clip).state]).toEqual([undefined, "local_only"]);
+    },
+  );
+
   test("loses a copy without waiting for other uploads, but only to its own account", async () => {
     const [clip, kept] = [await upload(rig.addClip()), await upload(rig.addClip())];
     await halfway(rig.addClip(3 * CHUNK));

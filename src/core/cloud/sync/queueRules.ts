@@ -218,15 +218,16 @@ export function endedUnasked(entry: JournalEntry, clip: ClipRecord | undefined):
 }
 
 /**
- * How the clip's entry follows the service's record of its post; null when it agrees already. While a post waits, the
- * entry keeps what the trader knew who asked for it.
+ * How the clip's entry follows the service's record of its post; null when it agrees already. While a post or its end
+ * waits, the entry keeps what the trader knew who asked for that.
  */
 export function postedAs(
-  { posted, public_id, unpost_owed, post_when_synced }: JournalEntry,
+  { posted, public_id, unpost_owed, post_when_synced, deletion_attempts }: JournalEntry,
   { post, cloud_id, updated_at }: Pick<CloudClipRecord, "post" | "cloud_id" | "updated_at">,
   siteOrigin: string,
 ): EntryPatch | null {
-  if (unpost_owed || post_when_synced || (post ? posted && public_id !== null : !posted)) return null;
+  const isWaiting = unpost_owed || post_when_synced || deletion_attempts !== null;
+  if (isWaiting || (post ? posted && public_id !== null : !posted)) return null;
   return post
     ? {
         posted: true,

@@ -86,7 +86,8 @@ export class Reconciler {
         const clip = isKnown ? undefined : clips.getClip(clip_id);
         const found = corrections(entry, record, clip, { now: isoNow(clock), siteOrigin });
         if (record && entry.state === "synced") this.compared.set(clip_id, record.updated_at);
-        const hasSeenPost = record?.post && entry.posted && !entry.unpost_owed;
+        const isLeaving = entry.unpost_owed || entry.deletion_attempts !== null;
+        const hasSeenPost = record?.post && entry.posted && !isLeaving;
         if (hasSeenPost && entry.post_seen_at !== record.updated_at)
           await journal.update(clip_id, { post_seen_at: record.updated_at });
         for (const [change, patch] of Object.entries(found)) {
@@ -133,7 +134,8 @@ function corrections(
   clip: ClipRecord | undefined,
   { now, siteOrigin }: { now: string; siteOrigin: string },
 ): Record<string, EntryPatch> {
-  if (isRunning(entry) || entry.state === "deletion_pending") return {};
+  // A deletion that waits looks itself what was said since.
+  if (isRunning(entry) || entry.state === "deletion_pending" || entry.deletion_attempts !== null) return {};
   const synced = entry.state === "synced";
   if (!record) {
     const claimsCopy = entry.cloud_created || entry.source_uploaded || entry.posted;

@@ -67,14 +67,19 @@ export async function sendMetadata({ api, journal, logger }: RecordTools, parcel
   await journal.update(clip_id, { metadata_uploaded: true, metadata_attempts: 0 });
 }
 
-/** A copy that the service no longer has counts as deleted. */
-export async function deleteCloudClip({ api, journal, logger }: RecordTools, clip_id: string): Promise<void> {
+/** A copy that the service no longer has counts as deleted. `assertUnchanged` may keep it. */
+export async function deleteCloudClip(
+  { api, journal, logger }: RecordTools,
+  clip_id: string,
+  assertUnchanged: () => Promise<void>,
+): Promise<void> {
   const { state, deletion_attempts, posted, unpost_owed } = journal.of(clip_id);
   if (state !== "deletion_pending") {
     // The trader has asked for something else while the deletion waited.
     if (deletion_attempts === null) return;
     await journal.update(clip_id, { state: "deletion_pending" });
   }
+  await assertUnchanged();
   if (posted || unpost_owed)
     await api
       .call((client) => client.unpostClip(clip_id))

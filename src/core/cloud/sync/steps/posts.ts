@@ -120,14 +120,17 @@ export class Posts {
   }
 
   deleteCopy(clipId: string): Promise<void> {
-    return this.inTurn(clipId, async () => {
-      if (!this.pressed.delete(clipId) && (await this.isChangedElsewhere(clipId)))
-        throw new DesktopApiError({
-          code: "conflict",
-          message: "The clip was edited or posted on another computer meanwhile, so its cloud copy was kept.",
-          verdict: "trader",
-        });
-      await deleteCloudClip(this.use, clipId);
+    return this.inTurn(clipId, () => {
+      const isLate = !this.pressed.delete(clipId);
+      return deleteCloudClip(this.use, clipId, async () => {
+        if (isLate && (await this.isChangedElsewhere(clipId)))
+          throw new DesktopApiError({
+            code: "conflict",
+            message:
+              "The clip was edited or posted on another computer meanwhile, so its cloud copy was kept.",
+            verdict: "trader",
+          });
+      });
     });
   }
 
