@@ -64,8 +64,12 @@ test.each([
 );
 
 const [layout] = BUILT_IN_LAYOUTS;
-const inLayout = { layoutId: layout!.id, completedAt: "noon", madeFrom: { layout: layout!.updatedAt } };
-const neverEdited = { status: "ready", lastExport: inLayout } as ClipRecord;
+const inLayout = {
+  layoutId: layout!.id,
+  completedAt: "noon",
+  madeFrom: { layout: layout!.updatedAt, symbol: "ES1!" },
+};
+const neverEdited = { symbol: "ES1!", status: "ready", lastExport: inLayout } as ClipRecord;
 const edited = { ...neverEdited, userEdit: { updatedAt: "dawn", segments: [] as object[] } } as ClipRecord;
 test.each<[string, ClipRecord, Partial<CloudClipView>, boolean, string?]>([
   ["the cloud has its file", neverEdited, { exported_at: "noon" }, true],

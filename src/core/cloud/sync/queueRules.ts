@@ -51,7 +51,8 @@ export function enqueued(
   const { source, includeMediaTracks, projectSnapshot } = wish;
   const post = wishedPost(entry, wish, clip);
   const project_snapshot = structuredClone(projectSnapshot);
-  const unasked = wish.unasked === true && (entry.unasked || entry.state === "local_only");
+  const isNew = entry.state === "local_only" && entry.awaited_export === null;
+  const unasked = wish.unasked === true && (entry.unasked || isNew);
   // An export that has finished meanwhile is for the next run.
   if (isRunning(entry)) return { ...post, unasked, project_snapshot, ...(projectSnapshot && { source }) };
 
@@ -125,6 +126,7 @@ export function awaiting(entry: JournalEntry, renderRevision: string, isToBePost
   if (entry.awaited_export === renderRevision && !isToBePosted) return {};
   return {
     awaited_export: renderRevision,
+    unasked: false,
     ...(isToBePosted ? newPost(entry, null) : { post_video: videoBefore(entry) }),
   };
 }

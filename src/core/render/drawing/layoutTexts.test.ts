@@ -5,7 +5,7 @@ import { buildLayoutTexts } from "./layoutTexts.ts";
 
 const gold = { symbol: "GC1!", side: "short", takeProfit: { value: 600, unit: "USD" } };
 const parts = [
-  { ...gold, clipId: "gold", symbol: "MISREAD", offsetSeconds: 0, durationSeconds: 10, pnl: 250 },
+  { ...gold, clipId: "gold", offsetSeconds: 0, durationSeconds: 10, pnl: 250 },
   { clipId: "oil", symbol: "CL1!", side: "short", offsetSeconds: 10, durationSeconds: 10, pnl: -20 },
   { clipId: "es", symbol: "ES1!", side: "long", offsetSeconds: 20, durationSeconds: 10, pnl: 320 },
 ];
@@ -13,7 +13,15 @@ const pnlTimeline = [
   { atSeconds: 2, pnl: 250, unit: "USD" },
   { atSeconds: 24, pnl: 300, unit: "USD" },
 ];
-const merged = { ...gold, pnl: 550, pnlUnit: "USD", pnlTimeline, merge: { parts } } as ClipRecord;
+/** Its own ticker names the clip, and none of its trades. */
+const merged = {
+  ...gold,
+  symbol: "TYPED",
+  pnl: 550,
+  pnlUnit: "USD",
+  pnlTimeline,
+  merge: { parts },
+} as ClipRecord;
 /** The second trade begins in footage that is cut, the third in footage that is sped up. */
 const segments = [
   { start: 0, end: 4, speed: 1, outputStart: 0 },
