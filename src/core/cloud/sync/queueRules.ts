@@ -53,8 +53,9 @@ export function enqueued(
   const project_snapshot = structuredClone(projectSnapshot);
   const isNew = entry.state === "local_only" && entry.awaited_export === null;
   const unasked = wish.unasked === true && (entry.unasked || isNew);
-  // An export that has finished meanwhile is for the next run.
-  if (isRunning(entry)) return { ...post, unasked, project_snapshot, ...(projectSnapshot && { source }) };
+  // An export that has finished or was chosen meanwhile is for the next run.
+  const isForNextRun = projectSnapshot !== undefined || source === "export";
+  if (isRunning(entry)) return { ...post, unasked, project_snapshot, ...(isForNextRun && { source }) };
 
   const otherVideo =
     source !== undefined &&
