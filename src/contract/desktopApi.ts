@@ -286,8 +286,14 @@ export interface DesktopApi {
   getClipCloudProjectState(id: string): Promise<ClipProjectSyncState>;
   saveClipCloudEdits(id: string, options?: { replaceLatest?: boolean }): Promise<ClipProjectSyncState>;
   ensureClipPreview(id: string): Promise<ClipRecord>;
-  /** `takeLatest` takes the newest cloud version even over edits made here that the cloud lacks. */
-  ensureCloudClipSource(id: string, options?: { takeLatest?: boolean }): Promise<ClipRecord>;
+  /**
+   * `takeLatest` takes the newest cloud version even over edits made here that the cloud lacks. `beforeSharing` is for a
+   * clip whose video is about to leave: what fails is told in a notice, and the clip answered as it is here.
+   */
+  ensureCloudClipSource(
+    id: string,
+    options?: { takeLatest?: boolean; beforeSharing?: boolean },
+  ): Promise<ClipRecord>;
   ensureSegmentProxy(
     id: string,
     segment: { start: number; end: number; speed: number },

@@ -149,7 +149,10 @@ export const requestArguments = (platform: string) =>
     getClipCloudProjectState: clip,
     saveClipCloudEdits: z.tuple([nonEmpty, z.object({ replaceLatest: z.boolean().optional() }).optional()]),
     ensureClipPreview: clip,
-    ensureCloudClipSource: z.tuple([z.uuid(), z.object({ takeLatest: z.boolean().optional() }).optional()]),
+    ensureCloudClipSource: z.tuple([
+      z.uuid(),
+      z.object({ takeLatest: z.boolean().optional(), beforeSharing: z.boolean().optional() }).optional(),
+    ]),
     ensureSegmentProxy: z.tuple([nonEmpty, segmentProxySchema(platform)]),
     autoEdit: z.tuple([nonEmpty, autoEditOptionsSchema]),
     mergeClips: z.tuple([z.array(z.uuid()).min(MERGE_MIN_PARTS).max(MERGE_MAX_PARTS)]),

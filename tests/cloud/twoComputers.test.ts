@@ -105,3 +105,55 @@ test("a clip is edited on two computers in turn, and both say whether it is publ
   );
   await waitUntil("the end of its receipt", async () => !(await storedOn(desk))?.cloudProject);
 });
+
+test("what was last done on one computer is in the videos of the other, also of clips that nobody opens there", async ({
+  onTestFinished,
+}) => {
+  const service = await startService();
+  onTestFinished(() => service.stop());
+  const [desk, laptop] = [new OnlineComputer(service), new OnlineComputer(service)];
+  const clips = [0, 1].map(() => {
+    const clip = editableClip(desk.home, "ES1!", 2, [segment(0, 2)], {
+      recordedSize: { width: 160, height: 90 },
+    });
+    ffmpeg("-f", "lavfi", "-i", "testsrc=s=160x90:r=30:d=2", "-pix_fmt", "yuv420p", clip.rawPath!);
+    return clip;
+  });
+  const [id, other] = clips.map((clip) => clip.id) as [string, string];
+  writeLibrary(desk.home, clips);
+  for (const computer of [desk, laptop]) {
+    onTestFinished(() => computer.remove());
+    await computer.open();
+    await skipGuides(computer.page, service.trader);
+    await computer.signIn(service.trader);
+    await giveConsent(computer);
+    if (computer === laptop) continue;
+    for (const clip_id of [id, other]) {
+      await desk.send({ type: "account.cloud.upload", clip_id, source: "raw" });
+      await untilState(desk, clip_id, "synced");
+    }
+  }
+  const cutOnLaptop = async (end: number) => {
+    await ask(laptop.page, "ensureCloudClipSource", id);
+    await ask(laptop.page, "saveClipEdit", id, editTo(end));
+    expect(await ask(laptop.page, "saveClipCloudEdits", id)).toMatchObject({ state: "synced" });
+  };
+  const onDesk = async (wanted: string) =>
+    (await ask(desk.page, "bootstrap")).clips.find((clip) => clip.id === wanted);
+  await waitUntil(
+    "the clip on the laptop",
+    async () => (await ask(laptop.page, "bootstrap")).clips.some((clip) => clip.id === id),
+    90_000,
+  );
+
+  await cutOnLaptop(1);
+  await ask(laptop.page, "setClipSymbol", id, "NQ1!");
+  const exported = await ask(desk.page, "renderClip", id, "clean");
+  expect([exported.verified?.durationSeconds, exported.symbol]).toEqual([expect.closeTo(1, 1), "NQ1!"]);
+
+  await cutOnLaptop(0.5);
+  const { clipId } = await ask(desk.page, "mergeClips", [id, other]);
+  const merged = () => onDesk(clipId);
+  await waitUntil("the merged clip", async () => (await merged())?.status === "raw");
+  expect((await merged())?.userEdit?.estimatedDurationSeconds).toBeCloseTo(2.5, 1);
+});

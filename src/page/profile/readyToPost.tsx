@@ -8,6 +8,7 @@ import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
 import { isReadyToPost } from "../logic/posting.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { toast } from "../store/toasts.ts";
 import { Button, Card, classes, Dialog, useDeliberatePress, Windowed } from "../ui/index.ts";
 import { pnlClass } from "./labels.ts";
 
@@ -18,7 +19,7 @@ export function ReadyToPost() {
   const cloud = useAccountStore((state) => state.cloudClips);
   const posts = useAccountStore((state) => state.postedClips);
   const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
-  const { openUploadPrompt, postClip } = useAccountStore.getState();
+  const { openUploadPrompt } = useAccountStore.getState();
   const [asking, setAsking] = useState<ClipRecord>();
   const newest = clips.find(({ id, cloudSource }) => !cloudSource && !isInCloud(cloud[id]));
   const ready = clips
@@ -53,7 +54,7 @@ export function ReadyToPost() {
             <ReadyRow
               clip={clip}
               syncing={syncing}
-              onPost={() => (cloud[clip.id]?.unedited ? setAsking(clip) : postClip(clip.id))}
+              onPost={() => (cloud[clip.id]?.unedited ? setAsking(clip) : post(clip))}
             />
           )}
         </Windowed>
@@ -63,14 +64,26 @@ export function ReadyToPost() {
   );
 }
 
+/** Posts the clip, unless another computer has edited it since it was uploaded. */
+async function post(clip: ClipRecord): Promise<void> {
+  const { bringLatestEdit } = useVelmoraStore.getState();
+  await bringLatestEdit(clip.id).catch(() => {});
+  const { boot } = useVelmoraStore.getState();
+  const { cloudClips, postClip } = useAccountStore.getState();
+  const latest = boot?.clips.find(({ id }) => id === clip.id);
+  if (latest && isReadyToPost(latest, cloudClips[clip.id], boot!.layouts)) return void postClip(clip.id);
+  const message = "It was edited on another computer. Post it from the editor, which exports it anew.";
+  useVelmoraStore.setState(toast("warning", `${clipName(clip)} was not posted`, message));
+}
+
 /** Whether the clip is in the cloud or on its way there. */
 const isInCloud = (view: CloudClipView | undefined): boolean =>
   view !== undefined && !["local_only", "error", "blocked"].includes(view.state);
 
 function RawFootageDialog({ clip, onClose }: { clip: ClipRecord; onClose: () => void }) {
-  const post = () => {
+  const confirm = () => {
     onClose();
-    void useAccountStore.getState().postClip(clip.id);
+    void post(clip);
   };
   return (
     <Dialog
@@ -83,7 +96,7 @@ function RawFootageDialog({ clip, onClose }: { clip: ClipRecord; onClose: () => 
           <Button variant="ghost" data-autofocus onClick={onClose}>
             Cancel
           </Button>
-          <Button variant="danger" onClick={post}>
+          <Button variant="danger" onClick={confirm}>
             Post raw footage
           </Button>
         </>

@@ -150,6 +150,8 @@ interface AppActions {
   openEditor(clip: ClipRecord): void;
   closeEditor(): void;
   ensureCloudClipSource(clipId: string): Promise<void>;
+  /** Another computer may have edited the clip since, whose video is about to be shared. Rejects when the clip is gone. */
+  bringLatestEdit(clipId: string): Promise<void>;
   ensureClipPreview(clipId: string): Promise<void>;
   /** Resolves to the reason if the edit was not saved. */
   saveClipEdit(clipId: string, edit: ClipUserEdit, template?: ClipTemplate): Promise<string | undefined>;

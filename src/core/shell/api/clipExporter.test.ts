@@ -131,7 +131,10 @@ async function setUp(cloud?: CloudExports, account?: object) {
     notify: (payload: object) => told.push({ type: "notice", payload } as DesktopEvent),
   } as unknown as PageEvents;
   const media = new ClipMedia(services, events);
-  const exporter = new ClipExporter(services, media, events, cloud);
+  /** What another computer saves, until an export asks for it. */
+  const elsewhere = { save: async () => {} };
+  const latest = { bring: () => elsewhere.save() };
+  const exporter = new ClipExporter(services, media, events, cloud, latest);
   const capture = async (recorded: ClipRecord) => {
     const clip: ClipRecord = { ...recorded, awaitsExport: true };
     await store.upsertClip(clip);
@@ -144,6 +147,7 @@ async function setUp(cloud?: CloudExports, account?: object) {
     vault,
     media,
     exporter,
+    elsewhere,
     renders,
     capture,
     notices,
@@ -191,6 +195,27 @@ test("by itself a clip is exported as its edit has it, and in the default layout
   const shown = () =>
     Object.fromEntries(store.getClips().map(({ id, lastExport }) => [id, lastExport?.layoutId]));
   await expect.poll(shown).toEqual({ untouched: standard, "in no layout": null, "chosen late": chosen });
+});
+
+test("an export shows the edit that another computer has saved since, in its layout unless another was chosen for this export", async () => {
+  const { store, exporter, elsewhere, renders } = await setUp();
+  const [before, after, chosen] = BUILT_IN_LAYOUTS;
+  const clip = { ...trade(await footage(1)), userEdit: { ...EDIT, selectedLayoutId: before!.id } };
+  const newer = { ...EDIT, updatedAt: "2126-09-04T16:00:00.000Z", selectedLayoutId: after!.id };
+  elsewhere.save = () => store.upsertClip({ ...store.getClip(clip.id)!, userEdit: newer });
+  const shown = [];
+  for (const layout of [before, chosen]) {
+    await store.upsertClip(clip);
+    const exporting = exporter.export(clip.id, { layout });
+    await started(renders, shown.length + 1);
+    await renders.at(-1)!.finish();
+    const { lastExport } = await exporting;
+    shown.push([lastExport?.layoutId, lastExport?.madeFrom?.edit]);
+  }
+  expect(shown).toEqual([
+    [after!.id, newer.updatedAt],
+    [chosen!.id, newer.updatedAt],
+  ]);
 });
 
 test("an automatic cloud export that a quit cuts off is made at the next start, once the sign-in is known", async () => {

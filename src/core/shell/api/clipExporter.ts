@@ -17,6 +17,7 @@ import { clipName, tickerOf } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import { type ClipMedia, hasSameFootage } from "./clipMedia.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
+import type { LatestEdits } from "./cloud/latestEdits.ts";
 import { exportedNotices, localRenderingNotice } from "./exportNotices.ts";
 import { type ExportRequest, planExport } from "./exportPlan.ts";
 import { asExported, CANCELLED_EXPORT, exportedFields } from "./exportResult.ts";
@@ -38,6 +39,7 @@ export class ClipExporter {
     private readonly media: ClipMedia,
     private readonly events: PageEvents,
     private readonly cloud?: CloudExports,
+    private readonly latest?: Pick<LatestEdits, "bring">,
   ) {}
 
   /** Exports every trade as soon as capture has finished it, without a click. */
@@ -104,7 +106,8 @@ export class ClipExporter {
     if (inCloud) await this.services.account?.state.hydrate();
     if (!(inCloud && (await this.cloud?.renders.hasPending(id)))) {
       if (share) await this.wish(id, renderRevision, share);
-      return this.render(renderRevision, clip, request, inCloud);
+      const asked = await this.withLatestEdit(clip, request);
+      return this.render(renderRevision, this.services.clips.current(id), asked, inCloud);
     }
     if (share === "upload" && clip.renderRevision) await this.wish(id, clip.renderRevision, share);
     else if (request.trigger !== "automatic")
@@ -115,6 +118,19 @@ export class ClipExporter {
           "This clip already has a cloud export in progress. Wait for it to finish, or cancel it from the clip card, before exporting again.",
       });
     return clip;
+  }
+
+  /** Where another computer has edited the clip since, its new edit names the look that the request had from the old one. */
+  private async withLatestEdit(before: ClipRecord, request: ExportRequest): Promise<ExportRequest> {
+    await this.latest?.bring([before.id]);
+    if (this.services.clips.current(before.id).userEdit?.updatedAt === before.userEdit?.updatedAt)
+      return request;
+    const { layout, template } = request;
+    return {
+      ...request,
+      layout: layout?.id === effectiveEdit(before).layoutId ? undefined : layout,
+      template: template === before.template ? undefined : template,
+    };
   }
 
   /** Deletes what exports that the last exit cut off had written of their videos. */

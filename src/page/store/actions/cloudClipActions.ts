@@ -3,13 +3,13 @@ import { clipOwner, signedInAccountId } from "../clipOwner.ts";
 import { desktop } from "../desktop.ts";
 import { DOWNLOAD_FAILED } from "../remoteDownload.ts";
 import type { ActionGroup, AppFields } from "../state.ts";
-import { errorMessage, withBoot } from "../stateHelpers.ts";
+import { errorMessage, withBoot, withClip } from "../stateHelpers.ts";
 import { pushToast } from "../toasts.ts";
 
 const NOT_READY = "The full recording is not ready yet. Retry the download to open the editor.";
 
 /** Fetches what a clip still has in the cloud: its recording, or newer edits saved on another device. */
-export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get) => {
+export const cloudClipActions: ActionGroup<"ensureCloudClipSource" | "bringLatestEdit"> = (set, get) => {
   /** Work in flight by owner and clip: a second request joins the first. */
   const downloads = new Map<string, Promise<void>>();
 
@@ -65,6 +65,11 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource"> = (set, get)
   }
 
   return {
+    async bringLatestEdit(clipId) {
+      const clip = await desktop().ensureCloudClipSource(clipId, { beforeSharing: true });
+      set((state) => withClip(state, clip));
+    },
+
     async ensureCloudClipSource(clipId) {
       const { boot, editorClip } = get();
       const clip =

@@ -8,7 +8,7 @@ import type { ProjectStates } from "./projectStates.ts";
 
 /** Cloud renders, saved edits, and the recordings of other computers. */
 export const cloudRequests = (
-  { shell }: Services,
+  { shell, clips }: Services,
   projects: ProjectStates,
   latest: LatestEdits,
   cloud: CloudExports | undefined,
@@ -28,5 +28,9 @@ export const cloudRequests = (
   saveClipCloudEdits: async (id, options) =>
     projects.save(id, { ...options, exporting: await cloud?.renders.recipeOf(id) }),
 
-  ensureCloudClipSource: (id, { takeLatest } = {}) => latest.open(id, takeLatest),
+  async ensureCloudClipSource(id, { takeLatest, beforeSharing } = {}) {
+    if (!beforeSharing) return latest.open(id, takeLatest);
+    await latest.bring([id]);
+    return clips.current(id);
+  },
 });

@@ -166,6 +166,10 @@ function showsEdit({ document }: Editor): boolean {
 async function saveAndPost(editor: Editor, setPhase: (phase: PostPhase) => void): Promise<boolean> {
   const { document } = editor;
   if (!(await document.flushSave())) return false;
+  await useVelmoraStore
+    .getState()
+    .bringLatestEdit(document.clip.id)
+    .catch(() => {});
   const { clip } = document;
   let outcome = showsEdit(editor) && (await useAccountStore.getState().uploadClip(clip.id, "export", true));
   // The core may have found that the exported file is gone.
