@@ -1,10 +1,10 @@
 import { setTimeout } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
-import { filmedDesk } from "./testing/filmedDesk.ts";
+import { onlineDesk } from "./testing/onlineDesk.ts";
 
 /** Off is off, for whatever is already on its way: the service is counted strictly. */
 
-type Desk = Awaited<ReturnType<typeof filmedDesk>>;
+type Desk = Awaited<ReturnType<typeof onlineDesk>>;
 type Application = Awaited<ReturnType<Desk["start"]>>;
 
 const STORAGE = "PUT /storage/uploads/:token";
@@ -52,7 +52,7 @@ const SWITCHES = {
 type Switch = keyof typeof SWITCHES;
 
 test("an upload that somebody chose outlasts “Sync new clips automatically”", async () => {
-  const { clip, start, faults, state, trader } = await filmedDesk();
+  const { clip, start, faults, state, trader } = await onlineDesk({ isFilmed: true });
   const application = await start();
   const { send } = application;
   await application.signIn();
@@ -67,7 +67,7 @@ test("an upload that somebody chose outlasts “Sync new clips automatically”"
 });
 
 test("a sign-out stops a cloud export before the service has answered it", async () => {
-  const { clip, start, faults, state, trader } = await filmedDesk();
+  const { clip, start, faults, state, trader } = await onlineDesk({ isFilmed: true });
   trader.cloud_rendering_enabled = true;
   const { signIn, send, renders, renderClip } = await start();
   await signIn();
@@ -99,7 +99,7 @@ const cases = Object.entries(SWITCHES).flatMap(([name, { covers }], row) =>
 test.each(cases)(
   "once “%s” is off during %s, %s the service did %s (and is away: %s), nothing that it covers leaves any more",
   async (name, work, when, route, isAway) => {
-    const { clip, store, start, faults, state, trader, pass } = await filmedDesk();
+    const { clip, store, start, faults, state, trader, pass } = await onlineDesk({ isFilmed: true });
     trader.cloud_rendering_enabled = work === "a cloud export";
     const first = await start();
     await first.signIn();

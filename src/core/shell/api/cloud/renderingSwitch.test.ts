@@ -1,10 +1,10 @@
 import { expect, test, vi } from "vitest";
-import { filmedDesk } from "./testing/filmedDesk.ts";
+import { onlineDesk } from "./testing/onlineDesk.ts";
 
 const PREFERENCES = "PATCH /v1/me/preferences";
 
 async function desk({ enabled = true } = {}) {
-  const computer = await filmedDesk();
+  const computer = await onlineDesk({ isFilmed: true });
   const { store, trader, start } = computer;
   trader.cloud_rendering_enabled = enabled;
   const application = await start();

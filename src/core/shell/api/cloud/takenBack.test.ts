@@ -1,149 +1,14 @@
-import { randomBytes, randomUUID } from "node:crypto";
-import { readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { readFileSync } from "node:fs";
 import { setTimeout } from "node:timers/promises";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Share } from "#contract/desktopApi.ts";
-import type { RemoteClipLibrary } from "#core/cloud/index.ts";
 import { sha256Of } from "#core/common/index.ts";
-import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
-import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
-import { accountRig } from "#core/online/testing/accountRig.ts";
-import type { RenderService } from "#core/render/index.ts";
-import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import type { CloudClip } from "#simulators/service/library/clipLibrary.ts";
-import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
-import { ClipExporter } from "../clipExporter.ts";
-import { ClipMedia } from "../clipMedia.ts";
-import type { PageEvents } from "../pageEvents.ts";
-import { exportRequests } from "../requests/exportRequests.ts";
-import { libraryRequests } from "../requests/libraryRequests.ts";
-import type { Services } from "../services.ts";
-import { CloudExports } from "./cloudExports.ts";
-import { startCloudUpkeep } from "./cloudUpkeep.ts";
-import { ProjectStates } from "./projectStates.ts";
+import { onlineDesk } from "./testing/onlineDesk.ts";
 
-const CHUNK = 262_144;
 /** Longer than Vitest waits by itself: the computer may be busy. */
 const until = (check: () => unknown) => vi.waitFor(check, 20_000);
-const size = { width: 160, height: 90 };
-const resolution = { requested: 1080, applied: 1080, ...size, sourceWidth: 160, sourceHeight: 90 };
-const result = {
-  verified: { durationSeconds: 1, ...size },
-  resolution: { ...resolution, upscaled: false },
-  settings: {},
-};
-
-/** One computer with a clip; `start` launches the application on it, and `quit` ends it whatever it waits for. */
-async function computer() {
-  const rig = await accountRig();
-  const folder = temporaryFolder(onTestFinished);
-  const file = (name: string, bytes: number) => {
-    const path = join(folder, name);
-    writeFileSync(path, randomBytes(bytes));
-    return path;
-  };
-  rig.state.storage.chunkSizeHint = CHUNK;
-  const store = new ClipStore(join(folder, "state.json"));
-  await store.load();
-  const vault = new ClipVault(join(folder, "Clips"), { isDeleted: () => false });
-  const clips = new ClipChanges(store, vault);
-  const clip = rawClip({
-    id: randomUUID(),
-    rawPath: file("raw.mp4", 2 * CHUNK),
-    thumbnailPath: file("a.jpg", 9),
-    recordedSize: size,
-  });
-  await store.upsertClip(clip);
-  const notices: string[] = [];
-  Object.assign(rig.library, {
-    getClip: (id: string) => store.getClip(id),
-    changeClip: (id: string, change: Parameters<typeof clips.apply>[1]) => clips.apply(id, change),
-  });
-  const farm = vi.spyOn(RenderFarm.prototype, "render").mockImplementation(async () => {
-    const made = () => {
-      const [path, bytes] = [rig.state.storage.newPath(), randomBytes(CHUNK)];
-      writeFileSync(path, bytes);
-      return { path, size: CHUNK, content_type: "video/mp4", checksum_sha256: sha256Of(bytes) };
-    };
-    return { final: made(), preview: made(), result } as never;
-  });
-  onTestFinished(() => farm.mockRestore());
-  /** Keeps the exports that are made on this computer waiting. */
-  let held = Promise.resolve();
-  const hold = () => {
-    let release = () => {};
-    held = new Promise((resolve) => {
-      release = resolve;
-    });
-    return release;
-  };
-
-  async function start() {
-    const launched = await rig.launch();
-    const account = {
-      ...launched,
-      get cloud() {
-        return launched.cloudQueues.current;
-      },
-    };
-    const services = {
-      store,
-      clips,
-      vault,
-      account,
-      renderer: {
-        writeThumbnail: async () => clip.thumbnailPath,
-        probe: async () => ({ durationSeconds: 60 }),
-        async renderClip(...[, , outputPath, , , signal]: Parameters<RenderService["renderClip"]>) {
-          await held;
-          signal?.throwIfAborted();
-          writeFileSync(outputPath, randomBytes(CHUNK));
-          return { ...result, settings: DEFAULT_EXPORT_SETTINGS, outputPath, fileBytes: CHUNK };
-        },
-      },
-      previews: { makeRoomFor: async () => {} },
-      layouts: { getLayout: () => undefined, getLayouts: () => [] },
-      controller: { setSettings() {}, releaseDeletedClips: async () => {} },
-      shell: { info: { version: "1", platform: "linux" } },
-    } as unknown as Services;
-    const notify: PageEvents["notify"] = ({ message }) => void notices.push(message);
-    const events = { send() {}, notify } as unknown as PageEvents;
-    const projects = new ProjectStates(services, events);
-    const media = new ClipMedia(services, events);
-    const exportHere: ClipExporter["export"] = (id, request) => exporter.export(id, request);
-    const cloudExports = new CloudExports(services, account, events, { media, projects, exportHere });
-    const { renders } = cloudExports;
-    const exporter: ClipExporter = new ClipExporter(services, media, events, cloudExports);
-    const settleWishes = () => cloudExports.settleWishes(exporter.isExporting);
-    const remote = { refresh: async () => {}, dispose() {} } as unknown as RemoteClipLibrary;
-    const upkeep = startCloudUpkeep(account, remote, renders, settleWishes);
-    return Object.assign(account, {
-      renders,
-      /** The page's requests. */
-      ...exportRequests(services, events, exporter),
-      ...libraryRequests(services, events, media.work, renders),
-      async quit() {
-        media.work.stopAll();
-        upkeep.stop();
-        await account.dispose();
-        // A process that has ended asks for nothing more.
-        account.api.call = () => new Promise(() => {});
-      },
-    });
-  }
-  return {
-    ...rig,
-    clip,
-    store,
-    notices,
-    hold,
-    start,
-    exported: () => store.getClip(clip.id)?.exportPath !== undefined,
-  };
-}
-
-type Computer = Awaited<ReturnType<typeof computer>>;
+type Computer = Awaited<ReturnType<typeof onlineDesk>>;
 type Application = Awaited<ReturnType<Computer["start"]>>;
 const exportIn = (exportMode: "cloud" | "local", { renderClip }: Application, id: string, share?: Share) =>
   Promise.resolve(renderClip(id, "clean", { exportMode }, share));
@@ -205,7 +70,7 @@ const cases = Object.entries(PHASES).flatMap(([work, phases]) =>
 test.each(cases)(
   "“%s”, pressed during %s %s the service did %s, holds at the next start after a quit",
   async (deed, work, when, route) => {
-    const { clip, notices, start, exported, faults, state, trader, pass } = await computer();
+    const { clip, notices, start, exported, faults, state, trader, pass } = await onlineDesk();
     const { id: clip_id } = clip;
     const first = await start();
     await first.signIn();
@@ -289,7 +154,7 @@ const changes = EXPORT_PHASES.flatMap(([mode, phase]) =>
 test.each(changes)(
   "after “%s” during the %s export that “Post” has begun (%s), nothing is posted",
   async (deed, mode, phase) => {
-    const { clip, exported, hold, start, faults, state, trader, pass } = await computer();
+    const { clip, exported, hold, start, faults, state, trader, pass } = await onlineDesk();
     const application = await start();
     await application.signIn();
     await application.send({ type: "account.cloud.enable", ...CONSENT, auto_upload: false });
@@ -326,7 +191,7 @@ test.each([
 ] as const)(
   "an export for oneself that ends while the one to be posted %s is not posted in its place",
   async (_, phase, expected) => {
-    const desk = await computer();
+    const desk = await onlineDesk();
     const { clip, start, faults, state, trader, pass } = desk;
     const application = await start();
     await application.signIn();
@@ -360,7 +225,7 @@ test.each([
 test.each(["local", "cloud"] as const)(
   "a post whose %s export a quit cuts off is made if that export goes on, and does not wait for ever",
   async (mode) => {
-    const desk = await computer();
+    const desk = await onlineDesk();
     const { clip, hold, start, faults, state, trader, pass } = desk;
     const first = await start();
     await first.signIn();
@@ -396,7 +261,7 @@ test.each([
   ["as after every trade", undefined],
   ["which is posted all the same", "post"],
 ] as const)("“Upload to cloud” takes the video of the export that is running, %s", async (_, share) => {
-  const desk = await computer();
+  const desk = await onlineDesk();
   const { clip, hold, start, state, trader } = desk;
   const application = await start();
   await application.signIn();
@@ -419,7 +284,7 @@ test.each([
   ["its first copy goes with it", false],
   ["a copy that was there before stays", true],
 ])("of a clip that is deleted here while its cloud export downloads, %s", async (_, hadCopy) => {
-  const { clip, store, start, file, faults, state, trader } = await computer();
+  const { clip, store, start, file, faults, state, trader } = await onlineDesk();
   const application = await start();
   await application.signIn();
   await application.send({ type: "account.cloud.enable", ...CONSENT });

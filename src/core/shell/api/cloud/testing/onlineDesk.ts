@@ -14,6 +14,7 @@ import { ClipExporter } from "../../clipExporter.ts";
 import { ClipMedia } from "../../clipMedia.ts";
 import type { PageEvents } from "../../pageEvents.ts";
 import { exportRequests } from "../../requests/exportRequests.ts";
+import { libraryRequests } from "../../requests/libraryRequests.ts";
 import type { Services } from "../../services.ts";
 import { CloudExports } from "../cloudExports.ts";
 import { startCloudUpkeep } from "../cloudUpkeep.ts";
@@ -29,10 +30,10 @@ const result = {
 };
 
 /**
- * A computer with a clip that was filmed with a camera, beside the service. Random bytes stand in for all videos; `start`
- * launches the application, and `quit` ends it whatever it waits for.
+ * A computer with a clip, beside the service. Random bytes stand in for all videos; `start` launches the application, and
+ * `quit` ends it whatever it waits for.
  */
-export async function filmedDesk() {
+export async function onlineDesk({ isFilmed = false } = {}) {
   const rig = await accountRig();
   const folder = temporaryFolder(onTestFinished);
   const file = (name: string, bytes: number) => {
@@ -48,11 +49,12 @@ export async function filmedDesk() {
   const clip = rawClip({
     id: randomUUID(),
     rawPath: file("raw.mp4", 2 * CHUNK),
-    webcamPath: file("camera.webm", CHUNK),
+    webcamPath: isFilmed ? file("camera.webm", CHUNK) : undefined,
     thumbnailPath: file("a.jpg", 9),
     recordedSize: size,
   });
   await store.upsertClip(clip);
+  const notices: string[] = [];
   Object.assign(rig.library, {
     getClip: (id: string) => store.getClip(id),
     changeClip: (id: string, change: Parameters<typeof clips.apply>[1]) => clips.apply(id, change),
@@ -63,18 +65,21 @@ export async function filmedDesk() {
       writeFileSync(path, bytes);
       return { path, size: CHUNK, content_type: "video/mp4", checksum_sha256: sha256Of(bytes) };
     };
-    return { final: made(), preview: made(), camera: made(), result } as never;
+    return { final: made(), preview: made(), ...(isFilmed && { camera: made() }), result } as never;
   });
   onTestFinished(() => farm.mockRestore());
+  /** Keeps the exports that are made on this computer waiting. */
+  let held = Promise.resolve();
+  const hold = () => {
+    let release = () => {};
+    held = new Promise((resolve) => {
+      release = resolve;
+    });
+    return release;
+  };
 
   async function start() {
-    const launched = await rig.launch();
-    const account = {
-      ...launched,
-      get cloud() {
-        return launched.cloudQueues.current;
-      },
-    };
+    const account = await rig.launch();
     const services = {
       store,
       clips,
@@ -83,31 +88,37 @@ export async function filmedDesk() {
       renderer: {
         writeThumbnail: async () => clip.thumbnailPath,
         probe: async () => ({ durationSeconds: 60 }),
-        async renderClip(...[, , outputPath]: Parameters<RenderService["renderClip"]>) {
+        async renderClip(...[, , outputPath, , , signal]: Parameters<RenderService["renderClip"]>) {
+          await held;
+          signal?.throwIfAborted();
           writeFileSync(outputPath, randomBytes(CHUNK));
           return { ...result, settings: DEFAULT_EXPORT_SETTINGS, outputPath, fileBytes: CHUNK };
         },
       },
       previews: { makeRoomFor: async () => {} },
-      layouts: { getLayout: () => undefined },
-      controller: { setSettings() {} },
+      layouts: { getLayout: () => undefined, getLayouts: () => [] },
+      controller: { setSettings() {}, releaseDeletedClips: async () => {} },
       shell: { info: { version: "1", platform: "linux" } },
     } as unknown as Services;
-    const events = { send() {}, notify() {} } as unknown as PageEvents;
+    const notify: PageEvents["notify"] = ({ message }) => void notices.push(message);
+    const events = { send() {}, notify } as unknown as PageEvents;
+    const projects = new ProjectStates(services, events);
     const media = new ClipMedia(services, events);
     const exportHere: ClipExporter["export"] = (id, request) => exporter.export(id, request);
-    const parts = { media, projects: new ProjectStates(services, events), exportHere };
-    const cloudExports = new CloudExports(services, account, events, parts);
+    const cloudExports = new CloudExports(services, account, events, { media, projects, exportHere });
+    const { renders } = cloudExports;
     const exporter: ClipExporter = new ClipExporter(services, media, events, cloudExports);
-    const remote = { refresh: async () => {}, dispose() {} } as unknown as RemoteClipLibrary;
     const settleWishes = () => cloudExports.settleWishes(exporter.isExporting);
-    const upkeep = startCloudUpkeep(account, remote, cloudExports.renders, settleWishes);
+    const remote = { refresh: async () => {}, dispose() {} } as unknown as RemoteClipLibrary;
+    const upkeep = startCloudUpkeep(account, remote, renders, settleWishes);
     upkeep.pageArrived();
     return Object.assign(account, {
-      ...exportRequests(services, events, exporter),
-      renders: cloudExports.renders,
+      renders,
       rendering: cloudExports.rendering,
       exporter,
+      /** The page's requests. */
+      ...exportRequests(services, events, exporter),
+      ...libraryRequests(services, events, media.work, renders),
       async quit() {
         media.work.stopAll();
         upkeep.stop();
@@ -117,5 +128,13 @@ export async function filmedDesk() {
       },
     });
   }
-  return { ...rig, clip, store, start };
+  return {
+    ...rig,
+    clip,
+    store,
+    notices,
+    hold,
+    start,
+    exported: () => store.getClip(clip.id)?.exportPath !== undefined,
+  };
 }
