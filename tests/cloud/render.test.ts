@@ -312,23 +312,27 @@ testOn.concurrent(
     await untilState(first, clip.id, "synced");
     await openInEditor(first.page, clip);
 
-    const editAndSave = async ({ page }: OnlineComputer, start: number) => {
-      await cutToSecond(page, clip, start);
+    const save = async ({ page }: OnlineComputer) => {
       await page.click(button(/^Synced/));
       await page.click(button("Save edited changes"));
     };
     const savedInCloud = () => state.clips.find(trader, clip.id)!.project!;
+    const startInCloud = () =>
+      (savedInCloud().recipe as { clip: ClipRecord }).clip.userEdit!.segments[0]!.start;
 
+    // An edit that was made here waits until it is saved, and keeps that of another computer away.
+    await cutToSecond(first.page, clip, 3);
     await signIn(second);
     await giveConsent(second, { media_tracks_enabled: true });
     await second.page.click(button(/^Clip library/));
     await second.page.waitForText("Available in cloud");
     await openInEditor(second.page, clip);
     await pictureAt(second.page, 1);
-    await editAndSave(second, 6);
+    await cutToSecond(second.page, clip, 6);
+    await save(second);
     await waitUntil("the second computer's edit", () => savedInCloud().revision === 2);
 
-    await editAndSave(first, 3);
+    await save(first);
     await first.page.waitForText("Newer cloud version");
     expect(savedInCloud()).toMatchObject({
       revision: 2,
@@ -337,13 +341,13 @@ testOn.concurrent(
     await first.page.click(button("Replace cloud version"));
     await waitUntil("the first computer's edit", () => savedInCloud().revision === 3);
 
-    // The second computer exports its own edit from the cloud's recordings, and leaves the newer one there alone.
+    // The second computer exports what was saved last, from the cloud's recordings.
     const exported = await exportIn("local", second, clip);
-    expect(await sourceSecondAt(exported.exportPath!, 0.5, 0.1, 0.5)).toBeCloseTo(6.5, 0);
+    expect(await sourceSecondAt(exported.exportPath!, 0.5, 0.1, 0.5)).toBeCloseTo(3.5, 0);
     // The clip had a still of the whole recording. The new one shows the only second that is left.
-    expect(await sourceSecondAt(exported.thumbnailPath!, 0, 0.1, 0.5)).toBeCloseTo(6.5, 0);
+    expect(await sourceSecondAt(exported.thumbnailPath!, 0, 0.1, 0.5)).toBeCloseTo(3.5, 0);
     expect(state.renders.all[0]!.sessions.size).toBe(0);
-    expect(savedInCloud().revision).toBe(3);
+    expect(startInCloud()).toBe(3);
     expect((await ask(second.page, "bootstrap")).settings.exportSettings?.exportMode).toBeUndefined();
 
     // The newer version can be looked at, and gives way again to the edit that it took the place of.
@@ -352,15 +356,19 @@ testOn.concurrent(
         const held = await storedClip(second.page, clip);
         return held.userEdit!.segments[0]!.start === start && held;
       });
-    await editAndSave(second, 5);
+    await cutToSecond(second.page, clip, 5);
+    await cutToSecond(first.page, clip, 4);
+    await save(first);
+    await waitUntil("the first computer's next edit", () => startInCloud() === 4);
+    await save(second);
     await second.page.click(button("Open cloud version"));
-    await heldBySecond(3);
+    await heldBySecond(4);
     await second.page.locate(button("Synced"));
     await second.page.click(button("Undo"));
     const { rawPath } = await heldBySecond(5);
     await second.page.click(button(/^Synced/));
     await second.page.click(button("Save edited changes"));
-    await waitUntil("the edit that was brought back", () => savedInCloud().revision === 4);
+    await waitUntil("the edit that was brought back", () => startInCloud() === 5);
 
     const plays = () =>
       second.page.evaluate(
