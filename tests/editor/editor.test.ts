@@ -68,7 +68,7 @@ beforeAll(async () => {
   film(edited.rawPath!);
   edited.webcamPath = join(clipFolder(home, edited.id), "camera.mp4");
   keyed.webcamPath = edited.webcamPath;
-  spoken.webcamPath = edited.webcamPath;
+  Object.assign(spoken, { webcamPath: edited.webcamPath, webcamHasAudio: true });
   for (const path of [edited.webcamPath, fast.rawPath!, keyed.rawPath!, spoken.rawPath!])
     copyFileSync(edited.rawPath!, path);
   writeFileSync(broken.rawPath!, "not a video");
