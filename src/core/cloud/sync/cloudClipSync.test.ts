@@ -936,6 +936,28 @@ describe("a post", () => {
     expect([view(clip).state, count(POST)]).toEqual(["synced", 0]);
   });
 
+  test("that waits ends with the consent to its camera, and says so", async () => {
+    rig.consent.mediaTracks = true;
+    const media = () => ({ webcamPath: rig.file(500, ".webm"), exportPath: rig.file(500, ".mp4") });
+    const [uploaded, exporting] = [rig.addClip(1000, media()), rig.addClip(1000, media())];
+    await upload(uploaded, { source: "export" });
+    service.faults.fail(POST, { status: 503 });
+    await rig.cloud.enqueue(uploaded.id, { postWhenSynced: true });
+    await rig.cloud.awaitExport(exporting.id, "new", true);
+    rig.consent.mediaTracks = false;
+    await rig.cloud.refreshGate();
+    const projectSnapshot = rig.change(exporting.id, {
+      renderRevision: "new",
+      exportPath: rig.file(500, ".mp4"),
+    });
+    await rig.cloud.enqueue(exporting.id, { source: "raw", projectSnapshot });
+    await rig.later();
+    for (const clip of [uploaded, exporting]) {
+      expect([view(clip).state, inCloud(clip)?.post]).toEqual(["synced", undefined]);
+      expect(view(clip).error?.message).toBe(CAMERA_NOT_CONSENTED);
+    }
+  });
+
   test.each([
     ["is away", 503, 1],
     ["is broken for hours", 500, 8],

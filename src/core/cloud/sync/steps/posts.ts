@@ -2,6 +2,8 @@ import { z } from "zod";
 import type { CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { checkAnswer, DesktopApiError, isGone, publicClipPageUrl } from "#core/account/index.ts";
 import { isoNow, parseTime, SerialQueue } from "#core/common/index.ts";
+import { CAMERA_NOT_CONSENTED } from "../../sources/uploadSource.ts";
+import { refusal } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type EntryPatch, heldVideo, type JournalEntry, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
 import {
@@ -72,6 +74,7 @@ export class Posts {
       if (!entry.post_when_synced) return;
       const ended = postEndedElsewhere(entry, record);
       if (ended || !record) return journal.update(clipId, ended ?? {});
+      this.assertCameraMayShow(entry);
       if (!isHeldVideoToBePosted(entry))
         return journal.update(clipId, notPosted("A newer export took its place before it was posted."));
       if (record.post && entry.posted && (await this.isPostedAnew(entry, record.cloud_id)))
@@ -152,6 +155,14 @@ export class Posts {
       });
     }
     await journal.update(clip_id, { republish_owed: false, republish_attempts: 0 });
+  }
+
+  /** The consent to the camera may have ended since the export was uploaded, or have kept it from being uploaded. */
+  private assertCameraMayShow(entry: JournalEntry): void {
+    const { clips, gate } = this.use;
+    const isExport = (entry.post_video ?? heldVideo(entry)) !== "raw";
+    if (isExport && clips.getClip(entry.clip_id)?.webcamPath && !gate.mediaTracksConsented())
+      throw refusal(CAMERA_NOT_CONSENTED);
   }
 
   private async recordOf(clipId: string): Promise<CloudClipRecord | undefined> {
