@@ -125,6 +125,17 @@ const exportOutcomeSchema = z.object({
 });
 export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;
 
+/** The part of it that tells whether its video still shows the clip as it is. */
+export const exportOriginSchema = exportOutcomeSchema.pick({
+  layoutId: true,
+  madeFrom: true,
+  withoutCamera: true,
+  startedAt: true,
+  completedAt: true,
+  encodeSeconds: true,
+});
+export type ExportOrigin = z.infer<typeof exportOriginSchema>;
+
 /**
  * Everything an edit holds. The bounds are for what the page saves: a stored edit is read without them, so that none is
  * lost that an earlier build saved.

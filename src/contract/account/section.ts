@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { exportOriginSchema } from "#model/clip.ts";
 import { ACCOUNT_CONTRACT_VERSION, type AccountErrorRecord, desktopAccountErrorSchema } from "./errors.ts";
 
 /** What the page knows of the account: views the core builds, without tokens, paths or signed addresses. */
@@ -159,6 +160,8 @@ export const cloudClipSyncViewSchema = z.object({
   posted: z.boolean(),
   /** Which video is public: `completedAt` of its export, or "raw" for the recording; absent when nobody here knows. */
   posted_video: z.union([isoTimestamp, z.literal("raw")]).optional(),
+  /** What that export was made from, if it was the clip's last one when it was posted. */
+  posted_origin: exportOriginSchema.optional(),
   public_url: z.string().max(2000).nullable(),
   updated_at: isoTimestamp,
 });

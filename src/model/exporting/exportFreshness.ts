@@ -1,4 +1,4 @@
-import type { ClipRecord, ExportOutcome } from "../clip.ts";
+import type { ClipRecord, ExportOrigin, ExportOutcome } from "../clip.ts";
 import { effectiveEdit } from "../effectiveEdit.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
 import { hasCameraBox } from "../layouts/layoutCamera.ts";
@@ -24,29 +24,34 @@ export const versionsIn = (
 });
 
 /** Whether the clip was changed since its last export, or the file may show what was taken out. */
-export function clipNeedsExport(clip: ClipRecord, layouts: readonly ClipLayout[]): boolean {
-  const { lastExport, userEdit } = clip;
+export const clipNeedsExport = (clip: ClipRecord, layouts: readonly ClipLayout[]): boolean =>
   // After a failure nobody knows what the file shows.
-  if (!lastExport || clip.status !== "ready") return true;
+  !clip.lastExport || clip.status !== "ready" || isOutdated(clip.lastExport, clip, layouts);
+
+/** Whether the clip was changed since this video of it was made, or the video may show what was taken out. */
+export function isOutdated(
+  exported: ExportOrigin,
+  clip: ClipRecord,
+  layouts: readonly ClipLayout[],
+): boolean {
+  const { layoutId = clip.layoutId, madeFrom, withoutCamera } = exported;
   const { camera } = effectiveEdit(clip);
-  const layoutId = layoutIdOfFile(clip);
   const layout = layouts.find(({ id }) => id === layoutId);
   if (layoutId && !layout) return true;
   // Earlier builds drew a camera that the user had taken out in the layout's own box.
-  if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !lastExport.withoutCamera) return true;
+  if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !withoutCamera) return true;
 
-  const { madeFrom } = lastExport;
   if (madeFrom) {
     const { edit, layout: design, symbol } = versionsIn(clip, layout);
     const isRenamed = madeFrom.symbol !== symbol && showsSymbol(clip, layout);
     return madeFrom.edit !== edit || madeFrom.layout !== design || isRenamed;
   }
   // Earlier builds noted only when they read the clip, or even only when they were done.
-  const startedAt = lastExport.startedAt
-    ? Date.parse(lastExport.startedAt)
-    : Date.parse(lastExport.completedAt) - lastExport.encodeSeconds * 1000;
+  const startedAt = exported.startedAt
+    ? Date.parse(exported.startedAt)
+    : Date.parse(exported.completedAt) - exported.encodeSeconds * 1000;
   const changes = [
-    userEdit?.updatedAt,
+    clip.userEdit?.updatedAt,
     layout?.updatedAt,
     ...(showsSymbol(clip, layout) ? tradesOf(clip).map(({ symbolEditedAt }) => symbolEditedAt) : []),
   ];

@@ -5,6 +5,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import {
   editorPostState,
+  isOlderPosted,
   isReadyToPost,
   postButtonModel,
   postingAvailability,
@@ -82,4 +83,23 @@ test.each<[string, ClipRecord, Partial<CloudClipView>, boolean, string?]>([
 ])("whether a synced clip is ready to post when %s", (_, clip, view, ready, updatedAt) => {
   const layouts = [{ ...layout!, ...(updatedAt && { updatedAt }) }];
   expect(isReadyToPost(clip, { state: "synced", ...view } as CloudClipView, layouts)).toBe(ready);
+});
+
+test("a post shows an earlier version once the clip is edited, and not because it is exported again", () => {
+  const [early, late] = ["2026-01-02T10:00:00.000Z", "2026-01-03T10:00:00.000Z"];
+  const posted_origin = { completedAt: early, encodeSeconds: 1, layoutId: null, madeFrom: { edit: early } };
+  const view = { posted: true, posted_video: early, posted_origin } as CloudClipView;
+  const [layout] = BUILT_IN_LAYOUTS;
+  const clip = (edit: string, status: string) =>
+    ({
+      status,
+      userEdit: { updatedAt: edit, segments: [], overlays: [] },
+      lastExport: { completedAt: late, layoutId: layout!.id, madeFrom: { edit, layout: layout!.updatedAt } },
+    }) as unknown as ClipRecord;
+  const isOlder = (edit: string, status: string) => isOlderPosted(clip(edit, status), view, BUILT_IN_LAYOUTS);
+  expect([isOlder(early, "ready"), isOlder(early, "rendering"), isOlder(late, "ready")]).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });

@@ -2,7 +2,7 @@ import type { ClipPostStatusView, PostedClipView } from "#contract/account/profi
 import type { AccountSection, CloudClipView, CloudSyncState, CloudView } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { isEdited } from "#model/effectiveEdit.ts";
-import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
+import { clipNeedsExport, isOutdated } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { blockedLabel, HARD_BLOCKS, wholePercent } from "./cloudChip.ts";
 
@@ -125,7 +125,8 @@ export function isOlderPosted(
 ): boolean {
   if (!view?.posted || !view.posted_video) return false;
   if (view.posted_video === "raw") return isEdited(clip);
-  return view.posted_video !== clip.lastExport?.completedAt || clipNeedsExport(clip, layouts);
+  const { posted_video, posted_origin = clip.lastExport } = view;
+  return posted_origin?.completedAt !== posted_video || isOutdated(posted_origin, clip, layouts);
 }
 
 export interface PostStateInput {

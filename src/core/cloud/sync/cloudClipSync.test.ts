@@ -936,6 +936,21 @@ describe("a post", () => {
     expect([view(clip).state, count(POST)]).toEqual(["synced", 0]);
   });
 
+  test("keeps what its video was made from when the clip is exported anew", async () => {
+    const exported = (completedAt: string) => {
+      const exportPath = rig.file(500, ".mp4");
+      const origin = { completedAt, encodeSeconds: 1, layoutId: null, madeFrom: { edit: completedAt } };
+      const lastExport = { ...origin, outputPath: exportPath } as ClipRecord["lastExport"];
+      return { origin, media: { exportPath, lastExport } };
+    };
+    const [posted, later] = [exported("2026-01-02T10:00:00.000Z"), exported("2026-01-03T10:00:00.000Z")];
+    const clip = await upload(rig.addClip(1000, posted.media), { source: "export", postWhenSynced: true });
+    await upload(rig.change(clip.id, later.media), { source: "export" });
+    expect(same(inCloud(clip)?.objects.export, later.media.exportPath)).toBe(true);
+    expect(view(clip)).toMatchObject({ posted: true, posted_origin: posted.origin });
+    expect(view(clip).posted_origin).not.toHaveProperty("outputPath");
+  });
+
   test("that waits ends with the consent to its camera, and says so", async () => {
     rig.consent.mediaTracks = true;
     const media = () => ({ webcamPath: rig.file(500, ".webm"), exportPath: rig.file(500, ".mp4") });

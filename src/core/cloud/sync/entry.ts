@@ -3,7 +3,7 @@ import { desktopAccountErrorSchema } from "#contract/account/errors.ts";
 import { CLOUD_BLOCKED_REASONS, CLOUD_SYNC_STATES } from "#contract/account/section.ts";
 import { OBJECT_KINDS } from "#contract/service/clips.ts";
 import { isPassing } from "#core/account/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, exportOriginSchema } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { SHA256_HEX } from "../storage/checksums.ts";
 
@@ -56,6 +56,8 @@ export const entrySchema = z.object({
   posted: laterFlag,
   /** The public video, as `heldVideo` names it; null when another computer has posted it. */
   posted_video: laterText,
+  /** What the public export was made from; null when nobody here knows. */
+  posted_origin: exportOriginSchema.nullable().default(null),
   /** A time of the service at which this computer knew the post. */
   post_seen_at: laterText,
   /**
@@ -123,6 +125,7 @@ export const storedEntrySchema = z.preprocess((stored) => {
 export const NOT_POSTED = {
   posted: false,
   posted_video: null,
+  posted_origin: null,
   post_seen_at: null,
   post_asked: null,
   public_id: null,

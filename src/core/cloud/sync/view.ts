@@ -24,6 +24,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     ...(entry.unpost_owed && { to_be_taken_down: true }),
     posted: entry.posted,
     ...(postedVideo && !isAbsolute(postedVideo) && { posted_video: postedVideo }),
+    ...(entry.posted_origin && { posted_origin: entry.posted_origin }),
     public_url: entry.public_url,
     updated_at: entry.updated_at,
   };

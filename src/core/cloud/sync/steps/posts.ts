@@ -2,6 +2,7 @@ import { z } from "zod";
 import type { CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { checkAnswer, DesktopApiError, isGone, publicClipPageUrl } from "#core/account/index.ts";
 import { isoNow, parseTime, SerialQueue } from "#core/common/index.ts";
+import { exportOriginSchema } from "#model/clip.ts";
 import { CAMERA_NOT_CONSENTED } from "../../sources/uploadSource.ts";
 import { refusal } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
@@ -213,7 +214,7 @@ export class Posts {
   }
 
   private async publish(clip_id: string, record: CloudClipRecord | undefined): Promise<PublicClip> {
-    const { api, journal, siteOrigin, logger } = this.use;
+    const { api, journal, clips, siteOrigin, logger } = this.use;
     const asked = journal.of(clip_id);
     this.publishing.add(clip_id);
     if (record && journal.get(clip_id)) void this.note(clip_id, { post_asked: record.updated_at });
@@ -221,10 +222,13 @@ export class Posts {
       .call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS }))
       .finally(() => this.publishing.delete(clip_id));
     const latest = journal.of(clip_id);
+    const origin = clips.getClip(clip_id)?.lastExport;
     await this.note(clip_id, {
       ...(posted?.id && { public_id: posted.id, public_url: publicClipPageUrl(siteOrigin, posted.id) }),
       posted: true,
       posted_video: heldVideo(asked),
+      posted_origin:
+        (origin?.completedAt === heldVideo(asked) && exportOriginSchema.safeParse(origin).data) || null,
       post_seen_at: posted?.posted_at ?? null,
       post_asked: null,
       // Meanwhile the trader may have wished for another video.
