@@ -971,6 +971,7 @@ describe("a post", () => {
       expect([view(clip).state, inCloud(clip)?.post]).toEqual(["synced", undefined]);
       expect(view(clip).error?.message).toBe(CAMERA_NOT_CONSENTED);
     }
+    await expect(rig.cloud.post(uploaded.id)).rejects.toThrow(CAMERA_NOT_CONSENTED);
   });
 
   test.each([

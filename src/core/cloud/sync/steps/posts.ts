@@ -55,6 +55,7 @@ export class Posts {
         });
       // Sync may have been switched off while the service answered.
       if (gate.blockedReason()) throw new DesktopApiError({ code: "cloud_sync_consent_required" });
+      this.assertCameraMayShow(clipId, meant);
       if (entry.unpost_owed) await journal.update(clipId, { unpost_owed: false });
       return this.publish(clipId, record);
     });
@@ -75,7 +76,7 @@ export class Posts {
       if (!entry.post_when_synced) return;
       const ended = postEndedElsewhere(entry, record);
       if (ended || !record) return journal.update(clipId, ended ?? {});
-      this.assertCameraMayShow(entry);
+      this.assertCameraMayShow(clipId, entry.post_video ?? heldVideo(entry));
       if (!isHeldVideoToBePosted(entry))
         return journal.update(clipId, notPosted("A newer export took its place before it was posted."));
       if (record.post && entry.posted && (await this.isPostedAnew(entry, record.cloud_id)))
@@ -159,10 +160,9 @@ export class Posts {
   }
 
   /** The consent to the camera may have ended since the export was uploaded, or have kept it from being uploaded. */
-  private assertCameraMayShow(entry: JournalEntry): void {
+  private assertCameraMayShow(clipId: string, video: string | null): void {
     const { clips, gate } = this.use;
-    const isExport = (entry.post_video ?? heldVideo(entry)) !== "raw";
-    if (isExport && clips.getClip(entry.clip_id)?.webcamPath && !gate.mediaTracksConsented())
+    if (video !== "raw" && clips.getClip(clipId)?.webcamPath && !gate.mediaTracksConsented())
       throw refusal(CAMERA_NOT_CONSENTED);
   }
 
