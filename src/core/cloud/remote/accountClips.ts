@@ -1,3 +1,4 @@
+import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
@@ -83,6 +84,23 @@ export class AccountClips {
   directoryFor(clipId: string): string {
     if (!CLOUD_CLIP_ID.test(clipId)) throw new Error("Invalid editable cloud clip.");
     return join(this.cacheRoot, clipId);
+  }
+
+  /**
+   * Deletes the downloads of clips that were deleted right before a quit, or whose own folder has been put into "Clips".
+   * Exports that were made from those stay.
+   */
+  async removeLeftovers(): Promise<void> {
+    const { store } = this.use;
+    const namesIn = (folder: string) => readdir(folder).catch(() => []);
+    for (const id of await namesIn(this.cacheRoot)) {
+      const clip = store.getClip(id);
+      if (clip ? clip.cloudSource : !store.isClipDeleted(id)) continue;
+      const folder = join(this.cacheRoot, id);
+      const names = clip && (await namesIn(folder)).filter((name) => name !== "exports");
+      const paths = names?.map((name) => join(folder, name)) ?? [folder];
+      for (const path of paths) await rm(path, { recursive: true, force: true }).catch(() => {});
+    }
   }
 
   /** The stored clip, if it came from this account's cloud library. */

@@ -1,6 +1,7 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { basename, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
@@ -86,6 +87,30 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
   await remote.refresh();
   expect(faults.requests("GET /v1/clips")).toHaveLength(2);
   expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
+});
+
+test("what was downloaded of a clip goes once that is deleted, or has its own folder here", async () => {
+  const { account, remote, store, layouts, stored, id, original } = await setUp();
+  const open = () => {
+    const clips = new ClipChanges(store, new ClipVault(temporaryFolder(onTestFinished)));
+    const renderer = { probe: async () => undefined as never, createClipThumbnail: async () => undefined };
+    const library = new RemoteClipLibrary({ account, store, clips, layouts, renderer });
+    onTestFinished(() => library.dispose());
+    library.mediaRoots();
+  };
+  await remote.refresh();
+  const { rawPath } = await remote.ensure(id);
+  const folder = remote.directoryFor(stored());
+  mkdirSync(join(folder, "exports"));
+  open();
+  await pause(100);
+  expect(readdirSync(folder)).toContain(basename(rawPath!));
+  await store.upsertClip(original);
+  open();
+  await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["exports"]));
+  await store.removeClip(id);
+  open();
+  await vi.waitFor(() => expect(existsSync(folder)).toBe(false));
 });
 
 test("which trades a clip shows is known before it is opened, and stays known", async () => {

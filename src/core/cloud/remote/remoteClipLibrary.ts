@@ -152,6 +152,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     const send = (event: DesktopEvent) => void this.emit("event", event);
     this.signIn?.owned.close();
     const owned = accountId ? new AccountClips(accountId, this.options, send) : undefined;
+    void owned?.removeLeftovers();
     this.signIn = owned && { owned, thumbnails: new ThumbnailQueue(owned), tasks: new Map(), listedAt: 0 };
 
     const cloudClips = store.getClips((clip) => clip.cloudSource !== undefined);
