@@ -14,7 +14,7 @@ import {
   portableSettings,
   recordedMediaOf,
 } from "../project/recipe.ts";
-import { refusal } from "../storage/uploadError.ts";
+import { refusal, UploadError } from "../storage/uploadError.ts";
 import { posterOf } from "./poster.ts";
 import { hasRecordingsOf, receiptAfterSave } from "./receipt.ts";
 import { Staging } from "./staging.ts";
@@ -57,7 +57,16 @@ export class LibrarySources implements UploadSourceProvider {
     this.staging = new Staging(options.stagingDirectory);
   }
 
+  async assertReachable({ vault }: ClipRecord): Promise<void> {
+    if (vault && !(await exists(vault.directory)))
+      throw new UploadError(
+        "unreachable",
+        "The clip's folder is not there. If it lies on a drive that is not connected, connect it.",
+      );
+  }
+
   async source(clip: ClipRecord, { source, includeMediaTracks }: UploadRequest): Promise<UploadSource> {
+    await this.assertReachable(clip);
     if (clip.cloudSource) {
       if (source !== "export")
         throw refusal(

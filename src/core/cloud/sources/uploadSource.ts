@@ -38,6 +38,8 @@ export interface PreparedCloudProject {
 
 /** Decides which files an upload sends, and makes those that do not exist yet. */
 export interface UploadSourceProvider {
+  /** Fails while the clip's folder is on a drive that is away. */
+  assertReachable(clip: ClipRecord): Promise<void>;
   source(clip: ClipRecord, request: UploadRequest): Promise<UploadSource>;
   thumbnail(clip: ClipRecord, request: UploadRequest): Promise<UploadSource | undefined>;
   project(clip: ClipRecord, request: UploadRequest, signal: AbortSignal): Promise<PreparedCloudProject>;

@@ -3,6 +3,8 @@ import { DesktopApiError, toDesktopApiError } from "#core/account/index.ts";
 
 const KINDS = {
   local_io: ["upload_invalid", "trader"],
+  /** The clip's drive is away, and may come back. */
+  unreachable: ["upload_retryable", "away"],
   size_mismatch: ["upload_invalid", "trader"],
   /** Storage no longer knows the session, or keeps nothing of what it is sent; a new one is needed. */
   session_expired: ["upload_retryable", "again"],

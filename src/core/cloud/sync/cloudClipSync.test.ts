@@ -2,6 +2,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  renameSync,
   rmdirSync,
   rmSync,
   statSync,
@@ -410,6 +411,32 @@ describe("an upload", () => {
     );
     expect(rig.clips.get(clip.id)).toMatchObject({ exportPath: undefined, status: "raw" });
   });
+
+  test.each(["raw", "export"] as const)(
+    "of a %s file on a drive that is away waits for it",
+    async (source) => {
+      const [drive, away] = [join(folder.path, "drive"), join(folder.path, "away")];
+      mkdirSync(away);
+      const vault = { directory: drive, adoptedAt: "", fileCount: 1, sourceBytes: 1, cameraCopied: false };
+      const media = { rawPath: join(drive, "raw.mp4"), exportPath: join(drive, "exports/out.mp4") };
+      mkdirSync(join(away, "exports"));
+      writeFileSync(join(away, "raw.mp4"), "recorded");
+      writeFileSync(join(away, "exports/out.mp4"), "exported");
+      const clip = await upload(rig.addClip(1, { ...media, vault }), { source, postWhenSynced: true });
+      for (let hour = 0; hour < 10; hour++) await rig.later();
+      const waiting = { state: "error", error: { verdict: "away" }, to_be_posted: true };
+      expect(view(clip)).toMatchObject(waiting);
+      renameSync(away, drive);
+      // It goes again right after the video has arrived.
+      service.faults.fail(FINALIZE, { wait: async () => renameSync(drive, away) });
+      await rig.later();
+      expect(view(clip)).toMatchObject(waiting);
+      renameSync(away, drive);
+      await rig.later();
+      expect(view(clip)).toMatchObject({ state: "synced", posted: true });
+      expect(inCloud(clip)?.project).toBeDefined();
+    },
+  );
 
   test("that the service cannot verify starts afresh", async () => {
     const spoil = async () =>

@@ -49,6 +49,7 @@ export function packed(
       observed: (uploaded: "raw" | "export") =>
         toPutClipMetadataRequest({ ...clip, userEdit, autoEdit }, { appVersion, uploaded }),
     },
+    assertReachable: () => sources.assertReachable(clip),
     async video() {
       const file = await sources.source(clip, request);
       const kind: "raw" | "export" = file.path === clip.exportPath ? "export" : "raw";

@@ -33,6 +33,10 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
     }
     if (!comesFromCloud) await saveProject();
     throwIfAborted(signal);
+  } catch (error) {
+    // Whatever has failed because the drive was pulled goes on once it is back.
+    await parcel.assertReachable();
+    throw error;
   } finally {
     await parcel.discard();
   }
@@ -100,6 +104,8 @@ async function sendOwedProject(use: Collaborators, parcel: Parcel, signal: Abort
   try {
     if (saved) await sendProject(use, parcel, signal);
   } catch (error) {
+    // Without its drive the clip would count as one that cannot be edited elsewhere.
+    await parcel.assertReachable();
     // If two computers have edited the clip, the trader decides in the editor which edit stays.
     const contested = error instanceof ProjectConflict;
     if (contested && comesFromCloud) {
