@@ -84,8 +84,10 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
     "synced",
     "posted",
     "being taken down",
+    "uploaded elsewhere",
   ]) {
-    await store.upsertClip(rawClip({ id, cloudProject }));
+    const revision = id === "uploaded elsewhere" ? 1 : undefined;
+    await store.upsertClip(rawClip({ id, cloudProject: { ...cloudProject, revision } }));
     mkdirSync(vault.directoryFor(id), { recursive: true });
     for (const name of ["preview.mp4", `.preview-${process.pid}-17.tmp.mp4`])
       writeFileSync(join(vault.directoryFor(id), name), "video");
@@ -98,6 +100,8 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
     "Deleted from this computer only",
     "Moved to the trash",
     "Deleted here, but still posted",
+    "Moved to the trash",
+    "Deleted from this computer only",
     "Moved to the trash",
     "Deleted from this computer only",
   ]);

@@ -67,8 +67,12 @@ export function libraryRequests(
           title: "Deleted for good",
           message: `${clipName(clip)} was on a drive without a trash, so its recording is gone.`,
         });
-      const { posted, unpost_owed, deletion_attempts } = cloud?.journal.get(id) ?? {};
-      const isInCloud = clip.cloudSource || (deletion_attempts === null && cloud?.hasVideo(id));
+      const entry = cloud?.journal.get(id);
+      const { posted, unpost_owed, deletion_attempts } = entry ?? {};
+      // A clip whose folder was copied here has been uploaded by another computer, and only its receipt says so.
+      const isInCloud =
+        clip.cloudSource ||
+        (entry ? deletion_attempts === null && cloud?.hasVideo(id) : clip.cloudProject?.revision);
       if (posted && !unpost_owed)
         events.notify({
           level: "warning",
