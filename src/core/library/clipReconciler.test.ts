@@ -328,6 +328,9 @@ describe("a lost library", () => {
     const withDamagedEdit = readFileSync(statePath(), "utf8").replace('"2026-02"', "2");
     for (const damaged of [backup, ofEarlierBuild, withDamagedEdit]) {
       writeFileSync(statePath(), damaged);
+      const opened = new ClipStore(statePath(), { logger: silentLogger });
+      await opened.load();
+      expect(opened.isFromBackup(await libraryTimeIn(clipsRoot))).toBe(damaged === backup);
       await reopen(clipsRoot);
       expect([editOf("a"), editOf("b")]).toEqual([2, 1]);
     }

@@ -4,6 +4,7 @@ export { defaultClipsRoot } from "./clipFolder.ts";
 export { clipIdForSession } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, revealTargetFor } from "./clipVault.ts";
+export { libraryTimeIn } from "./diskPresence.ts";
 export { followFoundFolders } from "./foundFolders.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
 export { readSidecar } from "./sidecar.ts";

@@ -38,6 +38,8 @@ export interface AccountGraphInput {
   /** Until then the keychain counts as unavailable. Reading and saving a sign-in wait for it, the window does not. */
   keychainReady?: Promise<void>;
   opener: Pick<Shell, "openExternal">;
+  /** The folder has come back from a backup since the last start. */
+  isFromBackup?: boolean;
   /** The local library, as far as uploads need it. */
   library: Omit<LibrarySourcesOptions, "cloudAccountId" | "getCloudProject"> & {
     getClip(clipId: string): ClipRecord | undefined;
@@ -103,6 +105,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
   );
   const queueOptions = {
     directory,
+    isFromBackup: input.isFromBackup,
     secretBox,
     accountId,
     api,

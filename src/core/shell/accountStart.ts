@@ -10,7 +10,13 @@ import type { Services } from "./api/services.ts";
 export async function startAccountLayer(
   shell: Shell,
   environment: RuntimeEnvironment,
-  { store, clips, layouts, renderer }: Pick<Services, "store" | "clips" | "layouts" | "renderer">,
+  {
+    store,
+    clips,
+    layouts,
+    renderer,
+    isFromBackup,
+  }: Pick<Services, "store" | "clips" | "layouts" | "renderer"> & { isFromBackup: boolean },
   tempRoot: string,
 ): Promise<AccountGraph | undefined> {
   const { version, packaged, platform } = shell.info;
@@ -23,6 +29,7 @@ export async function startAccountLayer(
     keychain: shell.keychain,
     keychainReady: shell.whenReady().then(() => shell.keychain.opened),
     opener: shell,
+    isFromBackup,
     library: {
       renderer,
       getClip: (id) => store.getClip(id),

@@ -18,6 +18,7 @@ import {
   ClipVault,
   defaultClipsRoot,
   finishDeletions,
+  libraryTimeIn,
 } from "#core/library/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import { contentProtectionSupport, currentPlatformFacts } from "#core/panels/index.ts";
@@ -174,12 +175,14 @@ async function buildServices(
     cutCamera: (...part) => renderer.cutCamera(...part),
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
+  const isFromBackup = store.isFromBackup(await libraryTimeIn(clipsRoot));
   await reconcile(store, clipsRoot, reconciler);
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
   const isSessionOn = () => controller.isSessionOn;
   const previews = new SparePreviews({ store, clips, vault, renderer, isSessionOn });
-  const account = await startAccountLayer(shell, environment, { store, clips, layouts, renderer }, tempRoot);
+  const library = { store, clips, layouts, renderer, isFromBackup };
+  const account = await startAccountLayer(shell, environment, library, tempRoot);
   running.account = account;
   const remote = account && new RemoteClipLibrary({ account, store, clips, layouts, renderer });
   running.remote = remote;

@@ -35,6 +35,29 @@ test.each([true, false])("a session outlives a restart only sealed (keychain: %s
   expect(await second.sessionUri(second.of("a").upload!)).toBe(keychain ? address : null);
 });
 
+test("what a backup's journal still owes waits for the trader, also after the next start", async () => {
+  const { directory, open, path } = journals();
+  const before = open();
+  const post = { post_when_synced: true, source: "raw" } as const;
+  await before.update("waiting", { ...post, state: "queued" });
+  await before.update("running", { state: "uploading" });
+  await before.update("unposted", { ...post, state: "synced" });
+  await before.update("exported", { state: "synced", awaited_export: "1" });
+  await before.update("leaving", { state: "deletion_pending", deletion_attempts: 0 });
+  await new CloudSyncJournal({ directory, isFromBackup: true }).load();
+  expect(storedJournal(path)).toMatchObject({
+    waiting: {
+      state: "paused",
+      post_when_synced: false,
+      error: { message: expect.stringContaining("older than your clips") },
+    },
+    running: { state: "paused", error: null },
+    unposted: { state: "synced", post_when_synced: false, error: { verdict: "trader" } },
+    exported: { state: "synced", awaited_export: null },
+    leaving: { state: "deletion_pending" },
+  });
+});
+
 /** As the first version wrote it. Whatever has come since must be read from a file that lacks it. */
 const entry = {
   ...{ clip_id: "a", state: "synced", blocked_reason: null, error: null, attempts: 0 },

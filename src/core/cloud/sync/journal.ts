@@ -29,7 +29,7 @@ import {
   type StoredUpload,
   storedEntrySchema,
 } from "./entry.ts";
-import { triedAgain } from "./queueRules.ts";
+import { broughtBack, triedAgain } from "./queueRules.ts";
 import { viewOf } from "./view.ts";
 
 const fileSchema = z.object({
@@ -51,6 +51,8 @@ export class JournalWriteError extends Error {
 
 interface Options {
   directory: string;
+  /** The folder comes from a backup: what its journal owes may have been done since, and taken back. */
+  isFromBackup?: boolean | undefined;
   /** Whose clips these are; null until somebody has signed in. */
   accountId?: string | null;
   /** Who used the folder before, in case its journal does not say so, and when their queue has stopped writing it. */
@@ -177,7 +179,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   }
 
   private async read(): Promise<void> {
-    const { accountId, before } = this.options;
+    const { accountId, before, isFromBackup } = this.options;
     await before?.closed;
     let stored: Awaited<ReturnType<typeof this.stored>> | undefined;
     try {
@@ -200,6 +202,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
             // An upload that was running when the application ended begins again.
             ...(isRunning(known) && { state: "queued" }),
             ...triedAgain(known),
+            ...(isFromBackup && broughtBack(known)),
           });
       }
       if (unreadable.length > 0) {
@@ -209,8 +212,8 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
         return;
       }
       this.file = "known";
-      // From now on the file names its account.
-      if (stored && accountId && !stored.account_id) await this.write().catch(() => {});
+      // From now on the file names its account, and is none of a backup.
+      if (stored && ((accountId && !stored.account_id) || isFromBackup)) await this.write().catch(() => {});
       return;
     } catch (thrown) {
       const error = describeError(thrown);

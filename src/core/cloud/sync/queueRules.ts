@@ -212,6 +212,21 @@ export function withdrawn(entry: JournalEntry, clip: ClipRecord | undefined): En
   return hasWish(entry) ? gone : null;
 }
 
+/**
+ * What becomes of an entry that a backup has brought back. Since then the clip may have been uploaded and deleted in the
+ * cloud, or posted and taken down, so all that would make it leave again waits for the trader.
+ */
+export function broughtBack(entry: JournalEntry): EntryPatch | null {
+  if (entry.deletion_attempts !== null) return null;
+  const isWaiting = isInLine(entry) || isRunning(entry) || entry.state === "blocked";
+  return {
+    ...(isWaiting && { state: "paused", blocked_reason: null, error: null }),
+    ...(hasWish(entry) && NO_WISH),
+    ...(entry.post_when_synced &&
+      notPosted("Velmora's settings are older than your clips, and it may have been posted since.")),
+  };
+}
+
 /** What becomes of an upload that nobody chose, once new clips are no longer uploaded by themselves. */
 export function endedUnasked(entry: JournalEntry, clip: ClipRecord | undefined): EntryPatch | null {
   const { unasked, state, synced_at, post_when_synced, deletion_attempts } = entry;

@@ -60,6 +60,7 @@ export class ClipStore {
   private lastWriteError: string | undefined;
   /** When the file was written from which the library was read. */
   private loadedFrom = 0;
+  private isTimeNoted = false;
   private withoutEdit: string[] = [];
 
   constructor(path: string, options: StoreFileOptions = {}) {
@@ -142,6 +143,14 @@ export class ClipStore {
   isOutdated(folderTime = 0, clipId?: string): boolean {
     const lacksEdit = clipId ? this.withoutEdit.includes(clipId) : this.withoutEdit.length > 0;
     return lacksEdit || folderTime > this.loadedFrom;
+  }
+
+  /**
+   * Whether the settings folder comes from a backup, and knows nothing of what was done since. Clips on a drive that
+   * another computer has used meanwhile look the same.
+   */
+  isFromBackup(folderTime: number): boolean {
+    return this.isTimeNoted && folderTime > this.loadedFrom + CERTAINLY_LATER_MS;
   }
 
   /** The deleted clips whose folders may still be there. */
@@ -326,6 +335,7 @@ export class ClipStore {
     const rejection = rejected.length > 0 ? await this.keepRejected(rejected) : {};
     if (withoutEdit.length > 0) this.file.keepOriginal();
     this.withoutEdit = withoutEdit;
+    this.isTimeNoted = stored.writtenAt !== undefined;
     this.loadedFrom = Date.parse(String(stored.writtenAt)) || latestTimeIn(clips) + FOLDER_DELAY_MS;
     if (changed || interruptedRenderCount > 0)
       await this.flush().catch((error) => {
@@ -352,6 +362,9 @@ export class ClipStore {
     return { rejectedClipCount: entries.length, rejectedClipPath: path, error };
   }
 }
+
+/** A power cut may have taken the library's last write, but not its folders'. */
+const CERTAINLY_LATER_MS = 60_000;
 
 /** Earlier builds wrote a clip's folder so long after the library, at most, but on the slowest disks. */
 const FOLDER_DELAY_MS = 10_000;
