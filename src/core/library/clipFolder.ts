@@ -1,4 +1,6 @@
 import { join } from "node:path";
+import type { ClipRecord } from "#model/clip.ts";
+import { exists } from "../common/index.ts";
 
 export const defaultClipsRoot = (videosFolder: string): string => join(videosFolder, "Velmora", "Clips");
 
@@ -11,3 +13,10 @@ export function folderNameFor(clipId: string): string {
   const name = clipId.replace(/[^A-Za-z0-9._-]/g, "_").replace(/^\.+/, "");
   return name.slice(0, MAX_NAME_LENGTH) || "unnamed-clip";
 }
+
+export const FOLDER_IS_AWAY =
+  "The clip's folder is not there. If it lies on a drive that is not connected, connect it.";
+
+/** Whether the clip's folder is missing. It may come back with its drive, so its footage must not be called lost. */
+export const isFolderAway = async ({ vault }: Pick<ClipRecord, "vault">): Promise<boolean> =>
+  vault !== undefined && !(await exists(vault.directory));

@@ -1,6 +1,6 @@
 export { ClipChanges } from "./clipChanges.ts";
 export { freeBytes, ROOM_FOR_NEXT_TRADE } from "./clipFiles.ts";
-export { defaultClipsRoot } from "./clipFolder.ts";
+export { defaultClipsRoot, FOLDER_IS_AWAY, isFolderAway } from "./clipFolder.ts";
 export { clipIdForSession } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, revealTargetFor } from "./clipVault.ts";

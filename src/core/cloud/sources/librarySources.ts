@@ -2,6 +2,7 @@ import { stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { exists } from "#core/common/index.ts";
+import { FOLDER_IS_AWAY, isFolderAway } from "#core/library/index.ts";
 import { type RenderService, stillInTime } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -57,12 +58,8 @@ export class LibrarySources implements UploadSourceProvider {
     this.staging = new Staging(options.stagingDirectory);
   }
 
-  async assertReachable({ vault }: ClipRecord): Promise<void> {
-    if (vault && !(await exists(vault.directory)))
-      throw new UploadError(
-        "unreachable",
-        "The clip's folder is not there. If it lies on a drive that is not connected, connect it.",
-      );
+  async assertReachable(clip: ClipRecord): Promise<void> {
+    if (await isFolderAway(clip)) throw new UploadError("unreachable", FOLDER_IS_AWAY);
   }
 
   async source(clip: ClipRecord, { source, includeMediaTracks }: UploadRequest): Promise<UploadSource> {

@@ -256,6 +256,25 @@ test("a trade that found no room on the disk is exported later", async () => {
   await expect.poll(() => store.getClips()[0]).toMatchObject({ status: "ready", awaitsExport: undefined });
 });
 
+test("what waits on a drive that is away is exported once that is back, and not called lost", async () => {
+  const { store, vault, exporter, renders, notices } = await setUp();
+  const recorded = trade(await footage(1));
+  const { clip } = await vault.adopt(recorded);
+  const merged = { ...clip, id: "merged", segments: [], rawPath: join(clip.vault!.directory, "preview.mp4") };
+  await store.upsertClip({ ...clip, awaitsExport: true });
+  await store.upsertClip(merged);
+  const away = join(folder, "away");
+  await rename(vault.root(), away);
+  await expect(exporter.export(merged.id, {})).rejects.toThrow("If it lies on a drive");
+  exporter.exportLeftBehind();
+  await expect.poll(notices).toContain("Automatic export failed");
+  await rename(away, vault.root());
+  exporter.exportLeftBehind();
+  await started(renders, 1);
+  await renders[0]!.finish();
+  await expect.poll(() => store.getClip(clip.id)).toMatchObject({ status: "ready" });
+});
+
 test("what waited is not exported once automatic exports are off, nor later", async () => {
   const { store, exporter, renders } = await setUp();
   await store.upsertClip({ ...trade(await footage(1)), awaitsExport: true });

@@ -3,6 +3,7 @@ import { mkdir } from "node:fs/promises";
 import type { DesktopEvent, Share } from "#contract/desktopApi.ts";
 import { CloudRenderFallback, outcomeOf, type RenderOrder } from "#core/cloud/index.ts";
 import { describeError, FULL_DISK, isFilledFile, isNodeError } from "#core/common/index.ts";
+import { FOLDER_IS_AWAY, isFolderAway } from "#core/library/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { withDrawnBoxes, withNotedCamera } from "#model/editing/drawnEdit.ts";
@@ -49,7 +50,7 @@ export class ClipExporter {
     else void this.exportByItself(event.payload);
   };
 
-  /** Exports what quitting right after the trade cut off, or what found no room on the disk. */
+  /** Exports what quitting right after the trade cut off, or what found no room on the disk, or no drive. */
   exportLeftBehind(): void {
     const { store } = this.services;
     // An export that is "rendering" though none runs here has been saved for the cloud.
@@ -163,7 +164,8 @@ export class ClipExporter {
       await this.export(clip.id, { trigger: "automatic" });
     } catch (error) {
       if (this.media.work.signalOf(clip.id).aborted || !store.getClip(clip.id)) return;
-      if (!isNodeError(error, FULL_DISK)) this.leaveRaw(clip.id);
+      const mayFollow = isNodeError(error, FULL_DISK) || (await isFolderAway(clip));
+      if (!mayFollow) this.leaveRaw(clip.id);
       this.events.notify({
         level: "error",
         title: "Automatic export failed",
@@ -338,7 +340,8 @@ export function withoutCameraTakenOut(order: RenderOrder): RenderOrder {
     : order;
 }
 
-export async function assertHasFootage({ segments, rawPath }: ClipRecord): Promise<void> {
-  if (segments.length === 0 && !(await isFilledFile(rawPath)))
-    throw new Error("This clip has no recorded video segments on disk, so there is nothing to export.");
+export async function assertHasFootage(clip: ClipRecord): Promise<void> {
+  if (clip.segments.length > 0 || (await isFilledFile(clip.rawPath))) return;
+  if (await isFolderAway(clip)) throw new Error(FOLDER_IS_AWAY);
+  throw new Error("This clip has no recorded video segments on disk, so there is nothing to export.");
 }
