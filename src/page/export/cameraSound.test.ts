@@ -18,3 +18,17 @@ test.each([
   const clip = devClip(0, { webcamHasAudio: true, durationSeconds: 60, userEdit });
   expect(describeCameraSound(clip, undefined)).toBe(told);
 });
+
+test.each([
+  ["for a moment", 12, "Included"],
+  ["for longer", 20, "In parts"],
+])("the export dialog tells when the camera's sound in a merged clip pauses %s", (_, start, told) => {
+  const voiced = [
+    { start: 0, end: 10 },
+    { start, end: 40 },
+  ];
+  const merge = { mergedAt: "", parts: [], join: "copy" as const, filmed: voiced, voiced };
+  const userEdit = { segments: [segment(0, 40)] } as ClipUserEdit;
+  const clip = devClip(0, { webcamHasAudio: true, durationSeconds: 40, merge, userEdit });
+  expect(describeCameraSound(clip, undefined)).toBe(told);
+});

@@ -18,6 +18,11 @@ export function describeCameraSound(clip: ClipRecord, layout: ClipLayout | undef
   );
   const [first, last] = [played[0], played.at(-1)];
   if (!first || !last) return undefined;
+  // Between two merged clips one camera may have ended early, and the next begun late.
+  const pauses = played
+    .slice(1)
+    .some(({ startSeconds }, index) => startSeconds - played[index]!.endSeconds > 2 * UNNOTICED_SECONDS);
+  if (pauses) return "In parts";
   const from = first.startSeconds > UNNOTICED_SECONDS && formatDuration(first.startSeconds);
   const until =
     planOutputSeconds(segments) - last.endSeconds > UNNOTICED_SECONDS && formatDuration(last.endSeconds);
