@@ -59,13 +59,18 @@ export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {
 }
 
 /** What a merged clip stores once the ticker of this clip was corrected; nothing where it doesn't show its trade. */
-export function withTickerOf(clip: ClipRecord, { merge }: ClipRecord): Pick<ClipRecord, "merge"> | undefined {
+export function withTickerOf(clip: ClipRecord, merged: ClipRecord): Partial<ClipRecord> | undefined {
   const { symbol, symbolEditedAt, id, continuesClipId = id } = clip;
+  const { merge } = merged;
   if (!merge?.parts.some(({ clipId }) => clipId === continuesClipId)) return undefined;
   const parts = merge.parts.map((part) =>
     part.clipId === continuesClipId ? { ...part, ...renamedTo(symbol, part), symbolEditedAt } : part,
   );
-  return { merge: { ...merge, parts } };
+  const [{ symbol: first }] = parts as [MergePart];
+  // A ticker of its own stays.
+  if (merged.symbolEditedAt || first === merged.symbol) return { merge: { ...merge, parts } };
+  const { cloudSymbol = merged.symbol } = merged;
+  return { merge: { ...merge, parts }, ...renamedTo(first, merged), cloudSymbol };
 }
 
 export interface LibraryTrade extends ClipTrade {

@@ -25,6 +25,7 @@ import {
   toneOf,
 } from "#core/render/testing/timedFootage.ts";
 import { type ClipRecord, type ClipUserEdit, clipSchema } from "#model/clip.ts";
+import { withTickerOf } from "#model/trades.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
 import { ClipMergeService, type ClipMergeServiceOptions } from "./mergeService.ts";
 
@@ -166,6 +167,15 @@ test("two clips become one of their whole length, with a camera track as long", 
   expect(ratios).toEqual([...new Set(ratios)].sort((a, b) => a - b));
   expect(ratios.at(-1)).toBe(1);
   expect(events.slice(-2).map(({ type }) => type)).toEqual(["render-progress-cleared", "clip-updated"]);
+});
+
+test("a ticker that is corrected during the merge names the merged clip, too", async () => {
+  const { clipId } = await service.merge(["es", "nq"]);
+  const card = store.getClip(clipId)!;
+  const corrected = clip("es", { symbol: "MES", symbolEditedAt: "2026-01-02T12:00:00.000Z" });
+  await store.upsertClip({ ...card, ...withTickerOf(corrected, card) });
+  await service.settled();
+  expect(store.getClip(clipId)).toMatchObject({ status: "raw", symbol: "MES", cloudSymbol: "ES" });
 });
 
 test("recordings of different sizes are encoded into one picture, without losing a column", async () => {

@@ -185,6 +185,7 @@ export class ClipMergeService {
 
     // During the merge the user may have typed a ticker on the card, or for one of its trades.
     const card = store.getClip(id) ?? planned;
+    const { symbol, symbolEditedAt, cloudSymbol, levels } = card;
     const parts = planned.merge!.parts.map((part, index) => ({
       ...part,
       ...typedTicker(card.merge?.parts[index]),
@@ -194,7 +195,7 @@ export class ClipMergeService {
       ...planned,
       merge: { ...planned.merge!, parts },
       ...(lostFootage.length > 0 && { lostFootage }),
-      ...typedTicker(card),
+      ...{ symbol, symbolEditedAt, cloudSymbol, levels },
       ...(thumbnailPath && { thumbnailPath }),
     };
     await attempt(store.upsertClip(merged), "save", "The merged clip could not be saved");

@@ -12,6 +12,7 @@ import { accountRig } from "#core/online/testing/accountRig.ts";
 import { testLayout } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
+import { clipName } from "#model/trades.ts";
 import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { toPnlReading } from "../facts/pnlReading.ts";
@@ -470,6 +471,25 @@ test.each(["another computer", "this computer"])(
     expect([cloud.facts.symbol, stored().symbol]).toEqual(["GC1!", "GC1!"]);
   },
 );
+
+test("a merged clip is still called after all its trades when one was corrected on another computer", async () => {
+  const { remote, store, cloud, original, state, trader, pass } = await setUp();
+  await remote.refresh();
+  const parts = [original, rawClip({ id: "second", symbol: "NQ1!" })].flatMap(mergePartsOf);
+  const merged = rawClip({
+    id: randomUUID(),
+    merge: { mergedAt: "2026-03-03T10:00:00.000Z", join: "copy", parts },
+  });
+  await store.upsertClip(merged);
+  const mergedInCloud = state.clips.add(trader, toCreateClipRequest(merged, "1"));
+  for (const record of [cloud, mergedInCloud]) {
+    record.facts.symbol = "MES1!";
+    state.clips.touch(record);
+  }
+  pass(31);
+  await remote.refresh();
+  expect(clipName(store.getClip(merged.id)!)).toBe("MES1! + NQ1!");
+});
 
 test("a clip recorded here follows the edits of other computers by itself, but for one that was edited here", async () => {
   const { remote, store, original, trader, saveInCloud, change, stored, pass } = await setUp();

@@ -37,7 +37,11 @@ export async function followTickers(
     const inCloud = tickerOfRecord(record);
     return inCloud !== knownTicker(clip) && (inCloud !== "" || !clip.cloudSource);
   };
-  for (const { id } of owned.use.store.getClips(isUnsettled)) await settleTicker(owned, id).catch(() => {});
+  // A merged clip follows its trades, so they come first. A ticker that it has not come to by then is its own.
+  const unsettled = owned.use.store
+    .getClips(isUnsettled)
+    .toSorted((a, b) => Number(!!a.merge) - Number(!!b.merge));
+  for (const { id } of unsettled) await settleTicker(owned, id).catch(() => {});
 }
 
 /** Gives the clip the cloud's ticker, or the cloud that of the clip: whichever was chosen later. */
