@@ -112,6 +112,7 @@ test.each([
   ["indicator-below-its-chart", { visiblePriceHigh: expect.closeTo(21_615, -1) }],
   ["solid-crosshair", { position: -12, pnl: 1222.22, currency: "EUR" }, "CL1!"],
   ["coloured-crosshair-on-a-minus", { position: 3, pnl: -231 }, "MNQH7"],
+  ["crosshair-behind-a-row", { position: 3, pnl: 600 }],
   ["row-pushed-off-its-line", { entryPrice: expect.toBeOneOf([71.23, undefined]) }],
   ["quotes-level-with-the-price", { position: 2, pnl: -22 }, "MNQH7"],
   ["price-line-in-the-colour-of-the-amount", { position: 6, pnl: -60 }, "GCG7"],

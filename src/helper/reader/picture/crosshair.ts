@@ -58,7 +58,10 @@ export function isVeiled(
   const before = /^[+\-a-z]/i.test(text) ? 0 : size * 0.7;
   const after = /\d$/.test(text) ? size * 0.3 : 0;
   const over = upright.filter(({ from, to }) => to > left - before && from < right + after);
-  const through = level.filter(({ from, to }) => to > top && from < bottom);
+  // Behind a row of its own ground it hides nothing, and is not seen on the row's other texts either.
+  const isBefore = ({ hidden }: Stroke) =>
+    hidden.slice(Math.max(0, left - size * 0.7), right + size * 4).some(Boolean);
+  const through = level.filter((stroke) => stroke.to > top && stroke.from < bottom && isBefore(stroke));
   if (over.length + through.length === 0) return false;
   if (confidence < MIN_CONFIDENCE) return true;
 
