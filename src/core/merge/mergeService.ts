@@ -195,7 +195,10 @@ export class ClipMergeService {
       ...planned,
       merge: { ...planned.merge!, parts },
       ...(lostFootage.length > 0 && { lostFootage }),
-      ...{ symbol, symbolEditedAt, cloudSymbol, levels },
+      symbol,
+      symbolEditedAt,
+      cloudSymbol,
+      levels,
       ...(thumbnailPath && { thumbnailPath }),
     };
     await attempt(store.upsertClip(merged), "save", "The merged clip could not be saved");
