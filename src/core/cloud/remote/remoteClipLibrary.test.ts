@@ -217,7 +217,7 @@ test("a listing never replaces another account's copy of the clip while that hol
 });
 
 test("a layout has the design that was saved last on any computer, and is there once", async () => {
-  const { remote, id, saveInCloud, layouts, trader } = await setUp();
+  const { remote, id, saveInCloud, change, layouts, trader } = await setUp();
   const rect = { x: 0, y: 0, width: 1, height: 1 };
   const withNumber = testLayout("square", [{ kind: "text", rect, text: "Account 123" }]);
   const cleaned = { ...withNumber, elements: [] };
@@ -240,6 +240,10 @@ test("a layout has the design that was saved last on any computer, and is there 
   expect(await open(old)).toEqual({ shown: 0, isToBeSaved: true, isEdited: false });
   // An earlier version there gave it another id.
   expect(await open({ ...old, id: `cloud-${id}-1` })).toMatchObject({ shown: 0, isToBeSaved: true });
+  // The clip is being edited here.
+  await layouts.saveLayout(withNumber, monday);
+  await change({ cloudProject: { accountId: trader.id, revision: 1, localEditsPending: true } });
+  expect(await open(tuesday)).toMatchObject({ shown: 0, isEdited: true });
 });
 
 test("what the user changed in an imported layout outlives the next opening", async () => {

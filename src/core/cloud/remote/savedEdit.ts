@@ -45,7 +45,10 @@ export async function readSavedEdit(
   const clip = clipSchema.safeParse({ ...asPlaced(recipe.clip), ...links }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
     throw new Error(INVALID_DETAILS);
-  return { project, recipe, clip };
+  const saved = { project, recipe, clip };
+  // What was removed from a layout is gone from every clip, also from one that keeps an edit of this computer.
+  if (recipe.layout && owned.use.layouts.getLayout(recipe.layout.id)) await importLayout(owned, saved);
+  return saved;
 }
 
 /** A newer version of the application may have saved what this one does not know. */

@@ -197,7 +197,7 @@ test("by itself a clip is exported as its edit has it, and in the default layout
   await expect.poll(shown).toEqual({ untouched: standard, "in no layout": null, "chosen late": chosen });
 });
 
-test("an export shows the edit that another computer has saved since, in its layout unless another was chosen for this export", async () => {
+test("an export shows the edit that another computer has saved since, in its layout unless another was chosen for this export, as that looks now", async () => {
   const { store, exporter, elsewhere, renders } = await setUp();
   const [before, after, chosen] = BUILT_IN_LAYOUTS;
   const clip = { ...trade(await footage(1)), userEdit: { ...EDIT, selectedLayoutId: before!.id } };
@@ -206,15 +206,16 @@ test("an export shows the edit that another computer has saved since, in its lay
   const shown = [];
   for (const layout of [before, chosen]) {
     await store.upsertClip(clip);
-    const exporting = exporter.export(clip.id, { layout });
+    const asSeenBefore = { ...layout!, updatedAt: "2020-01-01T10:00:00.000Z" };
+    const exporting = exporter.export(clip.id, { layout: asSeenBefore });
     await started(renders, shown.length + 1);
     await renders.at(-1)!.finish();
-    const { lastExport } = await exporting;
-    shown.push([lastExport?.layoutId, lastExport?.madeFrom?.edit]);
+    const { layoutId, madeFrom } = (await exporting).lastExport!;
+    shown.push([layoutId, madeFrom!.edit, madeFrom!.layout]);
   }
   expect(shown).toEqual([
-    [after!.id, newer.updatedAt],
-    [chosen!.id, newer.updatedAt],
+    [after!.id, newer.updatedAt, after!.updatedAt],
+    [chosen!.id, newer.updatedAt, chosen!.updatedAt],
   ]);
 });
 

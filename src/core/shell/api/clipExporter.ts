@@ -121,12 +121,16 @@ export class ClipExporter {
     return clip;
   }
 
-  /** Where another computer has edited the clip since, its new edit names the look that the request had from the old one. */
+  /**
+   * Where another computer has edited the clip since, its new edit names the look that the request had from the old one. A
+   * layout that was changed there is drawn as it looks now.
+   */
   private async withLatestEdit(before: ClipRecord, request: ExportRequest): Promise<ExportRequest> {
     await this.latest?.bring([before.id]);
+    const { template } = request;
+    const layout = this.savedLayout(request.layout?.id) ?? request.layout;
     if (this.services.clips.current(before.id).userEdit?.updatedAt === before.userEdit?.updatedAt)
-      return request;
-    const { layout, template } = request;
+      return { ...request, layout };
     return {
       ...request,
       layout: layout?.id === effectiveEdit(before).layoutId ? undefined : layout,
