@@ -4,20 +4,22 @@ import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { sameData } from "#model/sameData.ts";
 import { cameraElement, type EditorState } from "./document.ts";
 import { documentsEqual } from "./equality.ts";
-import { canRedo, canUndo, createHistory, type EditorHistory, keepView } from "./history.ts";
+import { canRedo, canUndo, createHistory, type EditorHistory, editorHistory, keepView } from "./history.ts";
 import { reconcileState } from "./reconcile.ts";
 import { automaticState } from "./savedEdit.ts";
 
 /**
  * What becomes of the open document when a newer record of its clip arrives, which holds the document `stored`. Without
  * changes of its own the open one is replaced by that. An edited one stays, saved or not, and takes over only what came
- * with the footage: a clip opened right after its trade has a provisional length and plan, and no camera yet.
+ * with the footage: a clip opened right after its trade has a provisional length and plan, and no camera yet. Only what
+ * another computer has saved since takes the place of an edit that is saved, as a step that Undo takes back.
  */
 export function followRecord(
   history: EditorHistory,
   before: ClipRecord,
   after: ClipRecord,
   stored: EditorState,
+  isSaved: boolean,
 ): EditorHistory {
   const { present } = history;
   const changed = canUndo(history) || canRedo(history) || history.beforeGesture !== undefined;
@@ -29,6 +31,9 @@ export function followRecord(
   const isRestyled = isSameEdit && before.template !== after.template;
   if ((!changed && (!isSameEdit || isRestyled)) || unsaved)
     return documentsEqual(stored, present) ? history : createHistory(keepView(stored, present));
+  const isFromElsewhere = !isSameEdit && before.cloudProject?.revision !== after.cloudProject?.revision;
+  if (isSaved && isFromElsewhere)
+    return editorHistory(history, { type: "commit", document: keepView(stored, present) });
   if (!isRestyled && sameData(footageOf(before), footageOf(after))) return history;
   return withFootage(history, before, after, isRestyled ? { template: after.template } : {});
 }

@@ -74,7 +74,7 @@ test("damaged footage is cut out, also of an edit that is open when it is found"
   const opened = createHistory(createEditorState(clip));
   const document = setAspect(opened.present, "9:16").state;
   const edited = editorHistory(opened, { type: "commit", document });
-  expect(followRecord(edited, clip, damaged, stored).present).toMatchObject({
+  expect(followRecord(edited, clip, damaged, stored, false).present).toMatchObject({
     aspect: "9:16",
     segments: kept,
   });

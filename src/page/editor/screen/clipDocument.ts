@@ -29,6 +29,7 @@ const AUTOSAVE_MS = 700;
 /** How often a save is tried again once the editor has been left. */
 const RETRY_UNSEEN_MS = 10_000;
 const ILLEGAL_PLAN = "This plan is not a legal cut, so it cannot be saved yet.";
+const EDITED_ELSEWHERE = "This clip was edited on another computer. Undo brings back the edit that was here.";
 
 export interface DocumentState {
   clip: ClipRecord;
@@ -273,8 +274,9 @@ export class ClipDocument {
       return;
     }
     const stored = createEditorState(clip, savedLayouts());
-    const history = followRecord(old, before, clip, stored);
+    const history = followRecord(old, before, clip, stored, documentsEqual(old.present, storedBefore));
     this.store.setState({ clip, stored, history });
+    if (history.past.at(-1) === old.present) this.notify(EDITED_ELSEWHERE);
     if (history !== old || !documentsEqual(stored, storedBefore)) this.scheduleSave();
   }
 
