@@ -440,7 +440,7 @@ test("a sign-out ends the download and hides the clip; another account reaches n
 test.each(["another computer", "this computer"])(
   "a clip from %s has the ticker that was chosen last, on any computer",
   async (recordedOn) => {
-    const { remote, id, cloud, change, stored, state, pass, account, trader } = await setUp();
+    const { remote, id, cloud, change, stored, state, pass, account, trader, events } = await setUp();
     await remote.refresh();
     await remote.ensure(id);
     if (recordedOn === "this computer") {
@@ -473,6 +473,8 @@ test.each(["another computer", "this computer"])(
     chosenElsewhere("GC1!");
     await refresh();
     expect([cloud.facts.symbol, stored().symbol]).toEqual(["GC1!", "GC1!"]);
+    const notices = events.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
+    expect(notices).toEqual(["NQ1! is now GC1!"]);
   },
 );
 
