@@ -1424,6 +1424,18 @@ describe("the cloud's own library", () => {
     expect(inCloud(kept)).toBeUndefined();
   });
 
+  test("that waits is not kept back by this computer's own cloud export, which arrives meanwhile", async () => {
+    const clip = await upload(rig.addClip());
+    service.faults.fail(DELETE, { status: 503, times: 2 });
+    await rig.cloud.deleteCloudCopy(clip.id);
+    const exported = rig.change(clip.id, { exportPath: rig.file(500, ".mp4"), status: "ready" });
+    replaceVideo(exported, exported.exportPath!);
+    inCloud(clip)!.project!.revision = 2;
+    await rig.cloud.adoptRendered(exported, 2);
+    for (let hour = 0; hour < 3; hour++) await rig.later();
+    expect([inCloud(clip), view(clip).state]).toEqual([undefined, "local_only"]);
+  });
+
   test("keeps the first cloud render of a clip whose edit was saved while it was downloaded", async () => {
     const clip = await upload(rig.addClip(1000, { exportPath: rig.file(500, ".mp4") }), { source: "export" });
     // The clip was never in this computer's queue: only the cloud export has put it into the library.

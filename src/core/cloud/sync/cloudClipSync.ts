@@ -162,7 +162,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
    */
   async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
     const { accountId, journal, gate, clips } = this.use;
-    if ((await this.entryOf(exported.id)).deletion_attempts !== null) return;
+    const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
+    // A deletion that still waits must not take this computer's own export for that of another.
+    if ((await this.entryOf(exported.id)).deletion_attempts !== null)
+      return journal.update(exported.id, { source_checksum: video?.sha256, project_revision: revision });
     const reason = gate.blockedReason();
     // The trader took the clip out of the cloud, or ended the sync, while it was rendered there. Another computer's copy
     // stays.
@@ -177,7 +180,6 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       }
     }
     await this.worker.restart(exported.id);
-    const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
     const { cloudProject } = exported;
     const latest = clips.getClip(exported.id);
     // The render has stored its older edit over one that was saved meanwhile, which is therefore saved again.
