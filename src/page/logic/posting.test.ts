@@ -5,6 +5,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import {
   editorPostState,
+  isEditedSincePosted,
   isOlderPosted,
   isReadyToPost,
   postButtonModel,
@@ -102,4 +103,15 @@ test("a post shows an earlier version once the clip is edited, and not because i
     false,
     true,
   ]);
+});
+
+test.each([
+  ["edited since", "2026-03-02T16:00:00Z", undefined, true],
+  ["not edited since", "2026-03-02T14:00:00Z", undefined, false],
+  ["never edited", undefined, undefined, false],
+  ["posted from here, which knows the very video", "2026-03-02T16:00:00Z", "2026-03-02T15:00:00Z", false],
+])("a clip that another computer has posted and that was %s", (_, updatedAt, posted_video, isOlder) => {
+  const clip = { userEdit: updatedAt && { updatedAt } } as ClipRecord;
+  const post = { id: "public", posted_at: "2026-03-02T15:00:00Z" } as PostedClipView;
+  expect(isEditedSincePosted(clip, { posted_video } as CloudClipView, post)).toBe(isOlder);
 });

@@ -129,6 +129,16 @@ export function isOlderPosted(
   return posted_origin?.completedAt !== posted_video || isOutdated(posted_origin, clip, layouts);
 }
 
+/** The same of a clip that another computer has posted: only the time of that post is known here. */
+export const isEditedSincePosted = (
+  { userEdit }: Pick<ClipRecord, "userEdit">,
+  view: CloudClipView | undefined,
+  post: PostedClipView | undefined,
+): boolean =>
+  !view?.posted_video &&
+  post !== undefined &&
+  Date.parse(userEdit?.updatedAt ?? "") > Date.parse(post.posted_at);
+
 export interface PostStateInput {
   clipId: string;
   cloud?: CloudClipView;

@@ -9,6 +9,7 @@ import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import { sharingProblem } from "../../../logic/cloudChip.ts";
 import {
   editorPostState,
+  isEditedSincePosted,
   type PostPhase,
   postButtonModel,
   postingAvailability,
@@ -42,7 +43,13 @@ export function PostControls() {
   const post = postButtonModel(useUploadButton(), postingAvailability(section, clip), phase, ratio);
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
   const { posted, publicId, views } = editorPostState({ clipId, cloud, posts, status });
-  const isOlder = useOlderPosted();
+  const isOlder =
+    useOlderPosted() ||
+    isEditedSincePosted(
+      clip,
+      cloud,
+      posts.find(({ id }) => id === publicId),
+    );
   const busy = changingPosts.some((id) => id === clipId || id === publicId);
   const leaving = cloud?.to_be_taken_down ?? false;
   const isSaidToStay = useDocument(({ notice }) => notice?.endsWith(STILL_PUBLIC) ?? false);
