@@ -7,7 +7,7 @@ import { type Service, startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
 import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import { cloudViews, giveConsent, untilState } from "../driver/cloud.ts";
-import { openInEditor, storedClip } from "../driver/editor.ts";
+import { openInEditor, savedEdit, storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
@@ -176,4 +176,36 @@ test("what was said on another computer ends what the first one wished while it 
     [removed.id]: expect.stringContaining("removed elsewhere"),
     [deleted.id]: expect.stringContaining("deleted from your cloud library"),
   });
+});
+
+test("a clip that is edited on another computer after it was posted is replaced from there", async ({
+  onTestFinished,
+}) => {
+  const service = await startService();
+  onTestFinished(() => service.stop());
+  const [desk, laptop] = [new OnlineComputer(service), new OnlineComputer(service)];
+  for (const computer of [desk, laptop]) onTestFinished(() => computer.remove());
+  const clip = clipOn(desk, "AAA");
+  await start(desk, [clip]);
+  await desk.send({
+    type: "account.cloud.upload",
+    clip_id: clip.id,
+    source: "raw",
+    post_when_synced: true,
+  });
+  await waitUntil("the post", () => published(service, clip), 90_000);
+  const before = published(service, clip);
+
+  await start(laptop);
+  const { page } = laptop;
+  await page.click(button(/^Clip library/));
+  await page.waitForText("Available in cloud");
+  await openInEditor(page, clip);
+  // Takes the segment under the playhead out of the cut.
+  await page.press("Delete");
+  await savedEdit(page, clip);
+  await page.click(button("Posted"));
+  await page.click({ role: "menuitem", name: "Post this version" });
+  await waitUntil("the new post", () => published(service, clip) !== before, 90_000);
+  expect(published(service, clip)).toBe(await exportOf(laptop, clip));
 });

@@ -43,13 +43,13 @@ export function PostControls() {
   const post = postButtonModel(useUploadButton(), postingAvailability(section, clip), phase, ratio);
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
   const { posted, publicId, views } = editorPostState({ clipId, cloud, posts, status });
-  const isOlder =
-    useOlderPosted() ||
-    isEditedSincePosted(
-      clip,
-      cloud,
-      posts.find(({ id }) => id === publicId),
-    );
+  const publicPost = posts.find(({ id }) => id === publicId);
+  const isOlder = useOlderPosted() || isEditedSincePosted(clip, cloud, publicPost);
+  // Only the list of the posts tells when another computer has posted the clip.
+  const isUntold = posted && publicId !== undefined && !cloud?.posted_video && !publicPost;
+  useEffect(() => {
+    if (isUntold) void useAccountStore.getState().loadPostedClips();
+  }, [isUntold]);
   const busy = changingPosts.some((id) => id === clipId || id === publicId);
   const leaving = cloud?.to_be_taken_down ?? false;
   const isSaidToStay = useDocument(({ notice }) => notice?.endsWith(STILL_PUBLIC) ?? false);
