@@ -203,8 +203,17 @@ test("thousands of clips ready to post do not hold up the profile; one taken dow
   page = await pages.open({
     prepare: ({ boot }) => {
       const [clip] = boot.clips;
-      boot.clips = Array.from({ length: 5000 }, (_, index) => ({ ...clip!, id: `${index}` }));
-      const clips = boot.clips.map(({ id }) => ({ clip_id: id, state: "synced", posted: id === "0" }));
+      boot.clips = Array.from({ length: 5000 }, (_, index) => ({
+        ...clip!,
+        userEdit: undefined,
+        id: `${index}`,
+      }));
+      const clips = boot.clips.map(({ id }) => ({
+        clip_id: id,
+        state: "synced",
+        unedited: true,
+        posted: id === "0",
+      }));
       const listeners: ((event: object) => void)[] = [];
       const takenDown = { type: "cloud-clip", payload: { ...clips[0], posted: false } };
       const account = { status: "active", safe_profile: { id: "ann", display_name: "Ann" } };
@@ -335,7 +344,7 @@ test("the export plan is asked for once the choices rest, and the confirmed choi
         return plan(...asked);
       };
       stub.renderClip = (...asked) => {
-        (window as unknown as { renders: unknown[] }).renders.push(asked.slice(1));
+        (window as unknown as { renders: unknown[] }).renders.push(asked.slice(1, 3));
         return render(...asked);
       };
       stub.boot.clips[0] = { ...stub.boot.clips[0]!, status: "raw" };
