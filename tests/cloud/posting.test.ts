@@ -10,7 +10,7 @@ import { cloudViews, giveConsent, untilState } from "../driver/cloud.ts";
 import { openInEditor, savedEdit, storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
-import { OnlineComputer } from "../driver/onlineComputer.ts";
+import { deskAndLaptop, OnlineComputer } from "../driver/onlineComputer.ts";
 import { testWithKeychain } from "../driver/secretStore.ts";
 
 const button = (name: string | RegExp) => ({ role: "button", name });
@@ -129,10 +129,7 @@ testOn(
 test("what was said on another computer ends what the first one wished while it was offline", async ({
   onTestFinished,
 }) => {
-  const service = await startService();
-  onTestFinished(() => service.stop());
-  const [desk, laptop] = [new OnlineComputer(service), new OnlineComputer(service)];
-  for (const computer of [desk, laptop]) onTestFinished(() => computer.remove());
+  const { service, desk, laptop } = await deskAndLaptop(onTestFinished);
   const [removed, reposted, deleted] = ["AAA", "BBB", "CCC"].map((symbol) => clipOn(desk, symbol)) as [
     ClipRecord,
     ClipRecord,
@@ -181,10 +178,7 @@ test("what was said on another computer ends what the first one wished while it 
 test("a clip that is edited on another computer after it was posted is replaced from there", async ({
   onTestFinished,
 }) => {
-  const service = await startService();
-  onTestFinished(() => service.stop());
-  const [desk, laptop] = [new OnlineComputer(service), new OnlineComputer(service)];
-  for (const computer of [desk, laptop]) onTestFinished(() => computer.remove());
+  const { service, desk, laptop } = await deskAndLaptop(onTestFinished);
   const clip = clipOn(desk, "AAA");
   await start(desk, [clip]);
   await desk.send({

@@ -2,14 +2,13 @@ import { readFileSync } from "node:fs";
 import { expect, test } from "vitest";
 import type { ClipUserEdit } from "#model/clip.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
-import { startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
 import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import { cloudViews, giveConsent, untilState } from "../driver/cloud.ts";
 import { openInEditor } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
-import { OnlineComputer } from "../driver/onlineComputer.ts";
+import { deskAndLaptop, type OnlineComputer } from "../driver/onlineComputer.ts";
 
 const editTo = (end: number, look: Partial<ClipUserEdit> = { aspect: "original" }): ClipUserEdit => ({
   sourceDurationSeconds: 2,
@@ -23,9 +22,7 @@ const editTo = (end: number, look: Partial<ClipUserEdit> = { aspect: "original" 
 test("a clip is edited on two computers in turn, and both say whether it is public", async ({
   onTestFinished,
 }) => {
-  const service = await startService();
-  onTestFinished(() => service.stop());
-  const [desk, laptop] = [new OnlineComputer(service), new OnlineComputer(service)];
+  const { service, desk, laptop } = await deskAndLaptop(onTestFinished);
   const clip = editableClip(desk.home, "ES1!", 2, [segment(0, 2)], {
     recordedSize: { width: 160, height: 90 },
   });
@@ -33,7 +30,6 @@ test("a clip is edited on two computers in turn, and both say whether it is publ
   ffmpeg("-f", "lavfi", "-i", "testsrc=s=160x90:r=30:d=2", "-pix_fmt", "yuv420p", clip.rawPath!);
   writeLibrary(desk.home, [clip]);
   const start = async (computer: OnlineComputer) => {
-    onTestFinished(() => computer.remove());
     await computer.open();
     await skipGuides(computer.page, service.trader);
     await computer.signIn(service.trader);
@@ -109,9 +105,7 @@ test("a clip is edited on two computers in turn, and both say whether it is publ
 test("what was last done on one computer is in the videos of the other, also of clips that nobody opens there", async ({
   onTestFinished,
 }) => {
-  const service = await startService();
-  onTestFinished(() => service.stop());
-  const [desk, laptop] = [new OnlineComputer(service), new OnlineComputer(service)];
+  const { service, desk, laptop } = await deskAndLaptop(onTestFinished);
   const clips = [0, 1].map(() => {
     const clip = editableClip(desk.home, "ES1!", 2, [segment(0, 2)], {
       recordedSize: { width: 160, height: 90 },
@@ -122,7 +116,6 @@ test("what was last done on one computer is in the videos of the other, also of 
   const [id, other] = clips.map((clip) => clip.id) as [string, string];
   writeLibrary(desk.home, clips);
   for (const computer of [desk, laptop]) {
-    onTestFinished(() => computer.remove());
     await computer.open();
     await skipGuides(computer.page, service.trader);
     await computer.signIn(service.trader);

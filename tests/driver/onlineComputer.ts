@@ -1,9 +1,10 @@
 import { mkdtempSync, readdirSync, readFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import type { TestContext } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
-import type { Account, Service } from "#simulators/service/index.ts";
+import { type Account, type Service, startService } from "#simulators/service/index.ts";
 import { ask, command } from "./bridge.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication } from "./index.ts";
 import { systemBrowser } from "./systemBrowser.ts";
@@ -106,4 +107,13 @@ export class OnlineComputer {
       places.some((place) => place.includes(secret) || place.includes(secret, 0, "utf16le")),
     );
   }
+}
+
+/** Two computers of one trader beside the service, for the length of a test. */
+export async function deskAndLaptop(onTestFinished: TestContext["onTestFinished"]) {
+  const service = await startService();
+  onTestFinished(() => service.stop());
+  const [desk, laptop] = [new OnlineComputer(service), new OnlineComputer(service)];
+  for (const computer of [desk, laptop]) onTestFinished(() => computer.remove());
+  return { service, desk, laptop };
 }

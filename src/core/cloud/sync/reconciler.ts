@@ -89,7 +89,8 @@ export class Reconciler {
         const isLeaving = entry.unpost_owed || entry.deletion_attempts !== null;
         const hasSeenPost = record?.post && entry.posted && !isLeaving;
         if (hasSeenPost && entry.post_seen_at !== record.updated_at)
-          await journal.update(clip_id, { post_seen_at: record.updated_at });
+          // Together, so that the journal is not written once for each.
+          journal.update(clip_id, { post_seen_at: record.updated_at }).catch(() => {});
         for (const [change, patch] of Object.entries(found)) {
           logger.info("cloud_clip_reconciled", {
             clip_id,
