@@ -188,6 +188,16 @@ test("a revenue table is read when first chosen on a visit, and again only after
   expect([requests("revenue/ledger").length, lastQuery("revenue/ledger")]).toEqual([3, ""]);
 });
 
+test("sums of money say which currency they cover", async () => {
+  await staff.press("Revenue", "tab");
+  await staff.press("Reset");
+  expect(await staff.page.text()).toMatch(/Net\s+\$[\d,.]+\s+USD only/);
+  await fill("Currency", "eur");
+  await staff.press("Apply");
+  expect(await staff.page.text()).toMatch(/Net\s+€[\d,.]+\s+EUR only/);
+  await staff.press("Reset");
+});
+
 test("a filter that is not applied yet, and figures that are being read anew, are marked as such", async () => {
   const { page, service } = staff;
   await staff.press("Revenue", "tab");

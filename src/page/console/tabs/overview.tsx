@@ -3,7 +3,7 @@ import type { PlatformOverview, Unchecked } from "#contract/account/staffAnswers
 import { useDeveloperStore, usePanel } from "../developerStore.ts";
 import { formatBytes, formatCents, formatCount } from "../formats.ts";
 import { Ago } from "../widgets/ago.tsx";
-import { countKpi, type Kpi, KpiGrid, toneAboveZero, troubleKpi } from "../widgets/kpiGrid.tsx";
+import { countKpi, type Kpi, KpiGrid, moneyKpi, toneAboveZero, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { Failure, Placeholder } from "../widgets/panelStates.tsx";
 import { SeriesChart } from "../widgets/seriesChart.tsx";
 import { TabLinks } from "./tabLinks.tsx";
@@ -51,12 +51,13 @@ function platformKpis(overview: Unchecked<PlatformOverview>): Kpi[] {
   return [
     countKpi("Accounts", accounts?.total, `${formatCount(accounts?.active)} active`),
     countKpi("New this week", accounts?.new_7d, `${formatCount(accounts?.signed_in_7d)} signed in`),
-    {
-      label: "Monthly recurring",
-      value: formatCents(revenue?.mrr_cents, revenue?.currency),
-      hint: `${formatCount(revenue?.subscribers_active)} subscribers`,
-    },
-    { label: "Gross, 30 days", value: formatCents(revenue?.gross_30d_cents, revenue?.currency) },
+    moneyKpi(
+      "Monthly recurring",
+      revenue?.mrr_cents,
+      revenue?.currency,
+      `${formatCount(revenue?.subscribers_active)} subscribers`,
+    ),
+    moneyKpi("Gross, 30 days", revenue?.gross_30d_cents, revenue?.currency),
     countKpi("Clips posted", clips?.posted_total, `${formatCount(clips?.posted_7d)} this week`),
     countKpi("Views", clips?.views_total),
     {

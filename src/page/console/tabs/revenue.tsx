@@ -19,7 +19,7 @@ import { type Figures, type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
 import { stateChip } from "../widgets/chip.tsx";
 import { multiField, selectField, textField, upperCaseField } from "../widgets/filterFields.tsx";
-import { countKpi, toneAboveZero, troubleKpi } from "../widgets/kpiGrid.tsx";
+import { countKpi, moneyKpi, toneAboveZero, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { CREATED, CUSTOMER, DUE, ENVIRONMENT, LEDGER } from "./billingColumns.tsx";
 import { dunningChip, inWords, planChip, STRIPE_STATUS_FIELD } from "./vocabulary.tsx";
 
@@ -125,21 +125,20 @@ const REVENUE: Report<RevenueSummary> = {
 export const RevenueTab = () => <ReportView report={REVENUE} />;
 
 function revenueFigures(summary: Unchecked<RevenueSummary>): Figures {
-  const money = (cents: Maybe<number>) => formatCents(cents, summary.currency);
+  const { currency, subscribers } = summary;
+  const money = (cents: Maybe<number>) => formatCents(cents, currency);
   const loss = (label: string, cents: Maybe<number>) => ({
-    label,
-    value: money(cents),
+    ...moneyKpi(label, cents, currency),
     tone: toneAboveZero(cents, "negative"),
   });
-  const { subscribers } = summary;
   return {
     kpis: [
-      { label: "Gross", value: money(summary.gross_cents), tone: "positive" },
+      { ...moneyKpi("Gross", summary.gross_cents, currency), tone: "positive" },
       loss("Refunded", summary.refunded_cents),
       loss("Disputed", summary.disputed_cents),
-      { label: "Net", value: money(summary.net_cents) },
-      { label: "Monthly recurring", value: money(summary.mrr_cents), hint: "A snapshot of today" },
-      { label: "Revenue per subscriber", value: money(summary.arpu_cents) },
+      moneyKpi("Net", summary.net_cents, currency),
+      moneyKpi("Monthly recurring", summary.mrr_cents, currency, "A snapshot of today"),
+      moneyKpi("Revenue per subscriber", summary.arpu_cents, currency),
       countKpi("Invoices paid", summary.invoices_paid),
       troubleKpi("Invoices failed", summary.invoices_failed, "warning"),
       countKpi("Subscribers", subscribers?.active, `${formatCount(subscribers?.past_due)} past due`),

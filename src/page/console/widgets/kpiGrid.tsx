@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { formatCount, type Maybe } from "../formats.ts";
+import { formatCents, formatCount, joinPresent, type Maybe } from "../formats.ts";
 import "./figures.css";
 
 type KpiTone = "default" | "positive" | "negative" | "warning";
@@ -15,6 +15,18 @@ export const countKpi = (label: string, value: Maybe<number>, hint?: string): Kp
   label,
   value: formatCount(value),
   hint,
+});
+
+/** An amount that leaves out whatever was paid in other currencies. */
+export const moneyKpi = (
+  label: string,
+  cents: Maybe<number>,
+  currency: Maybe<string>,
+  hint?: string,
+): Kpi => ({
+  label,
+  value: formatCents(cents, currency),
+  hint: joinPresent([currency && `${currency.toUpperCase()} only`, hint]),
 });
 
 /** A count that should be zero, and takes the tone when it is not. */
