@@ -341,7 +341,7 @@ test("locking needs the typed address and a reason", async () => {
   trader.status = "active";
 });
 
-test("a refund is whole cents, and one whose answer is lost says that it may have happened", async () => {
+test("a refund is whole cents, may have happened when its answer is lost, and counts in the next one", async () => {
   const { invoices } = staff.service.state.backOffice.world;
   const invoice = invoices.findLast(
     ({ status, refunded_cents }) => status === "paid" && refunded_cents === 0,
@@ -357,7 +357,7 @@ test("a refund is whole cents, and one whose answer is lost says that it may hav
   await fill(/to confirm$/, invoice.account_email!);
   await refund("2.50");
   await staff.page.waitForText("A partial refund is a whole number of cents above zero.");
-  staff.service.faults.fail("POST /v1/developer/accounts/:id/actions", { drop: true });
+  staff.service.faults.fail("POST /v1/developer/accounts/:id/actions", { when: "after", drop: true });
   await refund("100");
   await staff.page.waitFor("the doubt, within sight", () => {
     const doubt = document.querySelector("dialog [role=alert]");
@@ -368,14 +368,18 @@ test("a refund is whole cents, and one whose answer is lost says that it may hav
     );
   });
   await refund("250");
-  await staff.page.waitFor("the refund", "!document.querySelector('dialog')");
-
+  await staff.page.waitForText("Refunded $2.50 of $");
+  expect(await staff.page.text()).toContain(`from ${invoice.number}.`);
   expect(requests("accounts/:id/actions", "POST").at(-1)!.body).toEqual({
     action: "refund_invoice",
     invoice_id: invoice.id,
     amount_cents: 250,
     reason: "Goodwill",
   });
+
+  await staff.press("Refund an invoice");
+  await staff.page.waitForText("Refunded since this invoice: $3.50.");
+  await staff.press("Cancel");
 });
 
 test("the other seven actions change the account at the service, and the page follows", async () => {

@@ -11,6 +11,7 @@ import {
   buildActionRequest,
   emailConfirmed,
   emptyActionForm,
+  leftInWords,
   type OperatorAction,
   refundableInvoices,
   refundInWords,
@@ -24,20 +25,29 @@ interface AccountProps {
 
 export function AccountActions(props: AccountProps) {
   const [open, setOpen] = useState<OperatorAction>();
+  const [refund, setRefund] = useState<string>();
   return (
-    <div className="console-row account-actions">
-      {visibleAccountActions(props.detail).map((action) => (
-        <Button
-          key={action.id}
-          size="small"
-          variant={action.destructive ? "danger" : "secondary"}
-          onClick={() => setOpen(action)}
-        >
-          {action.label}
-        </Button>
-      ))}
-      {open && <ActionDialog {...props} action={open} onClose={() => setOpen(undefined)} />}
-    </div>
+    <>
+      <div className="console-row account-actions">
+        {visibleAccountActions(props.detail).map((action) => (
+          <Button
+            key={action.id}
+            size="small"
+            variant={action.destructive ? "danger" : "secondary"}
+            onClick={() => {
+              setOpen(action);
+              setRefund(undefined);
+            }}
+          >
+            {action.label}
+          </Button>
+        ))}
+        {open && (
+          <ActionDialog {...props} action={open} onRefund={setRefund} onClose={() => setOpen(undefined)} />
+        )}
+      </div>
+      {refund && <Alert tone="success">Refunded {refund}.</Alert>}
+    </>
   );
 }
 
@@ -45,8 +55,9 @@ function ActionDialog({
   accountId,
   detail,
   action,
+  onRefund,
   onClose,
-}: AccountProps & { action: OperatorAction; onClose: () => void }) {
+}: AccountProps & { action: OperatorAction; onRefund: (refund?: string) => void; onClose: () => void }) {
   const [form, setForm] = useState(() => emptyActionForm(detail));
   const [typedEmail, setTypedEmail] = useState("");
   const [problem, setProblem] = useState<string | null>(null);
@@ -54,6 +65,7 @@ function ActionDialog({
   const [working, setWorking] = useState(false);
   const account = detail.account ?? {};
   const email = account.email ?? "";
+  const refund = refundInWords(detail, form);
 
   const bind = (key: Exclude<keyof AccountActionForm, "developer">) => ({
     value: form[key],
@@ -73,7 +85,10 @@ function ActionDialog({
       account_id: accountId,
       request,
     });
-    if (reply.ok) return onClose();
+    if (reply.ok) {
+      if (action.id === "refund_invoice") onRefund(refund);
+      return onClose();
+    }
     setWorking(false);
     setRefusal(reply.message);
   }
@@ -117,7 +132,7 @@ function ActionDialog({
         )}
         {action.id === "refund_invoice" && (
           <>
-            <Field label="Invoice">
+            <Field label="Invoice" hint={leftInWords(detail, form)}>
               {(id) => (
                 <Select
                   id={id}
@@ -129,7 +144,7 @@ function ActionDialog({
             </Field>
             <LineField
               label="Amount in cents, or leave empty to refund it all"
-              hint={refundInWords(detail, form)}
+              hint={refund && `Refunds ${refund}.`}
               inputMode="numeric"
               {...bind("amountCents")}
             />

@@ -31,5 +31,8 @@ export const liveSessions = (detail: Detail) =>
 
 export const invoiceName = (invoice: Unchecked<InvoiceRow>) => invoice.number ?? invoice.id ?? NOT_RECORDED;
 
+export const paidCents = (invoice: Unchecked<InvoiceRow>) =>
+  invoice.amount_paid_cents ?? invoice.amount_due_cents;
+
 export const paidAmount = (invoice: Unchecked<InvoiceRow>) =>
-  formatCents(invoice.amount_paid_cents ?? invoice.amount_due_cents, invoice.currency);
+  formatCents(paidCents(invoice), invoice.currency);

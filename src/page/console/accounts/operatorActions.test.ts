@@ -4,6 +4,7 @@ import {
   buildActionRequest,
   emailConfirmed,
   emptyActionForm,
+  leftInWords,
   refundInWords,
   visibleAccountActions,
 } from "./operatorActions.ts";
@@ -59,14 +60,42 @@ test.each([
   expect(buildActionRequest(action, { ...FORM, ...typed })).toStrictEqual(expected);
 });
 
+const booked = (kind: string, day: string, amount_cents: number, currency = "USD") => ({
+  kind,
+  occurred_at: `2026-02-${day}T09:00:00Z`,
+  amount_cents,
+  currency,
+});
+const PARTIAL = booked("refund_created", "12", 250);
+const ALL = "all of $29.00 from VEL-7";
+
 test.each([
-  ["", "Refunds all of $29.00."],
-  ["29", "Refunds $0.29 of $29.00."],
-  ["29.00", undefined],
-])("a refund of '%s' cents in words", (amountCents, words) => {
-  const invoice = { id: "paid", status: "paid", amount_paid_cents: 2900, currency: "usd" };
-  const detail = { billing: { invoices: [invoice] } };
-  expect(refundInWords(detail, { ...emptyActionForm(detail), amountCents })).toBe(words);
+  ["that is left empty", "", [], ALL],
+  ["in part", "29", [], "$0.29 of $29.00 from VEL-7"],
+  ["that is no whole number", "29.00", [], undefined],
+  ["after one of an earlier invoice", "", [booked("refund_created", "09", 250)], ALL],
+  ["after one in another currency", "", [booked("refund_created", "12", 250, "EUR")], ALL],
+  ["after one that failed", "", [booked("refund_failed", "13", 250), PARTIAL], ALL],
+  [
+    "after two others",
+    "",
+    [PARTIAL, PARTIAL, booked("invoice_paid", "10", 2900)],
+    "the rest of $29.00 from VEL-7",
+    "Refunded since this invoice: $5.00. Counted against it, that leaves $24.00.",
+  ],
+  [
+    "after those of several invoices",
+    "250",
+    [booked("refund_created", "12", 5800)],
+    "$2.50 of $29.00 from VEL-7",
+    "Refunded since this invoice: $58.00. Counted against it, that leaves $0.00.",
+  ],
+])("a refund %s, in words", (_, amountCents, ledger, refund, left?: string) => {
+  const paid = { status: "paid", amount_paid_cents: 2900, currency: "usd" };
+  const invoice = { ...paid, id: "paid", number: "VEL-7", created_at: "2026-02-10T09:00:00Z" };
+  const detail = { billing: { invoices: [invoice], ledger } };
+  const form = { ...emptyActionForm(detail), amountCents };
+  expect([refundInWords(detail, form), leftInWords(detail, form)]).toEqual([refund, left]);
 });
 
 test("the typed address may differ in case and blanks only, and an unknown address confirms nothing", () => {

@@ -1,7 +1,8 @@
 import type { DeveloperAccountAction } from "#contract/account/staff.ts";
+import type { InvoiceRow, Unchecked } from "#contract/account/staffAnswers.ts";
 import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
 import { formatCents, listOf } from "../formats.ts";
-import { type Detail, liveSessions, paidAmount } from "./accountFacts.tsx";
+import { type Detail, invoiceName, liveSessions, paidAmount, paidCents } from "./accountFacts.tsx";
 
 export interface OperatorAction {
   id: DeveloperAccountAction["action"];
@@ -100,13 +101,39 @@ export interface AccountActionForm extends AuditFields {
   clipId: string;
 }
 
-/** What a refund comes to, before anybody confirms it. */
-export function refundInWords(detail: Detail, { invoiceId, amountCents }: AccountActionForm) {
-  const invoice = refundableInvoices(detail).find(({ id }) => id === invoiceId);
-  const amount = centsOf(amountCents);
-  if (!invoice || (amountCents.trim() && !amount)) return undefined;
-  if (!amount) return `Refunds all of ${paidAmount(invoice)}.`;
-  return `Refunds ${formatCents(amount, invoice.currency)} of ${paidAmount(invoice)}.`;
+const chosenInvoice = (detail: Detail, { invoiceId }: AccountActionForm) =>
+  refundableInvoices(detail).find(({ id }) => id === invoiceId);
+
+/** What a refund comes to, such as "$2.50 of $29.00 from VEL-00012". */
+export function refundInWords(detail: Detail, form: AccountActionForm) {
+  const invoice = chosenInvoice(detail, form);
+  const amount = centsOf(form.amountCents);
+  if (!invoice || (form.amountCents.trim() && !amount)) return undefined;
+  const rest = refundedSince(detail, invoice) > 0 ? "the rest" : "all";
+  const part = amount ? formatCents(amount, invoice.currency) : rest;
+  return `${part} of ${paidAmount(invoice)} from ${invoiceName(invoice)}`;
+}
+
+/** What earlier refunds leave of the chosen invoice. */
+export function leftInWords(detail: Detail, form: AccountActionForm) {
+  const invoice = chosenInvoice(detail, form);
+  const refunded = invoice ? refundedSince(detail, invoice) : 0;
+  if (!invoice || refunded <= 0) return undefined;
+  const left = Math.max(0, (paidCents(invoice) ?? Number.NaN) - refunded);
+  const [since, rest] = [refunded, left].map((cents) => formatCents(cents, invoice.currency));
+  return `Refunded since this invoice: ${since}. Counted against it, that leaves ${rest}.`;
+}
+
+/** The ledger doesn't say which invoice a refund was of, so this may include refunds of others. */
+function refundedSince(detail: Detail, invoice: Unchecked<InvoiceRow>): number {
+  const signs: Record<string, number> = { refund_created: 1, refund_failed: -1 };
+  return listOf(detail.billing?.ledger)
+    .filter(
+      ({ occurred_at, currency }) =>
+        Date.parse(occurred_at ?? "") >= Date.parse(invoice.created_at ?? "") &&
+        currency?.toUpperCase() === invoice.currency?.toUpperCase(),
+    )
+    .reduce((cents, { kind, amount_cents }) => cents + (signs[kind ?? ""] ?? 0) * (amount_cents ?? 0), 0);
 }
 
 /** The amount that was typed; nothing unless it is a whole number above zero. */
