@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { INSTALLATION, SyncRig } from "#core/cloud/sync/testing/syncRig.ts";
 import { testFolder } from "#core/render/testing/testFootage.ts";
-import { cloudChip } from "#page/logic/cloudChip.ts";
+import { cloudChip } from "#page/logic/cloudStateTexts.ts";
 import { type Fault, startService } from "#simulators/service/index.ts";
 
 /** In the order of the table's columns. */

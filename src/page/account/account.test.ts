@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { AccountErrorRecord, AccountSection, CloudClipView } from "#contract/account/section.ts";
-import { cloudChip } from "../logic/cloudChip.ts";
+import { cloudChip } from "../logic/cloudStateTexts.ts";
 import { appGate } from "./appGate.ts";
 import { accountBanners } from "./banners.ts";
 

@@ -1,4 +1,4 @@
-import { blockedLabel, HARD_BLOCKS } from "../logic/cloudChip.ts";
+import { blockedLabel, HARD_BLOCKS } from "../logic/cloudStateTexts.ts";
 import type { AccountStoreState } from "../store/index.ts";
 
 export type BannerActionKind = "sign-in" | "open-support" | "resume-uploads";

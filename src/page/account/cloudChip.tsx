@@ -2,7 +2,7 @@ import { Check, Link } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import type { CloudSyncState } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { cloudChip } from "../logic/cloudChip.ts";
+import { cloudChip } from "../logic/cloudStateTexts.ts";
 import { isOlderPosted } from "../logic/posting.ts";
 import { copyToClipboard, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import type { BadgeTone } from "../ui/index.ts";

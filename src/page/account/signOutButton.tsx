@@ -1,7 +1,7 @@
 import { useCallback, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import type { CloudClipView } from "#contract/account/section.ts";
-import { isGivenUp } from "../logic/cloudChip.ts";
+import { isGivenUp } from "../logic/cloudStateTexts.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, type ButtonProps, Dialog } from "../ui/index.ts";
 

@@ -1,7 +1,7 @@
 import { Clapperboard, Film } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { clipName } from "#model/trades.ts";
-import { wholePercent } from "../logic/cloudChip.ts";
+import { wholePercent } from "../logic/cloudStateTexts.ts";
 import { type UploadSource, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { toast } from "../store/toasts.ts";
 import { Alert, Button, Dialog, Spinner } from "../ui/index.ts";

@@ -1,5 +1,5 @@
 import { Clock } from "lucide-react";
-import { sharingProblem } from "../logic/cloudChip.ts";
+import { sharingProblem } from "../logic/cloudStateTexts.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, type ButtonProps, useDeliberatePress } from "../ui/index.ts";
 

@@ -3,7 +3,7 @@ import { useState } from "react";
 import { createPortal } from "react-dom";
 import type { ClipRecord } from "#model/clip.ts";
 import { clipName } from "#model/trades.ts";
-import { cloudChip } from "../logic/cloudChip.ts";
+import { cloudChip } from "../logic/cloudStateTexts.ts";
 import { useAccountStore } from "../store/index.ts";
 import { Button, Dialog, IconButton, Menu, type MenuItem } from "../ui/index.ts";
 

@@ -4,7 +4,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { isEdited } from "#model/effectiveEdit.ts";
 import { clipNeedsExport, isOutdated } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { blockedLabel, HARD_BLOCKS, wholePercent } from "./cloudChip.ts";
+import { blockedLabel, HARD_BLOCKS, wholePercent } from "./cloudStateTexts.ts";
 
 /** What the buttons that upload and post a clip say and do. */
 

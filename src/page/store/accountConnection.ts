@@ -1,6 +1,6 @@
 import type { AccountErrorRecord, CloudClipView } from "#contract/account/section.ts";
 import { clipName } from "#model/trades.ts";
-import { sharingProblem } from "../logic/cloudChip.ts";
+import { sharingProblem } from "../logic/cloudStateTexts.ts";
 import { useAccountStore } from "./account/accountStore.ts";
 import type { AccountStoreState } from "./account/state.ts";
 import { useVelmoraStore } from "./store.ts";

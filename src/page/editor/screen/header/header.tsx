@@ -14,7 +14,7 @@ import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
 import { clipName } from "#model/trades.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import { mergeLabel } from "../../../logic/clipFacts.ts";
-import { sharingProblem } from "../../../logic/cloudChip.ts";
+import { sharingProblem } from "../../../logic/cloudStateTexts.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { desktop } from "../../../store/desktop.ts";

@@ -6,7 +6,7 @@ import { EM_DASH } from "#model/tradeFigures.ts";
 import { clipName } from "#model/trades.ts";
 import { WaitingPost } from "../../../account/waitingPost.tsx";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
-import { sharingProblem } from "../../../logic/cloudChip.ts";
+import { sharingProblem } from "../../../logic/cloudStateTexts.ts";
 import {
   editorPostState,
   isEditedSincePosted,
