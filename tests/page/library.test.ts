@@ -193,7 +193,7 @@ test("back from a clip a view is as it was left, and begins anew when another wa
   const day = page.locator(".journal-cell", { has: page.locator("small") }).first();
   await day.click();
   await page.locator(".journal-day .journal-trade").first().click();
-  await button("Clip library").click();
+  await button("Overview").click();
   expect(await month.inputValue()).toBe("2026-12");
   expect(await day.getAttribute("aria-pressed")).toBe("true");
 
@@ -235,7 +235,7 @@ test("back from a clip the session's clock shows the time at once", async () => 
   const clock = page.locator(".capture-clock");
   await expect.poll(() => clock.textContent()).toContain("0:05");
   await page.locator(".clip-thumbnail").first().click();
-  const back = button("Clip library");
+  const back = button("Overview");
   await back.waitFor();
   await page.clock.runFor(600_000);
   await back.click();

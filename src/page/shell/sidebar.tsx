@@ -18,17 +18,19 @@ import {
   useAccountStore,
   useSendsFootage,
   useVelmoraStore,
+  VIEW_NAMES,
 } from "../store/index.ts";
 import { Badge, Tooltip } from "../ui/index.ts";
 import "./sidebar.css";
 
-const navItems: { id: AppView; label: string; icon: LucideIcon }[] = [
-  { id: "home", label: "Overview", icon: LayoutDashboard },
-  { id: "library", label: "Clip library", icon: Library },
-  { id: "cloud-rendering", label: "Cloud rendering", icon: Cloud },
-  { id: "capture", label: "Capture setup", icon: MonitorUp },
-  { id: "profile", label: "Profile", icon: User },
-  { id: "templates", label: "Layouts", icon: LayoutTemplate },
+const navItems: { id: AppView; icon: LucideIcon }[] = [
+  { id: "home", icon: LayoutDashboard },
+  { id: "library", icon: Library },
+  { id: "cloud-rendering", icon: Cloud },
+  { id: "capture", icon: MonitorUp },
+  { id: "profile", icon: User },
+  { id: "templates", icon: LayoutTemplate },
+  { id: "settings", icon: Settings },
 ];
 
 const PRIVACY_DETAIL =
@@ -64,14 +66,9 @@ export function Sidebar() {
 
       <nav className="sidebar-nav" aria-label="Main navigation">
         <h2>Workspace</h2>
-        {navItems.map(({ id, label, icon: Icon }) => (
-          <NavRow key={id} view={id} icon={<Icon />} badge={badges[id]}>
-            {label}
-          </NavRow>
+        {navItems.map(({ id, icon: Icon }) => (
+          <NavRow key={id} view={id} icon={<Icon />} badge={badges[id]} />
         ))}
-        <NavRow view="settings" icon={<Settings />}>
-          Settings
-        </NavRow>
         <DeveloperNav />
       </nav>
 
@@ -105,10 +102,9 @@ interface NavRowProps {
   view: AppView;
   icon: ReactNode;
   badge?: ReactNode;
-  children: ReactNode;
 }
 
-function NavRow({ view, icon, badge, children }: NavRowProps) {
+function NavRow({ view, icon, badge }: NavRowProps) {
   const current = useVelmoraStore((state) => state.view === view);
   const setView = useVelmoraStore((state) => state.setView);
   return (
@@ -119,7 +115,7 @@ function NavRow({ view, icon, badge, children }: NavRowProps) {
       onClick={() => setView(view)}
     >
       {icon}
-      <span className="nav-label vl-truncate">{children}</span>
+      <span className="nav-label vl-truncate">{VIEW_NAMES[view]}</span>
       {badge}
     </button>
   );

@@ -12,12 +12,13 @@ export { connectAccountEvents } from "./accountConnection.ts";
 export { describeCaptureRegion } from "./captureRegion.ts";
 export { copyToClipboard } from "./clipboard.ts";
 export { remoteClipDownloadPresentation } from "./remoteDownload.ts";
-export type {
-  AppStoreState,
-  AppView,
-  ExportTarget,
-  RenderStage,
-  ToastRecord,
+export {
+  type AppStoreState,
+  type AppView,
+  type ExportTarget,
+  type RenderStage,
+  type ToastRecord,
+  VIEW_NAMES,
 } from "./state.ts";
 export {
   errorMessage,

@@ -23,8 +23,18 @@ import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
  */
 export type AppStoreState = AppFields & AppActions;
 
-export type AppView =
-  "home" | "library" | "cloud-rendering" | "capture" | "profile" | "templates" | "settings" | "developer";
+/** What the sidebar calls each view, and the way back from a clip that was opened there. */
+export const VIEW_NAMES = {
+  home: "Overview",
+  library: "Clip library",
+  "cloud-rendering": "Cloud rendering",
+  capture: "Capture setup",
+  profile: "Profile",
+  templates: "Layouts",
+  settings: "Settings",
+  developer: "Developer",
+};
+export type AppView = keyof typeof VIEW_NAMES;
 
 /** What shapes an exported video: an editing strategy or a layout. */
 export type ExportTarget =

@@ -1,20 +1,19 @@
-import { ArrowLeft, CloudDownload, RefreshCw } from "lucide-react";
+import { CloudDownload, RefreshCw } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
 import { clipName } from "#model/trades.ts";
 import { remoteClipDownloadPresentation, useVelmoraStore } from "../../store/index.ts";
 import { Button, Progress } from "../../ui/index.ts";
+import { WayBack } from "../widgets/wayBack.tsx";
 
 /** Stands in for the editor while a recording, or an edit saved on another device, is on its way. */
 export function RemoteClipDownload({ clip }: { clip: ClipRecord }) {
-  const { closeEditor, ensureCloudClipSource } = useVelmoraStore.getState();
+  const { ensureCloudClipSource } = useVelmoraStore.getState();
   const { failed, checking, updating, ratio, title, message } = remoteClipDownloadPresentation(clip);
   const downloaded =
     ratio === undefined ? "Downloading the full recording" : `${Math.round(ratio * 100)}% downloaded`;
   return (
     <main className="ce-download">
-      <Button variant="ghost" icon={<ArrowLeft />} onClick={closeEditor}>
-        Back to library
-      </Button>
+      <WayBack />
       <div role={failed ? "alert" : "status"}>
         <span className="vl-tile" aria-hidden>
           <CloudDownload />

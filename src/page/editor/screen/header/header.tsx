@@ -1,14 +1,4 @@
-import {
-  ArrowLeft,
-  Check,
-  Clock,
-  Download,
-  FolderOpen,
-  Info,
-  Sparkles,
-  Trash2,
-  TriangleAlert,
-} from "lucide-react";
+import { Check, Clock, Download, FolderOpen, Info, Sparkles, Trash2, TriangleAlert } from "lucide-react";
 import { hasMedia } from "#model/clip.ts";
 import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
 import { clipName } from "#model/trades.ts";
@@ -21,6 +11,7 @@ import { desktop } from "../../../store/desktop.ts";
 import { useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { Badge, Button, classes, IconButton, Spinner, useDeliberatePress } from "../../../ui/index.ts";
 import { ClipTickerPicker } from "../../widgets/tickerPicker.tsx";
+import { WayBack } from "../../widgets/wayBack.tsx";
 import { isDirty } from "../clipDocument.ts";
 import { useClip, useDocument, useEditor, useScreen } from "../context.ts";
 import { EditorCloudSync } from "./cloudSync.tsx";
@@ -32,14 +23,12 @@ export function Header() {
   const clip = useClip();
   const planning = useScreen((state) => state.autoEditRun !== undefined);
   const accountEpoch = useAccountStore((state) => state.epoch);
-  const { closeEditor, deleteClip } = useVelmoraStore.getState();
+  const { deleteClip } = useVelmoraStore.getState();
 
   return (
     <header className="ce-header">
       <div className="ce-header-row">
-        <Button variant="ghost" density="compact" icon={<ArrowLeft />} onClick={closeEditor}>
-          Clip library
-        </Button>
+        <WayBack />
         <h1 className="vl-visually-hidden">Edit {clipName(clip)}</h1>
         <ClipTickerPicker clip={clip} />
         {!clip.merge && (
