@@ -20,7 +20,7 @@ const page = (status: number): Fault => ({ status, body: "<html>" });
 const SIX = "6 runs, Upload failed";
 const ONE = "1 run, Upload failed";
 const EVER = "more runs, Upload failed — will retry";
-const SIGNED_OUT = "6 runs, Not uploaded — cloud sync is off";
+const SIGNED_OUT = "6 runs, Not uploaded — you are not signed in";
 
 /**
  * For each answer, and each of the `REQUESTS` that always gets it: how often the upload is run by itself, and what its

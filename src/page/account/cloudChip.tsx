@@ -29,7 +29,7 @@ export function CloudChip({ clip }: { clip: ClipRecord }) {
   const layouts = useVelmoraStore((state) => state.boot?.layouts);
   const isOlder = isOlderPosted(clip, view, layouts ?? []);
   const chip = cloudChip(view);
-  // "Local only" would be wrong for a clip of another computer, which is here because it is in the cloud.
+  // "On this computer" would be wrong for a clip of another computer, which is here because it is in the cloud.
   if (!chip || (clip.cloudSource && chip.state === "local_only" && !chip.link)) return null;
   const { link } = chip;
   if (!link) {

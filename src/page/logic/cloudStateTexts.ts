@@ -42,7 +42,7 @@ const SYNC_STATES: Record<CloudSyncState, { label: string; description: string }
 const SYNC_IS_OFF = "cloud sync is off";
 const BLOCKED_REASONS: Record<CloudBlockedReason, string> = {
   sync_off: SYNC_IS_OFF,
-  not_signed_in: SYNC_IS_OFF,
+  not_signed_in: "you are not signed in",
   consent_required: SYNC_IS_OFF,
   deletion_pending: "your account is scheduled for deletion",
   retention_window: "this clip is older than your cloud retention window",
