@@ -338,6 +338,8 @@ test("locking needs the typed address and a reason", async () => {
     { action: "lock", reason: "Stolen clips" },
   ]);
   expect(trader.status).toBe("locked");
+  await staff.press("Back to accounts");
+  expect(await column("Status")).toEqual(["Locked"]);
   trader.status = "active";
 });
 

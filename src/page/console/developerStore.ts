@@ -34,6 +34,8 @@ interface DeveloperState {
   setForm(tab: DeveloperTab, form: FilterForm): void;
   load(id: string, command: DeveloperCommand): Promise<Reply>;
   loadMore(id: string, command: DeveloperCommand): Promise<Reply>;
+  /** Changes a row that the panel holds to what has been read of its record since. */
+  updateRow(id: string, record: { id?: string | null }): void;
   clearPanel(id: string): void;
   select(selection: Selection | null): void;
   /** Reads a record and shows it, or why it could not be read, in the drawer. */
@@ -86,6 +88,12 @@ export const useDeveloperStore = create<DeveloperState>((set, get) => {
     },
     load: (id, command) => fill(id, command, (payload) => payload),
     loadMore: (id, command) => fill(id, command, (payload) => appendRows(get().panels[id]?.data, payload)),
+    updateRow(id, record) {
+      const page = get().panels[id]?.data as { rows?: unknown } | null | undefined;
+      if (!Array.isArray(page?.rows)) return;
+      const rows = page.rows.map((row) => (row?.id === record.id ? { ...row, ...record } : row));
+      changePanel(id, { data: { ...page, rows } });
+    },
     clearPanel(id) {
       awaited.delete(id);
       const { [id]: _, ...panels } = get().panels;

@@ -7,7 +7,7 @@ import {
   type RowPage,
 } from "#contract/account/staffAnswers.ts";
 import { Button } from "../../ui/index.ts";
-import { showRecord, usePanel } from "../developerStore.ts";
+import { showRecord, useDeveloperStore, usePanel } from "../developerStore.ts";
 import { formatCount, formatDateTime, listOf, NOT_RECORDED, yesOrNo } from "../formats.ts";
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
@@ -16,7 +16,9 @@ import { Chip } from "../widgets/chip.tsx";
 import { dateField, multiField, textField, yesNoField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { AccountDetail } from "./accountDetail.tsx";
-import { fullName, lastLogin, statusChip } from "./accountFacts.tsx";
+import { accountDetailPanel, type Detail, fullName, lastLogin, statusChip } from "./accountFacts.tsx";
+
+const LIST_PANEL = "accounts:list";
 
 const accountsReport = (open: (accountId: string) => void): Report<AccountsSummary> => ({
   tab: "accounts",
@@ -113,6 +115,14 @@ export function AccountsTab() {
     list.current?.closest("main")?.scrollTo({ top: isBack ? isBack.scroll : 0 });
   }, [openId]);
 
+  function close(accountId: string) {
+    const { panels, updateRow } = useDeveloperStore.getState();
+    const detail = panels[accountDetailPanel(accountId)]?.data as Detail | null | undefined;
+    // An action there may have changed the account.
+    if (detail?.account) updateRow(LIST_PANEL, detail.account);
+    setOpenId(null);
+  }
+
   return (
     <>
       <div ref={list} className="console-stack" hidden={openId !== null}>
@@ -123,13 +133,7 @@ export function AccountsTab() {
       {openId !== null && (
         <>
           <div className="console-row">
-            <Button
-              size="small"
-              variant="ghost"
-              icon={<ArrowLeft />}
-              autoFocus
-              onClick={() => setOpenId(null)}
-            >
+            <Button size="small" variant="ghost" icon={<ArrowLeft />} autoFocus onClick={() => close(openId)}>
               Back to accounts
             </Button>
           </div>
@@ -141,7 +145,7 @@ export function AccountsTab() {
 }
 
 function Footnote() {
-  const { data } = usePanel<RowPage<DeveloperAccountRow>>("accounts:list");
+  const { data } = usePanel<RowPage<DeveloperAccountRow>>(LIST_PANEL);
   return (
     <p className="console-note">
       {formatCount(listOf(data?.rows).length)} shown
