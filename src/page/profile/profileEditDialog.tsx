@@ -1,12 +1,18 @@
 import { Check, Trash2, Upload, UserRound } from "lucide-react";
 import { useState } from "react";
-import type { ProfileSettingsPatch, ProfileView } from "#contract/account/profile.ts";
+import type { ProfileView } from "#contract/account/profile.ts";
 import { Avatar } from "../account/avatar.tsx";
 import { errorMessage, useAccountStore } from "../store/index.ts";
 import { Alert, Button, Dialog, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
 import { resizeToAvatar } from "./avatarPicture.ts";
-import { type DraftErrors, draftFromProfile, type ProfileDraft, validateDraft } from "./draft.ts";
+import {
+  type DraftErrors,
+  draftFromProfile,
+  type ProfileDraft,
+  validateDraft,
+  withChangesElsewhere,
+} from "./draft.ts";
 import { LinkFields, PageFields, SocialFields } from "./draftFields.tsx";
 
 const TABS = [
@@ -14,6 +20,9 @@ const TABS = [
   { id: "links", label: "Links" },
   { id: "socials", label: "Socials" },
 ];
+
+const CHANGED_ELSEWHERE =
+  "Your profile was changed elsewhere meanwhile. Look through it here, then save again.";
 
 interface PictureProps {
   avatar: string | null | undefined;
@@ -30,20 +39,31 @@ interface ProfileEditDialogProps extends PictureProps {
 
 export function ProfileEditDialog({ profile, notice, onClose, ...picture }: ProfileEditDialogProps) {
   const saving = useAccountStore((state) => state.profileSaving);
-  const [opened] = useState(() => draftFromProfile(profile));
-  const [draft, setDraft] = useState(opened);
+  const [draft, setDraft] = useState(() => draftFromProfile(profile));
+  const [earlier, setEarlier] = useState([draft]);
   const [tab, setTab] = useState("page");
-  const { errors, patch } = validateDraft(draft, opened);
+  const { errors } = validateDraft(draft, draftFromProfile(profile));
   const fields = { draft, errors, change: (part: Partial<ProfileDraft>) => setDraft({ ...draft, ...part }) };
   const panel = (id: string) => ({ ...tabPanelProps("profile-edit", id, tab), className: "profile-fields" });
 
-  async function save(valid: ProfileSettingsPatch) {
+  async function save() {
     picture.onNotice(undefined);
-    // The service takes no empty change.
-    const isChanged = Object.keys(valid).length > 0;
-    const outcome = isChanged ? await useAccountStore.getState().saveProfile(valid) : { ok: true as const };
+    const outcome = await useAccountStore.getState().saveProfile((current) => {
+      const now = draftFromProfile(current);
+      const latest = (typed: ProfileDraft) => withChangesElsewhere(typed, earlier, now);
+      setDraft(latest);
+      setEarlier([now, latest(draft)]);
+      return validateDraft(latest(draft), now).patch ?? CHANGED_ELSEWHERE;
+    });
     if (outcome.ok) onClose();
     picture.onNotice(outcome.ok ? "Profile saved." : outcome.message);
+  }
+
+  function cancel() {
+    // What is said to have failed may have arrived all the same, and shows then.
+    if (notice) void useAccountStore.getState().loadProfile();
+    picture.onNotice(undefined);
+    onClose();
   }
 
   return (
@@ -51,7 +71,7 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
       title="Edit profile"
       description="This is the page people see when you share a clip. Nothing changes for them until you save."
       // A stray press beside the dialog must not cost what was typed.
-      onKey={({ key }) => key === "Escape" && !saving && onClose()}
+      onKey={({ key }) => key === "Escape" && !saving && cancel()}
       footer={
         <>
           {notice && (
@@ -59,7 +79,7 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
               <Alert tone="warning">{notice}</Alert>
             </div>
           )}
-          <Button variant="ghost" disabled={saving} onClick={onClose}>
+          <Button variant="ghost" disabled={saving} onClick={cancel}>
             Cancel
           </Button>
           <Button
@@ -68,7 +88,7 @@ export function ProfileEditDialog({ profile, notice, onClose, ...picture }: Prof
             busy={saving}
             busyIcon={<Check />}
             disabledReason={firstError(errors)}
-            onClick={() => save(patch!)}
+            onClick={save}
           >
             Save
           </Button>

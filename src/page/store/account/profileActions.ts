@@ -1,4 +1,5 @@
 import type { AccountCommand } from "#contract/account/commands.ts";
+import type { AccountResult } from "#contract/account/results.ts";
 import {
   type AccountActions,
   activeAccountId,
@@ -25,17 +26,17 @@ export const profileActions: AccountActions<
   /** The request for the profile that is under way. Every change and post forgets it, as its answer may be older. */
   let reading: { epoch: number; done: Promise<void> } | undefined;
 
-  async function writeProfile(command: AccountCommand): Promise<Outcome> {
+  async function writeProfile(write: () => Promise<AccountResult | string | null>): Promise<Outcome> {
     const { section, profileSaving, epoch } = get();
     if (!activeAccountId(section)) return outcomeOf("Sign in to update your profile.");
     if (profileSaving) return outcomeOf("Velmora is already saving your profile.");
     reading = undefined;
     set({ profileSaving: true, profileError: null });
-    const result = await get().send(command);
+    const result = await write();
     if (epoch !== get().epoch) return outcomeOf("Your account changed before the profile update finished.");
-    const refusal = refusalOf(result, UNREACHABLE);
+    const refusal = typeof result === "string" ? result : refusalOf(result, UNREACHABLE);
     set({ profileSaving: false, profileError: refusal ?? null });
-    if (result?.type === "profile") {
+    if (typeof result === "object" && result?.type === "profile") {
       reading = undefined;
       set({ profile: result.profile });
     }
@@ -90,10 +91,19 @@ export const profileActions: AccountActions<
       return done;
     },
 
-    saveProfile: (settings) => writeProfile({ type: "account.profile.update", settings }),
+    saveProfile: (changesTo) =>
+      writeProfile(async () => {
+        const read = await get().send({ type: "account.profile.get" });
+        if (read?.type !== "profile") return read;
+        const settings = changesTo(read.profile);
+        if (typeof settings === "string") return settings;
+        // The service takes no empty change.
+        const isChange = Object.keys(settings).length > 0;
+        return isChange ? get().send({ type: "account.profile.update", settings }) : read;
+      }),
     setAvatar: (bytes, content_type) =>
-      writeProfile({ type: "account.profile.avatar.set", bytes, content_type }),
-    clearAvatar: () => writeProfile({ type: "account.profile.avatar.clear" }),
+      writeProfile(() => get().send({ type: "account.profile.avatar.set", bytes, content_type })),
+    clearAvatar: () => writeProfile(() => get().send({ type: "account.profile.avatar.clear" })),
 
     async loadPostedClips(which = "newest") {
       const { postedClips: before, morePostedClips } = get();
