@@ -110,7 +110,7 @@ export function resolveExportResolution(input: ExportResolutionInput): ExportRes
       width,
       height,
       upscaled: false,
-      note: `This clip exports at its original size (${width}x${height}), so the ${requested}p setting does not apply. Choose an export shape in the clip editor to use it.`,
+      note: `This clip exports at its original size (${width}x${height}), so the ${requested}p setting does not apply. Choose an aspect ratio in the clip editor to use it.`,
     };
   }
 

@@ -57,7 +57,7 @@ export function accountBanners({
       level: "error",
       title: "Your sign-in has expired",
       whatIsBlocked: "The cloud library is out of reach until you sign in again.",
-      nextAction: "Sign in again from the account panel.",
+      nextAction: "Sign in again.",
       action: { label: "Sign in", kind: "sign-in" },
     });
   }

@@ -3,6 +3,7 @@ import { type ReactNode, useState } from "react";
 import type { ClipRecord } from "#model/clip.ts";
 import { countClips } from "../logic/clipFacts.ts";
 import { formatMegabytes } from "../logic/formats.ts";
+import { SYNC_BUTTON } from "../logic/posting.ts";
 import { type ConsentChoice, isRemoteClip, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { Button, Dialog } from "../ui/index.ts";
 import "./cloud.css";
@@ -93,7 +94,7 @@ function CloudConsentDialog() {
         {option(
           "autoUpload",
           AUTO_UPLOAD_LABEL,
-          'Upload each new clip when it finishes. Off: clips stay local until you choose "Upload to cloud" on a clip.',
+          `Upload each new clip when it finishes. Off: clips stay local until you choose "${SYNC_BUTTON}" in the editor.`,
         )}
         {option(
           "mediaTracks",

@@ -24,8 +24,8 @@ export function CloudRenderingSettings({ compact }: { compact?: boolean }) {
       <div className="cloud-switch-facts">
         <p className="cloud-caption">
           When enabled, completed trades upload their original screen and camera/audio recordings, even if
-          hidden or muted in the export. Every finished export saves locally; Sync to Cloud also keeps it in
-          your cloud library. Temporary processing uploads are required even when Sync to Cloud is off.
+          hidden or muted in the export. Every finished export saves locally; cloud sync also keeps it in your
+          cloud library. Temporary processing uploads are required even when cloud sync is off.
         </p>
         {!enabled && onWindows && <ThisComputer requirements={snapshot?.requirements} />}
         {error && <p className="cloud-caption">{error} Local export remains available.</p>}

@@ -50,8 +50,8 @@ export function CloudRenderingView() {
         {problem && <Alert tone="error">{problem}</Alert>}
         {jobs.length + waiting.length === 0 ? (
           <EmptyState icon={<Cloud />} title="Ready when your next trade closes">
-            Enable Cloud Rendering, or choose Cloud in the editor’s Export menu. Uploading, queued and
-            completed videos will appear here.
+            Enable Cloud Rendering, or choose Cloud when you export a clip. Uploading, queued and completed
+            videos will appear here.
           </EmptyState>
         ) : (
           <ul className="cloud-rows">

@@ -248,7 +248,7 @@ function ResolutionChoice({
     >
       {isOriginalSize ? (
         <p className="vl-muted">
-          Original keeps the recording's dimensions. Choose an export shape in the clip editor to use
+          Original keeps the recording's dimensions. Choose an aspect ratio in the clip editor to use
           resolution presets. Video encoding may adjust an odd edge by one pixel.
         </p>
       ) : (

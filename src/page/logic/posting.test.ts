@@ -17,19 +17,12 @@ const on = { sync_enabled: true, blocked_reason: null };
 
 test.each([
   ["signed out", { blocked_reason: "not_signed_in" }, undefined, "Sign in to upload", "sign-in", "sign-in"],
-  [
-    "without consent",
-    { blocked_reason: "consent_required" },
-    undefined,
-    "Upload to cloud",
-    "consent",
-    "consent",
-  ],
+  ["without consent", { blocked_reason: "consent_required" }, undefined, "Sync", "consent", "consent"],
   [
     "for an account that is being deleted",
     { blocked_reason: "deletion_pending" },
     undefined,
-    "Upload to cloud",
+    "Sync",
     "blocked",
     "blocked",
   ],

@@ -61,6 +61,9 @@ export function isReadyToPost(
   return view.exported_at === clip.lastExport?.completedAt && !clipNeedsExport(clip, layouts);
 }
 
+/** The editor's button that brings a clip into the cloud. Other screens send the trader there by this name. */
+export const SYNC_BUTTON = "Sync";
+
 const UPLOAD_LABELS: Partial<Record<CloudSyncState, string>> = {
   queued: "Queued",
   update_pending: "Queued",
@@ -72,7 +75,7 @@ const isTransferring = (view: CloudClipView) => view.state === "uploading" || vi
 
 function uploadLabel(view: CloudClipView | undefined): string {
   if (view && isTransferring(view)) return `Uploading ${wholePercent(view.percent)}%`;
-  return (view && UPLOAD_LABELS[view.state]) ?? "Upload to cloud";
+  return (view && UPLOAD_LABELS[view.state]) ?? SYNC_BUTTON;
 }
 
 export function uploadButtonModel(

@@ -6,7 +6,7 @@ import { clipName } from "#model/trades.ts";
 import { WaitingPost } from "../account/waitingPost.tsx";
 import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
-import { isReadyToPost } from "../logic/posting.ts";
+import { isReadyToPost, SYNC_BUTTON } from "../logic/posting.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { toast } from "../store/toasts.ts";
 import { Button, Card, classes, Dialog, useDeliberatePress, Windowed } from "../ui/index.ts";
@@ -34,9 +34,7 @@ export function ReadyToPost() {
     >
       {ready.length === 0 ? (
         <div className="profile-hint">
-          <p>
-            No synced clips are waiting. Upload a clip to the cloud from the library and it turns up here.
-          </p>
+          <p>No synced clips are waiting. Choose “{SYNC_BUTTON}” in the editor and the clip turns up here.</p>
           {newest && syncing && (
             <Button icon={<Upload />} onClick={() => openUploadPrompt(newest.id)}>
               Upload your newest clip

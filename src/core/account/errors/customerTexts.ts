@@ -166,7 +166,7 @@ export const COPY: Record<DesktopAccountErrorCode, CustomerTexts> = {
   cloud_sync_consent_required: texts(
     "Cloud sync is off.",
     "Uploading clips.",
-    "Turn on cloud sync in Settings → Cloud sync.",
+    "Turn on cloud sync in Settings → Account.",
   ),
   upload_paused: texts(
     "The upload is paused.",

@@ -236,7 +236,7 @@ export const TUTORIALS: Record<TutorialId, Tutorial> = {
       step(
         "cloud-rendering-mode",
         "Choose where your exports run",
-        "Enable cloud rendering to upload original segments after a trade. Finished videos download locally; Sync to Cloud also keeps them in your cloud library.",
+        "Enable cloud rendering to upload original segments after a trade. Finished videos download locally; cloud sync also keeps them in your cloud library.",
       ),
     ],
   },

@@ -25,7 +25,7 @@ export function EditorCloudSync() {
     [],
   );
   const view = editorCloudSyncPresentation(status, useDocument(isDirty), saving);
-  const label = view.label ?? (upload.label === "Upload to cloud" ? "Sync" : upload.label);
+  const label = view.label ?? upload.label;
 
   const startUpload = async () => {
     if (upload.action !== "upload") return askForAccess(editor, upload.action);
