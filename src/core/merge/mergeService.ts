@@ -59,6 +59,8 @@ const CAMERA_FILE = join("camera", "merged-camera.mp4");
 export class ClipMergeService {
   private busy = false;
   private background: Promise<void> = Promise.resolve();
+  /** Of the latest merge, which ends when its card is deleted. */
+  private signal?: AbortSignal;
 
   constructor(private readonly options: ClipMergeServiceOptions) {}
 
@@ -73,6 +75,7 @@ export class ClipMergeService {
 
   /** Answers as soon as the new clip's card is in the library. */
   async merge(clipIds: readonly string[]): Promise<{ clipId: string }> {
+    if (this.signal?.aborted) await this.background;
     if (this.busy)
       throw new MergeFailure(
         "Another merge is still running. Wait for it to finish before starting the next one.",
@@ -98,7 +101,8 @@ export class ClipMergeService {
       sendEvent({ type: "clip-created", payload: card });
       const report = this.reporter(id);
       report(0);
-      const merge = { id, directory, clips, report, signal: this.options.signalOf(id) };
+      this.signal = this.options.signalOf(id);
+      const merge = { id, directory, clips, report, signal: this.signal };
       this.background = this.run(merge)
         .catch((error: unknown) => this.failed(merge, error))
         .catch((error: unknown) => console.error(`[merge] ${id} could not be marked as failed:`, error))
