@@ -219,7 +219,6 @@ export interface WindowEvents {
   "ready-to-show": () => void;
   closed: () => void;
   focus: () => void;
-  moved: () => void;
   "load-finished": () => void;
   "load-failed": (reason: string) => void;
   /** The page's process ended by itself. */

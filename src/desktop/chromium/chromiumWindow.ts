@@ -370,7 +370,6 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
   }
   setBounds(bounds: Bounds): void {
     this.surface.setBounds(bounds);
-    this.events.emit("moved");
   }
   setPosition(x: number, y: number): void {
     this.setBounds({ ...this.surface.bounds, x, y });

@@ -47,7 +47,6 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
     const { window, events } = this;
     window.on("ready-to-show", () => events.emit("ready-to-show"));
     window.on("focus", () => events.emit("focus"));
-    window.on("move", () => events.emit("moved"));
     window.on("closed", () => events.emit("closed"));
     // When the user logs off, Windows asks the windows, never the application, and waits until that has ended.
     window.on("query-session-end", (event) => {

@@ -25,7 +25,6 @@ const BLEED = 12;
 const WIDTH = 856 + 2 * BLEED;
 const COLLAPSED_SIZE = 34 + 2 * BLEED;
 const HEIGHTS = { pill: 64, settings: 336, levels: 312, tour: 336 };
-const SAVE_DELAY_MS = 400;
 /**
  * How often the cursor is looked for while the window lets clicks through by itself. Notices appear on the display where
  * it was last seen.
@@ -41,6 +40,7 @@ interface PillDrag {
   /** Where the cursor was before the press. A display that answers late still tells that place, and it must not count. */
   staleCursor?: Point;
   startedAt: number;
+  hasMoved?: boolean;
 }
 
 /** The pill's window: where it stands, how large it is, and when it takes the pointer. */
@@ -49,14 +49,17 @@ export class PillWindow {
   private readonly panel: PanelWindow;
   private poll?: NodeJS.Timeout;
   private readonly stopWatchingDisplays: Unsubscribe;
-  private saveTimer?: NodeJS.Timeout;
   private pointerRects: Bounds[] = [];
+  private isPointedAt = false;
   private drag?: PillDrag;
   isCollapsed: boolean;
+  private content: PillContent = "pill";
+  /** Where the trader has put the pill. A place that nobody chose is not kept. */
+  private chosen?: Point;
+  /** Where the pill belongs now. Its window stands elsewhere only while something of the pill would hang off the screen. */
+  private home: Point;
   /** Where the small pill was before it unfolded, until the large one is dragged. */
   private foldsTo?: Point;
-  /** The top that the pill goes back to when its popover closes, unless it is dragged. */
-  private liftedFrom?: number;
 
   constructor(
     private readonly shell: Shell,
@@ -65,19 +68,18 @@ export class PillWindow {
   ) {
     const { at, collapsed } = readOverlayPosition(positionFile);
     this.isCollapsed = collapsed;
-    const size = sizeOf("pill", collapsed);
-    const areas = this.areas();
-    const start = at && isOverlayReachable({ ...at, ...size }, areas) ? at : this.defaultPosition(size.width);
+    this.chosen = at;
+    this.home = this.ownPlace() ?? this.defaultPosition();
     this.panel = new PanelWindow(shell, {
       ...options,
       title: "Velmora Status",
-      bounds: { ...start, ...size },
+      bounds: { ...this.home, ...this.size },
       movable: true,
       hiddenInMissionControl: true,
     });
-    this.panel.window.on("moved", () => this.saveSoon());
     this.stopWatchingDisplays = shell.onDisplaysChanged(() => {
-      if (this.ensureReachable()) this.save();
+      this.home = this.ownPlace() ?? this.home;
+      this.place();
     });
   }
 
@@ -105,28 +107,22 @@ export class PillWindow {
   }
 
   /**
-   * Makes the pill small, or large again. The large one has room for all that it may come to show, so that its buttons
-   * stay where they are.
+   * Makes the pill small, or large again, with the next `fit`. The large one has room for all that it may come to show, so
+   * that its buttons stay where they are.
    */
   fold(collapsed: boolean): void {
-    const { x, y } = this.window.bounds();
-    const at = { x, y: this.liftedFrom ?? y };
-    const size = sizeOf("pill", collapsed);
-    const to = collapsed ? (this.foldsTo ?? at) : wholeInView({ ...at, ...size }, this.areas());
+    const { home } = this;
     this.isCollapsed = collapsed;
-    this.foldsTo = collapsed ? undefined : at;
-    this.liftedFrom = undefined;
-    this.window.setBounds({ ...to, ...size });
+    const large = { ...home, ...sizeOf("pill", false) };
+    this.home = collapsed ? (this.foldsTo ?? home) : wholeInView(large, this.areas());
+    this.foldsTo = collapsed ? undefined : home;
+    if (this.chosen === home) this.chosen = this.home;
   }
 
-  /** Gives the window the room that its content needs, and lifts it where that would hang below the screen. */
+  /** Gives the window the room that its content needs. */
   fit(content: PillContent): void {
-    const { x, y } = this.window.bounds();
-    const size = sizeOf(content, this.isCollapsed);
-    const from = this.liftedFrom ?? y;
-    const top = content === "pill" ? from : wholeInView({ x, y: from, ...size }, this.areas()).y;
-    this.liftedFrom = content === "tour" || top === from ? undefined : from;
-    this.window.setBounds({ x, y: top, ...size });
+    this.content = content;
+    this.place();
   }
 
   /** Takes in where the page draws something. Only there are presses meant for the pill. */
@@ -134,7 +130,8 @@ export class PillWindow {
     this.pointerRects = rects;
     this.window.setShape?.(rects.map((rect) => ({ ...rect, radius: radiusOf(rect) })));
     if (this.window.isVisible()) this.followPointer();
-    if (!this.drag && this.ensureReachable()) this.save();
+    // No button slides under the pointer: a pill that is pointed at moves once that is over.
+    if (!this.drag && !this.isPointedAt) this.place();
   }
 
   followDrag({ phase, x, y }: OverlayDrag): void {
@@ -159,69 +156,54 @@ export class PillWindow {
   }
 
   resetPosition(): void {
-    this.settleAt(this.defaultPosition(this.window.bounds().width));
+    this.chosen = this.foldsTo = undefined;
+    this.home = this.defaultPosition();
+    this.place();
     this.save();
   }
 
   save(): void {
-    clearTimeout(this.saveTimer);
-    if (this.window.isDestroyed()) return;
-    const { x, y } = this.window.bounds();
-    writeOverlayPosition(this.positionFile, { x, y: this.liftedFrom ?? y }, this.isCollapsed);
+    writeOverlayPosition(this.positionFile, { at: this.chosen, collapsed: this.isCollapsed });
   }
 
   destroy(): void {
     this.stopWatchingDisplays();
-    clearTimeout(this.saveTimer);
     clearTimeout(this.poll);
     this.drag = undefined;
     if (!this.window.isDestroyed()) this.window.destroy();
-  }
-
-  /** How far to the right its page draws. */
-  private drawnTo(): number {
-    return Math.max(BLEED, ...this.pointerRects.map(({ x, width }) => x + width));
   }
 
   private areas(): Bounds[] {
     return displayAreas(this.shell.displays());
   }
 
-  private defaultPosition(width: number): Point {
+  private get size() {
+    return sizeOf(this.content, this.isCollapsed);
+  }
+
+  private defaultPosition(): Point {
     const [primary] = this.areas();
-    return defaultOverlayPosition(primary ?? { x: 0, y: 0, width: 0, height: 0 }, width);
+    return defaultOverlayPosition(primary ?? { x: 0, y: 0, width: 0, height: 0 }, this.size.width);
   }
 
-  /**
-   * Moves the window back into reach, and tells whether it had to. The clear part beside the pill does not count, as
-   * nobody can take hold of it.
-   */
-  private ensureReachable(): boolean {
-    if (this.window.isDestroyed()) return false;
-    const areas = this.areas();
-    const bounds = this.window.bounds();
-    if (this.pointerRects.length > 0) bounds.width = Math.min(bounds.width, this.drawnTo() + BLEED);
-    if (areas.length === 0 || isOverlayReachable(bounds, areas)) return false;
-    const to = clampOverlayIntoView(bounds, areas);
-    if (to.x === bounds.x && to.y === bounds.y) return false;
-    this.settleAt(to);
-    return true;
+  /** Where the pill stands when nothing is in its way; none while the display on which the trader put it is away. */
+  private ownPlace(): Point | undefined {
+    const { chosen } = this;
+    if (!chosen) return this.defaultPosition();
+    return isOverlayReachable({ ...chosen, ...this.size }, this.areas()) ? chosen : undefined;
   }
 
-  /** Moves the pill for good: neither a popover that closes nor a fold takes it back to an earlier place. */
-  private settleAt({ x, y }: Point): void {
-    this.foldsTo = this.liftedFrom = undefined;
-    this.window.setPosition(x, y);
+  /** Puts the window where the pill belongs, or as near to that as all of the pill can be seen. */
+  private place(): void {
+    if (this.window.isDestroyed()) return;
+    this.window.setBounds({ ...wholeInView(this.drawn, this.areas()), ...this.size });
   }
 
-  private saveSoon(): void {
-    clearTimeout(this.saveTimer);
-    this.saveTimer = setTimeout(() => {
-      if (this.drag) return this.saveSoon();
-      this.ensureReachable();
-      this.save();
-    }, SAVE_DELAY_MS);
-    this.saveTimer.unref();
+  /** What the page draws, and its shadow, where the pill belongs. The clear part of the window beside it may hang off. */
+  private get drawn(): Bounds {
+    const { width, height } = this.size;
+    const drawnTo = Math.max(BLEED, ...this.pointerRects.map((rect) => rect.x + rect.width));
+    return { ...this.home, width: Math.min(width, drawnTo + BLEED), height };
   }
 
   /** Whether the window is cut down to what its page draws. All other clicks then fall through by themselves. */
@@ -238,8 +220,10 @@ export class PillWindow {
       this.interaction.note();
       this.keepUp(cursor);
     }
-    const isOverPill = cursor !== undefined && this.pointerRects.some((rect) => holds(rect, cursor));
-    this.panel.takePointer(this.drag !== undefined || this.isCut || isOverPill);
+    const wasPointedAt = this.isPointedAt;
+    this.isPointedAt = cursor !== undefined && this.pointerRects.some((rect) => holds(rect, cursor));
+    this.panel.takePointer(this.drag !== undefined || this.isCut || this.isPointedAt);
+    if (wasPointedAt && !this.isPointedAt && !this.drag) this.place();
     clearTimeout(this.poll);
     const lookAgainMs = this.isCut && !this.drag ? UNHURRIED_POLL_MS : POINTER_POLL_MS;
     this.poll = setTimeout(() => this.followPointer(), lookAgainMs);
@@ -259,14 +243,21 @@ export class PillWindow {
     const { grab } = this.drag;
     const { x, y } = this.window.bounds();
     const to = { x: Math.round(x + pointer.x - grab.x), y: Math.round(y + pointer.y - grab.y) };
-    if (to.x !== x || to.y !== y) this.settleAt(to);
+    if (to.x === x && to.y === y) return;
+    this.drag.hasMoved = true;
+    this.home = to;
+    this.foldsTo = undefined;
+    this.window.setPosition(to.x, to.y);
   }
 
   private endDrag(): void {
     if (!this.drag) return;
+    const { hasMoved } = this.drag;
     this.interaction.note();
     this.drag = undefined;
-    this.ensureReachable();
+    if (!hasMoved) return;
+    this.home = this.chosen = clampOverlayIntoView(this.drawn, this.areas());
+    this.place();
     this.save();
   }
 }

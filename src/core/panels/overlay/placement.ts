@@ -50,29 +50,21 @@ const areaBeneath = (rect: Bounds, areas: Bounds[]): Bounds | undefined =>
 const clamped = (value: number, low: number, high: number) =>
   Math.round(Math.max(low, Math.min(value, high)));
 
-/**
- * The nearest position at which the whole rectangle lies on the display of its upper left corner. One that is too large
- * starts in the display's own corner.
- */
+/** One that is too large starts in the display's own corner. */
+const wholeOn = (area: Bounds, rect: Bounds): Point => ({
+  x: clamped(rect.x, area.x, area.x + area.width - rect.width),
+  y: clamped(rect.y, area.y, area.y + area.height - rect.height),
+});
+
+/** The nearest position at which the whole rectangle lies on the display that shows most of it. */
+export const clampOverlayIntoView = (rect: Bounds, areas: Bounds[]): Point =>
+  wholeOn(areaBeneath(rect, areas) ?? rect, rect);
+
+/** The same on the display of its upper left corner, so that a pill that grows stays on its display. */
 export function wholeInView(rect: Bounds, areas: Bounds[]): Point {
   const corner = { ...rect, width: 1, height: 1 };
-  const area =
-    areas.find((candidate) => surfaceOn(candidate, corner) > 0) ?? areaBeneath(rect, areas) ?? rect;
-  return {
-    x: clamped(rect.x, area.x, area.x + area.width - rect.width),
-    y: clamped(rect.y, area.y, area.y + area.height - rect.height),
-  };
-}
-
-/** The nearest position within reach; the top never rises above the display's, where a menu bar would cover it. */
-export function clampOverlayIntoView(rect: Bounds, areas: Bounds[]): Point {
-  const target = areaBeneath(rect, areas);
-  if (!target) return { x: rect.x, y: rect.y };
-  const needed = neededOf(rect);
-  return {
-    x: clamped(rect.x, target.x - (rect.width - needed.width), target.x + target.width - needed.width),
-    y: clamped(rect.y, target.y, target.y + target.height - needed.height),
-  };
+  const area = areas.find((candidate) => surfaceOn(candidate, corner) > 0);
+  return area ? wholeOn(area, rect) : clampOverlayIntoView(rect, areas);
 }
 
 /** In the top right corner. */
@@ -82,7 +74,7 @@ export const defaultOverlayPosition = (area: Bounds, width: number): Point => ({
 });
 
 export interface OverlayPosition {
-  /** Absent when the file names no usable place. */
+  /** Absent when nobody has chosen a place, or the file names no usable one. */
   at?: Point;
   collapsed: boolean;
 }
@@ -102,10 +94,10 @@ export function readOverlayPosition(path: string): OverlayPosition {
   }
 }
 
-export function writeOverlayPosition(path: string, { x, y }: Point, collapsed: boolean): void {
+export function writeOverlayPosition(path: string, { at, collapsed }: OverlayPosition): void {
   try {
     mkdirSync(dirname(path), { recursive: true });
-    writeFileSync(path, `${JSON.stringify({ x: Math.round(x), y: Math.round(y), collapsed })}\n`);
+    writeFileSync(path, `${JSON.stringify({ ...at, collapsed })}\n`);
   } catch (error) {
     console.warn(`Velmora could not remember the overlay position: ${describeError(error)}`);
   }

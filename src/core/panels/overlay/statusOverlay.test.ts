@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import type { Display } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { DeskStub } from "../testing/deskStub.ts";
 import { StatusOverlay } from "./statusOverlay.ts";
@@ -12,14 +13,24 @@ const PILL = { x: 12, y: 12, width: 400, height: 40 };
 let desk: DeskStub;
 let overlay: StatusOverlay;
 let account: string | undefined;
-const open = (home?: string) => {
+const open = (home?: string, ...screens: Display[]) => {
   desk = new DeskStub(home);
+  if (screens.length > 0) desk.screens = screens;
   overlay = new StatusOverlay(desk.shell, { tutorialAccountId: () => account, captureEnabled: false });
 };
 const pass = (milliseconds = 0) => vi.advanceTimersByTimeAsync(milliseconds);
 const intend = (intent: object) => desk.window.say("velmora-overlay:intent:", intent);
 const drag = (phase: string, position?: object) =>
   desk.window.say("velmora-overlay:drag:", { phase, ...position });
+/** Takes the pill by a point and leaves its window there. */
+const leaveAt = (x: number, y: number) => {
+  const from = desk.window.bounds();
+  drag("start", { x: 20, y: 20 });
+  drag("move", { x: x - from.x + 20, y: y - from.y + 20 });
+  drag("end");
+};
+/** The page draws the pill this wide. */
+const draws = (width: number) => desk.window.say("velmora-overlay:rect:", [{ ...PILL, width }]);
 const lastUpdate = () => desk.window.updates.at(-1);
 const savedPosition = () =>
   JSON.parse(readFileSync(join(desk.userData, "velmora-overlay-position.json"), "utf8"));
@@ -144,13 +155,14 @@ describe("the pointer", () => {
     expect(savedPosition()).toMatchObject({ x: 522, y: 318 });
   });
 
-  test("a drag whose end is never told ends after 20 s, within reach", async () => {
+  test("a drag whose end is never told ends after 20 s, with the whole pill on the screen", async () => {
+    draws(400);
     drag("start", { x: 20, y: 20 });
     drag("move", { x: 5020, y: 20 });
     expect(desk.window.bounds().x).toBe(6022);
     await pass(20_100);
     expect(overlay.isDragging).toBe(false);
-    expect(desk.window.bounds()).toMatchObject({ x: 1920 - 140, y: 18 });
+    expect(desk.window.bounds()).toMatchObject({ x: 1920 - 424, y: 18 });
   });
 });
 
@@ -169,23 +181,20 @@ describe("popovers", () => {
     expect(lastUpdate()).toMatchObject({ settingsOpen: false });
   });
 
-  test("a popover that would hang below the screen lifts the pill for as long as it is open", async () => {
-    desk.window.setPosition(300, 960);
+  test("a popover that would hang below the screen lifts the pill for as long as it is open", () => {
+    leaveAt(300, 960);
     intend({ type: "open-settings" });
     intend({ type: "open-levels" });
     expect(desk.window.bounds()).toEqual({ x: 300, y: 1040 - 312, width: 880, height: 312 });
-    await pass(500);
     expect(savedPosition()).toMatchObject({ x: 300, y: 960 });
     intend({ type: "close-levels" });
     expect(desk.window.bounds()).toEqual({ x: 300, y: 960, width: 880, height: 64 });
   });
 
-  test("a lifted pill that is dragged stays where it was left", async () => {
-    desk.window.setPosition(300, 960);
+  test("a lifted pill that is dragged stays where it was left", () => {
+    leaveAt(300, 960);
     intend({ type: "open-settings" });
-    drag("start", { x: 20, y: 20 });
-    drag("move", { x: 120, y: 20 });
-    drag("end");
+    leaveAt(400, 1040 - 336);
     intend({ type: "close-settings" });
     expect(desk.window.bounds()).toMatchObject({ x: 400, y: 1040 - 336 });
   });
@@ -226,23 +235,25 @@ describe("where it stands", () => {
   };
 
   test("collapsed it is 58 by 58, also after a restart, and grows from its corner", () => {
+    leaveAt(500, 300);
     intend({ type: "collapse", collapsed: true });
-    expect(desk.window.bounds()).toEqual({ x: 1022, y: 18, width: 58, height: 58 });
-    expect(reopen(savedPosition())).toEqual({ x: 1022, y: 18, width: 58, height: 58 });
+    expect(desk.window.bounds()).toEqual({ x: 500, y: 300, width: 58, height: 58 });
+    expect(reopen(savedPosition())).toEqual({ x: 500, y: 300, width: 58, height: 58 });
     intend({ type: "collapse", collapsed: false });
-    expect(desk.window.bounds()).toEqual({ x: 1022, y: 18, width: 880, height: 64 });
+    expect(desk.window.bounds()).toEqual({ x: 500, y: 300, width: 880, height: 64 });
   });
 
   test("the small pill at its display's edge unfolds into view and goes back where it was", () => {
     const [screen] = desk.screens;
     desk.useScreens(screen!, { ...screen!, id: 2, workArea: { ...screen!.workArea, x: 1920 } });
     intend({ type: "collapse", collapsed: true });
-    desk.window.setPosition(1862, 1000);
+    draws(34);
+    leaveAt(1862, 980);
     intend({ type: "collapse", collapsed: false });
     expect(desk.window.bounds()).toEqual({ x: 1040, y: 976, width: 880, height: 64 });
     intend({ type: "open-settings" });
     intend({ type: "collapse", collapsed: true });
-    expect(desk.window.bounds()).toEqual({ x: 1862, y: 1000, width: 58, height: 58 });
+    expect(desk.window.bounds()).toEqual({ x: 1862, y: 980, width: 58, height: 58 });
   });
 
   test.each([
@@ -253,25 +264,79 @@ describe("where it stands", () => {
     expect(reopen(position)).toMatchObject(expected);
   });
 
-  test("hanging over the left edge, it stays in view when it gets shorter", () => {
-    const draws = (width: number) => desk.window.say("velmora-overlay:rect:", [{ ...PILL, width }]);
+  test("left over the edge, all of it comes back, also when it gets shorter", () => {
     draws(700);
-    desk.window.setPosition(-500, 18);
+    leaveAt(-500, 18);
+    expect(savedPosition()).toMatchObject({ x: 0 });
     draws(376);
-    expect(savedPosition()).toMatchObject({ x: 140 - 400 });
     intend({ type: "collapse", collapsed: true });
     draws(34);
     expect(desk.window.bounds()).toMatchObject({ x: 0, width: 58 });
   });
 
-  test("it comes back from a display that was taken away", () => {
+  describe("on a monitor of 2560 points, and then on one of 1920", () => {
+    const monitor = (width: number): Display => {
+      const area = { x: 0, y: 0, width, height: 1040 };
+      return { id: width, bounds: area, workArea: area, scaleFactor: 1 };
+    };
+    const [large, small] = [monitor(2560), monitor(1920)];
+    const restartOn = (screen: Display) => {
+      overlay.destroy();
+      open(desk.userData, screen);
+      draws(400);
+    };
+    const left = () => desk.window.bounds().x;
+    beforeEach(() => restartOn(large));
+
+    test("it stands in the corner of either while nobody has put it elsewhere", () => {
+      expect(left()).toBe(1662);
+      for (const collapsed of [true, false]) intend({ type: "collapse", collapsed });
+      desk.useScreens(small);
+      expect(left()).toBe(1022);
+      desk.useScreens(large);
+      restartOn(small);
+      expect(left()).toBe(1022);
+    });
+
+    test("all of it can be seen, and on the large one it is where the trader left it", () => {
+      leaveAt(1700, 500);
+      desk.useScreens(small);
+      expect(left()).toBe(1920 - 424);
+      desk.useScreens(large);
+      expect(left()).toBe(1700);
+      restartOn(small);
+      expect(left()).toBe(1920 - 424);
+      restartOn(large);
+      expect(desk.window.bounds()).toMatchObject({ x: 1700, y: 500 });
+    });
+  });
+
+  test("at the right edge it makes room for a trade's figures, but not under the pointer, and goes back", async () => {
+    overlay.update(WATCHING);
+    await pass();
+    draws(330);
+    leaveAt(1566, 500);
+    desk.cursor = { x: 1600, y: 530 };
+    await pass(20);
+    draws(600);
+    expect(desk.window.bounds().x).toBe(1566);
+    desk.cursor = { x: 1000, y: 530 };
+    await pass(20);
+    expect(desk.window.bounds().x).toBe(1920 - 624);
+    draws(330);
+    expect(desk.window.bounds().x).toBe(1566);
+  });
+
+  test("it comes back from a display that was taken away, and returns with it", () => {
     const [screen] = desk.screens;
     const second = { ...screen!, id: 2, workArea: { x: 1920, y: 0, width: 1920, height: 1080 } };
     desk.useScreens(screen!, second);
-    desk.window.setPosition(2500, 900);
+    draws(400);
+    leaveAt(2500, 900);
     desk.useScreens(screen!);
-    expect(desk.window.bounds()).toMatchObject({ x: 1780, y: 900 });
-    expect(savedPosition()).toMatchObject({ x: 1780 });
+    expect(desk.window.bounds()).toMatchObject({ x: 1920 - 424, y: 900 });
+    desk.useScreens(screen!, second);
+    expect(desk.window.bounds()).toMatchObject({ x: 2500, y: 900 });
   });
 });
 
@@ -296,7 +361,7 @@ describe("the guided tour", () => {
 
   test("can be read to its end at the lower edge of the screen", () => {
     intend({ type: "collapse", collapsed: true });
-    desk.window.setPosition(1500, 900);
+    leaveAt(1500, 900);
     intend({ type: "collapse", collapsed: false });
     expect(desk.window.bounds()).toEqual({ x: 1040, y: 1040 - 336, width: 880, height: 336 });
   });

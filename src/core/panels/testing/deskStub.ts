@@ -54,7 +54,6 @@ export class WindowStub {
   bounds = () => ({ ...this.place });
   setBounds(bounds: Bounds): void {
     this.place = { ...bounds };
-    this.emit("moved");
   }
   setPosition = (x: number, y: number) => this.setBounds({ ...this.place, x, y });
   setIgnoreMouse(ignore: boolean): void {
