@@ -74,7 +74,7 @@ test("one day of a trader, from the first start to a post that staff see", async
   await press(page, /TradingView/);
   await press(page, "Start rolling buffer");
   await press(await computer.window("Velmora capture region"), "Use this region");
-  await page.waitForText("Clip saved to your library", PATIENCE_MS);
+  await page.waitForText("1 new", PATIENCE_MS);
   await press(page, /^Clip library/);
   await page.waitForText("Ready", PATIENCE_MS);
   await page.waitFor(

@@ -189,6 +189,7 @@ testOn.concurrent(
       level: "warning",
       title: "Rendering on this PC",
       message: expect.stringMatching(/\. Exporting locally instead\.$/),
+      clipId: clip.id,
     });
 
     const release = state.renders.hold();

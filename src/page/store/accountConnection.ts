@@ -39,8 +39,7 @@ function tellOfPost(view: CloudClipView, earlier: CloudClipView): void {
   if (view.posted) {
     if (screen !== "profile" || editorClip)
       tell("success", `${ticker} is posted`, "Everybody can see it on your public page.", {
-        label: "Open profile",
-        view: "profile",
+        action: { label: "Open profile", view: "profile" },
       });
   } else if (problem && problem !== sharingProblem(earlier))
     tell(view.to_be_posted ? "warning" : "error", `${ticker} was not posted`, problem);

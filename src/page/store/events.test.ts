@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import type { DesktopEvent } from "#contract/desktopApi.ts";
+import type { DesktopEvent, DesktopNotice } from "#contract/desktopApi.ts";
 import { devClip } from "../testing/clips.ts";
 import { applyDesktopEvent } from "./events.ts";
 import { remoteClip, startStore, state, toastTitles } from "./testing/testStore.ts";
@@ -121,15 +121,22 @@ test("a clip of another computer takes its place in time, and is not news when i
   expect([ids().length, state().unseenClipIds]).toEqual([4, []]);
 });
 
-test("each notice is a toast of its own, which only a fifth pushes out", () => {
-  const clip = devClip(9);
-  const tell = (title: string) =>
-    fold({ type: "notice", payload: { level: "info", title, message: "", clipId: clip.id } });
-  fold({ type: "clip-created", payload: clip });
-  for (const title of ["Trade recorded", "Rendering", "Rendering"]) tell(title);
-  fold({ type: "clip-updated", payload: { ...clip, status: "failed" } });
-  fold({ type: "clips-removed", payload: { ids: [clip.id] } });
-  expect(toastTitles()).toEqual(["Clip saved to your library", "Trade recorded", "Rendering", "Rendering"]);
-  tell("Clip saved");
-  expect(toastTitles()).toEqual(["Trade recorded", "Rendering", "Rendering", "Clip saved"]);
+test("what is said of a clip takes the place of what was said before, unless that was a warning or an error", () => {
+  const [clip, other] = [devClip(9), devClip(10)];
+  const tell = (title: string, level: DesktopNotice["level"] = "info", clipId?: string) =>
+    fold({ type: "notice", payload: { level, title, message: "", clipId } });
+  for (const payload of [clip, other]) fold({ type: "clip-created", payload });
+  tell("Rendering on this PC", "info", clip.id);
+  expect(toastTitles()).toEqual(["Clip saved to your library", "Rendering on this PC"]);
+  tell("Automatic export failed", "error", clip.id);
+  tell("Rendering on this PC", "info", clip.id);
+  tell("Clip saved", "success", clip.id);
+  expect(toastTitles()).toEqual(["Clip saved to your library", "Automatic export failed", "Clip saved"]);
+  for (const title of ["Exported at 1080x1920", "Exported at 1080x1920"]) tell(title);
+  expect(toastTitles()).toEqual([
+    "Automatic export failed",
+    "Clip saved",
+    "Exported at 1080x1920",
+    "Exported at 1080x1920",
+  ]);
 });

@@ -45,8 +45,8 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
     case "render-progress-cleared":
       return withoutProgress(state, event.payload.clipId);
     case "notice": {
-      const { level, title, message } = event.payload;
-      return { toasts: pushToast(state, level, title, message) };
+      const { level, title, message, clipId } = event.payload;
+      return { toasts: pushToast(state, level, title, message, { clipId }) };
     }
     // The rest is for the open editor, which listens itself.
     default:
@@ -73,7 +73,7 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
         "success",
         "Clip saved to your library",
         `${trade} - the capture is in the clip library.`,
-        { label: "Open clip library", view: "library" },
+        { action: { label: "Open clip library", view: "library" }, clipId: clip.id },
       ),
     }),
   };

@@ -46,6 +46,8 @@ export interface ToastRecord {
   title: string;
   message: string;
   action?: { label: string; view: AppView };
+  /** The clip that it is about. */
+  clipId?: string;
 }
 
 export type RenderStage = CloudRenderStage | "merging";

@@ -7,18 +7,26 @@ export function createToast(
   level: ToastRecord["level"],
   title: string,
   message: string,
-  action?: ToastRecord["action"],
+  more?: Pick<ToastRecord, "action" | "clipId">,
 ): ToastRecord {
   toastSequence += 1;
-  return { id: `toast-${toastSequence}`, level, title, message, ...(action && { action }) };
+  return { id: `toast-${toastSequence}`, level, title, message, ...more };
 }
 
-/** The toast list with a new one at its end; a fifth pushes the oldest out. */
+const isTrouble = ({ level }: ToastRecord): boolean => level === "warning" || level === "error";
+
+/**
+ * The toast list with a new one at its end. It takes the place of what was last said about the same clip, unless that was
+ * a warning or an error. A fifth pushes the oldest out.
+ */
 export function pushToast(
   state: Pick<AppFields, "toasts">,
   ...toast: Parameters<typeof createToast>
 ): ToastRecord[] {
-  return [...state.toasts, createToast(...toast)].slice(-MAX_TOASTS);
+  const added = createToast(...toast);
+  const stays = (earlier: ToastRecord) =>
+    added.clipId === undefined || earlier.clipId !== added.clipId || isTrouble(earlier);
+  return [...state.toasts.filter(stays), added].slice(-MAX_TOASTS);
 }
 
 /** The change that only adds a toast: `set(toast("error", title, message))`. */

@@ -15,8 +15,9 @@ export class Announcer {
     private readonly now: () => number,
   ) {}
 
-  notice(level: DesktopNotice["level"], title: string, message: string): void {
-    this.publish({ type: "notice", payload: { level, title, message } });
+  /** `clipId`: the clip that it is about. */
+  notice(level: DesktopNotice["level"], title: string, message: string, clipId?: string): void {
+    this.publish({ type: "notice", payload: { level, title, message, clipId } });
   }
 
   /** A failure that the session survives. */

@@ -124,6 +124,16 @@ describe("a trade", () => {
     expect(rig.controller.getOverlayState()).toEqual({ mode: "idle" });
   });
 
+  test("is not called ready to export while it is exported by itself", async () => {
+    const rig = await startedRig();
+    await rig.store.updateSettings({ autoExportEnabled: true });
+    await rig.at(60).position(2);
+    await close(rig, 90);
+    await eventually(() => expect(storedClips(rig)).toMatchObject([{ awaitsExport: true }]));
+    await rig.controller.footageSettled();
+    expect(rig.notices).toEqual([]);
+  });
+
   test("keeps the symbol that it opened with, and without one takes no typed levels", async () => {
     const rig = await startedRig();
     await rig.at(0).position(1, { symbol: "UNKNOWN" });

@@ -218,26 +218,29 @@ export class FootageKeeper {
   }
 
   private async tellMissing(sessionId: string): Promise<void> {
+    const { announcer } = this.parts;
+    const clipId = clipIdForSession(sessionId);
     // Every session makes the capture cache: where it is not found, its drive is away.
     if (!existsSync(dirname(this.parts.manifestFolder))) {
       await this.parts.clips.fail(sessionId, OUT_OF_REACH);
-      this.parts.announcer.notice("warning", "This trade's footage cannot be reached", OUT_OF_REACH);
+      announcer.notice("warning", "This trade's footage cannot be reached", OUT_OF_REACH, clipId);
       return;
     }
     const reason = this.trouble ?? NO_FOOTAGE[this.parts.settings.current.recordMode];
     await this.parts.clips.fail(sessionId, reason);
     await this.parts.snapshots.clear(sessionId);
-    this.parts.announcer.notice("error", "No footage retained for this trade", reason);
+    announcer.notice("error", "No footage retained for this trade", reason, clipId);
   }
 
+  /** An export that begins by itself tells that the trade is recorded. */
   private tellSaved(clip: ClipRecord): void {
     const title = "Trade recorded";
     if (clip.hasGaps) {
       const news = "was recorded, but the retained footage has a gap. Export it to see what was kept.";
-      this.parts.announcer.notice("warning", title, `${tickerOf(clip)} ${news}`);
-    } else {
+      this.parts.announcer.notice("warning", title, `${tickerOf(clip)} ${news}`, clip.id);
+    } else if (!clip.awaitsExport) {
       const news = "is ready to export from your library.";
-      this.parts.announcer.notice("success", title, `${tickerOf(clip)} ${news}`);
+      this.parts.announcer.notice("success", title, `${tickerOf(clip)} ${news}`, clip.id);
     }
   }
 }

@@ -153,6 +153,7 @@ export class CloudRenderService {
       level: "info",
       title: "Cloud export cancelled",
       message: "The recording stays on this computer.",
+      clipId: entry?.clip.id ?? id,
     });
     await told;
   }
@@ -358,10 +359,11 @@ export class CloudRenderService {
 
   private async settleFailure(entry: CloudRenderJobEntry, error: unknown): Promise<void> {
     const { hooks } = this.options;
+    const clipId = entry.clip.id;
     const message = describeError(error);
     if (error instanceof CloudRenderFallback) {
       const warn = (title: string, text: string) =>
-        this.tellOnce(entry, { level: "warning", title, message: text });
+        this.tellOnce(entry, { level: "warning", title, message: text, clipId });
       if (entry.clip.cloudSource) {
         await hooks.stopped(entry, error.reason);
         return warn("Cloud export needs attention", cloudOnlyReason(error));
@@ -373,7 +375,7 @@ export class CloudRenderService {
     const { isOver, reconnects, notice } = VERDICTS[outcomeOf(error)];
     if (isOver) await hooks.stopped(entry, message);
     if (reconnects) hooks.progress(entry.clip, 0, "reconnecting");
-    if (notice) this.tellOnce(entry, { ...notice, message });
+    if (notice) this.tellOnce(entry, { ...notice, message, clipId });
   }
 
   /**
@@ -423,6 +425,7 @@ const stepNotice = (clip: ClipRecord, title: string, sentence: string): DesktopN
   level: "info",
   title,
   message: `${tickerOf(clip)} · ${sentence}`,
+  clipId: clip.id,
 });
 
 function assertReplayMetadata({ jobId, syncToCloud, libraryMetadata }: CloudRenderJobEntry): void {

@@ -117,6 +117,7 @@ export class ClipExporter {
         title: "Cloud export already running",
         message:
           "This clip already has a cloud export in progress. Wait for it to finish, or cancel it from the clip card, before exporting again.",
+        clipId: id,
       });
     return clip;
   }
@@ -174,6 +175,7 @@ export class ClipExporter {
         level: "error",
         title: "Automatic export failed",
         message: `${tickerOf(clip)}: ${describeError(error)}`,
+        clipId: clip.id,
       });
     }
   }
@@ -213,7 +215,12 @@ export class ClipExporter {
       }
       // The clip stays "rendering": the request to the cloud is saved, and the export ends when that is answered.
       if (outcomeOf(error) === "pending") {
-        this.events.notify({ level: "info", title: "Reconnecting to cloud", message: describeError(error) });
+        this.events.notify({
+          level: "info",
+          title: "Reconnecting to cloud",
+          message: describeError(error),
+          clipId: clip.id,
+        });
         return this.services.clips.current(clip.id);
       }
       if (!(await this.cloud?.renders.isSaved(clip.id)))
@@ -302,7 +309,12 @@ export class ClipExporter {
       return await this.cloud?.export({ ...sent, outputPath, inAnotherLayout });
     } catch (error) {
       if (!(error instanceof CloudRenderFallback)) throw error;
-      this.events.notify({ level: "warning", title: "Rendering on this PC", message: error.message });
+      this.events.notify({
+        level: "warning",
+        title: "Rendering on this PC",
+        message: error.message,
+        clipId: order.clip.id,
+      });
       return undefined;
     }
   }

@@ -43,6 +43,7 @@ export class ClipMedia {
         level: settled.vault?.warnings ? "warning" : "info",
         title: `${tickerOf(settled)} now has a folder of its own`,
         message: report,
+        clipId: clip.id,
       });
       return settled;
     } catch (error) {

@@ -13,10 +13,11 @@ const MIB = 1024 * 1024;
 export function localRenderingNotice(platform: string, clip: ClipRecord): DesktopNotice {
   const { status, reasons } = assessRenderRequirements(platform, cpus().length, totalmem());
   const working = `${clipName(clip)} is being processed locally.`;
+  const about = { level: "info", clipId: clip.id } as const;
   return status === "ready"
-    ? { level: "info", title: "Rendering on this PC", message: `${working} You can keep using Velmora.` }
+    ? { ...about, title: "Rendering on this PC", message: `${working} You can keep using Velmora.` }
     : {
-        level: "info",
+        ...about,
         title: "Local rendering · SLOW",
         message: `${working} ${reasons.join(". ")}. Enable Cloud Rendering to take processing off this PC.`,
       };

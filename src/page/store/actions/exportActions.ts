@@ -94,7 +94,8 @@ export const exportActions: ActionGroup<
         if (typeof rendered?.id === "string") set((state) => withClip(state, rendered));
       } catch (error) {
         if (get().deletedClipIds.includes(clip.id)) return;
-        set(toast("error", "Export failed", errorMessage(error, EXPORT_FAILED)));
+        const message = errorMessage(error, EXPORT_FAILED);
+        set(toast("error", "Export failed", message, { clipId: clip.id }));
       }
     },
 

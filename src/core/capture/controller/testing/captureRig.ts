@@ -37,6 +37,8 @@ export class CaptureRig {
     this.vault = new ClipVault(defaultClipsRoot(videosFolder));
     this.helper = new ScriptedHelper(captureCacheFolder(videosFolder));
     this.controller = this.createController();
+    // Nothing exports here, so the controller itself tells that a trade is recorded. Some tests let nothing be written.
+    this.store.updateSettings({ autoExportEnabled: false }).catch(() => {});
   }
 
   /** A new start of the application on the same files. */

@@ -33,7 +33,7 @@ export async function openSimulatedSession(first: object) {
   process.env.VELMORA_SCENARIO = scenarioFile;
 
   const store = new ClipStore(defaultStatePath(folder));
-  await store.updateSettings({ recordMode: "rolling" });
+  await store.updateSettings({ recordMode: "rolling", autoExportEnabled: false });
   const shell = { platform: "linux", systemVersion: "", packaged: false, version: "0" } as const;
   const backend = createCaptureBackend(
     { info: { ...shell, pageFolder: folder, pageAddress: "" }, folder: () => folder },

@@ -110,7 +110,7 @@ export class CloudExports {
       fallback: async ({ clip, recipe: { settings, ...recipe } }, message) => {
         if (!this.isLatestExport(clip)) return;
         await this.end(clip, { status: "failed", failureReason: message });
-        events.notify({ level: "warning", title: "Rendering on this PC", message });
+        events.notify({ level: "warning", title: "Rendering on this PC", message, clipId: clip.id });
         const layout = sanitiseLayout(recipe.layout, new Date().toISOString())?.layout;
         const request = { layout, settings: { ...settings, exportMode: "local" } } as const;
         await parts
