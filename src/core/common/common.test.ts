@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
@@ -28,6 +28,13 @@ describe("writeFileAtomic", () => {
     await writeFileAtomic(path, "two");
     expect(await readFile(path, "utf8")).toBe("two");
     expect(await readdir(join(folder, "new"))).toEqual(["state.json"]);
+  });
+
+  test("writes what only its owner may read, whoever could read the file before", async () => {
+    const path = join(folder, "state.json");
+    await writeFile(path, "open", { mode: 0o644 });
+    await writeFileAtomic(path, "private");
+    expect((await stat(path)).mode & 0o777).toBe(0o600);
   });
 
   test("a failed rename leaves the target as it was and no temporary file", async () => {

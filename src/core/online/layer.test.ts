@@ -238,14 +238,20 @@ test("the one journal of an earlier build goes to the account that used it last,
   });
 });
 
-test("a post that is still to be taken down goes before its account signs out", async () => {
+test("a sign-out first clears the stored sign-in, and then takes down the post that still waits for it", async () => {
   const { rig, send, cloudQueues } = await signedIn();
   const cloud = cloudQueues.current;
   const TAKE_DOWN = "DELETE /v1/clips/:clipId/post";
   await cloud.journal.update("a", { state: "synced", posted: true });
   rig.faults.fail(TAKE_DOWN, { status: 503 });
   expect(await send({ type: "account.profile.unpost", clip_id: "a" })).toMatchObject({ type: "error" });
-  await send({ type: "account.logout" });
+  const takeDown = rig.faults.hold(TAKE_DOWN);
+  const signOut = send({ type: "account.logout" });
+  await takeDown.reached;
+  // Whoever quits now has signed out. The sign-out waits for the post no longer than 5 s.
+  await expect.poll(() => existsSync(rig.file("credentials.bin")), { timeout: 4000 }).toBe(false);
+  takeDown.release();
+  await signOut;
   expect(rig.faults.requests(TAKE_DOWN).map(({ status }) => status)).toEqual([503, 404]);
   expect(cloud.view("a")).toMatchObject({ posted: false });
 });

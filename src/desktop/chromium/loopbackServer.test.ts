@@ -24,7 +24,8 @@ test("streams to whoever knows the token and answers nobody else", async () => {
   ]);
 
   const { origin, pathname, search } = new URL(address);
-  for (const path of ["/", "/velmora", pathname.slice(0, -1), `${pathname}0`])
+  const otherToken = pathname.replace(/.$/, (last) => (last === "0" ? "1" : "0"));
+  for (const path of ["/", "/velmora", pathname.slice(0, -1), `${pathname}0`, otherToken])
     expect((await fetch(origin + path + search)).status).toBe(403);
   // The blank document needs no token, and opens the way to nothing else.
   expect(await (await fetch(server.blankAddress + search)).text()).toContain("<title>Velmora</title>");

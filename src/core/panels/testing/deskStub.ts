@@ -43,7 +43,12 @@ export class WindowStub {
     this.updates.push(JSON.parse(/^\w+\((.*)\)$/s.exec(script)![1]!));
   }
 
-  onOpenRequest(): void {}
+  url = () => "stub://page";
+  /** The page asks for a new window. */
+  askToOpen: (address: string) => void = () => {};
+  onOpenRequest(listener: (address: string) => void): void {
+    this.askToOpen = listener;
+  }
 
   /** A link of the page was pressed. */
   navigate: (address: string) => unknown = () => {};

@@ -46,3 +46,16 @@ test.each([
   follow("in-trade");
   expect(desk.window.visible).toBe(wasOpened);
 });
+
+test.each([
+  ["https://velmora.app/support", true],
+  ["http://velmora.app/support", false],
+  ["file:///etc/passwd", false],
+])("the page's link to %s is opened in the system's browser: %s", (address, isOpened) => {
+  const { desk } = openOn("win32");
+  const openExternal = vi.fn(async () => {});
+  Object.assign(desk.shell, { openExternal });
+  desk.window.askToOpen(address);
+  expect(desk.window.navigate(address)).toBe("deny");
+  expect(openExternal.mock.calls).toEqual(isOpened ? [[address], [address]] : []);
+});
