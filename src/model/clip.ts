@@ -11,7 +11,7 @@ import { PNL_UNITS, type PnlUnit } from "./pnlUnits.ts";
 
 /**
  * The clip record. Every stored record is read through `clipSchema`, which drops keys it does not list:
- * a new field is added here or it is lost at the next start.
+ * a new field is added here or it is lost at the next start. It is optional or has a default, as older records lack it.
  */
 
 const nonEmpty = z.string().min(1);

@@ -132,7 +132,7 @@ type BuiltServices = Omit<Services, "mainWindow" | "panels">;
  * Builds every service in one fixed order, while the desktop gets ready to show windows; nothing when the application
  * cannot start.
  */
-async function buildServices(
+export async function buildServices(
   shell: Shell,
   environment: RuntimeEnvironment,
   pageServer: string | undefined,

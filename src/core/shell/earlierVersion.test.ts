@@ -1,0 +1,81 @@
+import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, onTestFinished, test, vi } from "vitest";
+import { type CloudRenderHooks, CloudRenderService } from "#core/cloud/index.ts";
+import { temporaryFolder } from "#core/library/testing/clips.ts";
+import type { Shell } from "#desktop/shell.ts";
+import { buildServices } from "./start.ts";
+
+/** All that version 0.1 had stored of a trader's work when the power failed. These files are never changed. */
+const STORED = join(import.meta.dirname, "testing/earlierVersion");
+const HOME = "/home/ada";
+/** Each version writes these anew. */
+const NOT_KEPT = /\/(schemaVersion|writtenAt|installation\.json\/label)$/;
+
+const membersOf = (value: object): [string, unknown][] =>
+  Array.isArray(value)
+    ? value.map((entry, index) => [entry?.id ?? `${index}`, entry])
+    : Object.entries(value);
+
+/** Where `now` lacks or changes something of `before`. It may hold more. */
+function losses(before: unknown, now: unknown, place = ""): string[] {
+  if (before === now || NOT_KEPT.test(place)) return [];
+  if (!(before instanceof Object && now instanceof Object)) return [`${place}: ${before} became ${now}`];
+  const members = new Map(membersOf(now));
+  return membersOf(before).flatMap(([name, value]) => losses(value, members.get(name), `${place}/${name}`));
+}
+
+test("what an earlier version has stored is all there after a start, also once it is written again", async () => {
+  for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  // Without a connection, and with a sign-in that has run out, nothing but the start itself changes what is stored.
+  vi.stubGlobal("fetch", () => Promise.reject(new Error("There is no connection.")));
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse("2028-01-01") });
+
+  const home = temporaryFolder(onTestFinished);
+  cpSync(STORED, home, { recursive: true });
+  const files = readdirSync(home, { recursive: true, encoding: "utf8" }).filter((name) =>
+    name.endsWith(".json"),
+  );
+  const textOf = (name: string) =>
+    existsSync(join(home, name)) ? readFileSync(join(home, name), "utf8") : "null";
+  for (const name of files) writeFileSync(join(home, name), textOf(name).replaceAll(HOME, home));
+  const contents = () => Object.fromEntries(files.map((name) => [name, JSON.parse(textOf(name))]));
+  const before = contents();
+
+  const shell = {
+    info: { platform: "linux", systemVersion: "", packaged: false, version: "9.0.0" },
+    folder: (name: string) => join(home, name),
+    keychain: {
+      isAvailable: () => true,
+      backend: () => "gnome_libsecret",
+      encrypt: async (text: string) => Buffer.from(text),
+      decrypt: async (bytes: Buffer) => bytes.toString(),
+    },
+    whenReady: async () => {},
+    session: () => ({ setPermissionRule() {} }),
+    setAppUserModelId() {},
+    handleMediaScheme() {},
+  } as unknown as Shell;
+  const services = (await buildServices(shell, "development", undefined, {}))!;
+  const { store, vault, layouts, controller } = services;
+  const account = services.account!;
+  onTestFinished(() => account.dispose());
+  const renders = new CloudRenderService({ account, appVersion: "9.0.0", hooks: {} as CloudRenderHooks });
+  await Promise.all([account.state.hydrate(), account.activity.load(), renders.isSaved("any clip")]);
+  await account.cloud.journal.load();
+  expect(losses(before, contents())).toEqual([]);
+  expect(account.session.accountId).toBe("acct_ada");
+  // One of them has only its folder to tell of it.
+  expect(store.getClips()).toHaveLength(4);
+
+  await Promise.all(store.getClips().map((clip) => vault.writeSidecar(clip)));
+  await store.flush();
+  await layouts.flush();
+  await account.state.updateCloudConsent({});
+  await account.cloud.journal.remove("any clip");
+  expect(losses(before, contents())).toEqual([]);
+
+  const { clipId, symbol, takeProfit } = store.getOpenTrade()!;
+  expect(await controller.recoverOrphanedCaptures()).toBe(1);
+  expect(store.getClip(clipId)).toMatchObject({ symbol, takeProfit, segments: [{ durationSeconds: 1 }] });
+});
