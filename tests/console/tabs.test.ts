@@ -340,7 +340,16 @@ test("locking needs the typed address and a reason", async () => {
   expect(trader.status).toBe("locked");
   await staff.press("Back to accounts");
   expect(await column("Status")).toEqual(["Locked"]);
+
+  // A colleague unlocks it. The list knows of that, and the account's page not yet.
   trader.status = "active";
+  await staff.press("Apply");
+  const { reached, release } = staff.service.faults.hold("GET /v1/developer/accounts/:id");
+  await staff.page.click({ role: "button", name: trader.email });
+  await reached;
+  await staff.page.click({ role: "button", name: "Back to accounts" });
+  expect(await column("Status")).toEqual(["Active"]);
+  release();
 });
 
 test("a refund is whole cents, may have happened when its answer is lost, and counts in the next one", async () => {

@@ -117,9 +117,10 @@ export function AccountsTab() {
 
   function close(accountId: string) {
     const { panels, updateRow } = useDeveloperStore.getState();
-    const detail = panels[accountDetailPanel(accountId)]?.data as Detail | null | undefined;
-    // An action there may have changed the account.
-    if (detail?.account) updateRow(LIST_PANEL, detail.account);
+    const [list, detail] = [panels[LIST_PANEL], panels[accountDetailPanel(accountId)]];
+    const account = (detail?.data as Detail | null | undefined)?.account;
+    // An action there may have changed the account. What was read on an earlier visit may be older than the list.
+    if (account && (detail?.loadedAt ?? 0) >= (list?.loadedAt ?? 0)) updateRow(LIST_PANEL, account);
     setOpenId(null);
   }
 
