@@ -312,6 +312,13 @@ test("what was saved without an answer can be taken back, and what was changed o
   await saveUnanswered("Never again.");
   await page.click(button("Cancel"));
   await see("Never again.");
+
+  await page.click(button("Edit profile"));
+  service.faults.fail("DELETE /v1/me/profile/avatar", { when: "after", status: 500 });
+  await page.click(button("Remove"));
+  await page.waitFor("the doubt in the dialog", "!!document.querySelector('dialog [role=status]')");
+  await page.click(button("Cancel"));
+  await page.waitFor("the page without a picture", "!document.querySelector('.profile img')");
 });
 
 test("a post shows on the page, a double click posts one clip, and a sign-out waits for a take-down", async () => {

@@ -141,9 +141,10 @@ function Picture({ avatar, onAvatarPreview, onNotice }: PictureProps) {
     }
   }
 
-  function remove() {
+  async function remove() {
     onAvatarPreview(undefined);
-    void clearAvatar();
+    const outcome = await clearAvatar();
+    onNotice(outcome.ok ? undefined : outcome.message);
   }
 
   return (
