@@ -128,6 +128,7 @@ test("what is said of a clip takes the place of what was said before, unless tha
   for (const payload of [clip, other]) fold({ type: "clip-created", payload });
   tell("Rendering on this PC", "info", clip.id);
   expect(toastTitles()).toEqual(["Clip saved to your library", "Rendering on this PC"]);
+  expect(state().toasts[1]).toMatchObject({ action: { view: "library", label: "Open clip library" } });
   tell("Automatic export failed", "error", clip.id);
   tell("Rendering on this PC", "info", clip.id);
   tell("Clip saved", "success", clip.id);

@@ -16,17 +16,19 @@ export function createToast(
 const isTrouble = ({ level }: ToastRecord): boolean => level === "warning" || level === "error";
 
 /**
- * The toast list with a new one at its end. It takes the place of what was last said about the same clip, unless that was
- * a warning or an error. A fifth pushes the oldest out.
+ * The toast list with a new one at its end. It takes the place of what was last said about the same clip, and keeps its
+ * button, unless that was a warning or an error. A fifth pushes the oldest out.
  */
 export function pushToast(
   state: Pick<AppFields, "toasts">,
   ...toast: Parameters<typeof createToast>
 ): ToastRecord[] {
   const added = createToast(...toast);
-  const stays = (earlier: ToastRecord) =>
-    added.clipId === undefined || earlier.clipId !== added.clipId || isTrouble(earlier);
-  return [...state.toasts.filter(stays), added].slice(-MAX_TOASTS);
+  const isOutdated = (earlier: ToastRecord) =>
+    added.clipId !== undefined && earlier.clipId === added.clipId && !isTrouble(earlier);
+  const action = added.action ?? state.toasts.find(isOutdated)?.action;
+  const others = state.toasts.filter((earlier) => !isOutdated(earlier));
+  return [...others, action ? { ...added, action } : added].slice(-MAX_TOASTS);
 }
 
 /** The change that only adds a toast: `set(toast("error", title, message))`. */
