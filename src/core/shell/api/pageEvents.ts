@@ -50,8 +50,9 @@ export class PageEvents {
   }
 
   private openClip(id: string): void {
-    const exported = this.store.getClip(id)?.exportPath;
-    if (exported && existsSync(exported)) this.shell.revealInFolder(exported);
+    const { status, exportPath } = this.store.getClip(id) ?? {};
+    // Until an export is done, the file is that of the one before.
+    if (status === "ready" && exportPath && existsSync(exportPath)) this.shell.revealInFolder(exportPath);
     else this.mainWindow.show();
   }
 }
