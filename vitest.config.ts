@@ -6,12 +6,7 @@ import { pageScript } from "./scripts/pageScript.ts";
 const patience = { expect: { poll: { timeout: 60_000 } }, testTimeout: 120_000, hookTimeout: 120_000 };
 
 /** Files that take a minute or more, by their folder or name. They begin first, so that the end waits for none alone. */
-const LONG_FILES = new RegExp(
-  [
-    "/tests/(capture|cloud|day|oneLook|editor/(stage|editor)|page/views)",
-    "/src/.*/(readChart|cameraEverywhere|webcamRecorder|randomEdits|captions|merge|cloudClipSync)\\.test",
-  ].join("|"),
-);
+const LONG_FILES = /\/tests\/(capture|cloud|day|oneLook|editor\/(stage|editor)|page\/views)/;
 
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {

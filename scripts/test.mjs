@@ -33,11 +33,7 @@ function check(name) {
   });
 }
 
-const [types, lint, unused, unit] = await Promise.all([
-  check("types"),
-  check("lint"),
-  check("unused"),
-  build().then(() => check("unit")),
-]);
+const [types, lint, unused] = await Promise.all([check("types"), check("lint"), check("unused"), build()]);
+const unit = await check("unit");
 const application = await check("application");
 process.exit(types && lint && unused && unit && application ? 0 : 1);
