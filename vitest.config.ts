@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { pageScript } from "./scripts/pageScript.ts";
@@ -16,6 +17,8 @@ class LongFilesFirst extends BaseSequencer {
   }
 }
 
+const FEW_PROCESSORS = "src/core/common/testing/fewProcessors.ts";
+
 /** These try Chromium as the desktop, or installers for others. */
 const WITHOUT_ELECTRON = ["tests/desktop/**"];
 /** These record a window of an X display, or press with its own pointer. */
@@ -26,6 +29,7 @@ export default defineConfig({
   test: {
     globalSetup: "src/core/common/testing/temporaryFolder.ts",
     sequence: { sequencer: LongFilesFirst },
+    maxWorkers: availableParallelism(),
     projects: [
       {
         plugins: [pageScript()],
@@ -36,7 +40,8 @@ export default defineConfig({
           include: ["src/**/*.test.{ts,tsx}", "simulators/**/*.test.ts"],
           // A process for each file takes more time than the tests.
           isolate: false,
-          setupFiles: "src/core/common/testing/restoreGlobals.ts",
+          setupFiles: ["src/core/common/testing/restoreGlobals.ts", FEW_PROCESSORS],
+          env: { PROCESSORS_OF_WORKER: "2" },
           ...patience,
         },
       },
@@ -50,6 +55,8 @@ export default defineConfig({
           ],
           ...patience,
           testTimeout: 300_000,
+          setupFiles: FEW_PROCESSORS,
+          env: { PROCESSORS_OF_WORKER: "4" },
         },
       },
     ],

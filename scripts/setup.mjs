@@ -47,6 +47,8 @@ function isProgram(path) {
 const hasBrowser = () =>
   Boolean(process.env.VELMORA_CHROMIUM) || ["chromium", "chromium-browser", "google-chrome"].some(onPath);
 
+const isDebian = () => /^ID=debian$/m.test(readFileSync("/etc/os-release", "utf8"));
+
 const FONT_FOLDERS = ["/usr/share/fonts", "/usr/local/share/fonts", join(homedir(), ".local/share/fonts")];
 const hasFont = (file) =>
   FONT_FOLDERS.filter((folder) => existsSync(folder)).some((folder) =>
@@ -99,6 +101,12 @@ const NEEDS = [
 const NEEDED_BY_TESTS =
   process.platform === "linux"
     ? [
+        {
+          name: "Chromium for pages without a window",
+          packages: ["chromium-headless-shell"],
+          // Only Debian has it; elsewhere the tests use the other Chromium.
+          present: () => onPath("chromium-headless-shell") || !isDebian(),
+        },
         { name: "Xvfb", packages: ["xvfb"], present: () => onPath("Xvfb") },
         { name: "a window manager", packages: ["openbox"], present: () => onPath("openbox") },
         {

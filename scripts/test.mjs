@@ -4,8 +4,22 @@ import { join } from "node:path";
 import { build } from "./build.mjs";
 import { installElectron, root, runsInElectron, setUp } from "./setup.mjs";
 
+/** Fresh memory costs much time on virtual machines: programs take it in large pages, and keep what they have freed. */
+const KEEP_MEMORY = [
+  "hugetlb=1",
+  "top_pad=67108864",
+  "mmap_threshold=1073741824",
+  "trim_threshold=4294967296",
+]
+  .map((setting) => `glibc.malloc.${setting}`)
+  .join(":");
+
 await setUp({ forTests: true });
-const env = { ...process.env, ...(runsInElectron && { VELMORA_ELECTRON: installElectron() }) };
+const env = {
+  ...process.env,
+  ...(runsInElectron && { VELMORA_ELECTRON: installElectron() }),
+  GLIBC_TUNABLES: KEEP_MEMORY,
+};
 
 const bin = (name) => join(root, "node_modules", name);
 const CHECKS = {

@@ -1,6 +1,6 @@
 import { type Browser, chromium } from "playwright-core";
 import { LEFT_OUT } from "#desktop/chromium/browser.ts";
-import { findChromium } from "#desktop/chromium/findChromium.ts";
+import { findHeadlessChromium } from "./findHeadlessChromium.ts";
 
 /** The browser for web pages where Electron shows the application: the computer has it anyway, or the set-up brings it. */
 const CHANNELS: Partial<Record<NodeJS.Platform, string>> = { win32: "msedge", darwin: "chrome" };
@@ -20,7 +20,7 @@ export const WITHOUT_EXTRAS = `--disable-features=${[
 /** A browser for web pages, beside the application. */
 export const launchBrowser = (): Promise<Browser> =>
   chromium.launch({
-    executablePath: findChromium(),
+    executablePath: findHeadlessChromium(),
     channel: CHANNELS[process.platform],
     args: ["--no-sandbox", WITHOUT_EXTRAS],
   });

@@ -7,6 +7,7 @@ import { isBlank } from "#desktop/chromium/loopbackServer.ts";
 import type { DrivenWindowInfo, DriverAnswer, DriverRequest } from "#desktop/common/driverChannel.ts";
 import { DrivenWindow } from "./drivenWindow.ts";
 import { ELECTRON, electronSwitches } from "./electron.ts";
+import { findHeadlessChromium } from "./findHeadlessChromium.ts";
 import { waitUntil } from "./waiting.ts";
 
 export { accessibilityFaults } from "./accessibility.ts";
@@ -69,7 +70,9 @@ export class DrivenApplication {
     const { DISPLAY: inheritedDisplay, WAYLAND_DISPLAY: _wayland, ...inherited } = process.env;
     // Electron does not start without a display.
     const shown = options.display ?? (ELECTRON && inheritedDisplay);
-    const display: Record<string, string> = shown ? { DISPLAY: shown } : {};
+    const display: Record<string, string | undefined> = shown
+      ? { DISPLAY: shown }
+      : { VELMORA_CHROMIUM: findHeadlessChromium() };
     const data = join(this.home, "data");
     const switches = ELECTRON ? electronSwitches(this.home) : [];
     this.process = spawn(ELECTRON ?? process.execPath, [...switches, PROGRAM], {

@@ -234,7 +234,9 @@ export class Browser {
       sessionId: string;
       targetInfo: { targetId: string; url: string };
     };
-    const { targetId, url } = targetInfo;
+    const { targetId } = targetInfo;
+    // A headless page may be told before its address. They come in the order in which they were asked for.
+    const url = targetInfo.url || (this.options.headless && this.expected.keys().next().value) || "";
     const opened = this.expected.get(url);
     this.expected.delete(url);
     // Nothing but the application opens windows: not a page, and not a keyboard shortcut of Chromium's own.
