@@ -333,9 +333,10 @@ test("a released trade leaves the cache, but for the footage that it shares with
   await recorder.stop();
   start("on-trade");
   recorder.release("one");
-  const files = readdirSync(folder, { recursive: true, encoding: "utf8" }).map((name) => join(folder, name));
+  const files = () =>
+    readdirSync(folder, { recursive: true, encoding: "utf8" }).map((name) => join(folder, name));
   const kept = [...segments.map(({ path }) => path), segments[0]!.initializationPath, manifestPath];
-  expect(files.sort()).toEqual([...kept, join(folder, "manifests")].sort());
+  await until(() => expect(files().sort()).toEqual([...kept, join(folder, "manifests")].sort()));
 });
 
 test("a full cache gives up its oldest trades, but none that the library may still need", () => {
