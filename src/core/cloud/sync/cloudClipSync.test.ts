@@ -1104,6 +1104,21 @@ describe("a post", () => {
     },
   );
 
+  test("whose take-down failed says so only once a kill can no longer make Velmora forget it", async () => {
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    const update = rig.journal.update.bind(rig.journal);
+    let isOnDisk = false;
+    vi.spyOn(rig.journal, "update").mockImplementationOnce(async (...change) => {
+      await update(...change);
+      // The next try has followed the failure.
+      await expect.poll(() => inCloud(clip)?.post).toBeUndefined();
+      isOnDisk = true;
+    });
+    service.faults.fail(TAKE_DOWN, { status: 500 });
+    await expect(rig.cloud.unpost(clip.id)).rejects.toMatchObject({ code: "internal" });
+    expect(isOnDisk).toBe(true);
+  });
+
   test("whose take-down met an ended sign-in is taken down as soon as somebody has signed in again", async () => {
     const clip = await upload(rig.addClip(), { postWhenSynced: true });
     service.faults.fail(TAKE_DOWN, { status: 401, code: "token_invalid" });

@@ -336,14 +336,15 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.takeBack(`post of ${clipId}`);
     this.worker.posts.press(clipId);
     const asked = { unpost_owed: true, post_when_synced: false, post_attempts: 0, republish_owed: false };
-    // The entry is for trying again later. If it cannot be written, the post may still be taken down right now.
+    // The entry is for trying again later, so a failure is told only once it is on disk. If it cannot be written, the
+    // post may still be taken down right now.
     const written = journal.update(clipId, asked).catch(() => {});
     const takenDown = this.worker.posts.takeDown(clipId).catch((error) => {
       // The next try must not wait for the clip's upload, which may take hours.
       void this.worker.restart(clipId);
       throw error;
     });
-    await Promise.all([written, takenDown]);
+    await takenDown.finally(() => written);
     if (!entry) await journal.remove(clipId).catch(() => {});
     return this.view(clipId);
   }
