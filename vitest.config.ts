@@ -29,7 +29,6 @@ export default defineConfig({
   test: {
     globalSetup: "src/core/common/testing/temporaryFolder.ts",
     sequence: { sequencer: LongFilesFirst },
-    maxWorkers: availableParallelism(),
     projects: [
       {
         plugins: [pageScript()],
@@ -40,6 +39,7 @@ export default defineConfig({
           include: ["src/**/*.test.{ts,tsx}", "simulators/**/*.test.ts"],
           // A process for each file takes more time than the tests.
           isolate: false,
+          maxWorkers: availableParallelism(),
           setupFiles: ["src/core/common/testing/restoreGlobals.ts", FEW_PROCESSORS],
           env: { PROCESSORS_OF_WORKER: "2" },
           ...patience,
