@@ -243,8 +243,11 @@ test("a sign-out first clears the stored sign-in, and then takes down the post t
   const cloud = cloudQueues.current;
   const TAKE_DOWN = "DELETE /v1/clips/:clipId/post";
   await cloud.journal.update("a", { state: "synced", posted: true });
-  rig.faults.fail(TAKE_DOWN, { status: 503 });
+  const answers = () => rig.faults.requests(TAKE_DOWN).map(({ status }) => status);
+  // It is tried again at once, and then later.
+  rig.faults.fail(TAKE_DOWN, { status: 503, times: 2 });
   expect(await send({ type: "account.profile.unpost", clip_id: "a" })).toMatchObject({ type: "error" });
+  await expect.poll(answers).toEqual([503, 503]);
   const takeDown = rig.faults.hold(TAKE_DOWN);
   const signOut = send({ type: "account.logout" });
   await takeDown.reached;
@@ -252,7 +255,7 @@ test("a sign-out first clears the stored sign-in, and then takes down the post t
   await expect.poll(() => existsSync(rig.file("credentials.bin")), { timeout: 4000 }).toBe(false);
   takeDown.release();
   await signOut;
-  expect(rig.faults.requests(TAKE_DOWN).map(({ status }) => status)).toEqual([503, 404]);
+  expect(answers()).toEqual([503, 503, 404]);
   expect(cloud.view("a")).toMatchObject({ posted: false });
 });
 
