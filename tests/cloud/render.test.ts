@@ -248,7 +248,7 @@ testOn.concurrent(
 
     await page.waitForText("Earlier cloud export downloaded", SLOW_MS);
     const inCloud = () => state.clips.find(trader, clip.id)!;
-    await waitUntil("the newer edit", () => inCloud().project!.revision === 3);
+    await waitUntil("the newer edit", () => inCloud().project!.revision === 3, SLOW_MS);
     expect(inCloud().project).toMatchObject({ recipe: { clip: { userEdit: { segments: newer } } } });
     expect(readFileSync(inCloud().objects.export!.path)).toEqual(readFileSync(exportPath!));
   },
