@@ -244,13 +244,37 @@ testOn.concurrent(
     const { exportPath } = await exportIn("local", computer, clip);
     await untilState(computer, clip.id, "synced");
     faults.heal();
+    const download = faults.hold("POST /v1/cloud-renders/:jobId/download-url");
     release();
 
+    // The service has saved the older edit by now, which the clip must not take for one of another computer.
+    await download.reached;
+    const opened = () => ask(page, "ensureCloudClipSource", clip.id);
+    expect(await opened()).toMatchObject({ status: "ready", userEdit: { segments: newer } });
+    download.release();
     await page.waitForText("Earlier cloud export downloaded", SLOW_MS);
     const inCloud = () => state.clips.find(trader, clip.id)!;
     await waitUntil("the newer edit", () => inCloud().project!.revision === 3, SLOW_MS);
     expect(inCloud().project).toMatchObject({ recipe: { clip: { userEdit: { segments: newer } } } });
     expect(readFileSync(inCloud().objects.export!.path)).toEqual(readFileSync(exportPath!));
+
+    // Nor once that export was cancelled, but too late.
+    const finish = state.renders.hold();
+    const another = faults.hold("POST /v1/cloud-renders/:jobId/download-url");
+    const cancelled = exportIn("cloud", computer, clip).catch(() => {});
+    await waitUntil("the second export", () => state.renders.all[0]!.status === "queued", SLOW_MS);
+    const newest = await cutToSecond(page, clip, 5);
+    expect(await ask(page, "saveClipCloudEdits", clip.id)).toMatchObject({ state: "synced" });
+    finish();
+    await another.reached;
+    await ask(page, "cancelCloudRender", clip.id);
+    another.release();
+    await cancelled;
+    const titles = async () => (await notices(computer)).map(({ title }) => title);
+    await waitUntil("the notice", async () =>
+      (await titles()).includes("The cloud export had already finished"),
+    );
+    expect(await opened()).toMatchObject({ userEdit: { segments: newest } });
   },
 );
 

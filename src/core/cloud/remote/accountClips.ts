@@ -7,6 +7,7 @@ import type { ClipChanges, ClipStore, LayoutStore } from "#core/library/index.ts
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
+import type { CloudRenderService } from "../render/cloudRenderService.ts";
 import { isInObjectStore } from "../storage/sessionAddress.ts";
 import { downloadVerified, type ExpectedFile, holdsFile, WrongFile } from "../storage/verifiedDownload.ts";
 import type { CloudClipSync } from "../sync/cloudClipSync.ts";
@@ -28,6 +29,8 @@ export interface RemoteLibraryOptions {
   clips: ClipChanges;
   layouts: LayoutStore;
   renderer: Pick<RenderService, "probe" | "createClipThumbnail">;
+  /** This computer's cloud exports, once those go on. */
+  exports?: Pick<CloudRenderService, "unsettledEdits">;
 }
 
 export type CloudClip = ClipRecord & Required<Pick<ClipRecord, "cloudSource">>;

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { z } from "zod";
-import type { CloudClipProject, ProjectObject } from "#contract/service/clips.ts";
+import type { ProjectObject } from "#contract/service/clips.ts";
 import { DesktopApiError, isGone } from "#core/account/index.ts";
 import { describeError, isFilledFile, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -73,8 +73,8 @@ export class Hydration {
 
   /** Takes a newer edit, if there is one, into a clip that is on this computer. */
   async follow(): Promise<ClipRecord> {
-    const { project } = await readSavedEdit(this.owned, this.id, this.signal, OPENING_DEADLINE_MS);
-    const isOlder = standingTo(project, this.current(), this.owned.accountId) === "older";
+    const saved = await readSavedEdit(this.owned, this.id, this.signal, OPENING_DEADLINE_MS);
+    const isOlder = standingTo(saved, this.current(), this.owned.accountId) === "older";
     return isOlder ? this.hydrate() : this.current();
   }
 
@@ -83,7 +83,7 @@ export class Hydration {
     const canWait = this.takeLatest || !(await isFilledFile(this.current().rawPath));
     const saved = await readSavedEdit(owned, id, signal, canWait ? undefined : OPENING_DEADLINE_MS);
     const { project } = saved;
-    const standing = () => standingTo(project, this.current(), owned.accountId, this.takeLatest);
+    const standing = () => standingTo(saved, this.current(), owned.accountId, this.takeLatest);
     const isEdited = () => standing().startsWith("edited");
     if (standing() === "newer") throw new Error(OLDER_VERSION);
     if (standing() === "edited-before") return this.keepPendingVersion(project.revision);
@@ -136,8 +136,9 @@ export class Hydration {
     });
   }
 
-  private async download({ project, clip }: SavedEdit) {
+  private async download(saved: SavedEdit) {
     const { owned, id, signal } = this;
+    const { project, clip } = saved;
     const { source, camera } = project;
     if (clip.webcamPath && !camera)
       throw new Error("The cloud project is missing its editable camera recording.");
@@ -147,7 +148,7 @@ export class Hydration {
       throw new Error("The cloud project did not identify editable originals.");
 
     const totalBytes = source.bytes + (camera?.bytes ?? 0);
-    const report = this.progressReporter(project, totalBytes);
+    const report = this.progressReporter(saved, totalBytes);
     const fetch = async (recording: ProjectObject, extension: string, bytesBefore: number) => {
       const path = join(owned.directoryFor(id), recording.sha256 + extension);
       await owned.download(id, recording, path, signal, (bytes) => report(bytesBefore + bytes));
@@ -161,10 +162,10 @@ export class Hydration {
   }
 
   /** Tells the page how far the download is, but stores none of it. */
-  private progressReporter(project: CloudClipProject, totalBytes: number) {
-    const { revision: latestProjectRevision } = project;
+  private progressReporter(saved: SavedEdit, totalBytes: number) {
+    const { revision: latestProjectRevision } = saved.project;
     const before = this.current();
-    const isOlder = standingTo(project, before, this.owned.accountId) === "older";
+    const isOlder = standingTo(saved, before, this.owned.accountId) === "older";
     const versionUpdate = isOlder && before.cloudSource.projectRevision !== undefined;
     let reportedAt = 0;
     return (downloadedBytes: number) => {
@@ -244,6 +245,7 @@ export class Hydration {
 
   private pendingReceipt(clip: CloudClip): Partial<ClipRecord> {
     const { accountId } = this.owned;
+    if (!editsPending(clip, accountId)) return {};
     const revision = revisionOf(clip, accountId);
     return { cloudProject: { ...clip.cloudProject, accountId, revision, localEditsPending: true } };
   }

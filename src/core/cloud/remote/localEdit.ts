@@ -32,7 +32,7 @@ export async function refreshLocalEdit(
   const before = current();
   // The clip is no longer synced.
   if (!saved) return owned.change(id, { cloudProject: undefined });
-  const standing = () => standingTo(saved.project, current(), accountId, takeLatest);
+  const standing = () => standingTo(saved, current(), accountId, takeLatest);
   if (standing() === "newer") throw new Error(OLDER_VERSION);
   if (standing() !== "older") return before;
   if (Math.abs(before.durationSeconds - saved.clip.durationSeconds) > SAME_LENGTH_SECONDS)

@@ -17,7 +17,7 @@ import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { toPnlReading } from "../facts/pnlReading.ts";
 import { portableClipMetadata, portableSettings } from "../project/recipe.ts";
-import { editsPending, lacksDesign } from "../sources/receipt.ts";
+import { editFingerprintOf, editsPending, lacksDesign } from "../sources/receipt.ts";
 import { RemoteClipLibrary } from "./remoteClipLibrary.ts";
 
 const DOWNLOAD = "GET /storage/objects/:token";
@@ -513,6 +513,31 @@ test("a clip recorded here follows the edits of other computers by itself, but f
   await refresh();
   expect(stored().quantity).toBe(11);
 });
+
+test.each(["another computer", "this computer"])(
+  "an edit that a clip from %s got since its cloud export began does not give way to the exported one",
+  async (recordedOn) => {
+    const { remote, store, original, id, trader, saveInCloud, change, cloud, pass } = await setUp();
+    const saved = { accountId: trader.id, revision: 1, localEditsPending: false };
+    if (recordedOn === "this computer") await store.upsertClip({ ...original, cloudProject: saved });
+    else {
+      await remote.refresh();
+      await remote.ensure(id);
+    }
+    // It was saved before the export, which began with a quantity of 22, has stored that.
+    await change({ quantity: 11, cloudProject: saved });
+    saveInCloud({ quantity: 22 });
+    let unsettled = [editFingerprintOf(cloud.project!)];
+    remote.attachExports({ unsettledEdits: async () => unsettled });
+    const open = () => (recordedOn === "this computer" ? remote.refreshLocalProject(id) : remote.ensure(id));
+    expect((await open()).quantity).toBe(11);
+    pass(31);
+    await remote.refresh();
+    expect((await remote.follow(id)).quantity).toBe(11);
+    unsettled = [];
+    expect((await open()).quantity).toBe(22);
+  },
+);
 
 test("a clip recorded here takes a newer saved edit, and keeps its recordings", async () => {
   const { remote, store, original, id, trader, saveInCloud, change, state, cloud } = await setUp();

@@ -33,6 +33,11 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     super();
   }
 
+  /** To be called before the first clip is listed or opened. */
+  attachExports(exports: RemoteLibraryOptions["exports"]): void {
+    this.options.exports = exports;
+  }
+
   /** The page may load files from the signed-in account's cache, and from no other's. */
   mediaRoots(): string[] {
     const signIn = this.followAccount();

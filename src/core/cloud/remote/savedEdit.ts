@@ -1,4 +1,4 @@
-import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
+import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { parseTime } from "#core/common/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
@@ -10,7 +10,7 @@ import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../project/savedProject.ts";
-import { noteRedesign } from "../sources/receipt.ts";
+import { editFingerprintOf, noteRedesign } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 
 /** Reads edits that were saved in the cloud, and brings them into the records on this computer. */
@@ -29,6 +29,8 @@ export interface SavedEdit {
   recipe: CloudRenderRecipe;
   /** The recipe's clip as a record that the library can read again; its paths are input references. */
   clip: ClipRecord;
+  /** A cloud export that began on this computer has saved it. */
+  isOurExport: boolean;
 }
 
 export async function readSavedEdit(
@@ -45,7 +47,9 @@ export async function readSavedEdit(
   const clip = clipSchema.safeParse({ ...asPlaced(recipe.clip), ...links }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
     throw new Error(INVALID_DETAILS);
-  const saved = { project, recipe, clip };
+  const exported = await owned.use.exports?.unsettledEdits(id);
+  const isOurExport = exported?.some((edit) => isSameEdit(edit, editFingerprintOf(project))) ?? false;
+  const saved = { project, recipe, clip, isOurExport };
   // What was removed from a layout is gone from every clip, also from one that keeps an edit of this computer.
   if (recipe.layout && owned.use.layouts.getLayout(recipe.layout.id)) await importLayout(owned, saved);
   return saved;

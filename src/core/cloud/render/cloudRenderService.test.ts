@@ -61,6 +61,7 @@ async function setUp({ reallyRender = false } = {}) {
     stopped: vi.fn(async () => {}),
     cancelled: vi.fn(async () => {}),
     fallback: vi.fn(async () => {}),
+    settleEdit: vi.fn(async () => {}),
     leftInCloud: vi.fn(async () => {}),
   } satisfies CloudRenderHooks;
   const start = () => {

@@ -9,7 +9,7 @@ import { tickerOf } from "#model/trades.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { CloudRenderFailure, CloudRenderFallback, outcomeOf } from "../project/failures.ts";
-import type { CloudRenderRecipe } from "../project/recipeSchema.ts";
+import { editFingerprintOf } from "../sources/receipt.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
 import { accountRefusal } from "../sync/queueRules.ts";
@@ -41,6 +41,8 @@ export interface CloudRenderHooks extends PreparationHooks {
   /** The user has cancelled it here. */
   cancelled(entry: CloudRenderJobEntry): Promise<void>;
   fallback(entry: CloudRenderJobEntry, reason: string): Promise<void>;
+  /** The export has ended without its video, but its edit may be the newest in the cloud library. Never fails. */
+  settleEdit(entry: CloudRenderJobEntry): Promise<unknown>;
   /** A job that had ended before it was cancelled has put its video into the cloud library. */
   leftInCloud(entry: CloudRenderJobEntry): Promise<void>;
 }
@@ -103,9 +105,16 @@ export class CloudRenderService {
     return this.preparing.has(clipId) || this.saved.ofClip(clipId).length > 0;
   }
 
-  /** The recipe of the clip's export that is under way. */
-  async recipeOf(clipId: string): Promise<CloudRenderRecipe | undefined> {
-    return (await this.find(({ clip }) => clip.id === clipId))?.recipe;
+  /**
+   * The edits that this computer's exports of the clip save as its newest in the cloud library, until that is settled with
+   * what was edited here since.
+   */
+  async unsettledEdits(clipId: string): Promise<string[]> {
+    await this.saved.loaded;
+    const { accountId, saved } = this;
+    return [...saved.of(accountId), ...saved.withdrawnOf(accountId)]
+      .filter(({ clip, syncToCloud }) => clip.id === clipId && syncToCloud)
+      .map((entry) => editFingerprintOf(entry));
   }
 
   /** Answers what `keep` answers. */
@@ -148,13 +157,14 @@ export class CloudRenderService {
         .cancel(id)
         .catch((error) => (isGone(error) ? undefined : Promise.reject(error))));
     const { told } = await this.withdraw(entry?.clip.id ?? id, entry ? [entry] : []);
-    if (entry) await hooks.cancelled(entry);
+    // Told before the service answers, which may know that the export had already ended.
     hooks.notice({
       level: "info",
       title: "Cloud export cancelled",
       message: "The recording stays on this computer.",
       clipId: entry?.clip.id ?? id,
     });
+    if (entry) await hooks.cancelled(entry);
     await told;
   }
 
@@ -351,7 +361,7 @@ export class CloudRenderService {
       if (VERDICTS[outcome].isOver) {
         // Otherwise its job would be listed as waiting for its upload for ever.
         if (!entry.submitted) void this.release(entry);
-        await this.saved.remove(entry);
+        await this.forget(entry);
       }
       throw failure;
     }
@@ -411,6 +421,12 @@ export class CloudRenderService {
       // The next pass tries again, unless the service makes no such job.
       if (!VERDICTS[outcomeOf(error)].isOver && (isPassing(failure) || accountRefusal(failure))) return;
     }
+    await this.forget(entry);
+  }
+
+  /** Without its request, an edit that the export has saved in the cloud would pass for one of another computer. */
+  private async forget(entry: CloudRenderJobEntry): Promise<void> {
+    if (entry.submitted && entry.syncToCloud) await this.options.hooks.settleEdit(entry);
     await this.saved.remove(entry);
   }
 

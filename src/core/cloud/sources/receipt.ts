@@ -107,10 +107,11 @@ export const revisionOf = (clip: ClipRecord, accountId: string): number | undefi
 /**
  * How the clip on this computer stands to the project in its account's library: it holds that version, an older or a
  * newer one, or an edit of its own, which may be of recordings that the cloud has replaced. An edit that is to give way
- * to the latest version counts for nothing.
+ * to the latest version counts for nothing. A version that this computer's own export has saved is no news: the clip may
+ * have been edited since that began.
  */
 export function standingTo(
-  project: CloudClipProject,
+  { project, isOurExport }: { project: CloudClipProject; isOurExport: boolean },
   clip: ClipRecord,
   accountId: string,
   takeLatest = false,
@@ -121,7 +122,7 @@ export function standingTo(
   if (project.revision < Math.min(revision, listed)) return "newer";
   // A clip that was never downloaded has no edit of its own.
   const isHere = !clip.cloudSource || clip.cloudSource.sourceSha256 !== undefined;
-  if (isHere && !takeLatest && editsPending(clip, accountId))
+  if (isHere && !takeLatest && (isOurExport || editsPending(clip, accountId)))
     return clip.cloudSource && !hasRecordingsOf(clip, project) ? "edited-before" : "edited";
   return revision === project.revision ? "same" : "older";
 }

@@ -29,7 +29,7 @@ import { type Account, type Service, startService } from "#simulators/service/in
 import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
 import type { CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { seekCandidates } from "../sources/poster.ts";
-import { noteRedesign, receiptAfterEdit, receiptAfterSave } from "../sources/receipt.ts";
+import { editFingerprintOf, noteRedesign, receiptAfterEdit, receiptAfterSave } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { JournalWriteError } from "./journal.ts";
 import type { UploadWish } from "./queueRules.ts";
@@ -793,7 +793,7 @@ describe("a project", () => {
     const save = (exporting?: CloudClipProject) =>
       rig.cloud.saveProjectEdits(clip.id, {
         expectedRevision: 1,
-        exporting: exporting?.recipe as CloudRenderRecipe,
+        exporting: exporting && [editFingerprintOf(exporting)],
       });
     const first = inCloud(clip)!.project!;
     editTo(clip, 10);

@@ -16,10 +16,10 @@ export interface ExplicitSave {
   /** Overwrite whatever revision is the newest. */
   replaceLatest?: boolean | undefined;
   /**
-   * The edit that this computer is exporting in the cloud. The service saves it as the newest version before the video
+   * The edits that this computer is exporting in the cloud. The service saves each as the newest version before its video
    * is here.
    */
-  exporting?: CloudRenderRecipe | undefined;
+  exporting?: readonly string[] | undefined;
   /**
    * Whether the newest version holds the very edit that this one was made on: an export on another computer saves it
    * anew.
@@ -70,9 +70,7 @@ export function planSave(
 
   const { revision } = existing;
   const basedOn = explicit?.expectedRevision ?? reuse?.expectedRevision ?? knownRevision ?? revision;
-  const exporting = explicit?.exporting;
-  const isOurExport =
-    exporting && isSameEdit(editFingerprintOf(existing), editFingerprintOf({ recipe: exporting }));
+  const isOurExport = explicit?.exporting?.some((edit) => isSameEdit(edit, editFingerprintOf(existing)));
   const replaces = explicit?.replaceLatest || isOurExport || explicit?.isMadeOn?.(existing);
   const expectedRevision = replaces ? revision : basedOn;
   if (expectedRevision !== revision)

@@ -26,7 +26,7 @@ export const cloudRequests = (
   cancelCloudRender: async (id) => cloud?.renders.cancel(id),
   getClipCloudProjectState: (id) => projects.read(id),
   saveClipCloudEdits: async (id, options) =>
-    projects.save(id, { ...options, exporting: await cloud?.renders.recipeOf(id) }),
+    projects.save(id, { ...options, exporting: await cloud?.renders.unsettledEdits(id) }),
 
   async ensureCloudClipSource(id, { takeLatest, beforeSharing } = {}) {
     if (!beforeSharing) return latest.open(id, takeLatest);

@@ -12,6 +12,7 @@ export function startCloudUpkeep(
   settleWishes: () => Promise<void>,
 ) {
   const { session, state } = account;
+  remote.attachExports(renders);
   const list = () => void remote.refresh().catch(() => {});
   const followSetting = () => renders.snapshot().catch(() => {});
   const resume = async () => {

@@ -95,7 +95,14 @@ export class ProjectStates {
       await clips.apply(exported.id, (latest) => receiptAfterSave(latest, exported, project, accountId));
       this.changed(exported.id);
       return project.revision;
-    } catch {
+    } catch (error) {
+      // What was edited since counts as unsaved, or the older edit in the cloud might take its place.
+      const edit = cloudEditFingerprint(exported);
+      const asUnsaved = ({ cloudProject: receipt, ...latest }: ClipRecord) =>
+        receipt?.accountId === accountId && !isSameEdit(edit, cloudEditFingerprint(latest))
+          ? { cloudProject: { ...receipt, localEditsPending: true } }
+          : undefined;
+      if (!isGone(error)) await clips.apply(exported.id, asUnsaved).catch(() => {});
       return undefined;
     }
   }

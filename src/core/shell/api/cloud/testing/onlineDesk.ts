@@ -109,7 +109,11 @@ export async function onlineDesk({ isFilmed = false } = {}) {
     const { renders } = cloudExports;
     const exporter: ClipExporter = new ClipExporter(services, media, events, cloudExports);
     const settleWishes = () => cloudExports.settleWishes(exporter.isExporting);
-    const remote = { refresh: async () => {}, dispose() {} } as unknown as RemoteClipLibrary;
+    const remote = {
+      attachExports() {},
+      refresh: async () => {},
+      dispose() {},
+    } as unknown as RemoteClipLibrary;
     const upkeep = startCloudUpkeep(account, remote, renders, settleWishes);
     upkeep.pageArrived();
     return Object.assign(account, {
