@@ -76,6 +76,8 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private readonly unsealed = new Map<string, string>();
   private readonly writes = new SerialQueue();
   private nextWrite: Promise<void> | undefined;
+  /** Settles when every change so far is on disk, or could not be written. */
+  private written = Promise.resolve();
   private loading: Promise<void> | undefined;
   private file: "unread" | "unreadable" | "known" | "closed" = "unread";
   private writeFailure: JournalWriteError | null = null;
@@ -128,7 +130,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
     const before = this.of(clipId);
     const given = Object.entries(patch).filter(([, value]) => value !== undefined);
     const isSame = ([name, value]: [string, unknown]) => before[name as keyof JournalEntry] === value;
-    if (this.entries.has(clipId) && given.every(isSame)) return;
+    if (this.entries.has(clipId) && given.every(isSame) && !this.writeFailure) return this.written;
     // What the next start could not read is refused now, while it costs one change and not the whole file.
     const entry = entrySchema.parse({
       ...before,
@@ -171,7 +173,8 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
       this.unsealed.delete(before.upload.upload_id);
     // Changes that arrive during a write share the next one.
     this.nextWrite ??= this.writes.run(() => this.write());
-    const written = this.nextWrite;
+    this.written = this.nextWrite;
+    const { written } = this;
     const view = viewOf(entry);
     if (!isDeepStrictEqual(view, { ...viewOf(before), updated_at: view.updated_at })) this.emit("view", view);
     this.emit("change");
