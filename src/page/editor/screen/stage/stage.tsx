@@ -31,7 +31,7 @@ export function Stage() {
   const drawsElements = usePlayback(({ showsExport }) => !showsExport);
   const picking = useScreen((state) => state.picking);
   return (
-    <div className="ce-viewer">
+    <div className="ce-viewer" data-picking={picking || undefined}>
       <div
         className="ce-stage"
         data-tour="editor-preview"

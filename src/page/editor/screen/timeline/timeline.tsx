@@ -91,7 +91,11 @@ export function Timeline() {
 
 function Playhead() {
   const percent = usePlayheadPercent();
-  return <div className="ce-playhead" style={{ translate: `${percent}%` }} />;
+  return (
+    <div className="ce-playhead">
+      <i style={{ translate: `${percent}%` }} />
+    </div>
+  );
 }
 
 function RowName({ track }: { track: EditorTrack }) {
