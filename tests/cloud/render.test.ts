@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { expect } from "vitest";
 import {
   greyAt,
@@ -251,6 +252,7 @@ testOn.concurrent(
     await download.reached;
     const opened = () => ask(page, "ensureCloudClipSource", clip.id);
     expect(await opened()).toMatchObject({ status: "ready", userEdit: { segments: newer } });
+    faults.fail("GET /v1/clips/:clipId/project", { drop: true });
     download.release();
     await page.waitForText("Earlier cloud export downloaded", SLOW_MS);
     const inCloud = () => state.clips.find(trader, clip.id)!;
@@ -275,6 +277,8 @@ testOn.concurrent(
       (await titles()).includes("The cloud export had already finished"),
     );
     expect(await opened()).toMatchObject({ userEdit: { segments: newest } });
+    const savedInCloud = () => (inCloud().project!.recipe as { clip: ClipRecord }).clip.userEdit!;
+    await waitUntil("the newest edit", () => isDeepStrictEqual(savedInCloud().segments, newest), SLOW_MS);
   },
 );
 

@@ -1,9 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { NativeEngineStatus } from "#contract/capture.ts";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { type WindowsBackendOptions, WindowsCaptureBackend } from "./windowsBackend.ts";
 
 /** What every helper of these tests can do; each test adds what its helper does. */
@@ -32,7 +33,7 @@ beforeEach(() => {
 });
 afterEach(async () => {
   await backend.dispose();
-  rmSync(folder, { recursive: true, force: true });
+  await removeFolder(folder);
 });
 
 function helperThat(does: string, options: Partial<WindowsBackendOptions> = {}): WindowsCaptureBackend {

@@ -42,7 +42,7 @@ export interface CloudRenderHooks extends PreparationHooks {
   cancelled(entry: CloudRenderJobEntry): Promise<void>;
   fallback(entry: CloudRenderJobEntry, reason: string): Promise<void>;
   /** The export has ended without its video, but its edit may be the newest in the cloud library. Never fails. */
-  settleEdit(entry: CloudRenderJobEntry): Promise<unknown>;
+  settleEdit(entry: CloudRenderJobEntry): Promise<void>;
   /** A job that had ended before it was cancelled has put its video into the cloud library. */
   leftInCloud(entry: CloudRenderJobEntry): Promise<void>;
 }

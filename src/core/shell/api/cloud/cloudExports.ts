@@ -120,8 +120,7 @@ export class CloudExports {
             throw error;
           });
       },
-      settleEdit: ({ clip, recipe, accountId }) =>
-        parts.projects.rememberCloudProject(clip, recipe, accountId),
+      settleEdit: (entry) => parts.projects.settleEdit(entry),
       leftInCloud: async ({ clip }) => {
         if (!clip.cloudSource && !this.maySync(clip)) return account.cloud.forgetRendered(clip.id);
         // The clip was deleted here. Nobody would know of its cloud copy if this export had made the first one.

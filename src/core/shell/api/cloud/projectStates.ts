@@ -1,7 +1,8 @@
 import type { ClipProjectSyncState } from "#contract/desktopApi.ts";
 import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
-import { isGone } from "#core/account/index.ts";
+import { isGone, isPassing, toDesktopApiError } from "#core/account/index.ts";
 import {
+  type CloudRenderJobEntry,
   type CloudRenderRecipe,
   type ExplicitSave,
   editFingerprintOf,
@@ -9,7 +10,7 @@ import {
   readCloudProject,
   receiptAfterSave,
 } from "#core/cloud/index.ts";
-import { describeError } from "#core/common/index.ts";
+import { describeError, exponentialBackoff, type RepeatPolicy, repeat } from "#core/common/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { assertMayUse } from "../cloudClips.ts";
@@ -17,6 +18,11 @@ import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 
 const READ_DEADLINE_MS = 10_000;
+/** A cloud export's edit is settled once, so a dropped connection must not decide it. */
+const SETTLING: RepeatPolicy = {
+  tries: (error) => (isPassing(toDesktopApiError(error)) ? 4 : 1),
+  pauseMs: exponentialBackoff(1000, 4000),
+};
 
 type SaveOptions = Omit<ExplicitSave, "expectedRevision">;
 
@@ -86,8 +92,9 @@ export class ProjectStates {
   async rememberCloudProject(exported: ClipRecord, sent: CloudRenderRecipe, accountId: string) {
     const { account, clips } = this.services;
     if (!account || accountId !== this.accountId) return undefined;
+    const limit = { totalTimeoutMs: READ_DEADLINE_MS };
     try {
-      const project = await readCloudProject(account.api, exported.id, { totalTimeoutMs: READ_DEADLINE_MS });
+      const project = await repeat(() => readCloudProject(account.api, exported.id, limit), SETTLING);
       const isOurs =
         project.clip_id === exported.id &&
         isSameEdit(editFingerprintOf(project), editFingerprintOf({ recipe: sent }));
@@ -105,6 +112,20 @@ export class ProjectStates {
       if (!isGone(error)) await clips.apply(exported.id, asUnsaved).catch(() => {});
       return undefined;
     }
+  }
+
+  /**
+   * The export has ended without its video, but its edit may be the newest in the cloud. What was edited and saved there
+   * since is saved once more. Never fails.
+   */
+  async settleEdit({ clip: exported, recipe, accountId }: CloudRenderJobEntry): Promise<void> {
+    const stateNow = () => {
+      const clip = this.services.store.getClip(exported.id);
+      return clip && this.stateOf(clip).state;
+    };
+    const wasSaved = stateNow() === "synced";
+    await this.rememberCloudProject(exported, recipe, accountId);
+    if (wasSaved && stateNow() === "dirty") await this.save(exported.id, {}).catch(() => {});
   }
 
   private async saveOnce(account: AccountGraph, id: string, options: SaveOptions) {
