@@ -1215,9 +1215,6 @@ describe("a post", () => {
     const { reached, release } = service.faults.hold(POST);
     const posted = rig.cloud.post(clip.id);
     await reached;
-    // After a kill, the next start must know the post for its own.
-    const onDisk = JSON.parse(readFileSync(rig.journal.filePath, "utf8")).clips[clip.id];
-    expect(onDisk.post_asked).toBe(inCloud(clip)!.updated_at);
     const takenDown = rig.cloud.unpost(clip.id);
     await new Promise((resolve) => setTimeout(resolve, 50));
     expect(count(TAKE_DOWN)).toBe(0);

@@ -35,17 +35,6 @@ test.each([true, false])("a session outlives a restart only sealed (keychain: %s
   expect(await second.sessionUri(second.of("a").upload!)).toBe(keychain ? address : null);
 });
 
-test("a change that is asked for twice is on disk when the second asker is answered, too", async () => {
-  const { open, path } = journals();
-  const journal = open();
-  await journal.load();
-  const ask = () => journal.update("a", { unpost_owed: true });
-  const first = ask();
-  await ask();
-  expect(storedJournal(path).a.unpost_owed).toBe(true);
-  await first;
-});
-
 test("what a backup's journal still owes waits for the trader, also after the next start", async () => {
   const { directory, open, path } = journals();
   const before = open();

@@ -76,8 +76,6 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private readonly unsealed = new Map<string, string>();
   private readonly writes = new SerialQueue();
   private nextWrite: Promise<void> | undefined;
-  /** Settles when every change so far is on disk, or could not be written. */
-  private written = Promise.resolve();
   private loading: Promise<void> | undefined;
   private file: "unread" | "unreadable" | "known" | "closed" = "unread";
   private writeFailure: JournalWriteError | null = null;
@@ -130,7 +128,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
     const before = this.of(clipId);
     const given = Object.entries(patch).filter(([, value]) => value !== undefined);
     const isSame = ([name, value]: [string, unknown]) => before[name as keyof JournalEntry] === value;
-    if (this.entries.has(clipId) && given.every(isSame) && !this.writeFailure) return this.written;
+    if (this.entries.has(clipId) && given.every(isSame)) return;
     // What the next start could not read is refused now, while it costs one change and not the whole file.
     const entry = entrySchema.parse({
       ...before,
@@ -173,8 +171,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
       this.unsealed.delete(before.upload.upload_id);
     // Changes that arrive during a write share the next one.
     this.nextWrite ??= this.writes.run(() => this.write());
-    this.written = this.nextWrite;
-    const { written } = this;
+    const written = this.nextWrite;
     const view = viewOf(entry);
     if (!isDeepStrictEqual(view, { ...viewOf(before), updated_at: view.updated_at })) this.emit("view", view);
     this.emit("change");

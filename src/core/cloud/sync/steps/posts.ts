@@ -217,8 +217,7 @@ export class Posts {
     const { api, journal, clips, siteOrigin, logger } = this.use;
     const asked = journal.of(clip_id);
     this.publishing.add(clip_id);
-    // On disk first: after a kill, this computer would take its own post for that of another.
-    if (record && journal.get(clip_id)) await this.note(clip_id, { post_asked: record.updated_at });
+    if (record && journal.get(clip_id)) void this.note(clip_id, { post_asked: record.updated_at });
     const posted = await api
       .call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS }))
       .finally(() => this.publishing.delete(clip_id));
