@@ -171,8 +171,7 @@ test("what was said on another computer ends what the first one wished while it 
   const reasons = (await cloudViews(desk)).map(({ clip_id, error }) => [clip_id, error?.message]);
   expect(Object.fromEntries(reasons)).toMatchObject({
     [removed.id]: expect.stringContaining("removed elsewhere"),
-    // Its upload may learn it before the next look at the whole library does.
-    [deleted.id]: expect.stringMatching(/deleted from your cloud library|service could not find/),
+    [deleted.id]: expect.stringContaining("deleted from your cloud library"),
   });
 });
 

@@ -1,10 +1,12 @@
+import { isGone } from "#core/account/index.ts";
 import { isoNow } from "#core/common/index.ts";
 import { CloudRenderFallback } from "../../project/failures.ts";
 import type { UploadSource } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import type { Parcel } from "../parcel.ts";
-import { sendFacts } from "./cloudRecord.ts";
+import { postEndedElsewhere } from "../queueRules.ts";
+import { sendFacts, unlessGone } from "./cloudRecord.ts";
 import { ProjectConflict } from "./projectRules.ts";
 import { sendProject } from "./projectSave.ts";
 import { transfer } from "./transfer.ts";
@@ -14,7 +16,7 @@ import { transfer } from "./transfer.ts";
  * begins at the first that is not.
  */
 export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSignal): Promise<void> {
-  const { journal, clock, logger, tell } = use;
+  const { api, journal, clock, logger, tell } = use;
   const { clipId, facts, comesFromCloud } = parcel;
   const saveProject = async () => {
     if (await sendOwedProject(use, parcel, signal)) tell.projectSaved(clipId);
@@ -36,6 +38,11 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
   } catch (error) {
     // Whatever has failed because the drive was pulled goes on once it is back.
     await parcel.assertReachable();
+    // The clip was deleted elsewhere, which this upload may learn before the next look at the cloud library.
+    const isDeleted =
+      isGone(error) && !(await api.call((client) => client.getClip(clipId)).catch(unlessGone));
+    const ended = isDeleted && postEndedElsewhere(journal.of(clipId), undefined);
+    if (ended) return journal.update(clipId, ended);
     throw error;
   } finally {
     await parcel.discard();
