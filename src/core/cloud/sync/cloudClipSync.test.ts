@@ -1210,6 +1210,18 @@ describe("a post", () => {
     }
   });
 
+  test("of a clip that was deleted elsewhere ends with that reason, also if its upload learns it first", async () => {
+    const clip = await upload(rig.addClip());
+    service.state.clips.remove(inCloud(clip)!);
+    // The look at the whole library fails.
+    service.faults.fail("GET /v1/clips", { status: 500, times: 9 });
+    rig.change(clip.id, { exportPath: rig.file(500, ".mp4") });
+    await upload(clip, { source: "export", postWhenSynced: true });
+    const { state, post_when_synced, error } = rig.journal.of(clip.id);
+    expect([state, post_when_synced]).toEqual(["local_only", false]);
+    expect(error?.message).toContain("deleted from your cloud library");
+  });
+
   test("that takes long is waited for, and does not outlast the take-down behind it", async () => {
     const clip = await upload(rig.addClip());
     const { reached, release } = service.faults.hold(POST);
