@@ -111,9 +111,14 @@ const exportOutcomeSchema = z.object({
   withoutCamera: z.boolean().optional(),
   fileBytes: z.number(),
   encodeSeconds: z.number(),
-  /** The edit and the layout by their `updatedAt`, and the ticker, as the export read them. */
+  /** The edit and the layout by their `updatedAt`, what both show together, and the ticker, as the export read them. */
   madeFrom: z
-    .object({ edit: time.optional(), layout: time.optional(), symbol: z.string().optional() })
+    .object({
+      edit: time.optional(),
+      layout: time.optional(),
+      look: z.string().optional(),
+      symbol: z.string().optional(),
+    })
     .optional(),
   /** When the export read the clip, as earlier builds noted it in place of `madeFrom`. */
   startedAt: time.optional(),

@@ -43,10 +43,6 @@ export function playable(segments: EditSegment[], { lostFootage }: ClipRecord): 
   return kept.length > 0 ? kept : segments;
 }
 
-/** Whether the user has edited it: a merge comes with an edit of its own. */
-export const isEdited = ({ userEdit, merge }: ClipRecord): boolean =>
-  userEdit !== undefined && userEdit.updatedAt !== merge?.mergedAt;
-
 /** Source seconds. */
 export interface SourceRange {
   start: number;

@@ -1,7 +1,10 @@
+import { canonicalJson } from "../canonicalJson.ts";
 import type { ClipRecord, ExportOrigin, ExportOutcome } from "../clip.ts";
-import { effectiveEdit } from "../effectiveEdit.ts";
+import { roundSeconds } from "../editing/outputTime.ts";
+import { commonStretches, effectiveEdit } from "../effectiveEdit.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
-import { hasCameraBox } from "../layouts/layoutCamera.ts";
+import { cameraInExport, composeLayoutForCamera, hasCameraBox } from "../layouts/layoutCamera.ts";
+import { shortHash } from "../shortHash.ts";
 import { tradesOf } from "../trades.ts";
 
 /** The layout that the clip's last file shows, whichever its edit names; null for none. */
@@ -11,17 +14,58 @@ export function layoutIdOfFile({ lastExport, layoutId }: ClipRecord): string | n
   return noted;
 }
 
+/**
+ * The same for two edits, and two designs of the layout, through which a video looks and sounds alike, whenever and
+ * wherever they were saved. The ticker is no part of it.
+ */
+function lookOf(clip: ClipRecord, layout: ClipLayout | undefined): string {
+  const { aspect, layoutId, plan, camera } = effectiveEdit(clip);
+  const { template, userEdit, webcamOffsetSeconds = 0 } = clip;
+  const end = plan?.sourceDurationSeconds || clip.durationSeconds;
+  const filmed = { start: Math.max(0, webcamOffsetSeconds), end };
+  const { seen, heard } = cameraInExport(clip, camera, layout);
+  const cut = plan?.segments ?? [{ start: 0, end, speed: 1 }];
+  const look = {
+    cut: cut.map(({ start, end, speed }) => [start, end, speed].map(roundSeconds)),
+    // The edit's own, which the video may have been made without.
+    chosen: { layoutId, template, aspect },
+    camera: clip.webcamPath && {
+      seen: commonStretches(seen, filmed),
+      heard: commonStretches(heard, filmed),
+      placement: camera?.placement,
+    },
+    captions: userEdit?.overlays ?? [],
+    regions: userEdit?.elements?.filter(({ kind }) => kind === "region") ?? [],
+    design: layout && [
+      layout.aspect,
+      layout.background,
+      composeLayoutForCamera(layout, clip, camera).elements,
+    ],
+  };
+  return shortHash(canonicalJson(look));
+}
+
+/** Whether somebody has changed how the clip looks. A merge comes with an edit of its own. */
+export const isEdited = (clip: ClipRecord): boolean =>
+  clip.userEdit !== undefined &&
+  clip.userEdit.updatedAt !== clip.merge?.mergedAt &&
+  lookOf(clip, undefined) !== lookOf({ ...clip, userEdit: undefined }, undefined);
+
 /** The versions that an export through this layout is made from. Two computers have two clocks: only equal ones are the same. */
 export const versionsIn = (
   clip: ClipRecord,
-  layout: Pick<ClipLayout, "updatedAt"> | undefined,
+  layout: ClipLayout | undefined,
 ): NonNullable<ExportOutcome["madeFrom"]> => ({
   edit: clip.userEdit?.updatedAt,
   layout: layout?.updatedAt,
-  symbol: tradesOf(clip)
-    .map(({ symbol }) => symbol)
-    .join(),
+  look: lookOf(clip, layout),
+  symbol: tickersOf(clip),
 });
+
+const tickersOf = (clip: ClipRecord): string =>
+  tradesOf(clip)
+    .map(({ symbol }) => symbol)
+    .join();
 
 /** Whether the clip was changed since its last export, or the file may show what was taken out. */
 export const clipNeedsExport = (clip: ClipRecord, layouts: readonly ClipLayout[]): boolean =>
@@ -42,9 +86,9 @@ export function isOutdated(
   if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !withoutCamera) return true;
 
   if (madeFrom) {
-    const { edit, layout: design, symbol } = versionsIn(clip, layout);
-    const isRenamed = madeFrom.symbol !== symbol && showsSymbol(clip, layout);
-    return madeFrom.edit !== edit || madeFrom.layout !== design || isRenamed;
+    const isSame = madeFrom.edit === clip.userEdit?.updatedAt && madeFrom.layout === layout?.updatedAt;
+    const isRenamed = madeFrom.symbol !== tickersOf(clip) && showsSymbol(clip, layout);
+    return (!isSame && madeFrom.look !== lookOf(clip, layout)) || isRenamed;
   }
   // Earlier builds noted only when they read the clip, or even only when they were done.
   const startedAt = exported.startedAt

@@ -65,7 +65,8 @@ const inLayout = {
   madeFrom: { layout: layout!.updatedAt, symbol: "ES1!" },
 };
 const neverEdited = { symbol: "ES1!", status: "ready", lastExport: inLayout } as ClipRecord;
-const edited = { ...neverEdited, userEdit: { updatedAt: "dawn", segments: [] as object[] } } as ClipRecord;
+const userEdit = { updatedAt: "dawn", aspect: "1:1", segments: [] as object[] };
+const edited = { ...neverEdited, userEdit } as ClipRecord;
 test.each<[string, ClipRecord, Partial<CloudClipView>, boolean, string?]>([
   ["the cloud has its file", neverEdited, { exported_at: "noon" }, true],
   ["its layout was changed since", neverEdited, { exported_at: "noon" }, false, "later"],

@@ -1,8 +1,7 @@
 import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
 import type { AccountSection, CloudClipView, CloudSyncState, CloudView } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { isEdited } from "#model/effectiveEdit.ts";
-import { clipNeedsExport, isOutdated } from "#model/exporting/exportFreshness.ts";
+import { clipNeedsExport, isEdited, isOutdated } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { blockedLabel, HARD_BLOCKS, wholePercent } from "./cloudStateTexts.ts";
 

@@ -1,6 +1,6 @@
 import { z } from "zod";
+import { canonicalJson } from "#model/canonicalJson.ts";
 import { SHA256_HEX } from "../storage/checksums.ts";
-import { canonicalJson } from "./canonicalJson.ts";
 import { type RecordedMedia, recordedMediaOf } from "./recipe.ts";
 import { CLOUD_INPUT_ID, CLOUD_MAX_INPUTS } from "./recipeSchema.ts";
 

@@ -1,7 +1,7 @@
+import { canonicalJson } from "#model/canonicalJson.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { canonicalJson } from "./canonicalJson.ts";
 
 /**
  * The service and earlier builds draw an edit's camera and regions only as plain boxes in the exported picture. So a

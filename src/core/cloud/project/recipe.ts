@@ -1,10 +1,10 @@
 import type { ZodError } from "zod";
+import { canonicalJson } from "#model/canonicalJson.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { isRecord } from "#model/isRecord.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { canonicalJson } from "./canonicalJson.ts";
 import { portableEdit } from "./placedBoxes.ts";
 import {
   CLOUD_CLIP_FIELDS,

@@ -1,7 +1,7 @@
 import { sha256Of } from "#core/common/index.ts";
+import { canonicalJson } from "#model/canonicalJson.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
-import { canonicalJson } from "../project/canonicalJson.ts";
 
 /** Names for versions of a clip, by which the journal knows what was sent. They are stored: keep their form. */
 

@@ -510,7 +510,7 @@ test("a file is known not to show an edit that was saved while it was made, what
     await renders.at(-1)!.finish();
     return clipNeedsExport(await exporting, BUILT_IN_LAYOUTS);
   };
-  const ofSlowClock = { ...EDIT, updatedAt: "2025-01-01T00:00:00.000Z" };
+  const ofSlowClock: ClipUserEdit = { ...EDIT, aspect: "1:1", updatedAt: "2025-01-01T00:00:00.000Z" };
   expect([await isOutdated({ userEdit: ofSlowClock }), await isOutdated({})]).toEqual([true, false]);
 });
 

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, RegionElement } from "#model/clip.ts";
+import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { type ExportResult, exportedFields } from "./exportResult.ts";
 
 /** A region at the chart's left edge, which a narrow picture cuts off. */
@@ -13,8 +14,8 @@ const region: Partial<RegionElement> = {
 test.each([
   ["16:9", undefined, undefined],
   ["9:16", undefined, [expect.stringContaining("cuts off the part of the chart")]],
-  ["9:16", { id: "own-layout", updatedAt: "" }, undefined],
-])("an export in %s with the layout %o tells of a region that it lacks", (aspect, layout, warnings) => {
+  ["9:16", BUILT_IN_LAYOUTS[0], undefined],
+])("an export in %s through the layout %o tells of a region that it lacks", (aspect, layout, warnings) => {
   const userEdit = { aspect, segments: [], elements: [region] };
   const clip = { template: "story", recordedSize: { width: 1920, height: 1080 }, userEdit };
   const result = { settings: {} } as ExportResult;

@@ -12,7 +12,7 @@ import type { ClipLayout } from "#model/layouts/layout.ts";
 export type ExportResult = Omit<RenderResult, "estimatedDurationSeconds">;
 
 export interface ExportCircumstances {
-  layout?: Pick<ClipLayout, "id" | "updatedAt">;
+  layout?: ClipLayout;
   withoutCamera?: boolean;
   completedAt: string;
   encodeSeconds: number;

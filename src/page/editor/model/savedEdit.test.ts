@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { clipNeedsExport, isEdited, versionsIn } from "#model/exporting/exportFreshness.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
+import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { followRecord } from "./followRecord.ts";
 import { createHistory, editorHistory } from "./history.ts";
@@ -87,4 +89,27 @@ test("an automatic plan is put in order; the user's stays as it is, and cannot b
   const saved = load(oldEdit({ segments }));
   expect(saved.segments).toEqual(segments.slice(0, 3));
   expect(toUserEdit(saved)).toBeUndefined();
+});
+
+const withCameraBox = BUILT_IN_LAYOUTS.find(hasCameraBox)!;
+const filmed = { webcamPath: "/camera.webm", webcamHasAudio: true, webcamOffsetSeconds: -0.2 };
+const later = "2026-01-01T11:00:00.000Z";
+test.each<[string, Partial<ClipRecord>, boolean]>([
+  ["never edited", {}, false],
+  ["never edited, in a layout with a place for the face", { ...filmed, layoutId: withCameraBox.id }, false],
+  ["never edited, whose face only the stage showed", filmed, true],
+  ["edited", { ...filmed, userEdit: oldEdit({ aspect: "9:16", webcam: lane }) }, false],
+])("a change that is undone leaves the video of a clip %s as it was", (_, fields, isOutdated) => {
+  const layouts = BUILT_IN_LAYOUTS;
+  const clip = plannedClip({ status: "ready", ...fields });
+  const layout = layouts.find(({ id }) => id === clip.layoutId);
+  const madeFrom = versionsIn(clip, layout);
+  const exported = { ...clip, lastExport: { layoutId: layout?.id ?? null, madeFrom } } as ClipRecord;
+  const state = createEditorState(exported, layouts);
+  const saved = (document = state): ClipRecord => ({ ...exported, userEdit: toUserEdit(document, later) });
+
+  expect(clipNeedsExport(saved(), layouts)).toBe(isOutdated);
+  expect(clipNeedsExport(saved(setAspect(state, "1:1").state), layouts)).toBe(true);
+  expect(clipNeedsExport(saved({ ...state, selectedLayoutId: "another" }), layouts)).toBe(true);
+  expect(isEdited(saved(setAspect(state, "1:1").state))).toBe(true);
 });

@@ -1,7 +1,7 @@
 import { isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
+import { canonicalJson } from "#model/canonicalJson.ts";
 import { isRecord } from "#model/isRecord.ts";
-import { canonicalJson } from "../../project/canonicalJson.ts";
 import { originalSourceFingerprint } from "../../project/inputs.ts";
 import { designOf, type RecordedMedia } from "../../project/recipe.ts";
 import type { CloudRenderRecipe } from "../../project/recipeSchema.ts";

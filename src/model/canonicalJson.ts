@@ -1,4 +1,4 @@
-import { isRecord } from "#model/isRecord.ts";
+import { isRecord } from "./isRecord.ts";
 
 /** The same text for values that differ only in key order or absent keys. It is stored: keep its form. */
 export const canonicalJson = (value: unknown): string =>
