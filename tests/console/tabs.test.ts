@@ -51,15 +51,6 @@ async function choose(field: string, option: string) {
   await staff.page.click({ role: "option", name: option });
 }
 
-async function openAccount(email: string) {
-  await staff.press("Overview", "tab");
-  await staff.press("Accounts", "tab");
-  await staff.press("Reset");
-  await fill("Search", email);
-  await staff.press("Apply");
-  await staff.press(email);
-}
-
 test("the console opens on the platform's figures, and has its tour", async () => {
   await staff.page.waitForText("The last thirty days");
   expect(await staff.page.text()).toMatch(/Accounts\s+423\s+\d+ active/);
@@ -313,7 +304,7 @@ test("answers with whole groups missing read 'not recorded', and one of another 
 test("locking needs the typed address and a reason", async () => {
   const { trader } = staff.service;
   trader.username = "x".repeat(60);
-  await openAccount(trader.email);
+  await staff.openAccount(trader.email);
   await staff.press("Lock the account");
   const overhang = await staff.page.evaluate(() => {
     const body = document.querySelector(".vl-dialog-body")!;
@@ -357,7 +348,7 @@ test("a refund is whole cents, may have happened when its answer is lost, and co
   const invoice = invoices.findLast(
     ({ status, refunded_cents }) => status === "paid" && refunded_cents === 0,
   )!;
-  await openAccount(invoice.account_email!);
+  await staff.openAccount(invoice.account_email!);
   const refund = async (amount: string) => {
     await fill(/^Amount in cents/, amount);
     await staff.page.click({ role: "button", name: "Refund an invoice", nth: -1 });
@@ -406,7 +397,7 @@ test("the other seven actions change the account at the service, and the page fo
   })!;
   const account = world.state.accounts.byId(clip.account.id)!;
   Object.assign(account, { status: "locked", email_verified: false });
-  await openAccount(account.email);
+  await staff.openAccount(account.email);
   const before = requests("accounts/:id/actions", "POST").length;
 
   for (const [label, shownAfter] of [

@@ -1,4 +1,4 @@
-import { startService } from "#simulators/service/index.ts";
+import { type Service, startService } from "#simulators/service/index.ts";
 import { signIn } from "./bridge.ts";
 import { skipGuides } from "./guides.ts";
 import { startApplication } from "./index.ts";
@@ -10,9 +10,12 @@ const NOTHING_LOADS =
 const NOTE_VIOLATIONS = `window.violations = [];
   addEventListener("securitypolicyviolation", (event) => violations.push(event.violatedDirective + " " + event.blockedURI))`;
 
-/** The real application beside the simulated service, signed in as staff, on the console's first tab. */
-export async function openConsole() {
-  const service = await startService();
+/**
+ * The real application beside the simulated service, signed in as staff, on the console's first tab. A service that is
+ * given has several consoles, and is stopped by whoever started it.
+ */
+export async function openConsole(running?: Service) {
+  const service = running ?? (await startService());
   const application = await startApplication({ environment: service.environment });
   const page = await application.window("Velmora");
   await page.waitFor("the bridge", "'velmora' in window");
@@ -23,23 +26,34 @@ export async function openConsole() {
   const { live } = service.state.backOffice;
   let published = 0;
 
+  async function press(name: string | RegExp, role = "button", nth = 0) {
+    await page.click({ role, name, nth });
+    await page.waitFor("the tab's reads", NOTHING_LOADS);
+  }
+  async function fill(name: string | RegExp, text: string) {
+    await page.click({ role: "textbox", name });
+    await page.press("Control+A");
+    await (text ? page.insert(text) : page.press("Delete"));
+  }
+
   return {
     service,
     application,
     page,
+    /** Presses a button, or whatever has the role, and waits for all that this reads. */
+    press,
+    /** Replaces what a text box holds, in one stroke. */
+    fill,
+    async openAccount(email: string) {
+      await press("Overview", "tab");
+      await press("Accounts", "tab");
+      await press("Reset");
+      await fill("Search", email);
+      await press("Apply");
+      await press(email);
+    },
     /** The rules of the content policy that the page has broken. */
     violations: () => page.evaluate<string[]>("violations"),
-    /** Presses a button, or whatever has the role, and waits for all that this reads. */
-    async press(name: string | RegExp, role = "button", nth = 0) {
-      await page.click({ role, name, nth });
-      await page.waitFor("the tab's reads", NOTHING_LOADS);
-    },
-    /** Replaces what a text box holds, in one stroke. */
-    async fill(name: string | RegExp, text: string) {
-      await page.click({ role: "textbox", name });
-      await page.press("Control+A");
-      await (text ? page.insert(text) : page.press("Delete"));
-    },
     /** The service sends so many numbered frames of activity. */
     publish(count: number) {
       for (const last = published + count; published < last; ) {
@@ -58,7 +72,7 @@ export async function openConsole() {
     },
     async close() {
       await application.quit();
-      await service.stop();
+      if (!running) await service.stop();
     },
   };
 }

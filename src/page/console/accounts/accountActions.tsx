@@ -1,4 +1,6 @@
 import { useState } from "react";
+import { create } from "zustand";
+import { useAccountStore } from "../../store/index.ts";
 import { Alert, Button, Dialog, Field, Select } from "../../ui/index.ts";
 import { REASON_LIMITS } from "../auditTrail.ts";
 import { useDeveloperStore } from "../developerStore.ts";
@@ -9,6 +11,7 @@ import { accountDetailPanel, type Detail, handleOf, invoiceName, paidAmount } fr
 import {
   type AccountActionForm,
   buildActionRequest,
+  chosenInvoice,
   emailConfirmed,
   emptyActionForm,
   leftInWords,
@@ -17,15 +20,28 @@ import {
   refundInWords,
   visibleAccountActions,
 } from "./operatorActions.ts";
+import { Standing, useStanding } from "./standing.tsx";
 
 interface AccountProps {
   accountId: string;
   detail: Detail;
 }
 
+/** What came of the last action. */
+interface Outcome {
+  tone: "success" | "error";
+  text: string;
+}
+
+/**
+ * The form of the open dialog, and which dialog that is. It goes when the dialog is closed, but stays when a sign-in
+ * that ends takes the console away.
+ */
+const useTypedForm = create<{ dialog?: string; form?: AccountActionForm }>(() => ({}));
+
 export function AccountActions(props: AccountProps) {
   const [open, setOpen] = useState<OperatorAction>();
-  const [refund, setRefund] = useState<string>();
+  const [outcome, setOutcome] = useState<Outcome>();
   return (
     <>
       <div className="console-row account-actions">
@@ -36,33 +52,52 @@ export function AccountActions(props: AccountProps) {
             variant={action.destructive ? "danger" : "secondary"}
             onClick={() => {
               setOpen(action);
-              setRefund(undefined);
+              setOutcome(undefined);
             }}
           >
             {action.label}
           </Button>
         ))}
         {open && (
-          <ActionDialog {...props} action={open} onRefund={setRefund} onClose={() => setOpen(undefined)} />
+          <ActionDialog
+            {...props}
+            action={open}
+            refusal={outcome?.text}
+            onOutcome={setOutcome}
+            onClose={() => {
+              useTypedForm.setState({}, true);
+              setOpen(undefined);
+            }}
+          />
         )}
       </div>
-      {refund && <Alert tone="success">Refunded {refund}.</Alert>}
+      {outcome && !open && <Alert tone={outcome.tone}>{outcome.text}</Alert>}
     </>
   );
 }
 
-function ActionDialog({
-  accountId,
-  detail,
-  action,
-  onRefund,
-  onClose,
-}: AccountProps & { action: OperatorAction; onRefund: (refund?: string) => void; onClose: () => void }) {
-  const [form, setForm] = useState(() => emptyActionForm(detail));
+interface ActionDialogProps extends AccountProps {
+  action: OperatorAction;
+  refusal: string | undefined;
+  onOutcome: (outcome?: Outcome) => void;
+  onClose: () => void;
+}
+
+function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }: ActionDialogProps) {
+  const operatorId = useAccountStore((state) => state.section?.account.safe_profile?.id);
+  const dialog = [operatorId, accountId, action.label].join();
+  const typedForm = useTypedForm();
+  const [emptyForm] = useState(() => emptyActionForm(detail));
+  const typed = (typedForm.dialog === dialog && typedForm.form) || emptyForm;
+  // An invoice that can no longer be refunded is no longer chosen, and no other in its place.
+  const form = { ...typed, invoiceId: chosenInvoice(detail, typed)?.id ?? "" };
   const [typedEmail, setTypedEmail] = useState("");
   const [problem, setProblem] = useState<string | null>(null);
-  const [refusal, setRefusal] = useState<string | null>(null);
   const [working, setWorking] = useState(false);
+
+  const standing = useStanding(accountId, detail, action);
+  const load = useDeveloperStore((state) => state.load);
+  const isRefund = action.id === "refund_invoice";
   const account = detail.account ?? {};
   const email = account.email ?? "";
   const refund = refundInWords(detail, form);
@@ -70,7 +105,7 @@ function ActionDialog({
   const bind = (key: Exclude<keyof AccountActionForm, "developer">) => ({
     value: form[key],
     onChange(text: string) {
-      setForm({ ...form, [key]: text });
+      useTypedForm.setState({ dialog, form: { ...typed, [key]: text } });
       setProblem(null);
     },
   });
@@ -78,19 +113,25 @@ function ActionDialog({
   async function confirm() {
     const request = buildActionRequest(action.id, form);
     if (typeof request === "string") return setProblem(request);
-    setRefusal(null);
+    onOutcome();
     setWorking(true);
-    const reply = await useDeveloperStore.getState().load(accountDetailPanel(accountId), {
-      type: "developer.accounts.action",
-      account_id: accountId,
-      request,
-    });
-    if (reply.ok) {
-      if (action.id === "refund_invoice") onRefund(refund);
-      return onClose();
+    const obstacle = await standing.whyNotYet();
+    setProblem(obstacle);
+    if (!obstacle) {
+      const reply = await load(accountDetailPanel(accountId), {
+        type: "developer.accounts.action",
+        account_id: accountId,
+        request,
+      });
+      if (reply.ok) {
+        if (isRefund) onOutcome({ tone: "success", text: `Refunded ${refund}.` });
+        return onClose();
+      }
+      onOutcome({ tone: "error", text: reply.message });
+      // It was refused because the account has changed, or it may have been carried out: the account tells.
+      await standing.read();
     }
     setWorking(false);
-    setRefusal(reply.message);
   }
 
   const invoices = refundableInvoices(detail).map((invoice) => ({
@@ -113,7 +154,11 @@ function ActionDialog({
           <Button
             variant={action.destructive ? "danger" : "primary"}
             busy={working}
-            disabled={action.confirmedByEmail && !emailConfirmed(email, typedEmail)}
+            disabled={
+              standing.isPast ||
+              (isRefund && !standing.isLedgerKnown) ||
+              (action.confirmedByEmail && !emailConfirmed(email, typedEmail))
+            }
             onClick={confirm}
           >
             {working ? "Working" : action.label}
@@ -130,9 +175,16 @@ function ActionDialog({
               : "This account will lose the developer surface on its next request."}
           </Alert>
         )}
-        {action.id === "refund_invoice" && (
+        {isRefund && (
           <>
-            <Field label="Invoice" hint={leftInWords(detail, form)}>
+            <Field
+              label="Invoice"
+              hint={
+                standing.isLedgerKnown
+                  ? leftInWords(detail, form)
+                  : "What has been refunded is not known yet."
+              }
+            >
               {(id) => (
                 <Select
                   id={id}
@@ -144,7 +196,7 @@ function ActionDialog({
             </Field>
             <LineField
               label="Amount in cents, or leave empty to refund it all"
-              hint={refund && `Refunds ${refund}.`}
+              hint={standing.isLedgerKnown && refund && `Refunds ${refund}.`}
               inputMode="numeric"
               {...bind("amountCents")}
             />
@@ -169,8 +221,13 @@ function ActionDialog({
             onChange={setTypedEmail}
           />
         )}
-        <div key={problem ?? refusal} ref={bringIntoView}>
-          <Failure message={problem ?? refusal} />
+        <div
+          key={[problem ?? refusal, standing.panel.error, standing.news.length].join()}
+          ref={bringIntoView}
+          className="console-stack"
+        >
+          <Standing {...standing} />
+          <Failure message={problem ?? refusal ?? null} />
         </div>
       </div>
     </Dialog>

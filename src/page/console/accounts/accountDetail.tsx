@@ -1,15 +1,16 @@
-import { useEffect, useState } from "react";
+import { useCallback, useEffect, useState } from "react";
 import type { DeveloperAccountDetail } from "#contract/account/staffAnswers.ts";
-import { Alert, PillTabs, Spinner, tabPanelProps } from "../../ui/index.ts";
+import { Alert, classes, PillTabs, Spinner, tabPanelProps } from "../../ui/index.ts";
 import { useDeveloperStore, usePanel } from "../developerStore.ts";
 import { formatBytes, formatCount, formatDateTime, humanLabel, joinPresent, listOf } from "../formats.ts";
 import { dunningChip, planChip } from "../tabs/vocabulary.tsx";
 import { Chip } from "../widgets/chip.tsx";
 import { recorded } from "../widgets/facts.tsx";
 import { countKpi, KpiGrid, troubleKpi } from "../widgets/kpiGrid.tsx";
-import { Failure, Placeholder } from "../widgets/panelStates.tsx";
+import { Failure, Placeholder, ReadFailure, timeOfReading } from "../widgets/panelStates.tsx";
 import { AccountActions } from "./accountActions.tsx";
 import {
+  accountDetailCommand,
   accountDetailPanel,
   fullName,
   handleOf,
@@ -22,17 +23,17 @@ import "./accounts.css";
 
 const SECTION_TABS = (Object.keys(SECTIONS) as SectionId[]).map((id) => ({ id, label: humanLabel(id) }));
 
-/** The service records who reads an account. So it is read only when it is opened, and never refreshed by itself. */
-const read = (account_id: string) =>
-  void useDeveloperStore
-    .getState()
-    .load(accountDetailPanel(account_id), { type: "developer.accounts.get", account_id });
-
 export function AccountDetail({ accountId }: { accountId: string }) {
-  const { data: detail, loading, error } = usePanel<DeveloperAccountDetail>(accountDetailPanel(accountId));
+  const panel = usePanel<DeveloperAccountDetail>(accountDetailPanel(accountId));
+  const { data: detail, loading, error } = panel;
   const [section, setSection] = useState<SectionId>("billing");
-  useEffect(() => read(accountId), [accountId]);
-  if (!detail && error) return <Failure message={error} onRetry={() => read(accountId)} />;
+  const load = useDeveloperStore((state) => state.load);
+  const read = useCallback(
+    () => void load(accountDetailPanel(accountId), accountDetailCommand(accountId)),
+    [load, accountId],
+  );
+  useEffect(read, [read]);
+  if (!detail && error) return <Failure message={error} onRetry={read} />;
   if (!detail) return <Placeholder loading reading="Reading the account." />;
 
   const account = detail.account ?? {};
@@ -40,7 +41,7 @@ export function AccountDetail({ accountId }: { accountId: string }) {
   const warnings = listOf(detail.warnings).map(humanLabel).join(", ");
   return (
     <>
-      <Failure message={error} />
+      <ReadFailure panel={panel} onRetry={read} />
       <header className="console-row account-head">
         <div className="console-grow console-wrap vl-selectable">
           <h2>{recorded(account.email)}</h2>
@@ -84,10 +85,11 @@ export function AccountDetail({ accountId }: { accountId: string }) {
           idPrefix="developer-account"
           label="Account sections"
         />
+        {error && <Chip tone="warning">As of {timeOfReading(panel.loadedAt ?? 0)}</Chip>}
       </div>
       <div
         key={section}
-        className="console-stack account-section"
+        className={classes("console-stack account-section", error && "console-old")}
         aria-busy={loading}
         {...tabPanelProps("developer-account", section, section)}
       >

@@ -13,6 +13,10 @@ type Account = Unchecked<DeveloperAccountRow>;
 
 export const accountDetailPanel = (accountId: string) => `accounts:detail:${accountId}`;
 
+/** The service records who reads an account. So it is read as it is opened and before it is changed, never by itself. */
+export const accountDetailCommand = (account_id: string) =>
+  ({ type: "developer.accounts.get", account_id }) as const;
+
 export const statusChip = stateChip(
   { success: ["active"], destructive: ["locked", "deleted"], warning: ["deletion_pending"] },
   { otherwise: "outline" },

@@ -5,7 +5,7 @@ import { BreakdownList } from "../widgets/breakdownList.tsx";
 import { DataTable } from "../widgets/dataTable.tsx";
 import { FilterBar } from "../widgets/filterBar.tsx";
 import { KpiGrid } from "../widgets/kpiGrid.tsx";
-import { Failure, Placeholder } from "../widgets/panelStates.tsx";
+import { Placeholder, ReadFailure } from "../widgets/panelStates.tsx";
 import { SeriesChart } from "../widgets/seriesChart.tsx";
 import type { Report } from "./report.ts";
 import { useReport } from "./useReport.ts";
@@ -36,9 +36,9 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
         onReset={act.reset}
       />
       {isReadAsOne ? (
-        <Failure message={overview.error ?? list.error} onRetry={act.apply} />
+        <ReadFailure panel={overview.error ? overview : list} onRetry={act.apply} />
       ) : (
-        <Failure message={overview.error} />
+        <ReadFailure panel={overview} />
       )}
       {figures ? (
         <KpiGrid items={figures.kpis} busy={overview.loading} />
@@ -56,7 +56,7 @@ export function ReportView<Summary>({ report, children }: { report: Report<Summa
           />
         </div>
       )}
-      {!isReadAsOne && <Failure message={list.error} />}
+      {!isReadAsOne && <ReadFailure panel={list} />}
       <div {...(hasStrip && tabPanelProps(stripId, table.id, table.id))}>
         <DataTable
           key={table.id}

@@ -11,7 +11,7 @@ import { ReportView } from "../report/reportView.tsx";
 import { useOpenedRecord } from "../useOpenedRecord.ts";
 import { numbersField, optionsOf, selectField, textField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
-import { Failure } from "../widgets/panelStates.tsx";
+import { ReadFailure } from "../widgets/panelStates.tsx";
 import { durationOf, ErrorDetail, routeOf, statusChip } from "./errorDetail.tsx";
 import { timeColumns } from "./timeColumns.tsx";
 import { ACCOUNT_FIELD, inWords } from "./vocabulary.tsx";
@@ -82,7 +82,7 @@ const errorsReport = (open: (failure: Unchecked<ServerErrorRow>) => void): Repor
 
 export function ErrorsTab() {
   const [isOpen, setOpen] = useState(false);
-  const { data, loading, error } = usePanel<ServerErrorDetail>(ERRORS_DETAIL_PANEL);
+  const { data, loading, error, loadedAt } = usePanel<ServerErrorDetail>(ERRORS_DETAIL_PANEL);
   const place = useOpenedRecord<HTMLDivElement>(isOpen && !loading && (error ?? data));
   const report = useMemo(
     () =>
@@ -103,7 +103,7 @@ export function ErrorsTab() {
     <ReportView report={report}>
       {isOpen && (error || data) && (
         <div key={error ?? data?.id} className="console-stack" ref={place} tabIndex={-1}>
-          <Failure message={error} />
+          <ReadFailure panel={{ error, loadedAt }} />
           {data && <ErrorDetail failure={data} onClose={close} />}
         </div>
       )}

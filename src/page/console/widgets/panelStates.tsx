@@ -1,4 +1,6 @@
 import { Alert, Button, Spinner } from "../../ui/index.ts";
+import type { DeveloperPanel } from "../developerStore.ts";
+import { formatDateTime } from "../formats.ts";
 
 export function Failure({ message, onRetry }: { message: string | null; onRetry?: () => void }) {
   if (!message) return null;
@@ -13,6 +15,20 @@ export function Failure({ message, onRetry }: { message: string | null; onRetry?
     </Alert>
   );
 }
+
+/** Why a panel could not be read anew, and how old is what it shows. */
+export function ReadFailure({
+  panel: { error, loadedAt },
+  onRetry,
+}: {
+  panel: Pick<DeveloperPanel, "error" | "loadedAt">;
+  onRetry?: () => void;
+}) {
+  const age = loadedAt && ` What is shown here was read on ${timeOfReading(loadedAt)}.`;
+  return <Failure message={error && error + (age || "")} onRetry={onRetry} />;
+}
+
+export const timeOfReading = (loadedAt: number) => formatDateTime(new Date(loadedAt).toISOString());
 
 /** Scrolls to an answer that may appear below the window's edge, when used as its `ref`. */
 export const bringIntoView = (element: HTMLElement | null) =>

@@ -1,0 +1,153 @@
+import { afterAll, afterEach, beforeAll, expect, test } from "vitest";
+import { signIn } from "../driver/bridge.ts";
+import { accessibilityFaults } from "../driver/index.ts";
+import { type OpenConsole, openConsole } from "../driver/staffConsole.ts";
+
+/**
+ * Support answers complaints at two consoles, on a bad network. What counts is the ledger at the service.
+ */
+
+const ACTION = "POST /v1/developer/accounts/:id/actions";
+const ACCOUNT = "GET /v1/developer/accounts/:id";
+const REFUND = "Refund an invoice";
+
+let first: OpenConsole;
+let second: OpenConsole;
+beforeAll(async () => {
+  first = await openConsole();
+  second = await openConsole(first.service);
+});
+afterAll(async () => {
+  await second.close();
+  await first.close();
+});
+afterEach(() => first.service.faults.heal());
+
+const world = () => first.service.state.backOffice.world;
+
+const refundsOf = ({ id }: { id: string }) =>
+  world().ledger.filter(({ account_id, kind }) => account_id === id && kind === "refund_created").length;
+
+/** A customer who was charged at least twice, and has had nothing back. */
+const chargedTwice = () =>
+  world().state.accounts.all.find((account) => {
+    const paid = world().invoices.filter((one) => one.account_id === account.id && one.status === "paid");
+    return paid.length > 1 && refundsOf(account) === 0;
+  })!;
+
+async function askForRefund({ press, fill }: OpenConsole, email: string) {
+  await press(REFUND);
+  await fill(/^Reason/, "Charged twice");
+  await fill(/to confirm$/, email);
+}
+
+const confirm = ({ press }: OpenConsole, label: string) => press(label, "button", -1);
+
+/** The sign-in ends with the next request, and the same person signs in again. */
+async function signInAgain({ page, service }: OpenConsole, interrupted: () => Promise<unknown>) {
+  service.state.sessions.expireAccessTokens();
+  service.faults.fail("POST /v1/auth/refresh", { status: 401, code: "token_invalid" });
+  await interrupted();
+  await page.waitFor("the sign-in screen", "!document.querySelector('.console')");
+  await signIn(page, service.staff);
+  await page.waitFor("the console", "document.querySelector('.console') !== null");
+}
+
+test.each(["before", "after"])(
+  "a refund that a colleague made %s this dialog was opened is named before the other charge is paid back",
+  async (when) => {
+    const customer = chargedTwice();
+    const { email } = customer;
+    for (const console of [first, second]) await console.openAccount(email);
+    if (when === "after") await askForRefund(second, email);
+    await askForRefund(first, email);
+    await confirm(first, REFUND);
+    await first.page.waitForText("Refunded all of $");
+
+    if (when === "before") await askForRefund(second, email);
+    else await confirm(second, REFUND);
+    await second.page.waitForText("Refund created · ");
+    await second.page.waitForText("that leaves $0.00.");
+    expect(await accessibilityFaults(second.page)).toEqual([]);
+    expect(refundsOf(customer)).toBe(1);
+
+    // The operator knows now, and goes on all the same.
+    await second.page.click({ role: "combobox", name: "Invoice" });
+    await second.page.click({ role: "option", nth: 2 });
+    await confirm(second, REFUND);
+    await second.page.waitForText("Refunded ");
+    expect(refundsOf(customer)).toBe(2);
+  },
+);
+
+test("after a lost answer nothing more is refunded until the account could be read again", async () => {
+  const { page, press, service } = first;
+  const customer = chargedTwice();
+  await first.openAccount(customer.email);
+  await askForRefund(first, customer.email);
+  service.faults.fail(ACTION, { when: "after", drop: true });
+  service.faults.fail(ACCOUNT, { skip: 1, times: 99, status: 500 });
+  await confirm(first, REFUND);
+  await page.waitForText("this action may have been carried out");
+  await press("Cancel");
+  await press("Back to accounts");
+  await press(customer.email);
+  await press("Audit", "tab");
+  expect(await page.text()).toMatch(/What is shown here was read on .*Try again.*As of /s);
+  expect(await accessibilityFaults(page)).toEqual([]);
+
+  service.faults.heal();
+  // An answer without the ledger is no better than none.
+  const withoutBilling = { account: customer, warnings: ["billing"], billing: { invoices: [], ledger: [] } };
+  service.faults.fail(ACCOUNT, { status: 200, body: withoutBilling });
+  await askForRefund(first, customer.email);
+  await page.waitForText("Nothing can be refunded until the account's ledger is read.");
+  expect(await page.text()).not.toContain("Refunds all of");
+  expect(await page.evaluate("document.querySelector('dialog footer button:last-child').disabled")).toBe(
+    true,
+  );
+  service.faults.heal();
+  await confirm(first, "Try again");
+  await page.waitForText("Refund created · ");
+  await press("Cancel");
+  expect(refundsOf(customer)).toBe(1);
+});
+
+test("a colleague's lock is named, and one that cannot wait is done although the account cannot be read", async () => {
+  const { trader, faults } = first.service;
+  for (const console of [first, second]) await console.openAccount(trader.email);
+  for (const { press, fill } of [first, second]) {
+    await press("Lock the account");
+    await fill(/^Reason/, "Stolen clips");
+    await fill(/to confirm$/, trader.email);
+  }
+  faults.fail(ACCOUNT, { times: 99, status: 500 });
+  await confirm(first, "Lock the account");
+  await first.page.waitForText("Press again to do it all the same.");
+  expect(trader.status).toBe("active");
+  await confirm(first, "Lock the account");
+  await first.page.waitForText("Unlock the account");
+  expect(trader.status).toBe("locked");
+
+  faults.heal();
+  await confirm(second, "Lock the account");
+  await second.page.waitForText("account.lock · Stolen clips");
+  await second.press("Cancel");
+  await second.press("Unlock the account");
+  await second.fill(/^Reason/, "Cleared up");
+  await confirm(second, "Unlock the account");
+  await second.page.waitForText("Lock the account");
+  expect(trader.status).toBe("active");
+});
+
+test("a sign-in that ends at the refund costs neither money nor the reason that was written", async () => {
+  const customer = chargedTwice();
+  await first.openAccount(customer.email);
+  await askForRefund(first, customer.email);
+  await signInAgain(first, () => first.page.click({ role: "button", name: REFUND, nth: -1 }));
+  await first.openAccount(customer.email);
+  await first.press(REFUND);
+  expect(await first.page.evaluate("document.querySelector('dialog textarea').value")).toBe("Charged twice");
+  await first.press("Cancel");
+  expect(refundsOf(customer)).toBe(0);
+});
