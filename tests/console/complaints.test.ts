@@ -4,11 +4,13 @@ import { accessibilityFaults } from "../driver/index.ts";
 import { type OpenConsole, openConsole } from "../driver/staffConsole.ts";
 
 /**
- * Support answers complaints at two consoles, on a bad network. What counts is the ledger at the service.
+ * Support answers complaints at two consoles, on a bad network. What counts is the ledger and the mails at the service.
  */
 
 const ACTION = "POST /v1/developer/accounts/:id/actions";
 const ACCOUNT = "GET /v1/developer/accounts/:id";
+const BROADCAST = "POST /v1/developer/email/broadcasts";
+const HISTORY = "GET /v1/developer/email/broadcasts";
 const REFUND = "Refund an invoice";
 
 let first: OpenConsole;
@@ -150,4 +152,92 @@ test("a sign-in that ends at the refund costs neither money nor the reason that 
   expect(await first.page.evaluate("document.querySelector('dialog textarea').value")).toBe("Charged twice");
   await first.press("Cancel");
   expect(refundsOf(customer)).toBe(0);
+});
+
+/** How many mails from staff the trader has received. */
+const wentOut = () =>
+  world().outbox.filter(
+    ({ account_id, template }) => account_id === first.service.trader.id && template === "broadcast",
+  ).length;
+
+async function write({ press, fill }: OpenConsole, subject: string) {
+  await press("Email", "tab");
+  await fill("Subject", subject);
+  await fill("Notice", "We are back.");
+  await fill(/^Addresses/, "@trader");
+}
+
+async function send({ press, fill }: OpenConsole) {
+  await press("Send");
+  await fill("Reason", "Outage");
+  await press("Send it");
+}
+
+const typed = ({ page }: OpenConsole) =>
+  page.evaluate<string[]>("[...document.querySelectorAll('input, textarea')].map(({ value }) => value)");
+
+test("a mail whose answer was lost stays in doubt through tests and changes, and is named before it goes out again", async () => {
+  const { page, press, fill, service } = first;
+  const before = wentOut();
+  await write(first, "Outage over");
+  service.faults.fail(BROADCAST, { when: "after", drop: true });
+  await send(first);
+  await page.waitForText("this message may have gone out");
+  await press("Send a test to me");
+  await press("Send the test");
+  await page.waitForText("Test sent");
+  await fill("Subject", "The outage is over");
+  expect(await page.text()).toMatch(/Outage over, .*this message may have gone out/s);
+
+  service.faults.fail(HISTORY, { times: 99, status: 500 });
+  await send(first);
+  await page.waitForText("Nothing can be sent until the history is read.");
+  service.faults.heal();
+  await confirm(first, "Try again");
+  await page.waitForText("Outage over · ");
+  await press("Cancel");
+  expect(wentOut()).toBe(before + 1);
+});
+
+test("a mail that a colleague sends while this one is confirmed is named first", async () => {
+  const before = wentOut();
+  await write(second, "We are back");
+  await second.press("Send");
+  await second.fill("Reason", "Outage");
+  await send(first);
+  await first.page.waitForText("Delivery so far");
+  await second.press("Send it");
+  await second.page.waitForText("something new has come in meanwhile");
+  await second.page.waitForText("The outage is over · ");
+  expect(wentOut()).toBe(before + 1);
+  await second.press("Send it");
+  await second.page.waitForText("Delivery so far");
+  expect(wentOut()).toBe(before + 2);
+});
+
+test("a mail that was sent is kept for its next recipients, and goes once it was left unchanged", async () => {
+  await second.fill(/^Addresses/, "@staff");
+  await second.press("Accounts", "tab");
+  await second.press("Email", "tab");
+  expect(await typed(second)).toEqual(expect.arrayContaining(["We are back", "@staff"]));
+  await send(second);
+  await second.page.waitForText("Delivery so far");
+  await second.press("Accounts", "tab");
+  await second.press("Email", "tab");
+  expect(await typed(second)).not.toContain("We are back");
+});
+
+test("a mail stays as it was written when the sign-in ends at 'Send it'", async () => {
+  const before = wentOut();
+  await write(first, "Your invoices");
+  await first.press("Send");
+  await first.fill("Reason", "Outage");
+  await signInAgain(first, () => first.page.click("Send it"));
+  expect(await typed(first)).toEqual(expect.arrayContaining(["Your invoices", "@trader", "We are back."]));
+  expect(wentOut()).toBe(before);
+  await first.press("Send");
+  expect(await typed(first)).toContain("Outage");
+  await first.press("Send it");
+  await first.page.waitForText("Delivery so far");
+  expect(wentOut()).toBe(before + 1);
 });

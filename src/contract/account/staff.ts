@@ -9,6 +9,14 @@ export const isStaff = (section: AccountSection | null): boolean =>
 
 export const NOT_STAFF_MESSAGE = "Developer tools are not enabled on this account.";
 
+/** A write is sent once. When its answer is lost, trying again could refund or mail a second time. */
+export const OUTCOME_UNKNOWN: Record<string, string> = {
+  "developer.accounts.action":
+    "Velmora got no clear answer, so this action may have been carried out. Open the account again and check its audit trail before you repeat it.",
+  "developer.email.send":
+    "Velmora got no clear answer, so this message may have gone out. Look for it under History before you send it again.",
+};
+
 export const developerText = z.string().max(200);
 const developerList = <T extends z.ZodType>(item: T) => z.array(item).max(50);
 const texts = developerList(developerText);

@@ -1,6 +1,10 @@
 import type { DeveloperCommand } from "#contract/account/commands.ts";
 import type { AccountErrorRecord } from "#contract/account/errors.ts";
-import { type DeveloperFilter, developerPayloadWithinLimit } from "#contract/account/staff.ts";
+import {
+  type DeveloperFilter,
+  developerPayloadWithinLimit,
+  OUTCOME_UNKNOWN,
+} from "#contract/account/staff.ts";
 import { type AccountApiClient, type ApiClient, accountError, DesktopApiError } from "#core/account/index.ts";
 import { isRecord } from "#model/isRecord.ts";
 
@@ -29,13 +33,6 @@ const FILTERED_READS = {
   "developer.email.list": "developerListBroadcasts",
 } as const;
 
-/** A write is sent once. When its answer is lost, trying again could refund or mail a second time. */
-const OUTCOME_UNKNOWN: Partial<Record<DataCommand["type"], string>> = {
-  "developer.accounts.action":
-    "Velmora got no clear answer, so this action may have been carried out. Open the account again and check its audit trail before you repeat it.",
-  "developer.email.send":
-    "Velmora got no clear answer, so this message may have gone out. Look for it under History before you send it again.",
-};
 /** The codes of a connection that failed, or whose server could not prove who it is. Then nothing was sent. */
 const NO_CONNECTION =
   /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT|UNABLE_TO_.*|.*CERT.*)$/;

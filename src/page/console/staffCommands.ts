@@ -1,5 +1,5 @@
 import type { DeveloperCommand } from "#contract/account/commands.ts";
-import { isStaff, NOT_STAFF_MESSAGE } from "#contract/account/staff.ts";
+import { isStaff, NOT_STAFF_MESSAGE, OUTCOME_UNKNOWN } from "#contract/account/staff.ts";
 import type { Unchecked } from "#contract/account/staffAnswers.ts";
 import { useAccountStore } from "../store/index.ts";
 
@@ -13,7 +13,11 @@ export async function sendStaffCommand<Answer>(command: DeveloperCommand): Promi
   const account = useAccountStore.getState();
   if (!isStaff(account.section)) return { ok: false, message: NOT_STAFF_MESSAGE };
   const result = await account.send(command);
-  if (!result) return { ok: false, message: "Velmora could not reach the account service." };
+  if (!result)
+    return {
+      ok: false,
+      message: OUTCOME_UNKNOWN[command.type] ?? "Velmora could not reach the account service.",
+    };
   switch (result.type) {
     case "error":
       return { ok: false, message: result.error.message };

@@ -5,7 +5,7 @@ import type { AccountSection } from "#contract/account/section.ts";
 import type { DeveloperLiveEvent } from "#contract/account/staff.ts";
 import { useAccountStore } from "../store/index.ts";
 import { useDeveloperStore } from "./developerStore.ts";
-import { useComposerStore } from "./email/composerStore.ts";
+import { sendMessage, useComposerStore } from "./email/composerStore.ts";
 import { eventsPerMinute, filterLiveEvents } from "./live/frames.ts";
 import { useLiveStore } from "./live/liveStore.ts";
 
@@ -106,19 +106,49 @@ test.each([
   expect(asked).toEqual([]);
 });
 
-test.each([
-  ["is kept while the sign-in is renewed", "expired", "ada", "@trader"],
-  ["ends with the sign-in", "none", "ada", ""],
-  ["is not shown to whoever signs in next", "active", "bob", ""],
-])("a mail that is being written %s", (_, state, id, typed) => {
-  const become = (state: string, id: string) =>
-    useAccountStore.setState({
-      section: { session: { state }, account: { safe_profile: { id, developer: true } } } as AccountSection,
+describe("a mail that is being written", () => {
+  const section = (state: string, id?: string) =>
+    ({
+      session: { state },
+      account: { safe_profile: id ? { id, developer: true } : null },
+    }) as AccountSection;
+  const signIn = (state: string, id?: string) => useAccountStore.setState({ section: section(state, id) });
+  const composer = useComposerStore.getState;
+
+  beforeEach(() => {
+    signIn("active", "bob");
+    signIn("active", "ada");
+    useComposerStore.setState({ recipients: { typed: "@trader" } });
+  });
+
+  test.each<[string, [string, string?][], string]>([
+    ["stays while the sign-in is renewed", [["expired", "ada"]], "@trader"],
+    ["stays after one that was revoked", [["none", "ada"], ["active"], ["active", "ada"]], "@trader"],
+    ["is not shown to whoever signs in next", [["none", "ada"], ["active"], ["active", "bob"]], ""],
+  ])("%s", (_, steps, typed) => {
+    for (const [state, id] of steps) signIn(state, id);
+    expect(composer().recipients.typed).toBe(typed);
+  });
+
+  const send = (test_only: boolean) =>
+    sendMessage({
+      type: "developer.email.send",
+      document: { subject: "News", essential: false, sections: [] },
+      recipients: ["@trader"],
+      test_only,
+      reason: "why",
     });
-  become("active", "ada");
-  useComposerStore.setState({ recipients: { typed: "@trader" } });
-  become(state, id);
-  expect(useComposerStore.getState().recipients.typed).toBe(typed);
+
+  test.each([
+    ["an answer", { id: "bc" }, { sent: { answer: { id: "bc" } } }],
+    ["a lost answer", null, { doubt: { subject: "News" } }],
+  ])("%s is noted though the sign-in has ended meanwhile", async (_, payload, known) => {
+    void send(false);
+    await answer(0, { rows: [] });
+    useAccountStore.setState({ section: section("none", "ada") });
+    await answer(1, payload);
+    expect(composer()).toMatchObject({ isSending: false, ...known });
+  });
 });
 
 describe("the live feed", () => {

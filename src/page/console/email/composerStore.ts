@@ -1,28 +1,100 @@
 import { create } from "zustand";
-import { useAccountStore } from "../../store/index.ts";
+import type { DeveloperCommand } from "#contract/account/commands.ts";
+import { OUTCOME_UNKNOWN } from "#contract/account/staff.ts";
+import type { BroadcastRow, RowPage, Unchecked } from "#contract/account/staffAnswers.ts";
+import { type AccountStoreState, useAccountStore } from "../../store/index.ts";
+import type { AuditFields } from "../auditTrail.ts";
+import { whyNotYet } from "../ground.ts";
+import { sendStaffCommand } from "../staffCommands.ts";
 import { type BroadcastDraft, emptyDraft } from "./draft.ts";
+import { EMAIL_HISTORY_PANEL, FIRST_PAGE, lastGoneOut } from "./history.ts";
 
-interface ComposerState {
+/** What is written, as it was at one moment. Each change puts a new object in the place of what it changes. */
+interface Written {
   draft: BroadcastDraft;
-  /**
-   * Replaced by a new object with every change. By that the composer knows that a look-up is out of date, even if the
-   * text is the same again.
-   */
   recipients: { typed: string };
-  /** Why the last send failed. Without a clear answer it says that the message may have gone out. */
-  sendError: string | null;
 }
 
-export const blankMessage = (): ComposerState => ({
+interface ComposerState extends Written {
+  audit: AuditFields;
+  isSending: boolean;
+  /** What was sent last, and the service's answer. */
+  sent?: Written & { answer: Unchecked<BroadcastRow> };
+  /** Why the last send failed. */
+  refusal?: { draft: BroadcastDraft; message: string };
+  /** A message that may have gone out, as no clear answer came. The next one that certainly goes out ends the doubt. */
+  doubt?: { subject: string; at: number; message: string };
+}
+
+const NO_REASON: AuditFields = { reason: "", ticketId: "" };
+
+const blankMessage = (): ComposerState => ({
   draft: emptyDraft(),
   recipients: { typed: "" },
-  sendError: null,
+  audit: NO_REASON,
+  isSending: false,
 });
 
-/** The message being written, which outlives a look at another tab and ends with the sign-in. */
+/** The message that is being written, and what came of it. It stays until somebody else signs in. */
 export const useComposerStore = create(blankMessage);
 
-useAccountStore.subscribe(({ section }, { section: before }) => {
-  const isSomebodyElse = section?.account.safe_profile?.id !== before?.account.safe_profile?.id;
-  if (isSomebodyElse || section?.session.state === "none") useComposerStore.setState(blankMessage());
+const personIn = ({ section }: AccountStoreState) => section?.account.safe_profile?.id;
+
+let author = personIn(useAccountStore.getState());
+useAccountStore.subscribe((account) => {
+  // Without a profile it is not known yet who has signed in.
+  const id = personIn(account) ?? author;
+  if (id !== author) useComposerStore.setState(blankMessage(), true);
+  author = id;
 });
+
+/**
+ * Sends the message as it stands, to others only if none has gone out that the operator doesn't know of. What came of it
+ * is noted here, also when the composer has gone by then. False if the operator has to look again first.
+ */
+export async function sendMessage(
+  command: Extract<DeveloperCommand, { type: "developer.email.send" }>,
+): Promise<boolean> {
+  const { draft, recipients } = useComposerStore.getState();
+  const [sender, isLive] = [author, !command.test_only];
+  const change = (outcome: Partial<ComposerState>) => {
+    if (sender === author) useComposerStore.setState(outcome);
+  };
+  const refuse = (message: string) => change({ isSending: false, refusal: { draft, message } });
+
+  change({ isSending: true, refusal: undefined });
+  if (command.recipients.length === 0) {
+    refuse("Add at least one recipient.");
+    return true;
+  }
+  const obstacle =
+    isLive &&
+    (await whyNotYet<RowPage<BroadcastRow>>(
+      EMAIL_HISTORY_PANEL,
+      FIRST_PAGE,
+      (page) => lastGoneOut(page)?.id,
+      {
+        canWait: true,
+      },
+    ));
+  if (obstacle) {
+    refuse(obstacle);
+    return false;
+  }
+  const at = Date.now();
+  const reply = await sendStaffCommand<BroadcastRow>(command);
+  if (reply.ok) {
+    change({ isSending: false, sent: { draft, recipients, answer: reply.payload }, audit: NO_REASON });
+    if (isLive) change({ doubt: undefined });
+  } else if (isLive && reply.message === OUTCOME_UNKNOWN[command.type])
+    change({ isSending: false, doubt: { subject: command.document.subject, at, message: reply.message } });
+  else refuse(reply.message);
+  return true;
+}
+
+/** Whoever leaves a message that has gone out, and was not changed since, finds an empty one on return. */
+export function leaveMessage(): void {
+  const { draft, recipients, sent } = useComposerStore.getState();
+  if (sent?.answer.test_only === false && sent.draft === draft && sent.recipients === recipients)
+    useComposerStore.setState(blankMessage(), true);
+}

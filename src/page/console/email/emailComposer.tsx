@@ -1,7 +1,7 @@
-import { useEffect, useEffectEvent, useMemo, useState } from "react";
-import type { BroadcastPreview, BroadcastRow, RecipientResolution } from "#contract/account/staffAnswers.ts";
+import { useEffect, useMemo, useState } from "react";
+import type { BroadcastPreview, RecipientResolution } from "#contract/account/staffAnswers.ts";
 import { Alert, PillTabs, tabPanelProps } from "../../ui/index.ts";
-import { blankMessage, useComposerStore } from "./composerStore.ts";
+import { leaveMessage, useComposerStore } from "./composerStore.ts";
 import { validateDocument } from "./documentIssues.ts";
 import { draftToDocument } from "./draft.ts";
 import { DraftEditor } from "./draftEditor.tsx";
@@ -42,17 +42,10 @@ export function EmailComposer() {
 }
 
 function Compose() {
-  const { draft, recipients, sendError } = useComposerStore();
+  const { draft, recipients } = useComposerStore();
   const lookUp = useRequest<RecipientResolution>();
   const preview = useRequest<BroadcastPreview>();
-  const sending = useRequest<BroadcastRow>(sendError);
-  useEffect(() => useComposerStore.setState({ sendError: sending.error }), [sending.error]);
-
-  // When the operator leaves the tab, a message that was sent, and not changed since, is cleared.
-  const leave = useEffectEvent(() => {
-    if (sending.answer?.test_only === false) useComposerStore.setState(blankMessage());
-  });
-  useEffect(() => () => leave(), []);
+  useEffect(() => leaveMessage, []);
 
   const document = useMemo(() => draftToDocument(draft), [draft]);
   const issues = useMemo(() => validateDocument(document), [document]);
@@ -63,16 +56,14 @@ function Compose() {
     () => resolution && sortRecipients(resolution, draft.essential),
     [resolution, draft.essential],
   );
+  const resolve = () => void lookUp.send({ type: "developer.email.resolve", entries }, recipients);
 
   return (
     <>
       <DraftEditor
         draft={draft}
         document={document}
-        onChange={(change) => {
-          sending.forget();
-          useComposerStore.setState(({ draft }) => ({ draft: { ...draft, ...change } }));
-        }}
+        onChange={(change) => useComposerStore.setState(({ draft }) => ({ draft: { ...draft, ...change } }))}
       />
       {issues.length > 0 && (
         <section aria-label="Problems with this message">
@@ -93,10 +84,9 @@ function Compose() {
         leftOut={leftOut}
         lookedUp={lookedUp}
         essential={draft.essential}
-        busy={lookUp.busy}
-        error={lookUp.error}
+        request={lookUp}
         onRawChange={(typed) => useComposerStore.setState({ recipients: { typed } })}
-        onResolve={() => lookUp.send({ type: "developer.email.resolve", entries }, recipients)}
+        onResolve={resolve}
       />
       <EmailPreview
         preview={preview.answer}
@@ -107,11 +97,12 @@ function Compose() {
         onRefresh={() => preview.send({ type: "developer.email.preview", document }, documentText)}
       />
       <Sending
-        request={sending}
         document={document}
         isValid={issues.length === 0}
         entries={entries}
         deliverable={lookedUp?.deliverable.length}
+        lookUp={lookUp}
+        onResolve={resolve}
       />
     </>
   );

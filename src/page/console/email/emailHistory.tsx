@@ -4,10 +4,8 @@ import { Button } from "../../ui/index.ts";
 import { useDeveloperStore, usePanel } from "../developerStore.ts";
 import { formatCount, formatDateTime, joinPresent, listOf, NOT_RECORDED } from "../formats.ts";
 import { type Column, DataTable } from "../widgets/dataTable.tsx";
-import { Failure } from "../widgets/panelStates.tsx";
-
-const EMAIL_HISTORY_PANEL = "email:history";
-const FIRST_PAGE = { type: "developer.email.list", limit: 25 } as const;
+import { ReadFailure } from "../widgets/panelStates.tsx";
+import { EMAIL_HISTORY_PANEL, FIRST_PAGE, readHistory } from "./history.ts";
 
 const DELIVERY_WORDS = [
   ["sent", "sent"],
@@ -29,16 +27,16 @@ const COLUMNS: Column<BroadcastRow>[] = [
   { header: "Sent", cell: (row) => formatDateTime(row.created_at) },
 ];
 
-const { load, loadMore, inspect } = useDeveloperStore.getState();
-const read = () => void load(EMAIL_HISTORY_PANEL, FIRST_PAGE);
+const { loadMore, inspect } = useDeveloperStore.getState();
 
 export function EmailHistory() {
-  const { data, loading, error } = usePanel<RowPage<BroadcastRow>>(EMAIL_HISTORY_PANEL);
+  const panel = usePanel<RowPage<BroadcastRow>>(EMAIL_HISTORY_PANEL);
+  const { data, loading } = panel;
   const cursor = data?.next_cursor;
-  useEffect(read, []);
+  useEffect(readHistory, []);
   return (
     <section className="console-stack" aria-label="Sent messages">
-      <Failure message={error} onRetry={read} />
+      <ReadFailure panel={panel} onRetry={readHistory} />
       <DataTable
         caption="Messages sent from the control plane"
         empty={data ? "Nothing has been sent from here yet." : "Nothing to show yet."}

@@ -1,9 +1,10 @@
 import { memo } from "react";
+import type { RecipientResolution } from "#contract/account/staffAnswers.ts";
 import { Alert, Button, Card, classes } from "../../ui/index.ts";
 import { formatCount, type Maybe } from "../formats.ts";
 import { recorded } from "../widgets/facts.tsx";
 import { LinesField } from "../widgets/formFields.tsx";
-import { Failure } from "../widgets/panelStates.tsx";
+import { ReadFailure } from "../widgets/panelStates.tsx";
 import {
   classifyEntry,
   describeSkip,
@@ -11,8 +12,14 @@ import {
   type SortedRecipients,
   skipReasonFor,
 } from "./recipients.ts";
+import type { useRequest } from "./useRequest.ts";
 
 const SHOWN_ENTRIES = 60;
+
+export type LookUp = Pick<
+  ReturnType<typeof useRequest<RecipientResolution>>,
+  "busy" | "error" | "answeredAt"
+>;
 
 interface RecipientsProps {
   raw: string;
@@ -21,8 +28,7 @@ interface RecipientsProps {
   leftOut: number;
   lookedUp: SortedRecipients | undefined;
   essential: boolean;
-  busy: boolean;
-  error: string | null;
+  request: LookUp;
   onRawChange: (raw: string) => void;
   onResolve: () => void;
 }
@@ -33,8 +39,7 @@ export function Recipients({
   leftOut,
   lookedUp,
   essential,
-  busy,
-  error,
+  request: { busy, error, answeredAt },
   onRawChange,
   onResolve,
 }: RecipientsProps) {
@@ -77,7 +82,7 @@ export function Recipients({
             )}
           </ul>
         )}
-        <Failure message={error} />
+        <ReadFailure panel={{ error, loadedAt: lookedUp ? answeredAt : null }} />
         {lookedUp && <Outcome {...lookedUp} essential={essential} />}
       </div>
     </Card>

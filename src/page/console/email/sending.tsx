@@ -1,78 +1,87 @@
 import { useEffect, useRef, useState } from "react";
 import type { BroadcastDocument } from "#contract/account/broadcast.ts";
-import type { BroadcastRow, Unchecked } from "#contract/account/staffAnswers.ts";
+import type { BroadcastRow, RowPage, Unchecked } from "#contract/account/staffAnswers.ts";
 import { useAccountStore } from "../../store/index.ts";
 import { Alert, Button, Dialog } from "../../ui/index.ts";
 import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
-import { formatCount, listOf } from "../formats.ts";
+import { type DeveloperPanel, usePanel } from "../developerStore.ts";
+import { formatCount, formatDateTime, joinPresent, listOf } from "../formats.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
-import { bringIntoView, Failure } from "../widgets/panelStates.tsx";
+import { bringIntoView, Failure, ReadFailure, timeOfReading } from "../widgets/panelStates.tsx";
+import { sendMessage, useComposerStore } from "./composerStore.ts";
+import { EMAIL_HISTORY_PANEL, lastGoneOut, readHistory } from "./history.ts";
 import { describeSkip } from "./recipients.ts";
-import { People } from "./recipientsPanel.tsx";
-import type { useRequest } from "./useRequest.ts";
-
-const NO_REASON: AuditFields = { reason: "", ticketId: "" };
+import { type LookUp, People } from "./recipientsPanel.tsx";
 
 interface SendingProps {
-  request: ReturnType<typeof useRequest<BroadcastRow>>;
   document: BroadcastDocument;
   isValid: boolean;
   entries: string[];
   /** Known after a look-up. */
   deliverable: number | undefined;
+  lookUp: LookUp;
+  onResolve: () => void;
 }
 
 /** The two send buttons, the question they ask, and what came of the last send. */
-export function Sending({ request, document, isValid, entries, deliverable }: SendingProps) {
+export function Sending({ document, isValid, entries, deliverable, lookUp, onResolve }: SendingProps) {
+  const { draft, audit, isSending, sent, refusal, doubt } = useComposerStore();
   const ownEmail = useAccountStore((state) => state.section?.account.safe_profile?.email.trim());
   const [asking, setAsking] = useState<"test" | "live">();
-  const [audit, setAudit] = useState(NO_REASON);
+  const history = usePanel<RowPage<BroadcastRow>>(EMAIL_HISTORY_PANEL);
   const buttons = useRef<HTMLDivElement>(null);
   const isTest = asking === "test";
   const addressees = isTest && ownEmail ? [ownEmail] : entries;
+  // What came of a send says nothing of a message that was changed since.
+  const answer = sent?.draft === draft ? sent.answer : undefined;
+  const error = refusal?.draft === draft ? refusal.message : null;
   const reach =
     deliverable !== undefined &&
     `${formatCount(deliverable)} of ${formatCount(entries.length)} entries will receive it.`;
 
   // What came of a send stands above the buttons, at the foot of a long page.
   useEffect(() => {
-    if (!asking && (request.answer || request.error)) bringIntoView(buttons.current);
-  }, [asking, request.answer, request.error]);
+    if (!asking && (answer || error || doubt)) bringIntoView(buttons.current);
+  }, [asking, answer, error, doubt]);
+
+  function ask(which: "test" | "live") {
+    setAsking(which);
+    if (which === "test") return;
+    readHistory();
+    if (reach) onResolve();
+  }
 
   async function send() {
-    if (addressees.length === 0) {
-      setAsking(undefined);
-      return request.refuse("Add at least one recipient.");
-    }
-    const sent = await request.send({
+    const isOver = await sendMessage({
       type: "developer.email.send",
       document,
       recipients: addressees,
       test_only: isTest,
       ...auditTrail(audit),
     });
-    setAsking(undefined);
-    if (sent) setAudit(NO_REASON);
+    if (isOver) setAsking(undefined);
   }
 
   function question() {
     if (isTest) return `Only ${ownEmail || "your own address"} receives it. Nobody else is written to.`;
+    if (reach && lookUp.busy) return "The recipients are being looked up again.";
     if (reach) return `${reach} The rest are skipped and listed on the result.`;
     return `${formatCount(entries.length)} entries have not been looked up. The server will skip anyone it cannot send to and list them on the result.`;
   }
 
   return (
     <>
-      <Failure message={request.error} />
-      {request.answer && <SentNotice result={request.answer} />}
+      <Doubt />
+      <Failure message={error} />
+      {answer && <SentNotice result={answer} />}
       <div ref={buttons} className="console-row">
-        <Button disabled={!isValid || request.busy} onClick={() => setAsking("test")}>
+        <Button disabled={!isValid || isSending} onClick={() => ask("test")}>
           Send a test to me
         </Button>
         <Button
           variant="primary"
-          disabled={!isValid || entries.length === 0 || request.busy}
-          onClick={() => setAsking("live")}
+          disabled={!isValid || entries.length === 0 || isSending}
+          onClick={() => ask("live")}
         >
           Send
         </Button>
@@ -87,20 +96,20 @@ export function Sending({ request, document, isValid, entries, deliverable }: Se
           title={isTest ? "Send a test to yourself" : "Send this message"}
           description={question()}
           size="small"
-          busy={request.busy}
+          busy={isSending}
           onClose={() => setAsking(undefined)}
           footer={
             <>
-              <Button disabled={request.busy} onClick={() => setAsking(undefined)}>
+              <Button disabled={isSending} onClick={() => setAsking(undefined)}>
                 Cancel
               </Button>
               <Button
                 variant={isTest ? "primary" : "danger"}
-                busy={request.busy}
-                disabled={audit.reason.trim().length < REASON_LIMITS.min}
+                busy={isSending}
+                disabled={audit.reason.trim().length < REASON_LIMITS.min || (!isTest && history.loading)}
                 onClick={send}
               >
-                {request.busy ? "Sending" : isTest ? "Send the test" : "Send it"}
+                {isSending ? "Sending" : isTest ? "Send the test" : "Send it"}
               </Button>
             </>
           }
@@ -112,11 +121,59 @@ export function Sending({ request, document, isValid, entries, deliverable }: Se
                 ? "Sent as a service notice, past marketing preferences."
                 : "Sent as a broadcast, honouring marketing preferences."}
             </p>
-            <AuditInputs audit={audit} onChange={setAudit} />
+            {!isTest && (
+              <>
+                {reach && (
+                  <ReadFailure
+                    panel={{ error: lookUp.error, loadedAt: lookUp.answeredAt }}
+                    onRetry={onResolve}
+                  />
+                )}
+                <Doubt />
+                <LastGoneOut panel={history} />
+              </>
+            )}
+            <AuditInputs audit={audit} onChange={(audit) => useComposerStore.setState({ audit })} />
+            <div key={error} ref={bringIntoView}>
+              <Failure message={error} />
+            </div>
           </div>
         </Dialog>
       )}
     </>
+  );
+}
+
+/** The message that may have gone out, named because it may have been changed since. */
+function Doubt() {
+  const doubt = useComposerStore((state) => state.doubt);
+  if (!doubt) return null;
+  return (
+    <Alert tone="error" title={`${doubt.subject}, ${timeOfReading(doubt.at)}`}>
+      {doubt.message}
+    </Alert>
+  );
+}
+
+/** What was last sent to others, from whichever console, so that nobody gets a message twice. */
+function LastGoneOut({ panel }: { panel: DeveloperPanel<RowPage<BroadcastRow>> }) {
+  const last = lastGoneOut(panel.data);
+  if (panel.error)
+    return (
+      <Failure
+        message={`${panel.error} Nothing can be sent until the history is read.`}
+        onRetry={readHistory}
+      />
+    );
+  if (panel.loading || !last) return null;
+  return (
+    <Alert title="Went out last">
+      {joinPresent([
+        last.subject,
+        `${formatCount(last.recipient_count)} ${last.recipient_count === 1 ? "recipient" : "recipients"}`,
+        formatDateTime(last.created_at),
+      ])}
+    </Alert>
   );
 }
 

@@ -8,25 +8,25 @@ interface RequestState<Answer> {
   error: string | null;
   /** The last good answer; a failure leaves it standing. */
   answer?: Unchecked<Answer>;
+  answeredAt: number | null;
   /** What the answer is about, to tell when that has changed since. */
   about?: unknown;
 }
 
-/** One of the composer's requests, sent only at the press of a button. */
-export function useRequest<Answer>(error: string | null = null) {
-  const [state, setState] = useState<RequestState<Answer>>({ busy: false, error });
+/** One of the composer's questions, asked only at the press of a button. */
+export function useRequest<Answer>() {
+  const [state, setState] = useState<RequestState<Answer>>({ busy: false, error: null, answeredAt: null });
   const change = (patch: Partial<RequestState<Answer>>) => setState((before) => ({ ...before, ...patch }));
   return {
     ...state,
-    refuse: (error: string) => change({ error }),
-    forget: () => change({ answer: undefined, error: null }),
-    async send(command: DeveloperCommand, about?: unknown): Promise<boolean> {
+    async send(command: DeveloperCommand, about: unknown): Promise<void> {
       change({ busy: true, error: null });
       const reply = await sendStaffCommand<Answer>(command);
       change(
-        reply.ok ? { busy: false, answer: reply.payload, about } : { busy: false, error: reply.message },
+        reply.ok
+          ? { busy: false, answer: reply.payload, answeredAt: Date.now(), about }
+          : { busy: false, error: reply.message },
       );
-      return reply.ok;
     },
   };
 }

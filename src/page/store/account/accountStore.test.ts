@@ -203,6 +203,13 @@ test("the refusal of a staff command is not shown to whoever has signed in since
   expect(state().lastError).toBeNull();
 });
 
+test("the answer to a staff command reaches whoever sent it, also when the sign-in has ended meanwhile", async () => {
+  const sent = state().send({ type: "developer.overview" });
+  become(null);
+  answer[0]!(refused(sectionOf(null)));
+  expect(await sent).toMatchObject({ type: "error" });
+});
+
 test("what the cloud holds is shown after a sign-out, too, until another account signs in", () => {
   const held = { cloudClips: { a: cloud("a", "synced") } };
   useAccountStore.setState({ ...held, postedClips: [post] });

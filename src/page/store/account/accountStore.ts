@@ -10,8 +10,10 @@ import { type AccountStoreState, activeAccountId, isSignedIn, withCloudClip } fr
 const EVER_SIGNED_IN_KEY = "velmora.account.everSignedIn";
 const NO_BRIDGE =
   "This window is running without the Velmora bridge, so the account panel is unavailable. Reopen Velmora.";
-/** The answers to these commands are dropped when another account has signed in meanwhile. */
-const OWNED_ANSWERS = /^(account\.profile|developer)\./;
+/** The answers to these commands are of use only to the account that asked. */
+const OWNED_ANSWERS = /^account\.profile\./;
+/** These too, but whoever mailed or refunded must learn what came of it also when the sign-in has ended meanwhile. */
+const STAFF_ANSWERS = /^developer\./;
 
 export const useAccountStore = create<AccountStoreState>((set, get) => {
   /** Whose clips the store holds. */
@@ -105,10 +107,14 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         return null;
       }
       const { epoch } = get();
+      const asker = lastAccountId;
       set({ busy: true });
       const result = await bridge.command(command).catch(() => null);
       set({ busy: false });
-      if (!result || (OWNED_ANSWERS.test(command.type) && epoch !== get().epoch)) return null;
+      const isForAnother =
+        (OWNED_ANSWERS.test(command.type) && epoch !== get().epoch) ||
+        (STAFF_ANSWERS.test(command.type) && asker !== lastAccountId);
+      if (!result || isForAnother) return null;
       if ("account" in result) adopt(result.account, result.type === "error" ? result.error : undefined);
       // The service answers again, so the last error is over. Opening a page is no such answer, and support
       // may need the error's reference.
