@@ -122,7 +122,10 @@ async function setUp(cloud?: CloudExports, account?: object) {
       renderClipWithLayout: renderClip,
       probeClipSource: async () => ({ width: 1920, height: 1080 }),
     },
-    layouts: { getLayout: (wanted: string) => BUILT_IN_LAYOUTS.find(({ id }) => id === wanted) },
+    layouts: {
+      getLayout: (wanted: string) => BUILT_IN_LAYOUTS.find(({ id }) => id === wanted),
+      getLayouts: () => BUILT_IN_LAYOUTS,
+    },
     shell: { info: { platform: "linux" }, revealInFolder: (path: string) => revealed.push(path) },
   } as unknown as Services;
   const told: DesktopEvent[] = [];
@@ -298,6 +301,43 @@ test("footage that lands during an automatic export is exported too", async () =
   await renders[1]!.finish();
   await expect.poll(() => notices().filter((title) => title === "Clip saved")).toHaveLength(2);
   expect(store.getClips()).toMatchObject([{ status: "ready", exportPath: renders[1]!.outputPath }]);
+});
+
+test("what the trader asks for takes the place of the automatic export, and the upload that was to follow that one", async () => {
+  const awaited = new Map<string, string>();
+  const account = {
+    session: { accountId: "ada" },
+    state: { ownerOfClips: "ada", refusalOfClips: () => null, autoUploadEnabled: () => false },
+    activity: { recordExport: async () => {} },
+    cloud: {
+      awaitedExports: async () => [...awaited],
+      awaitExport: async (id: string, revision: string) => void awaited.set(id, revision),
+      giveUpExport: async (id: string, revision: string) =>
+        void (awaited.get(id) === revision && awaited.delete(id)),
+      journal: { load: async () => {} },
+      takesUnasked: () => false,
+    },
+  };
+  const { store, exporter, renders, capture, notices } = await setUp(undefined, account);
+  const clip = trade(await footage(3));
+  await capture(clip);
+  await started(renders, 1);
+  const uploading = exporter.export(clip.id, { share: "upload" });
+  await expect.poll(() => awaited.size).toBe(1);
+
+  await store.upsertClip({ ...store.getClip(clip.id)!, userEdit: EDIT });
+  const asked = exporter.export(clip.id, {});
+  await expect.poll(() => renders[0]!.signal.aborted).toBe(true);
+  await renders[0]!.fail("aborted");
+  await started(renders, 2);
+  await expect(exporter.export(clip.id, {})).rejects.toThrow("This clip is already rendering.");
+  expect(awaited.get(clip.id)).toBe(store.getClip(clip.id)!.renderRevision);
+  await renders[1]!.finish();
+  const exported = await asked;
+  expect(exported).toMatchObject({ status: "ready", lastExport: { madeFrom: { edit: EDIT.updatedAt } } });
+  expect(await uploading).toEqual(exported);
+  expect(notices()).not.toContain("Automatic export failed");
+  expect(renders).toHaveLength(2);
 });
 
 test("an export's choices hold for the next one and for automatic ones, but silence no other clip", async () => {

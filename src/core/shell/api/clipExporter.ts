@@ -25,10 +25,22 @@ import { asExported, CANCELLED_EXPORT, exportedFields } from "./exportResult.ts"
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
-/** Runs exports, one at a time for each clip, and the automatic export of every finished trade. */
+interface RunningExport {
+  renderRevision: string;
+  ended: Promise<ClipRecord>;
+  /** Ends an export that nobody has asked for. */
+  giveWay?: AbortController | undefined;
+  /** The time of the edit that the clip had when it began. */
+  edited: string | undefined;
+}
+
+/**
+ * Runs exports, one at a time for each clip, and the automatic export of every finished trade, which gives way to what the
+ * trader asks for.
+ */
 export class ClipExporter {
   /** By clip. */
-  private readonly running = new Map<string, { renderRevision: string; ended: Promise<ClipRecord> }>();
+  private readonly running = new Map<string, RunningExport>();
   /** Clips whose footage grew while they were exported. */
   private readonly grown = new Set<string>();
 
@@ -67,18 +79,51 @@ export class ClipExporter {
     const { store } = this.services;
     const clip = store.getClip(id);
     if (!clip) throw new Error("The requested clip no longer exists.");
-    if (this.running.has(id)) {
+    const before = this.running.get(id);
+    const edited = clip.userEdit?.updatedAt;
+    const willDo = request.share === "upload" && before?.edited === edited;
+    const isAutomatic = request.trigger === "automatic";
+    if (before && (willDo || isAutomatic || !before.giveWay)) {
       if (request.share === "upload") return this.uploadAfterRunning(id, request);
       throw new Error("This clip is already rendering.");
     }
     const renderRevision = request.insteadOf ?? randomUUID();
-    const ended = this.exportNow(renderRevision, clip, request).finally(() => {
+    const giveWay = isAutomatic ? new AbortController() : undefined;
+    // An automatic export that goes on in the cloud since the last start does not run here.
+    const isInCloud = clip.awaitsExport && clip.status === "rendering" && !isAutomatic;
+    const begun =
+      before || isInCloud
+        ? this.exportInstead(renderRevision, clip, request, before)
+        : this.exportNow(renderRevision, clip, { ...request, replaced: giveWay?.signal });
+    const ended = begun.finally(() => {
+      if (this.running.get(id)?.ended !== ended) return;
       this.running.delete(id);
       const latest = store.getClip(id);
       if (this.grown.delete(id) && latest && !hasSameFootage(latest, clip)) void this.exportByItself(latest);
     });
-    this.running.set(id, { renderRevision, ended });
+    this.running.set(id, { renderRevision, ended, giveWay, edited });
     return ended;
+  }
+
+  /** Ends the clip's automatic export, here or in the cloud. An upload that was to follow that one follows this. */
+  private async exportInstead(
+    renderRevision: string,
+    clip: ClipRecord,
+    request: ExportRequest,
+    before: RunningExport | undefined,
+  ): Promise<ClipRecord> {
+    const { id } = clip;
+    const queue = this.services.account?.cloud;
+    const isAwaited = (await queue?.awaitedExports())?.some(([clipId]) => clipId === id);
+    const share = request.share ?? (isAwaited ? "upload" : undefined);
+    if (isAwaited) await queue?.awaitExport(id, renderRevision, share === "post").catch(() => {});
+    before?.giveWay?.abort();
+    await this.cloud?.renders.abandon(id);
+    await before?.ended.catch(() => {});
+    await this.services.clips.apply(id, ({ status }) =>
+      status === "rendering" ? CANCELLED_EXPORT : undefined,
+    );
+    return this.exportNow(renderRevision, clip, { ...request, share });
   }
 
   /** As after every trade, the clip is being exported already. That video will do, unless the clip is edited meanwhile. */
@@ -88,6 +133,8 @@ export class ClipExporter {
     await this.wish(id, renderRevision, "upload");
     const clip = await ended.then(() => store.getClip(id));
     if (!clip) throw new Error("The requested clip no longer exists.");
+    // Another export has taken its place.
+    if (this.running.has(id)) return this.uploadAfterRunning(id, request);
     const isOutdated = clip.status === "ready" && clipNeedsExport(clip, layouts.getLayouts());
     return isOutdated && account?.cloud.takesUnasked(id, false) ? this.export(id, request) : clip;
   }
@@ -205,8 +252,9 @@ export class ClipExporter {
     inCloud: boolean,
   ): Promise<ClipRecord> {
     const signal = this.media.work.signalOf(clip.id);
+    const { replaced = signal } = request;
     try {
-      return await this.renderAs(renderRevision, clip, request, inCloud);
+      return await this.renderAs(renderRevision, clip, request, inCloud, AbortSignal.any([signal, replaced]));
     } catch (error) {
       if (signal.aborted) {
         await this.services.clips.assertKept(clip.id);
@@ -225,7 +273,7 @@ export class ClipExporter {
       }
       if (!(await this.cloud?.renders.isSaved(clip.id)))
         await this.services.account?.cloud.giveUpExport(clip.id, renderRevision).catch(() => {});
-      const isCancelled = outcomeOf(error) === "withdrawn";
+      const isCancelled = replaced.aborted || outcomeOf(error) === "withdrawn";
       if (!isCancelled) console.error(`[render] ${clip.id} was not exported:`, error);
       const failed = isCancelled
         ? CANCELLED_EXPORT
@@ -244,6 +292,7 @@ export class ClipExporter {
     clip: ClipRecord,
     { template: asked, layout: askedLayout, settings: patch, trigger = "manual" }: ExportRequest,
     inCloud: boolean,
+    signal: AbortSignal,
   ): Promise<ClipRecord> {
     const { store, clips, account, shell } = this.services;
     const exportedBy = account?.session.accountId ?? null;
@@ -251,7 +300,7 @@ export class ClipExporter {
     const owner = account?.state.ownerOfClips ?? null;
     await this.media.adopt(clip);
     // Once the application quits, no export is noted that the next start would call interrupted.
-    this.media.work.signalOf(clip.id).throwIfAborted();
+    signal.throwIfAborted();
     let layout = askedLayout;
     const rendering = await clips.apply(clip.id, (latest) => {
       // The default is for clips that nobody has edited. Until now footage was copied, perhaps for minutes.
@@ -287,7 +336,7 @@ export class ClipExporter {
     const order = { clip: source, template, layout, settings, outputPath };
     const began = performance.now();
     const fromCloud = inCloud ? await this.renderInCloud({ ...order, despiteSwitch }) : undefined;
-    const { completed, result } = fromCloud ?? (await this.renderHere(order, began));
+    const { completed, result } = fromCloud ?? (await this.renderHere(order, began, signal));
     await account?.activity
       .recordExport(completed, trigger, exportedBy)
       .catch(() => console.warn("[activity] Export event could not be saved locally."));
@@ -319,14 +368,18 @@ export class ClipExporter {
     }
   }
 
-  private async renderHere({ clip, template, layout, settings, outputPath }: RenderOrder, began: number) {
+  private async renderHere(
+    { clip, template, layout, settings, outputPath }: RenderOrder,
+    began: number,
+    signal: AbortSignal,
+  ) {
     const { clips, renderer, shell, previews } = this.services;
     if (!clip.cloudSource) await previews.makeRoomFor("export", clip);
     const reportProgress = ({ ratio }: { ratio: number }) =>
       this.events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
     reportProgress({ ratio: 0 });
     this.events.notify(localRenderingNotice(shell.info.platform, clip));
-    const work = [outputPath, reportProgress, settings, this.media.work.signalOf(clip.id)] as const;
+    const work = [outputPath, reportProgress, settings, signal] as const;
     const drawn = withDrawnBoxes(clip, template, layout);
     const result = layout
       ? await renderer.renderClipWithLayout(drawn, layout, ...work)

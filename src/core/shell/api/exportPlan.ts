@@ -23,6 +23,8 @@ export interface ExportRequest {
   share?: Share | undefined;
   /** The cloud export that this one takes the place of. */
   insteadOf?: string | undefined;
+  /** Fires when another export takes the place of this one. */
+  replaced?: AbortSignal | undefined;
 }
 
 /** What an export will be, decided before anything is rendered. */

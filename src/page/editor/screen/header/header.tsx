@@ -109,7 +109,8 @@ function SaveStatus() {
 function ExportButton() {
   const { document } = useEditor();
   const clip = useClip();
-  const { exporting, stage, ratio } = useRunningExport(clip);
+  const { exporting, isAsked, stage, ratio } = useRunningExport(clip);
+  const { label } = renderProgressPresentation(stage, ratio);
   const startExport = async () => {
     if (await document.flushSave()) useVelmoraStore.getState().renderClip(document.clip);
   };
@@ -118,13 +119,12 @@ function ExportButton() {
       variant="primary"
       data-tour="editor-export"
       icon={<Download />}
-      busy={exporting}
+      busy={isAsked}
+      hint={exporting && !isAsked ? `${label}. Your export takes the place of the automatic one.` : undefined}
       disabled={!hasMedia(clip)}
       onClick={startExport}
     >
-      <span className="vl-truncate">
-        {exporting ? renderProgressPresentation(stage, ratio).label : "Export"}
-      </span>
+      <span className="vl-truncate">{isAsked ? label : "Export"}</span>
     </Button>
   );
 }

@@ -30,7 +30,7 @@ export function PostControls() {
   const clipId = clip.id;
   const { section, cloudClips, postedClips, changingPosts, unpostClip, openPostedClip } = useAccountStore();
   const cloud = cloudClips[clipId];
-  const { exporting, ratio } = useRunningExport(clip);
+  const { isAsked: exporting, ratio } = useRunningExport(clip);
   const [phase, setPhase] = useState<PostPhase>("idle");
   const { status, checking, check } = usePostStatus(clipId);
   /** The last press of "Post" found the clip posted already, and opens the menu instead. */
