@@ -8,27 +8,27 @@ export interface TemplateDetails {
   format: "16:9" | "9:16" | "1:1";
 }
 
-/** The editing strategies, in the order offered. */
+/** The editing strategies, in the order offered: which shape an export has without a layout, and how the chart lies in it. */
 export const templateDetails: readonly TemplateDetails[] = [
   {
     id: "clean",
     label: "Clean chart",
-    eyebrow: "Focused",
-    description: "A crisp chart-first edit with a subtle entry, exit and P&L reveal.",
+    eyebrow: "Landscape",
+    description: "Shows the whole chart in a landscape frame.",
     format: "16:9",
   },
   {
     id: "vertical",
     label: "Vertical punch",
-    eyebrow: "Fast-paced",
-    description: "Hook-first cuts, tighter zooms and a bold result card for Reels and TikTok.",
+    eyebrow: "Portrait",
+    description: "Shows the whole chart across a portrait frame, with black above and below it.",
     format: "9:16",
   },
   {
     id: "story",
     label: "Trade story",
-    eyebrow: "Narrative",
-    description: "Opens on the closest call, jumps to entry, then builds to the exit.",
+    eyebrow: "Portrait, filled",
+    description: "Fills a portrait frame from the chart's right edge, where its latest bars are.",
     format: "9:16",
   },
   {

@@ -13,15 +13,14 @@ interface StrategyCardsProps {
   layout: ClipLayout | undefined;
 }
 
-/** How a trade's footage is cut: the four strategies, each as a mock-up without any figures. */
+/** How a trade's footage is framed without a layout: the four strategies, each shown on an abstract chart. */
 export function StrategyCards({ chosen, layout }: StrategyCardsProps) {
   const updateSettings = useVelmoraStore((state) => state.updateSettings);
   return (
     <div className="layouts">
       <p className="vl-muted">
-        Editing strategies are not colour themes and not layouts: each one decides the hook, pacing, crop and
-        result reveal of the cut. These previews are empty skeletons - no symbol, quantity, price or P&L
-        appears until a real captured clip is opened.
+        Editing strategies are not colour themes and not layouts: each one decides the shape of the video and
+        how much of the chart it shows. The cut is the clip's own. These previews are no real trades.
       </p>
       {layout && (
         <Alert tone="info" title={`Finished trades export themselves through “${layout.name}”.`}>

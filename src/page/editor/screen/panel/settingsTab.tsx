@@ -142,7 +142,7 @@ function Strategies() {
   return (
     <Section title="Editing strategy">
       <p className="ce-note">
-        The strategy shapes pacing and framing when this clip is exported without a layout.
+        The strategy sets shape and framing when this clip is exported without a layout.
       </p>
       {templateDetails.map(({ id, label, format, eyebrow }) => (
         <Choice
