@@ -1,6 +1,7 @@
 import { RefreshCw, TriangleAlert } from "lucide-react";
 import type { ClipRecord } from "#model/clip.ts";
 import { type ExportSettings, qualityProfile } from "#model/exporting/exportSettings.ts";
+import { CameraLeftOut } from "./cameraLeftOut.tsx";
 import { FRAME_RATE_OPTIONS } from "./exportChoices.ts";
 import type { ExportSummary } from "./exportSummary.ts";
 
@@ -46,6 +47,7 @@ export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
         </strong>
         <span className="vl-muted">{summary.shape.label}</span>
       </div>
+      <CameraLeftOut clip={clip} />
       <dl>
         {rows.map(([label, value]) => (
           <div key={label}>

@@ -1,0 +1,36 @@
+import { TriangleAlert } from "lucide-react";
+import type { ClipRecord } from "#model/clip.ts";
+import { hasCameraPicture } from "#model/effectiveEdit.ts";
+import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
+import { unsavedCameraOf, useVelmoraStore } from "../store/index.ts";
+import { Button } from "../ui/index.ts";
+
+/**
+ * A face is in no video before somebody has seen it there. So a clip that nobody has edited is exported without it, unless
+ * through a layout that has a place for it.
+ */
+export function CameraLeftOut({ clip }: { clip: ClipRecord }) {
+  const isLeftOut = useVelmoraStore((state) => {
+    const target = state.exportDialog?.target;
+    if (!target || clip.userEdit || !hasCameraPicture(clip)) return false;
+    const layout = target.kind === "layout" ? target.layout : undefined;
+    return !hasCameraBox(layout) && !unsavedCameraOf(state, clip, target);
+  });
+  const { closeExportDialog, openEditor } = useVelmoraStore.getState();
+  if (!isLeftOut) return null;
+  const showCamera = () => {
+    closeExportDialog();
+    openEditor(clip);
+  };
+  return (
+    <div className="export-note">
+      <TriangleAlert aria-hidden />
+      <span>
+        <strong>Without the camera picture.</strong> The editor shows it in its place, and exports it.{" "}
+        <Button size="tiny" onClick={showCamera}>
+          Open editor
+        </Button>
+      </span>
+    </div>
+  );
+}
