@@ -1,3 +1,4 @@
+import { type ClipRecord, cameToBe } from "../clip.ts";
 import type { ExportResolutionOutcome } from "./exportSettings.ts";
 
 export interface ExportNameInput {
@@ -18,6 +19,21 @@ export function buildExportFileName({ symbol, closedAt, variant, resolution }: E
     sanitizeFileNamePart(size, "size"),
   ];
   return `${parts.join("-")}.mp4`;
+}
+
+/** What tells a clip's exports from those of others. A merged clip ends when its last trade does. */
+export const nameFacts = (clip: ClipRecord): Pick<ExportNameInput, "symbol" | "closedAt"> => ({
+  symbol: clip.symbol,
+  closedAt: cameToBe(clip),
+});
+
+const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1)!;
+
+/** The names that the clip's exports have had, with that of a new one. */
+export function exportNamesOf({ exportNames = [], lastExport }: ClipRecord, newPath = ""): string[] {
+  // Earlier builds noted only the last.
+  const names = [...exportNames, ...[lastExport?.outputPath ?? "", newPath].map(fileNameOf)];
+  return [...new Set(names.filter(Boolean))];
 }
 
 /** Videos that the cloud rendered bear the mark of their request. */

@@ -6,6 +6,7 @@ import { FOLDER_IS_AWAY, isFolderAway } from "#core/library/index.ts";
 import { type RenderService, stillInTime } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { exportNamesOf } from "#model/exporting/exportName.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { describeInput, MAX_PROJECT_BYTES, readSavedInputs, videoContentType } from "../project/inputs.ts";
 import { prepareCloudRenderInputs } from "../project/prepareInputs.ts";
@@ -126,7 +127,13 @@ export class LibrarySources implements UploadSourceProvider {
     const thumbnailPath = await stillInTime(recorded);
     await this.options.changeClip(id, (latest) =>
       latest.exportPath === exportPath
-        ? { exportPath: undefined, lastExport: undefined, status: "raw", thumbnailPath }
+        ? {
+            exportPath: undefined,
+            lastExport: undefined,
+            exportNames: exportNamesOf(latest),
+            status: "raw",
+            thumbnailPath,
+          }
         : undefined,
     );
   }

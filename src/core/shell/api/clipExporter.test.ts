@@ -1,6 +1,6 @@
 import { mkdir, mkdtemp, readdir, rename, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
@@ -338,6 +338,28 @@ test("what the trader asks for takes the place of the automatic export, and the 
   expect(await uploading).toEqual(exported);
   expect(notices()).not.toContain("Automatic export failed");
   expect(renders).toHaveLength(2);
+});
+
+test("no two videos have one name, also when they are gathered in one folder", async () => {
+  const { store, exporter, renders } = await setUp();
+  const clip = trade(await footage(1));
+  const merge = { mergedAt: "2126-09-05T08:00:00.000Z", join: "copy" as const, parts: [] };
+  await store.upsertClip(clip);
+  await store.upsertClip({ ...clip, id: "merged", merge });
+  const names = [];
+  for (const id of [clip.id, clip.id, "merged"]) {
+    const exporting = exporter.export(id, {});
+    await started(renders, names.length + 1);
+    await renders.at(-1)!.finish();
+    const { exportPath } = await exporting;
+    names.push(basename(exportPath!));
+    await rename(exportPath!, join(folder, basename(exportPath!)));
+  }
+  expect(names).toEqual([
+    "ES-2126-09-04T14-03-22-123Z-clean-1080p.mp4",
+    "ES-2126-09-04T14-03-22-123Z-clean-2-1080p.mp4",
+    "ES-2126-09-05T08-00-00-000Z-clean-1080p.mp4",
+  ]);
 });
 
 test("an export's choices hold for the next one and for automatic ones, but silence no other clip", async () => {

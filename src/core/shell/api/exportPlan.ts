@@ -6,6 +6,7 @@ import { describeError, isNodeError } from "#core/common/index.ts";
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { exportResolutionOf, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
+import { exportNamesOf, nameFacts } from "#model/exporting/exportName.ts";
 import type { ExportResolutionOutcome, ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -47,28 +48,28 @@ export async function planExport(
   const recordedSize = { width, height };
   const source = framedSourceGeometry(recordedSize, clip.region);
   const resolution = exportResolutionOf(clip, { template, layout }, settings, source);
-  const destination = await resolveFreeExportPath({
-    directory:
-      clip.cloudSource && remote
-        ? join(remote.directoryFor(clip), "exports")
-        : vault.exportsDirectoryFor(clip),
-    symbol: clip.symbol,
-    closedAt: clip.closedAt,
-    variant: layout?.name ?? template,
-    resolution,
-  });
+  const directory =
+    clip.cloudSource && remote ? join(remote.directoryFor(clip), "exports") : vault.exportsDirectoryFor(clip);
+  const variant = layout?.name ?? template;
+  const name = { ...nameFacts(clip), variant, resolution };
+  const destination = await resolveFreeExportPath({ directory, ...name }, exportNamesOf(clip));
   return { source, recordedSize, resolution, destination };
 }
 
 const MAX_NAMES = 200;
 
-/** The export's name, numbered from the second export on: an earlier export is never overwritten. */
+/**
+ * The export's name, numbered from the second export on: an earlier export is never overwritten, nor does one that was moved
+ * to another folder find its name there again.
+ */
 async function resolveFreeExportPath(
   input: Parameters<typeof resolveExportOutputPath>[0],
+  taken: readonly string[],
 ): Promise<ExportDestination> {
   for (let copy = 1; copy <= MAX_NAMES; copy++) {
     const variant = copy === 1 ? input.variant : `${input.variant}-${copy}`;
     const destination = resolveExportOutputPath({ ...input, variant });
+    if (taken.includes(destination.fileName)) continue;
     if (!(await pathExists(destination.outputPath))) return destination;
   }
   throw new Error(

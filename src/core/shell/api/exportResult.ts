@@ -5,6 +5,7 @@ import { describeLost, withoutLost } from "#model/editing/lostFootage.ts";
 import { REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { versionsIn } from "#model/exporting/exportFreshness.ts";
+import { exportNamesOf } from "#model/exporting/exportName.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 
 /** What a finished export leaves on its clip, wherever it was rendered. */
@@ -24,6 +25,7 @@ export const exportedFields = (
   { layout, ...circumstances }: ExportCircumstances,
 ): Partial<ClipRecord> => ({
   exportPath: result.outputPath,
+  exportNames: exportNamesOf(exported, result.outputPath),
   verified: result.verified,
   lastExport: {
     settings: result.settings,
