@@ -24,7 +24,9 @@ const DOWNLOAD_FAILURES = {
 
 export interface RemoteLibraryOptions {
   /** The upload queue also hears what the service lists. */
-  account: CloudAccount & { readonly cloud: Pick<CloudClipSync, "beforeListing" | "correctSymbol"> };
+  account: CloudAccount & {
+    readonly cloud: Pick<CloudClipSync, "beforeListing" | "correctSymbol" | "saveProjectEdits">;
+  };
   store: ClipStore;
   clips: ClipChanges;
   layouts: LayoutStore;
@@ -43,6 +45,10 @@ export class AccountClips {
    * once.
    */
   readonly askedForTrade = new Set<string>();
+  /** The newest version that was read of each clip recorded here. */
+  readonly versionsRead = new Map<string, number>();
+  /** Clips that the service does not save with the new design of their layout. */
+  readonly refusedDesigns = new Set<string>();
   /** Tickers that the service does not take, so that each is offered only once. */
   readonly refusedTickers = new Set<string>();
   private readonly signedIn = new AbortController();

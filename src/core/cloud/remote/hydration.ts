@@ -101,7 +101,6 @@ export class Hydration {
     if (standing() === "newer") return this.hydrate();
     if (standing() === "edited-before") return this.keepPendingVersion(project.revision);
     const keepLocal = isEdited();
-    const isAnother = standing() === "older";
     const { openedAt, closedAt, segments, hasGaps } = saved.clip;
     return owned.change(id, {
       ...(keepLocal
@@ -118,8 +117,6 @@ export class Hydration {
       durationSeconds: saved.clip.durationSeconds,
       recordedSize: { width, height },
       thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,
-      // The last export shows the earlier edit, so the clip counts as not exported.
-      status: isAnother && latest.status !== "rendering" ? "raw" : latest.status,
       cloudSource: {
         accountId: owned.accountId,
         remote: true,

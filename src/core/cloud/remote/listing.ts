@@ -16,8 +16,8 @@ const MAX_PAGES = 500;
 const PROJECTS_PER_LISTING = 100;
 
 /**
- * Gives every editable clip of the account's cloud library a record here. It only adds and updates. Answers the clips that
- * were recorded here, and whose edit another computer has replaced since.
+ * Gives every editable clip of the account's cloud library a record here, and each layout its newest design. It only adds
+ * and updates. Answers the clips that were recorded here, and of which another computer has saved another version since.
  */
 export async function listCloudClips(
   owned: AccountClips,
@@ -45,11 +45,15 @@ export async function listCloudClips(
     } while (cursor);
     await followTickers(owned, listed);
   });
-  await learnTrades(owned);
+  await readVersions(owned, listed);
   const isBehind = (clip: ClipRecord) => {
     const newest = listed.get(clip.id)?.project_revision ?? 0;
     const known = receiptOf(clip, owned.accountId)?.revision ?? newest;
-    return !clip.cloudSource && newest > known && !editsPending(clip, owned.accountId);
+    if (clip.cloudSource || newest <= known) return false;
+    // An edit that was made here stays, and the version is read for its layout alone.
+    const isRead = owned.versionsRead.get(clip.id) === newest;
+    owned.versionsRead.set(clip.id, newest);
+    return !isRead || !editsPending(clip, owned.accountId);
   };
   return owned.use.store.getClips(isBehind).map(({ id }) => id);
 }
@@ -63,48 +67,68 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   const other = known ? undefined : store.getClip(id);
   if ((other && isIrreplaceable(other)) || store.isClipDeleted(id)) return false;
 
-  const clip = known ?? placeholder(cloud, owned.accountId);
-  if (!clip?.cloudSource) return false;
-  const isAnother = Number.isSafeInteger(revision) && revision !== clip.cloudSource.latestProjectRevision;
   // The page has this clip already. If it were told of a thousand such clips every minute, it would stop for seconds.
-  if (known && !isAnother) return true;
-  if (isAnother) clip.cloudSource.latestProjectRevision = revision!;
-  await store.upsertClip(clip);
-  const stored = owned.find(id);
+  if (known) return true;
+  const clip = placeholder(cloud, owned.accountId);
+  if (!clip?.cloudSource) return false;
+  if (Number.isSafeInteger(revision)) clip.cloudSource.latestProjectRevision = revision!;
+  return tell(owned, clip);
+}
+
+async function tell(owned: AccountClips, clip: ClipRecord): Promise<boolean> {
+  await owned.use.store.upsertClip(clip);
+  const stored = owned.find(clip.id);
   if (stored) owned.send({ type: "clip-created", payload: stored });
   return stored !== undefined;
 }
 
 /**
- * Learns which trade each clip shows, and its size, which only the clips' projects tell. The trading journal needs both
- * to count each trade once, also if nobody opens its clips here.
+ * Reads the projects that are new here. Only they tell which trade a clip shows, and its size: the trading journal needs
+ * both to count each trade once, also if nobody opens its clips here. And a newer version may have a newer design of its
+ * layout, in which this computer draws its own clips, too. So a version counts as listed only once it has been read.
  */
-async function learnTrades(owned: AccountClips): Promise<void> {
+async function readVersions(
+  owned: AccountClips,
+  listed: ReadonlyMap<string, CloudClipRecord>,
+): Promise<void> {
+  const newVersionOf = ({ id, cloudSource }: ClipRecord) => {
+    const revision = listed.get(id)?.project_revision;
+    const isNew = Number.isSafeInteger(revision) && revision !== cloudSource?.latestProjectRevision;
+    return isNew ? revision! : undefined;
+  };
   // Clips that have been downloaded know their trade.
-  const isUntold = ({ id, quantity, cloudSource }: ClipRecord) =>
-    quantity === 0 &&
-    cloudSource?.accountId === owned.accountId &&
-    cloudSource.sourceSha256 === undefined &&
-    !owned.askedForTrade.has(id);
-  const told: SavedEdit[] = [];
-  for (const { id } of owned.use.store.getClips(isUntold).slice(0, PROJECTS_PER_LISTING)) {
+  const isUntold = ({ quantity, cloudSource }: ClipRecord) =>
+    quantity === 0 && cloudSource?.sourceSha256 === undefined;
+  const isUnread = (clip: ClipRecord) =>
+    clip.cloudSource?.accountId === owned.accountId &&
+    (newVersionOf(clip) !== undefined || (isUntold(clip) && !owned.askedForTrade.has(clip.id)));
+  const read = new Map<string, SavedEdit | undefined>();
+  for (const { id } of owned.use.store.getClips(isUnread).slice(0, PROJECTS_PER_LISTING)) {
     try {
-      told.push(await owned.within(LISTING_DEADLINE_MS, (signal) => readSavedEdit(owned, id, signal)));
+      read.set(id, await owned.within(LISTING_DEADLINE_MS, (signal) => readSavedEdit(owned, id, signal)));
     } catch (error) {
       // The next listing goes on with it.
       if (!owned.isOwner || isPassing(toDesktopApiError(error))) break;
+      read.set(id, undefined);
     }
     owned.askedForTrade.add(id);
   }
   // Together, so that the library is not written once for each.
-  await Promise.allSettled(
-    told.map((saved) => {
-      const known = owned.find(saved.clip.id);
-      return (
-        known && owned.change(known.id, { ...tradeLinksOf(saved, known), quantity: saved.clip.quantity })
-      );
-    }),
-  );
+  const noted = [...read].map(async ([id, saved]) => {
+    const known = owned.find(id);
+    if (!known) return;
+    const trade = saved &&
+      isUntold(known) && { ...tradeLinksOf(saved, known), quantity: saved.clip.quantity };
+    const latestProjectRevision = newVersionOf(known);
+    if (latestProjectRevision !== undefined)
+      await tell(owned, {
+        ...known,
+        ...trade,
+        cloudSource: { ...known.cloudSource, latestProjectRevision },
+      });
+    else if (trade) await owned.change(id, trade);
+  });
+  await Promise.allSettled(noted);
 }
 
 /** Whether the clip was recorded here, or holds an edit that its account's cloud library lacks. */

@@ -45,7 +45,5 @@ export async function refreshLocalEdit(
   if (standing() !== "older") return latest;
   // A project that was saved without the camera knows nothing of its sound.
   if (latest.webcamPath && !saved.clip.webcamPath) saved.clip.webcamHasAudio = latest.webcamHasAudio;
-  // The last export shows the earlier edit, so the clip counts as not exported.
-  const status = latest.status === "rendering" ? "rendering" : "raw";
-  return owned.change(id, { ...fieldsOfSavedEdit(saved, layout, accountId, latest), status });
+  return owned.change(id, fieldsOfSavedEdit(saved, layout, accountId, latest));
 }

@@ -3,6 +3,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from 
 import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { AccountCommand } from "#contract/account/commands.ts";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
 import { sha256Of } from "#core/common/index.ts";
@@ -12,12 +13,13 @@ import { accountRig } from "#core/online/testing/accountRig.ts";
 import { testLayout } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
+import { clipNeedsExport, versionsIn } from "#model/exporting/exportFreshness.ts";
 import { clipName } from "#model/trades.ts";
 import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { toPnlReading } from "../facts/pnlReading.ts";
 import { portableClipMetadata, portableSettings } from "../project/recipe.ts";
-import { editFingerprintOf, editsPending, lacksDesign } from "../sources/receipt.ts";
+import { editFingerprintOf, editsPending, lacksDesign, noteRedesign } from "../sources/receipt.ts";
 import { RemoteClipLibrary } from "./remoteClipLibrary.ts";
 
 const DOWNLOAD = "GET /storage/objects/:token";
@@ -26,13 +28,18 @@ const ADDRESS = "POST /v1/clips/:clipId/download-url";
 /** A computer whose account has one clip of 60 s in the cloud. Only the measuring of a file is stood in for. */
 async function setUp() {
   const rig = await accountRig();
-  const account = await rig.launch();
-  await account.signIn();
   const folder = temporaryFolder(onTestFinished);
   const store = new ClipStore(join(folder, "state.json"));
   const layouts = new LayoutStore(join(folder, "layouts.json"));
   await Promise.all([store.load(), layouts.load()]);
   const clips = new ClipChanges(store, new ClipVault(join(folder, "Clips")));
+  Object.assign(rig.library, {
+    getClip: (id: string) => store.getClip(id),
+    getLayout: (id: string) => layouts.getLayout(id),
+    changeClip: clips.apply.bind(clips),
+  });
+  const account = await rig.launch();
+  await account.signIn();
   const measured = { durationSeconds: 60, width: 160, height: 90, codec: "h264" };
   const renderer = { probe: async () => measured, createClipThumbnail: async () => undefined };
   const remote = new RemoteClipLibrary({ account, store, clips, layouts, renderer });
@@ -54,7 +61,9 @@ async function setUp() {
     cloud.project = {
       clip_id: original.id,
       recipe_version: 1,
-      inputs: [{}],
+      inputs: [
+        { id: "media_0", role: "source", bytes: 2000, sha256: "0".repeat(64), content_type: "video/mp4" },
+      ],
       revision: (cloud.project?.revision ?? 0) + 1,
       recipe: { clip, template: "clean", layout, settings: portableSettings({}) },
       source: projectObject(cloud, "editable_source", cloud.objects.editable_source!.checksum_sha256),
@@ -65,7 +74,7 @@ async function setUp() {
   const { id } = original;
   const change = (fields: Partial<ClipRecord>) => clips.apply(id, () => fields);
   const stored = () => store.getClip(id)!;
-  const parts = { account, store, layouts, remote, events, measured };
+  const parts = { account, store, clips, layouts, remote, events, measured };
   return { ...rig, ...parts, id, original, cloud, recording, upload, saveInCloud, change, stored };
 }
 
@@ -246,6 +255,50 @@ test("a layout has the design that was saved last on any computer, and is there 
   expect(await open(tuesday)).toMatchObject({ shown: 0, isEdited: true });
 });
 
+test("a listed clip brings the new design of its layout, and one that was deleted here stays away", async () => {
+  const { remote, id, saveInCloud, layouts, stored, events, faults, pass } = await setUp();
+  const rect = { x: 0, y: 0, width: 1, height: 1 };
+  const withNumber = testLayout("square", [{ kind: "text", rect, text: "Account 123" }]);
+  await layouts.saveLayout(withNumber, "2026-03-02T10:00:00.000Z");
+  await remote.refresh();
+  saveInCloud({}, { ...withNumber, elements: [], updatedAt: "2026-03-03T10:00:00.000Z" });
+  faults.fail("GET /v1/clips/:clipId/project", { status: 503, times: 9 });
+  pass(31);
+  await remote.refresh();
+  expect(layouts.getLayout("layout")!.elements).toHaveLength(1);
+  faults.heal();
+  // An earlier listing, or a restart, must not have made it old news.
+  pass(31);
+  await remote.refresh();
+  expect(layouts.getLayout("layout")!.elements).toEqual([]);
+
+  await layouts.deleteLayout("layout");
+  saveInCloud({}, withNumber);
+  for (let opening = 0; opening < 2; opening++) await remote.ensure(id);
+  expect([layouts.getLayout("layout"), stored().layoutId]).toEqual([undefined, undefined]);
+  const told = events.filter(({ type }) => type === "notice");
+  expect(told).toMatchObject([{ payload: { title: "ES1! goes on without its layout" } }]);
+});
+
+test("a new design is saved with the clips of other computers, though those have saved another version since", async () => {
+  const { remote, id, saveInCloud, layouts, cloud, store, clips, account } = await setUp();
+  const consent = { copy_version: 1, media_tracks_enabled: true, auto_upload: false, upload_existing: false };
+  await account.send({ type: "account.cloud.enable", ...consent } as AccountCommand);
+  const rect = { x: 0, y: 0, width: 1, height: 1 };
+  const withNumber = testLayout("square", [{ kind: "text", rect, text: "Account 123" }]);
+  saveInCloud({ quantity: 2 }, withNumber);
+  await remote.refresh();
+  await remote.ensure(id);
+  await layouts.saveLayout({ ...withNumber, elements: [] });
+  await noteRedesign({ store, clips }, "layout");
+  saveInCloud({ quantity: 3 }, withNumber);
+  await remote.sendDesigns();
+  expect(cloud.project).toMatchObject({
+    revision: 4,
+    recipe: { clip: { quantity: 3 }, layout: { elements: [] } },
+  });
+});
+
 test("what the user changed in an imported layout outlives the next opening", async () => {
   const { remote, id, saveInCloud, layouts } = await setUp();
   saveInCloud({}, testLayout("square", []));
@@ -256,14 +309,20 @@ test("what the user changed in an imported layout outlives the next opening", as
   expect(layouts.getLayout(layoutId!)?.name).toBe("Renamed");
 });
 
-test("a clip keeps its export until it takes a newer edit", async () => {
-  const { remote, id, saveInCloud, change } = await setUp();
+test("a clip keeps its export, and a newer edit alone makes that old", async () => {
+  const { remote, id, saveInCloud, change, original } = await setUp();
   await remote.refresh();
-  await remote.ensure(id);
-  await change({ status: "ready" });
-  expect((await remote.ensure(id)).status).toBe("ready");
-  saveInCloud({ quantity: 22 });
-  expect((await remote.ensure(id)).status).toBe("raw");
+  const { autoEdit } = await remote.ensure(id);
+  const madeFrom = versionsIn({ ...original, autoEdit }, undefined);
+  await change({ status: "ready", lastExport: { layoutId: null, madeFrom } as ClipRecord["lastExport"] });
+  const isOld = async () => clipNeedsExport(await remote.ensure(id), []);
+  // As after an unchanged export on another computer.
+  saveInCloud();
+  expect(await isOld()).toBe(false);
+  const { sourceDurationSeconds, segments } = autoEdit!;
+  const cut = { ...autoEdit!, segments: [{ ...segments[0]!, end: sourceDurationSeconds / 2 }] };
+  saveInCloud({ userEdit: { ...cut, overlays: [], updatedAt: new Date().toISOString() } });
+  expect(await isOld()).toBe(true);
 });
 
 test("a newer edit arrives with its layout, and the recording is downloaded once", async () => {
@@ -546,8 +605,7 @@ test("a clip recorded here takes a newer saved edit, and keeps its recordings", 
   await store.upsertClip({ ...original, ...media, status: "ready", pnl: 5, cloudProject });
   saveInCloud({ quantity: 33, webcamHasAudio: false });
   const refreshed = await remote.refreshLocalProject(id);
-  // Its export shows the earlier edit.
-  expect(refreshed).toMatchObject({ ...media, status: "raw", quantity: 33, cloudProject: { revision: 2 } });
+  expect(refreshed).toMatchObject({ ...media, status: "ready", quantity: 33, cloudProject: { revision: 2 } });
   expect(refreshed.pnl).toBeUndefined();
 
   saveInCloud({ quantity: 66, durationSeconds: 60.3 });

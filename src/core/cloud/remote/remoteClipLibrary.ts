@@ -1,8 +1,12 @@
 import { EventEmitter } from "node:events";
 import { rm } from "node:fs/promises";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { editsPending, lacksDesign, revisionOf } from "../sources/receipt.ts";
+import { UploadError } from "../storage/uploadError.ts";
+import { ProjectConflict } from "../sync/steps/projectRules.ts";
 import { AccountClips, NOT_THE_OWNER, type RemoteLibraryOptions } from "./accountClips.ts";
 import { Hydration } from "./hydration.ts";
 import { listCloudClips } from "./listing.ts";
@@ -21,6 +25,8 @@ interface SignIn {
   /** By clip id. */
   tasks: Map<string, { stop: AbortController; result: Promise<ClipRecord> }>;
   listing?: Promise<void>;
+  /** Ends once all new designs have been sent. */
+  sending: Promise<void>;
   listedAt: number;
 }
 
@@ -50,11 +56,12 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     return this.signInOf(cloudSource).owned.directoryFor(id);
   }
 
-  /** Follows a change of account at once; lists at most twice a minute. */
-  async refresh(): Promise<void> {
+  /** Follows a change of account at once; lists at most twice a minute, unless somebody waits for the news. */
+  async refresh(isAwaited = false): Promise<void> {
     const signIn = this.followAccount();
     // A clock that was set back is no reason to wait for hours.
-    if (signIn && !signIn.listing && Math.abs(Date.now() - signIn.listedAt) >= LISTING_PAUSE_MS) {
+    const isDue = signIn && (isAwaited || Math.abs(Date.now() - signIn.listedAt) >= LISTING_PAUSE_MS);
+    if (isDue && !signIn.listing) {
       signIn.listedAt = Date.now();
       signIn.listing = this.list(signIn).finally(() => {
         signIn.listing = undefined;
@@ -102,6 +109,17 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     });
   }
 
+  /**
+   * Saves the new designs of layouts with the clips of other computers that are shown through them. The upload queue does so
+   * with those that were recorded here.
+   */
+  async sendDesigns(): Promise<void> {
+    const signIn = this.followAccount();
+    if (!signIn) return;
+    signIn.sending = signIn.sending.then(() => this.sendOwedDesigns(signIn.owned)).catch(() => {});
+    await signIn.sending;
+  }
+
   /** Deletes the clip's files on this computer, and nothing in the cloud. */
   async removeCache(clip: ClipRecord): Promise<{ directory: string; error?: string }> {
     const directory = this.directoryFor(clip);
@@ -123,6 +141,37 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   private async list({ owned, thumbnails }: SignIn): Promise<void> {
     const behind = await listCloudClips(owned, (cloud) => thumbnails.add(cloud));
     for (const id of behind) if (owned.isOwner) await this.follow(id).catch(() => {});
+    void this.sendDesigns();
+  }
+
+  private async sendOwedDesigns(owned: AccountClips): Promise<void> {
+    const { store, account, exports } = this.options;
+    const { accountId, refusedDesigns } = owned;
+    const isOwed = (clip: ClipRecord) =>
+      clip.cloudSource?.accountId === accountId &&
+      lacksDesign(clip, accountId) &&
+      !editsPending(clip, accountId) &&
+      !refusedDesigns.has(clip.id);
+    const save = async (id: string) => {
+      const clip = owned.find(id);
+      if (!clip || !isOwed(clip)) return;
+      const expectedRevision = revisionOf(clip, accountId);
+      const exporting = await exports?.unsettledEdits(id);
+      await account.cloud.saveProjectEdits(id, { expectedRevision, exporting });
+    };
+    for (const { id } of store.getClips(isOwed)) {
+      try {
+        await save(id).catch(async (error) => {
+          if (!(error instanceof ProjectConflict)) throw error;
+          await this.follow(id);
+          await save(id);
+        });
+      } catch (error) {
+        if (error instanceof UploadError) refusedDesigns.add(id);
+        // The next listing goes on with it.
+        else if (!owned.isOwner || isPassing(toDesktopApiError(error))) return;
+      }
+    }
   }
 
   /** Runs the work, or joins the task that the clip has already. */
@@ -158,7 +207,13 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     this.signIn?.owned.close();
     const owned = accountId ? new AccountClips(accountId, this.options, send) : undefined;
     void owned?.removeLeftovers();
-    this.signIn = owned && { owned, thumbnails: new ThumbnailQueue(owned), tasks: new Map(), listedAt: 0 };
+    this.signIn = owned && {
+      owned,
+      thumbnails: new ThumbnailQueue(owned),
+      tasks: new Map(),
+      listedAt: 0,
+      sending: Promise.resolve(),
+    };
 
     const cloudClips = store.getClips((clip) => clip.cloudSource !== undefined);
     const isShown = (clip: ClipRecord) => clip.cloudSource?.accountId === accountId;

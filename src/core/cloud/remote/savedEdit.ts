@@ -1,16 +1,16 @@
 import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import { parseTime } from "#core/common/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { renamedTo } from "#model/instruments.ts";
+import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { knownTicker } from "#model/trades.ts";
+import { clipName, knownTicker } from "#model/trades.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../project/savedProject.ts";
-import { editFingerprintOf, noteRedesign } from "../sources/receipt.ts";
+import { editFingerprintOf, noteRedesign, revisionOf } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 
 /** Reads edits that were saved in the cloud, and brings them into the records on this computer. */
@@ -71,22 +71,34 @@ export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<Cl
 });
 
 /**
- * Answers the edit's layout as it is here. A layout has one id on all computers, and the design that was saved last: what
- * was removed from it anywhere does not come back.
+ * Answers the edit's layout as it is here, after its design has come here if that is newer: what was removed from a layout
+ * anywhere does not come back. Nor does a layout that was deleted here, and the clip goes on without it.
  */
 export async function importLayout(owned: AccountClips, saved: SavedEdit): Promise<ClipLayout | undefined> {
   const theirs = saved.recipe.layout;
   if (!theirs) return undefined;
   const { store, clips, layouts } = owned.use;
   owned.assertOwner();
+  if (layouts.wasDeleted(theirs.id)) return void tellLeftOut(owned, saved);
   const ours = layouts.getLayout(theirs.id) ?? importedBefore(owned, theirs);
-  const isNewer = ours && (parseTime(theirs.updatedAt) ?? 0) > (parseTime(ours.updatedAt) ?? 0);
-  if (ours && (!isNewer || designOf(ours) === designOf(theirs))) return ours;
+  if (ours && !isNewerDesign(theirs, ours)) return ours;
   const id = ours?.id ?? theirs.id;
   const payload = await layouts.saveLayout({ ...theirs, id }, theirs.updatedAt);
   owned.send({ type: "layouts-changed", payload });
-  await noteRedesign({ store, clips }, id);
+  if (ours && designOf(ours) !== designOf(theirs)) await noteRedesign({ store, clips }, id, true);
   return layouts.getLayout(id);
+}
+
+function tellLeftOut(owned: AccountClips, { project, recipe, clip }: SavedEdit): void {
+  const known = owned.use.store.getClip(clip.id);
+  if (!known || revisionOf(known, owned.accountId) === project.revision) return;
+  const payload = {
+    level: "warning",
+    title: `${clipName(known)} goes on without its layout`,
+    message: `Another computer shows it in “${recipe.layout?.name}”, which was deleted here. This clip keeps its original composition.`,
+    clipId: clip.id,
+  } as const;
+  owned.send({ type: "notice", payload });
 }
 
 /**

@@ -77,14 +77,18 @@ export function editsPending(clip: ClipRecord, accountId: string | null): boolea
 
 /**
  * The layout has a new design, which the cloud's projects of its clips lack. They are saved anew, but still give way to a
- * newer edit: only the receipt's fingerprint goes.
+ * newer edit: only the receipt's fingerprint goes. A design that has come from another computer is saved there with the clips
+ * that were recorded there.
  */
 export async function noteRedesign(
   { store, clips }: { store: Pick<ClipStore, "getClips">; clips: Pick<ClipChanges, "apply"> },
   layoutId: string,
+  isFromElsewhere = false,
 ): Promise<void> {
   const isSavedWithIt = (clip: ClipRecord) =>
-    clip.cloudProject?.savedEditFingerprint !== undefined && effectiveEdit(clip).layoutId === layoutId;
+    clip.cloudProject?.savedEditFingerprint !== undefined &&
+    effectiveEdit(clip).layoutId === layoutId &&
+    !(clip.cloudSource && isFromElsewhere);
   const forget = ({ cloudProject }: ClipRecord) =>
     cloudProject && { cloudProject: { ...cloudProject, savedEditFingerprint: undefined } };
   await Promise.all(store.getClips(isSavedWithIt).map(({ id }) => clips.apply(id, forget)));

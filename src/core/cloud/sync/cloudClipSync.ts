@@ -4,7 +4,7 @@ import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/se
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { PATH_AS_TICKER } from "../facts/localPathGuard.ts";
-import { isSaved } from "../sources/receipt.ts";
+import { isSaved, lacksDesign } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -57,6 +57,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   private readonly worker: Worker;
   private readonly reconciler: Reconciler;
   private wasSignedOut = false;
+  private nextLook: NodeJS.Immediate | undefined;
   /** How often the trader has taken back what: a wish that still waits for the cloud's answer must not outlast that. */
   private readonly takenBack = new Map<string, number>();
 
@@ -271,6 +272,13 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   noteChange(clipId: string): void {
     this.worker.changes.note(clipId);
     this.reconciler.noteChange(clipId);
+    const clip = this.use.clips.getClip(clipId);
+    if (!clip || !lacksDesign(clip, this.use.accountId)) return;
+    // What was removed from a layout must not be drawn on another computer. All its clips change together.
+    this.nextLook ??= setImmediate(() => {
+      this.nextLook = undefined;
+      this.worker.look();
+    });
   }
 
   /** The trader has ended the consent: nothing that was asked for under it happens any more, also under the next one. */

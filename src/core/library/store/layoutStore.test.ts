@@ -99,6 +99,28 @@ test("saving keeps a layout's place and first date, and a deleted one stays away
   expect(ids(next)).toEqual([MOBILE, SQUARE, "mine"]);
 });
 
+test("a design is as new as its own last change, and a deleted layout is known as such after a restart", async () => {
+  const { store } = await load();
+  const saved = async (layout: object) => {
+    await store.saveLayout(layout);
+    return store.getLayout("mine")!.updatedAt;
+  };
+  const monday = "2126-05-04T10:00:00.000Z";
+  await store.saveLayout(mine, monday);
+  expect(await saved(mine)).toBe(monday);
+  expect(await saved({ ...mine, name: "Renamed" })).toBe("2126-05-04T10:00:00.001Z");
+  // The other computer's clock is a century ahead.
+  expect(await saved({ ...mine, name: "Renamed", background: "#000" })).toBe("2126-05-04T10:00:00.002Z");
+  await store.saveLayout(mine, "2020-05-04T10:00:00.000Z");
+  expect(Date.parse(await saved({ ...mine, background: "#000" }))).toBeCloseTo(Date.now(), -5);
+
+  await store.deleteLayout("mine");
+  const { store: next } = await load();
+  expect([next.wasDeleted("mine"), next.wasDeleted(MOBILE)]).toEqual([true, false]);
+  await next.saveLayout(mine);
+  expect(next.wasDeleted("mine")).toBe(false);
+});
+
 test("what cannot be saved is refused in a sentence", async () => {
   const { store } = await load();
   await expect(store.saveLayout({ ...mine, aspect: "wide" })).rejects.toThrow(

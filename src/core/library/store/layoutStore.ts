@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { isRecord } from "#model/isRecord.ts";
 import { BUILT_IN_SINCE_SCHEMA, builtInLayouts } from "#model/layouts/builtInLayouts.ts";
+import { timeOfChange } from "#model/layouts/designAge.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
 import { normaliseLayouts, sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { consoleLogger, describeError } from "../../common/index.ts";
@@ -29,6 +30,8 @@ export const defaultLayoutPath = (userDataFolder: string): string =>
 export class LayoutStore {
   private readonly file: StoreFile;
   private layouts: readonly ClipLayout[] = builtInLayouts();
+  /** The ids of layouts that were deleted here. They do not come back with the clips of other computers. */
+  private deletedIds: readonly string[] = [];
   /** Stored layouts that could be neither read nor preserved elsewhere; they stay in the file. */
   private unreadable: readonly unknown[] = [];
 
@@ -58,6 +61,7 @@ export class LayoutStore {
       ({ id }) => BUILT_IN_SINCE_SCHEMA[id]! > version && !layouts.some((layout) => layout.id === id),
     );
     this.layouts = [...layouts, ...added];
+    if (Array.isArray(stored.deletedIds)) this.deletedIds = stored.deletedIds.map(String);
 
     const report: LayoutStoreLoadReport = { status: "loaded", layoutCount: this.layouts.length };
     if (version !== LAYOUT_STORE_SCHEMA_VERSION) report.migratedFrom = version;
@@ -77,17 +81,25 @@ export class LayoutStore {
     return copyJson(this.layouts.find((layout) => layout.id === id));
   }
 
+  wasDeleted(id: string): boolean {
+    return this.deletedIds.includes(id);
+  }
+
   /** Stores one layout and answers all. A design that was saved on another computer keeps its time. */
-  async saveLayout(layout: unknown, updatedAt = new Date().toISOString()): Promise<ClipLayout[]> {
-    const read = sanitiseLayout(layout, updatedAt);
+  async saveLayout(layout: unknown, changedAt?: string): Promise<ClipLayout[]> {
+    const now = Date.now();
+    const read = sanitiseLayout(layout, new Date(now).toISOString());
     if (!read)
       throw new TypeError(
         "That layout could not be saved: it needs an id, a name and one of these aspects: " +
           `${LAYOUT_ASPECTS.join(", ")}.`,
       );
     const index = this.layouts.findIndex(({ id }) => id === read.layout.id);
-    const { createdAt } = this.layouts[index] ?? read.layout;
+    const before = this.layouts[index];
+    const { createdAt } = before ?? read.layout;
+    const updatedAt = changedAt ?? timeOfChange(read.layout, before, now);
     const saved = { ...read.layout, createdAt, updatedAt };
+    this.deletedIds = this.deletedIds.filter((id) => id !== saved.id);
     this.layouts = index < 0 ? [...this.layouts, saved] : this.layouts.with(index, saved);
     await this.commit("save");
     return this.getLayouts();
@@ -97,6 +109,7 @@ export class LayoutStore {
   async deleteLayout(id: string): Promise<ClipLayout[]> {
     if (this.layouts.some((layout) => layout.id === id)) {
       this.layouts = this.layouts.filter((layout) => layout.id !== id);
+      this.deletedIds = [...this.deletedIds, id];
       await this.commit("delete");
     }
     return this.getLayouts();
@@ -106,7 +119,8 @@ export class LayoutStore {
   flush(): Promise<void> {
     return this.file.write(() => {
       const layouts = [...this.layouts, ...this.unreadable];
-      return `${JSON.stringify({ schemaVersion: LAYOUT_STORE_SCHEMA_VERSION, layouts }, null, 2)}\n`;
+      const { deletedIds } = this;
+      return `${JSON.stringify({ schemaVersion: LAYOUT_STORE_SCHEMA_VERSION, layouts, deletedIds }, null, 2)}\n`;
     });
   }
 

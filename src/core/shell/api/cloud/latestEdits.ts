@@ -1,6 +1,6 @@
 import { isGone } from "#core/account/index.ts";
 import { OPENING_DEADLINE_MS } from "#core/cloud/index.ts";
-import { describeError } from "#core/common/index.ts";
+import { describeError, withTimeLimit } from "#core/common/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
@@ -35,6 +35,8 @@ export class LatestEdits {
     };
     const synced = store.getClips(isSynced).filter((clip) => !remoteClipNeedsDownload(clip));
     const answers = await Promise.allSettled(synced.map(({ id }) => remote.follow(id)));
+    // A layout may have been changed on another computer, which tells of it with any of its clips.
+    await withTimeLimit(remote.refresh(true), OPENING_DEADLINE_MS, "").catch(() => {});
     // A clip that was deleted from the cloud stays as it is here.
     const failed = answers.find((answer) => answer.status === "rejected" && !isGone(answer.reason));
     if (failed)

@@ -98,7 +98,9 @@ export function libraryRequests(
     listLayouts: () => layouts.getLayouts(),
     async saveLayout(layout) {
       const saved = await layouts.saveLayout(layout);
-      void noteRedesign({ store, clips }, layout.id).catch(() => {});
+      void noteRedesign({ store, clips }, layout.id)
+        .then(() => remote?.sendDesigns())
+        .catch(() => {});
       return saved;
     },
     deleteLayout: (id) => layouts.deleteLayout(id),

@@ -1,0 +1,31 @@
+import { sameData } from "../sameData.ts";
+import type { ClipLayout } from "./layout.ts";
+
+/**
+ * A layout has one id on all computers, and shows everywhere what was changed last. `updatedAt` tells when its design was
+ * changed, on whichever computer. This file alone says which of two designs is newer.
+ */
+
+const BESIDE_THE_DESIGN = { id: undefined, name: undefined, createdAt: undefined, updatedAt: undefined };
+
+const isSameDesign = (one: ClipLayout, other: ClipLayout): boolean =>
+  sameData({ ...one, ...BESIDE_THE_DESIGN }, { ...other, ...BESIDE_THE_DESIGN });
+
+const timeOf = ({ updatedAt }: ClipLayout): number => Date.parse(updatedAt) || 0;
+
+export function isNewerDesign(one: ClipLayout, other: ClipLayout): boolean {
+  const [first, second] = [one, other].map(timeOf) as [number, number];
+  // Two computers may have renamed the same design. Then all have to choose the same name.
+  return first > second || (first === second && one.name > other.name);
+}
+
+/**
+ * When a layout that is saved here now counts as changed. Another name makes it only just newer than the design that it
+ * had: what was changed elsewhere since still counts. A change is newer than all that was known of, whatever the clocks say.
+ */
+export function timeOfChange(layout: ClipLayout, before: ClipLayout | undefined, now: number): string {
+  if (!before) return new Date(now).toISOString();
+  const known = timeOf(before);
+  if (!isSameDesign(layout, before)) return new Date(Math.max(now, known + 1)).toISOString();
+  return new Date(layout.name === before.name ? known : known + 1).toISOString();
+}
