@@ -68,7 +68,7 @@ export const settingsSchema = z.object({
   defaultTemplate: templateSchema.catch("clean"),
   libraryViewMode: z.enum(["grid", "rows"]).catch("grid"),
   exportSettings: z.unknown().optional().transform(lastingExportSettings),
-  /** The account for which `exportSettings` may ask to post exports. Those of another account are not posted. */
+  /** The account for which `exportSettings` may ask for the cloud and for posts; see `exportChoicesOf`. */
   postingAccountId: z.string().optional().catch(undefined),
   guides: z.unknown().optional().transform(normaliseGuideSettings),
   defaultLayoutId: z.string().trim().min(1).optional().catch(undefined),
@@ -97,5 +97,20 @@ export const SESSION_CHOICES = {
   captureFps: true,
   microphoneEnabled: true,
 } as const;
+
+/** What was chosen for one account sends no other account's clips to the cloud, nor to its public page. */
+export function exportChoicesOf(
+  { exportSettings, postingAccountId }: Pick<AppSettings, "exportSettings" | "postingAccountId">,
+  /** Who is signed in. */
+  accountId: string | null,
+): AppSettings["exportSettings"] {
+  const { exportMode, postToProfile, ...choices } = exportSettings;
+  const isOwn = (accountId ?? undefined) === postingAccountId;
+  return {
+    ...choices,
+    postToProfile: isOwn && accountId !== null && postToProfile,
+    ...(isOwn && { exportMode }),
+  };
+}
 
 export const DEFAULT_SETTINGS: Readonly<AppSettings> = settingsSchema.parse({});

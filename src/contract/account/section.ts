@@ -118,6 +118,8 @@ const cloudViewSchema = z.object({
   /** True exactly when `blocked_reason` is null. */
   sync_enabled: z.boolean(),
   consent: cloudConsentSchema.nullable(),
+  /** The account syncs again, but it had been switched off elsewhere, which has ended this computer's consent. */
+  asks_anew: z.boolean(),
   retention_ends_at: nullableTimestamp,
   blocked_reason: blockedReason,
   sync_summary: cloudSyncSummarySchema,

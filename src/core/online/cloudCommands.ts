@@ -10,7 +10,8 @@ export function cloudCommands({ graph, logger, existingClips }: CommandContext) 
   return {
     async "account.cloud.enable"(choices) {
       const account = await state.enableCloudSync(choices);
-      if (choices.upload_existing)
+      // "Off" may have been pressed meanwhile.
+      if (choices.upload_existing && account.cloud.sync_enabled)
         await Promise.allSettled(existingClips().map(({ id }) => graph.cloud.enqueue(id)));
       return { type: "state", account };
     },

@@ -57,6 +57,7 @@ export const emptySection = (): AccountSection => ({
     available: false,
     sync_enabled: false,
     consent: null,
+    asks_anew: false,
     retention_ends_at: null,
     blocked_reason: "not_signed_in",
     sync_summary: NO_CLOUD_CLIPS,

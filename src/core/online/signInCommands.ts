@@ -2,7 +2,7 @@ import { accountError } from "#core/account/index.ts";
 import { withTimeLimit } from "#core/common/index.ts";
 import type { CommandContext, Commands } from "./commands.ts";
 
-const TAKE_DOWN_PATIENCE_MS = 5000;
+const PATIENCE_MS = 5000;
 
 export function signInCommands({ graph }: CommandContext) {
   const { session, state } = graph;
@@ -39,9 +39,9 @@ export function signInCommands({ graph }: CommandContext) {
     },
 
     async "account.logout"() {
-      // Posts that wait to be taken down go first: once signed out, nobody could do it.
-      const takenDown = withTimeLimit(graph.cloud.takeDownPosts(), TAKE_DOWN_PATIENCE_MS, "");
-      await state.signOut(takenDown.catch(() => {}));
+      // What the service has yet to hear goes first: once signed out, nobody could tell it.
+      const owed = Promise.allSettled([graph.cloud.takeDownPosts(), state.tellOff()]);
+      await state.signOut(withTimeLimit(owed, PATIENCE_MS, "").catch(() => {}));
       return { type: "state", account: await state.hydrate() };
     },
   } satisfies Partial<Commands>;

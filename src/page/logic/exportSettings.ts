@@ -1,19 +1,16 @@
 import type { ClipRecord } from "#model/clip.ts";
 import { hasCameraSound } from "#model/effectiveEdit.ts";
 import { type ExportSettings, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
-import type { AppSettings } from "#model/settings.ts";
+import { type AppSettings, exportChoicesOf } from "#model/settings.ts";
 
 /** The choices an export of this clip starts from: each stored one that is valid, else the default. */
 export function defaultExportSettings(
   clip: ClipRecord,
-  { exportSettings, postingAccountId }: Pick<AppSettings, "exportSettings" | "postingAccountId">,
+  stored: Pick<AppSettings, "exportSettings" | "postingAccountId">,
   /** Who is signed in. */
   accountId: string | null,
 ): ExportSettings {
-  const settings = normalizeExportSettings({ ...exportSettings, destinationDirectory: undefined });
-  return {
-    ...settings,
-    includeCameraAudio: hasCameraSound(clip) && settings.includeCameraAudio,
-    postToProfile: settings.postToProfile && accountId !== null && accountId === postingAccountId,
-  };
+  const choices = exportChoicesOf(stored, accountId);
+  const settings = normalizeExportSettings({ ...choices, destinationDirectory: undefined });
+  return { ...settings, includeCameraAudio: hasCameraSound(clip) && settings.includeCameraAudio };
 }

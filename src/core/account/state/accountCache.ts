@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { z } from "zod";
-import { type CloudConsent, cloudConsentSchema, safeProfileSchema } from "#contract/account/section.ts";
+import { cloudConsentSchema, safeProfileSchema } from "#contract/account/section.ts";
 import {
   describeError,
   type Logger,
@@ -11,28 +11,47 @@ import {
   systemClock,
   writeFileAtomic,
 } from "#core/common/index.ts";
+import { accountOf, signInsSchema } from "./newClips.ts";
+
+const consentSchema = cloudConsentSchema.extend({
+  /** When `auto_upload` was switched on, if that was later than the consent. */
+  auto_upload_since: z.string().optional(),
+});
+export type Consent = z.infer<typeof consentSchema>;
+
+/**
+ * What was said last about an account's cloud sync on this computer: a consent; "off", of which the service has yet to hear;
+ * or "over", as another computer has switched it off, and the trader is to be asked anew.
+ */
+const wordSchema = z.union([consentSchema, z.enum(["off", "over"])]);
+export type Word = z.infer<typeof wordSchema>;
 
 const cacheSchema = z.object({
   version: z.literal(1),
-  /** Whom everything here is about, the consent included. */
+  /** Whom the profile and the cloud facts are about. */
   account_id: z.string().nullable(),
   safe_profile: safeProfileSchema.nullable(),
   cloud: z.object({ server_sync_enabled: z.boolean(), retention_ends_at: z.string().nullable() }),
-  /** Given on this computer; no answer of the service ever sets it. */
-  consent: cloudConsentSchema.nullable(),
-  /** The consents of accounts that have signed out, by account id. */
-  earlier_consents: z.record(z.string(), cloudConsentSchema.nullable()).default({}),
+  /** By account id. */
+  words: z.record(z.string(), wordSchema),
+  sign_ins: signInsSchema,
   fetched_at: z.string().nullable(),
 });
 export type AccountFacts = z.infer<typeof cacheSchema>;
+
+/** Earlier versions kept the consent of whoever had not signed out apart from the others. */
+const earlierSchema = cacheSchema.omit({ words: true, sign_ins: true }).extend({
+  consent: cloudConsentSchema.nullable(),
+  earlier_consents: z.record(z.string(), cloudConsentSchema.nullable()).default({}),
+});
 
 export const NO_FACTS: AccountFacts = {
   version: 1,
   account_id: null,
   safe_profile: null,
   cloud: { server_sync_enabled: false, retention_ends_at: null },
-  consent: null,
-  earlier_consents: {},
+  words: {},
+  sign_ins: [],
   fetched_at: null,
 };
 
@@ -55,39 +74,20 @@ export class AccountCache {
     return this.loaded;
   }
 
-  consentOf(accountId: string): CloudConsent | null {
-    const { account_id, consent, earlier_consents } = this.facts;
-    return (accountId === account_id && consent) || (earlier_consents[accountId] ?? null);
-  }
-
   /** The new facts hold at once, also if they cannot be written. Never fails. */
-  replace(facts: Omit<AccountFacts, "earlier_consents">): Promise<void> {
-    const { account_id } = this.facts;
-    const { [facts.account_id ?? ""]: _, ...earlier_consents } = this.facts.earlier_consents;
-    if (account_id !== null && account_id !== facts.account_id)
-      earlier_consents[account_id] = this.consentOf(account_id);
-    return this.hold({ ...facts, earlier_consents });
-  }
-
-  /** The account has signed out. Whoever comes back finds their consent again. */
-  putConsentAside(): Promise<void> {
-    const { account_id, earlier_consents } = this.facts;
-    const aside = account_id === null ? {} : { [account_id]: this.consentOf(account_id) };
-    return this.hold({ ...this.facts, consent: null, earlier_consents: { ...earlier_consents, ...aside } });
-  }
-
-  private hold(facts: AccountFacts): Promise<void> {
-    const { account_id, consent } = this.facts;
-    const isAnother = account_id !== null && account_id !== facts.account_id;
-    this.facts = facts;
+  change(changes: Partial<AccountFacts>): Promise<void> {
+    const before = this.facts;
+    this.facts = { ...before, ...changes };
+    const { words } = this.facts;
     return this.lane.run(async () => {
       try {
-        await writeFileAtomic(this.path, `${JSON.stringify(this.facts, null, 2)}\n`);
+        await writeFileAtomic(this.path, `${JSON.stringify(stored(this.facts), null, 2)}\n`);
       } catch (error) {
         this.logger.warn("account_state_write_failed", { error: describeError(error) });
         // The old file would bring a withdrawn consent back at the next start. Without a file the user is
         // asked again.
-        if (!isAnother && isWithdrawn(consent, facts.consent)) await removeFile(this.path).catch(() => {});
+        if (Object.entries(before.words).some(([id, word]) => isWithdrawn(word, words[id])))
+          await removeFile(this.path).catch(() => {});
       }
     });
   }
@@ -103,7 +103,8 @@ export class AccountCache {
     });
     if (!bytes) return;
     try {
-      this.facts = cacheSchema.parse(JSON.parse(bytes.toString()));
+      const file = JSON.parse(bytes.toString());
+      this.facts = file?.words ? cacheSchema.parse(file) : fromEarlier(earlierSchema.parse(file));
     } catch (error) {
       const quarantined = (await quarantineFile(this.path, systemClock)) !== null;
       this.logger.warn("account_state_cache_invalid", { error: describeError(error), quarantined });
@@ -111,8 +112,24 @@ export class AccountCache {
   }
 }
 
-const isWithdrawn = (before: CloudConsent | null, now: CloudConsent | null): boolean =>
-  before !== null &&
-  (now === null ||
+const isWithdrawn = (before: Word, now: Word | undefined): boolean =>
+  typeof before === "object" &&
+  (typeof now !== "object" ||
     (before.media_tracks_enabled && !now.media_tracks_enabled) ||
     (before.auto_upload && !now.auto_upload));
+
+/** Earlier versions find the consent of whoever is signed in, too. */
+function stored(facts: AccountFacts) {
+  const word = facts.words[accountOf(facts.sign_ins) ?? ""];
+  return { ...facts, consent: typeof word === "object" ? word : null };
+}
+
+function fromEarlier({ consent, earlier_consents, ...facts }: z.infer<typeof earlierSchema>): AccountFacts {
+  const { account_id, cloud } = facts;
+  const consents = Object.entries(earlier_consents).flatMap(([id, given]) => (given ? [[id, given]] : []));
+  const words: Record<string, Word> = Object.fromEntries(consents);
+  if (account_id === null || !consent) return { ...facts, words, sign_ins: [] };
+  // Another computer may have switched sync off, and on again since.
+  words[account_id] = cloud.server_sync_enabled ? consent : "over";
+  return { ...facts, words, sign_ins: [{ account_id, since: consent.consented_at, until: null }] };
+}

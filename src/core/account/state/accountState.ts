@@ -8,11 +8,13 @@ import type {
   CloudSyncSummary,
 } from "#contract/account/section.ts";
 import type { Me } from "#contract/service/account.ts";
-import { describeError, isoNow, type Logger, systemClock } from "#core/common/index.ts";
+import { describeError, isoNow, type Logger, SerialQueue, systemClock } from "#core/common/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import type { AccountApiClient } from "../api/accountApi.ts";
 import { DesktopApiError, toAccountError } from "../errors/desktopApiError.ts";
 import type { SessionManager } from "../session/sessionManager.ts";
-import { AccountCache, type AccountFacts, NO_FACTS } from "./accountCache.ts";
+import { AccountCache, type AccountFacts, type Consent, NO_FACTS, type Word } from "./accountCache.ts";
+import { accountOf, isNewClip, signedIn, signedOut } from "./newClips.ts";
 import { NO_CLOUD_CLIPS, pendingReason, safeProfileFrom } from "./views.ts";
 
 /** The first wording of the consent dialog that covers all that is sent; a consent to an older one counts as none. */
@@ -34,12 +36,20 @@ interface UploadQueue {
 }
 
 /**
- * Owns the section from which the page learns all about the account, and the gate that uploads must pass. Emits "change"
- * at once when a consent ends, since cloud exports stop by it.
+ * Owns the section from which the page learns all about the account, and what may leave this computer for it: by what was
+ * said here, and by what the service says of the account. Emits "change" at once when a consent ends, since cloud exports
+ * stop by it.
  */
-export class AccountState extends EventEmitter<{ change: [{ section: AccountSection }] }> {
+export class AccountState extends EventEmitter<{
+  change: [{ section: AccountSection }];
+  /** Somebody else has signed in, and the service has yet to say what they have switched on. */
+  "other-account": [];
+}> {
   private readonly cache: AccountCache;
   private cloud?: UploadQueue;
+  /** The service hears of "on" and "off" in the order in which they were pressed. */
+  private readonly telling = new SerialQueue();
+  private offPresses = 0;
   private lastError: AccountErrorRecord | null = null;
   /** Set while a refresh that failed waits to be repeated. */
   private retry?: NodeJS.Timeout;
@@ -102,9 +112,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
 
   /** Why nothing that is recorded now may come to the cloud, not even after the next sign-in; null when it may. */
   refusalOfClips(): "consent_required" | "sync_off" | null {
-    const { consent, cloud } = this.facts;
-    if (!consent || consent.copy_version < COPY_VERSION) return "consent_required";
-    return cloud.server_sync_enabled ? null : "sync_off";
+    if (this.consent) return null;
+    return this.word === "over" && !this.facts.cloud.server_sync_enabled ? "sync_off" : "consent_required";
   }
 
   /** The account that new clips belong to, also while its sign-in has run out. */
@@ -113,12 +122,24 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   }
 
   mediaTracksConsented(): boolean {
-    return this.facts.consent?.media_tracks_enabled === true;
+    return this.consent?.media_tracks_enabled === true;
   }
 
   /** Whether new clips are uploaded without a question, be it after the next sign-in. */
   autoUploadEnabled(): boolean {
-    return this.refusalOfClips() === null && this.facts.consent?.auto_upload === true;
+    return this.consent?.auto_upload === true;
+  }
+
+  /**
+   * Whether the clip is one of those, or in the account's cloud library already. Any other leaves this computer only when
+   * somebody chooses it.
+   */
+  isNewClip(clip: ClipRecord): boolean {
+    const { consent, ownerOfClips } = this;
+    if (!consent?.auto_upload || ownerOfClips === null) return false;
+    if (clip.cloudSource) return clip.cloudSource.accountId === ownerOfClips;
+    const since = consent.auto_upload_since ?? consent.consented_at;
+    return isNewClip(clip, ownerOfClips, since, this.cache.facts.sign_ins);
   }
 
   /**
@@ -135,29 +156,31 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     try {
       const me = await this.api.call((api) => api.getMe());
       this.lastError = null;
-      const consent = this.cache.consentOf(me.account.id);
-      if (!isStale()) await this.adopt(me, { consent, fetched_at: isoNow(systemClock) });
+      if (!isStale()) await this.adopt(me, { fetched_at: isoNow(systemClock) });
+      await this.tellOff();
     } catch (thrown) {
       const error = toAccountError(thrown);
       this.logger.info("account_me_refresh_failed", { code: error.code, request_id: error.request_id });
       if (!isStale()) this.lastError = error;
-      this.retry ??= setTimeout(() => this.refresh(), RETRY_MS).unref();
+      this.tryLater();
     }
     return this.rebuild();
   }
 
-  /** No consent exists without the service's acknowledgement. */
+  /** No consent exists without the service's acknowledgement. An "off" that is pressed meanwhile holds. */
   async enableCloudSync(choices: Omit<CloudConsent, "consented_at">): Promise<AccountSection> {
     const { copy_version, media_tracks_enabled, auto_upload } = choices;
-    const me = await this.switchSync(true);
+    const { offPresses } = this;
+    const me = await this.telling.run(() => this.switchSync(true));
+    if (offPresses !== this.offPresses) return this.rebuild();
     this.logger.info("cloud_sync_enabled", { copy_version, media_tracks: media_tracks_enabled });
     const consented_at = isoNow(systemClock);
-    await this.adopt(me, { consent: { copy_version, consented_at, media_tracks_enabled, auto_upload } });
+    await this.adopt(me, { word: { copy_version, consented_at, media_tracks_enabled, auto_upload } });
     return this.rebuild();
   }
 
   async updateCloudConsent(choices: Partial<ConsentChoices>): Promise<AccountSection> {
-    const { consent } = this.facts;
+    const { consent } = this;
     if (!consent) throw new Error("Turn cloud sync on before changing what it covers.");
     const { media_tracks_enabled = consent.media_tracks_enabled, auto_upload = consent.auto_upload } =
       choices;
@@ -166,31 +189,40 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
       media_tracks: media_tracks_enabled,
       auto_upload,
     });
-    const saved = this.cache.replace({
-      ...this.facts,
-      consent: { ...consent, media_tracks_enabled, auto_upload },
-    });
-    this.rebuild();
+    const isSwitchedOn = auto_upload && !consent.auto_upload;
+    const auto_upload_since = isSwitchedOn ? isoNow(systemClock) : consent.auto_upload_since;
+    const saved = this.say({ ...consent, media_tracks_enabled, auto_upload, auto_upload_since });
     await Promise.all([saved, this.refreshGate()]);
     return this.rebuild();
   }
 
   /** The uploads stop at once, and what was to be posted no longer is, however long the service takes for the rest. */
   async signOut(lastRequests: Promise<unknown>): Promise<void> {
-    const saved = this.cache.putConsentAside();
+    const sign_ins = signedOut(this.cache.facts.sign_ins, isoNow(systemClock));
+    const saved = this.cache.change({ sign_ins });
     void this.refreshGate();
     await Promise.all([saved, this.session.logout(lastRequests)]);
   }
 
-  /** Nothing more leaves this computer, also when the service cannot be told. */
+  /** Nothing more leaves this computer. The service is told as soon as it can be, unless "on" is pressed before. */
   async disableCloudSync(): Promise<AccountSection> {
-    const { facts } = this;
-    const saved = facts.consent && this.cache.replace({ ...facts, consent: null });
-    this.rebuild();
+    this.offPresses++;
+    const saved = this.say("off");
     await Promise.all([saved, this.steerQueue((queue) => queue.withdraw())]);
-    const me = await this.switchSync(false);
-    await this.adopt(me, { consent: null, safe_profile: this.facts.safe_profile });
+    await this.tellOff().catch((error) => {
+      this.tryLater();
+      throw error;
+    });
     return this.rebuild();
+  }
+
+  /** Tells the service of an "off" that it has not heard of. */
+  tellOff(): Promise<void> {
+    return this.telling.run(async () => {
+      const { accountId } = this.session;
+      if (accountId !== null && this.cache.facts.words[accountId] === "off")
+        await this.adopt(await this.switchSync(false));
+    });
   }
 
   /** The cached facts serve only the account they are about; while nobody is signed in they say who was last. */
@@ -200,6 +232,29 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return currentStatus !== "active" || (accountId !== null && accountId === facts.account_id)
       ? facts
       : NO_FACTS;
+  }
+
+  /** Nothing once its account has signed out, until it is back. */
+  private get word(): Word | undefined {
+    const { words, sign_ins } = this.facts;
+    return words[accountOf(sign_ins) ?? ""];
+  }
+
+  private get consent(): Consent | null {
+    const { word } = this;
+    return typeof word === "object" && word.copy_version >= COPY_VERSION ? word : null;
+  }
+
+  /** Holds at once. */
+  private say(word: Word): Promise<void> {
+    const { words } = this.cache.facts;
+    const saved = this.cache.change({ words: { ...words, [this.ownerOfClips ?? ""]: word } });
+    this.rebuild();
+    return saved;
+  }
+
+  private tryLater(): void {
+    this.retry ??= setTimeout(() => this.refresh(), RETRY_MS).unref();
   }
 
   private stopRetrying(): void {
@@ -214,22 +269,30 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
     return me;
   }
 
-  private async adopt(
-    me: Me,
-    known: Pick<AccountFacts, "consent"> & Partial<Pick<AccountFacts, "safe_profile" | "fetched_at">>,
-  ): Promise<void> {
+  /** The service's sync ends with that of any computer, and with it the consent that was given here. */
+  private async adopt(me: Me, known: { word?: Word; fetched_at?: string } = {}): Promise<void> {
     const wasPending = this.accountView().status === "pending";
-    await Promise.all([
-      this.cache.replace({
-        version: 1,
-        account_id: me.account.id,
-        safe_profile: safeProfileFrom(me),
-        cloud: { server_sync_enabled: me.cloud.sync_enabled, retention_ends_at: me.cloud.retention_ends_at },
-        fetched_at: this.facts.fetched_at,
-        ...known,
-      }),
-      this.session.rememberAccountId(me.account.id),
-    ]);
+    const { words, sign_ins, fetched_at, account_id } = this.cache.facts;
+    const { id } = me.account;
+    if (account_id !== null && account_id !== id) this.emit("other-account");
+    const { [id]: before, ...others } = words;
+    const { word = before } = known;
+    const isOver = !me.cloud.sync_enabled;
+    const now = isOver ? (word === "off" ? undefined : word && "over") : word;
+    const saved = this.cache.change({
+      account_id: id,
+      safe_profile: safeProfileFrom(me),
+      cloud: { server_sync_enabled: me.cloud.sync_enabled, retention_ends_at: me.cloud.retention_ends_at },
+      words: now ? { ...others, [id]: now } : others,
+      sign_ins: this.session.isLeaving ? sign_ins : signedIn(sign_ins, id, isoNow(systemClock)),
+      fetched_at: known.fetched_at ?? fetched_at,
+    });
+    const remembered = this.session.rememberAccountId(id);
+    if (now === "over" && before !== now) {
+      this.rebuild();
+      await this.steerQueue((queue) => queue.withdraw());
+    }
+    await Promise.all([saved, remembered]);
     await this.refreshGate();
     if (wasPending && this.accountView().status === "active")
       await this.steerQueue((queue) => queue.tryAgain());
@@ -250,7 +313,7 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
   private rebuild(): AccountSection {
     clearImmediate(this.clipsChanged);
     this.clipsChanged = undefined;
-    const { consent, cloud } = this.facts;
+    const { consent, facts } = this;
     const blocked_reason = this.blockedReason();
     const content = {
       version: ACCOUNT_CONTRACT_VERSION,
@@ -260,7 +323,8 @@ export class AccountState extends EventEmitter<{ change: [{ section: AccountSect
         available: true,
         sync_enabled: blocked_reason === null,
         consent,
-        retention_ends_at: cloud.retention_ends_at,
+        asks_anew: this.word === "over" && facts.cloud.server_sync_enabled,
+        retention_ends_at: facts.cloud.retention_ends_at,
         blocked_reason,
         sync_summary: this.cloud?.summary() ?? NO_CLOUD_CLIPS,
       },

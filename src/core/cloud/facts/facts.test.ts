@@ -59,7 +59,7 @@ test.each([
 });
 
 test.each([
-  [{ symbol: " EUR/USD ", opened_at: "2026-03-02T15:30:00+01:00" }, true],
+  [{ symbol: " EUR/USD ", opened_at: "2126-03-02T15:30:00+01:00" }, true],
   [{ pnl: { amount: 100.00000001, unit: "currency", currency: "usd ", proven: true } }, true],
   [{ pnl: { amount: 100.01, unit: "currency", currency: "USD", proven: true } }, false],
   [{ pnl: null }, false],

@@ -74,6 +74,7 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
         blockedReason: () => (isSignedIn() ? gate.blockedReason() : "not_signed_in"),
         mediaTracksConsented: () => isSignedIn() && gate.mediaTracksConsented(),
         autoUploadEnabled: () => isSignedIn() && gate.autoUploadEnabled(),
+        isNewClip: (clip) => isSignedIn() && gate.isNewClip(clip),
       },
       api: {
         async call(operation) {

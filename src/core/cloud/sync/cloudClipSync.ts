@@ -171,7 +171,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // The trader took the clip out of the cloud, or ended the sync, while it was rendered there. Another computer's copy
     // stays.
     if (!exported.cloudSource) {
-      if (!this.takesUnasked(exported.id, gate.autoUploadEnabled())) return this.deleteRendered(exported.id);
+      if (!this.takesUnasked(exported.id, gate.isNewClip(exported))) return this.deleteRendered(exported.id);
       const hasCamera = exported.webcamPath !== undefined && !gate.mediaTracksConsented();
       if (reason !== "not_signed_in" && (reason || hasCamera) && !this.hasVideo(exported.id)) {
         await this.deleteRendered(exported.id);

@@ -18,6 +18,8 @@ export interface Collaborators {
     mediaTracksConsented(): boolean;
     /** Whether new clips are uploaded without being asked for. */
     autoUploadEnabled(): boolean;
+    /** Whether the clip is one of those. */
+    isNewClip(clip: ClipRecord): boolean;
   };
   clips: {
     getClip(clipId: string): ClipRecord | undefined;

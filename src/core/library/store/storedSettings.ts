@@ -44,9 +44,11 @@ export function patchSettings(settings: AppSettings, patch: StoreSettingsPatch):
   // An empty export folder leaves the stored one.
   const isChosen = (choice: unknown) => choice !== undefined && String(choice).trim() !== "";
   const exportChoices = Object.entries(exportSettings).filter(([, choice]) => isChosen(choice));
-  // Whoever switches cloud rendering off takes back every earlier choice of the cloud.
+  // Whoever switches cloud rendering off takes back every earlier choice of the cloud. Another account has made none yet.
   const { exportMode, ...lasting } = settings.exportSettings;
-  const earlier = patch.cloudRenderingEnabled === false ? lasting : { exportMode, ...lasting };
+  const isAnothers = "postingAccountId" in patch && patch.postingAccountId !== settings.postingAccountId;
+  const endsMode = patch.cloudRenderingEnabled === false || isAnothers;
+  const earlier = endsMode ? lasting : { exportMode, ...lasting };
   return {
     ...settings,
     ...choices,

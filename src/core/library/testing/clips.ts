@@ -11,12 +11,13 @@ export function temporaryFolder(onTestFinished: (clean: () => Promise<void>) => 
   return folder;
 }
 
+/** It counts as a new one for whoever is signed in: it is recorded long after all that a test does. */
 export const rawClip = (fields: Partial<ClipRecord> & { id: string }): ClipRecord => ({
   symbol: "ES1!",
   side: "long",
   quantity: 1,
-  openedAt: "2026-03-02T14:30:00.000Z",
-  closedAt: "2026-03-02T14:31:00.000Z",
+  openedAt: "2126-03-02T14:30:00.000Z",
+  closedAt: "2126-03-02T14:31:00.000Z",
   durationSeconds: 60,
   segments: [],
   hasGaps: false,

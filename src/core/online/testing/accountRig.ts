@@ -7,17 +7,20 @@ import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { RenderService } from "#core/render/index.ts";
 import type { Keychain } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { type Account, startService } from "#simulators/service/index.ts";
+import { type Account, type Service, startService } from "#simulators/service/index.ts";
 import { AccountChannel, buildAccountGraph, hydrateAccountGraph } from "../index.ts";
 
-/** One computer beside the service, for the length of a test. Its account layer can be launched again and again. */
-export async function accountRig() {
+/**
+ * One computer beside the service, or beside that of another computer, for the length of a test. Its account layer can be
+ * launched again and again.
+ */
+export async function accountRig(shared?: Service) {
   vi.useFakeTimers({ toFake: ["Date"] });
   const userDataPath = temporaryFolder(onTestFinished);
-  const service = await startService();
+  const service = shared ?? (await startService());
   onTestFinished(async () => {
     vi.useRealTimers();
-    await service.stop();
+    if (!shared) await service.stop();
   });
 
   const keychain: Keychain = {
@@ -70,6 +73,7 @@ export async function accountRig() {
 
   return {
     ...service,
+    service,
     keychain,
     library,
     opener,

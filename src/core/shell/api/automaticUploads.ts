@@ -7,6 +7,12 @@ import type { Services } from "./services.ts";
 
 /** The uploads that nobody clicks for. Without "Sync new clips automatically" a clip stays local until it is chosen. */
 
+/** What of the clip may come to the cloud library now that nobody has chosen it, be it as an upload or by a cloud export. */
+export function takenUnasked({ state, cloud }: NonNullable<Services["account"]>, clip: ClipRecord) {
+  if (state.refusalOfClips() || !cloud.takesUnasked(clip.id, state.isNewClip(clip))) return undefined;
+  return { includeMediaTracks: state.mediaTracksConsented() };
+}
+
 /** Queues the footage of a recorded trade, unless an export runs or is to come, which queues itself. */
 export async function uploadRecording(
   { store, vault, account }: Pick<Services, "store" | "vault" | "account">,
@@ -17,12 +23,10 @@ export async function uploadRecording(
   const clip = store.getClip(event.payload.id);
   if (!clip || clip.cloudSource || !vault.isAdopted(clip)) return;
   if (clip.status === "rendering" || isExporting(clip.id)) return;
-  if (store.getSettings().autoExportEnabled || !account?.state.autoUploadEnabled()) return;
-  const includeMediaTracks = account.state.mediaTracksConsented();
-  const { cloud } = account;
-  await cloud.journal.load();
-  if (cloud.takesUnasked(clip.id, true))
-    await cloud.enqueue(clip.id, { includeMediaTracks, unasked: true }).catch(() => {});
+  if (store.getSettings().autoExportEnabled || !account?.state.isNewClip(clip)) return;
+  await account.cloud.journal.load();
+  const taken = takenUnasked(account, clip);
+  if (taken) await account.cloud.enqueue(clip.id, { ...taken, unasked: true }).catch(() => {});
 }
 
 /** Queues a finished export, with the edit that `exported` holds as its project, for the account that it was made under. */
@@ -32,14 +36,13 @@ export async function uploadExport(
   exported: ClipRecord,
   owner: string | null,
 ): Promise<void> {
-  if (!account || account.state.ownerOfClips !== owner || account.state.refusalOfClips()) return;
-  const { state, cloud } = account;
-  await cloud.journal.load();
-  if (!cloud.takesUnasked(exported.id, state.autoUploadEnabled())) return;
-  const includeMediaTracks = state.mediaTracksConsented();
-  const source = fileAfterExport(exported, includeMediaTracks);
-  const wish = { source, includeMediaTracks, projectSnapshot: exported, unasked: true } as const;
-  await cloud.enqueue(exported.id, wish).catch((error) =>
+  if (!account || account.state.ownerOfClips !== owner) return;
+  await account.cloud.journal.load();
+  const taken = takenUnasked(account, exported);
+  if (!taken) return;
+  const source = fileAfterExport(exported, taken.includeMediaTracks);
+  const wish = { ...taken, source, projectSnapshot: exported, unasked: true } as const;
+  await account.cloud.enqueue(exported.id, wish).catch((error) =>
     events.notify({
       level: "warning",
       title: "Video saved locally",

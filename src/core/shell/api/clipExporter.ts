@@ -14,6 +14,7 @@ import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { sameData } from "#model/sameData.ts";
+import { exportChoicesOf } from "#model/settings.ts";
 import { clipName, tickerOf } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
 import { type ClipMedia, hasSameFootage } from "./clipMedia.ts";
@@ -149,9 +150,9 @@ export class ClipExporter {
     if (remoteClipNeedsDownload(clip))
       throw new Error("Download the editable cloud recording before exporting.");
     if (!clip.cloudSource) await assertHasFootage(clip);
-    const inCloud = this.goesToCloud(clip, request);
     // Until then nobody is signed in, and the clip would be exported here.
-    if (inCloud) await this.services.account?.state.hydrate();
+    await this.services.account?.state.hydrate();
+    const inCloud = this.goesToCloud(clip, request);
     if (!(inCloud && (await this.cloud?.renders.hasPending(id)))) {
       if (share) await this.wish(id, renderRevision, share);
       const asked = await this.withLatestEdit(clip, request);
@@ -205,9 +206,11 @@ export class ClipExporter {
   }
 
   private goesToCloud(clip: ClipRecord, { trigger, settings }: ExportRequest): boolean {
-    const { cloudRenderingEnabled, exportSettings } = this.services.store.getSettings();
-    const chosen = trigger === "automatic" ? undefined : (settings?.exportMode ?? exportSettings?.exportMode);
-    return clip.cloudSource !== undefined || (chosen ? chosen === "cloud" : cloudRenderingEnabled);
+    const { store, account } = this.services;
+    const stored = store.getSettings();
+    const { exportMode } = exportChoicesOf(stored, account?.session.accountId ?? null);
+    const chosen = trigger === "automatic" ? undefined : (settings?.exportMode ?? exportMode);
+    return clip.cloudSource !== undefined || (chosen ? chosen === "cloud" : stored.cloudRenderingEnabled);
   }
 
   private async exportByItself(clip: ClipRecord): Promise<void> {

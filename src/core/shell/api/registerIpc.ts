@@ -41,7 +41,11 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   const cloud = account && new CloudExports(services, account, events, { media, projects, exportHere });
   const exporter: ClipExporter = new ClipExporter(services, media, events, cloud, latest);
   const settleWishes = async () => cloud?.settleWishes(exporter.isExporting);
-  const upkeep = account && remote && cloud && startCloudUpkeep(account, remote, cloud.renders, settleWishes);
+  const upkeep =
+    account &&
+    remote &&
+    cloud &&
+    startCloudUpkeep(account, remote, cloud.renders, cloud.rendering, settleWishes);
 
   const handlers: Handlers = {
     ...applicationRequests(services, events, cloud?.rendering, upkeep?.pageArrived),

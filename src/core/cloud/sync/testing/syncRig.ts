@@ -125,6 +125,7 @@ export class SyncRig {
         blockedReason: () => this.consent.blocked,
         mediaTracksConsented: () => this.consent.mediaTracks,
         autoUploadEnabled: () => true,
+        isNewClip: () => true,
       },
       clips: this.library,
       sources: new LibrarySources({

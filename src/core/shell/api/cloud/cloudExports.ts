@@ -18,7 +18,7 @@ import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { clipName } from "#model/trades.ts";
-import { uploadExport } from "../automaticUploads.ts";
+import { takenUnasked, uploadExport } from "../automaticUploads.ts";
 import { type ClipMedia, hasSameFootage } from "../clipMedia.ts";
 import { clipFolderOf } from "../cloudClips.ts";
 import type { ExportRequest } from "../exportPlan.ts";
@@ -136,13 +136,11 @@ export class CloudExports {
     };
   }
 
-  private maySync({ id, cloudSource, webcamPath }: ClipRecord): boolean {
-    const { state, cloud } = this.account;
-    return (
-      state.refusalOfClips() === null &&
-      (!webcamPath || state.mediaTracksConsented()) &&
-      (cloud.takesUnasked(id, state.autoUploadEnabled()) || cloudSource !== undefined)
-    );
+  private maySync(clip: ClipRecord): boolean {
+    const { state } = this.account;
+    if (clip.webcamPath && !state.mediaTracksConsented()) return false;
+    const isThere = clip.cloudSource !== undefined && state.refusalOfClips() === null;
+    return isThere || takenUnasked(this.account, clip) !== undefined;
   }
 
   private async end(clip: ClipRecord, fields: Partial<ClipRecord>): Promise<void> {

@@ -1,5 +1,6 @@
 import type { CloudRenderService, RemoteClipLibrary } from "#core/cloud/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
+import type { RenderingSwitch } from "./renderingSwitch.ts";
 
 const RESUME_INTERVAL_MS = 30_000;
 const LISTING_INTERVAL_MS = 60_000;
@@ -9,6 +10,7 @@ export function startCloudUpkeep(
   account: AccountGraph,
   remote: RemoteClipLibrary,
   renders: CloudRenderService,
+  rendering: RenderingSwitch,
   settleWishes: () => Promise<void>,
 ) {
   const { session, state } = account;
@@ -27,13 +29,12 @@ export function startCloudUpkeep(
   const followAccount = () => {
     followState();
     void settleWishes();
-    // The last account's choice for cloud rendering must not upload this one's trades.
     void followSetting();
   };
   const timers = [setInterval(list, LISTING_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
   for (const timer of timers) timer.unref();
   session.on("status", followAccount).on("account", followAccount);
-  state.on("change", followState);
+  state.on("change", followState).on("other-account", rendering.forgetAccount);
   list();
   void settleWishes();
 
@@ -46,7 +47,7 @@ export function startCloudUpkeep(
     stop(): void {
       for (const timer of timers) clearInterval(timer);
       session.off("status", followAccount).off("account", followAccount);
-      state.off("change", followState);
+      state.off("change", followState).off("other-account", rendering.forgetAccount);
       renders.dispose();
       remote.dispose();
     },

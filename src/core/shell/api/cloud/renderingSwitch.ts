@@ -40,6 +40,12 @@ export class RenderingSwitch {
     });
   }
 
+  /** The last account's choice must not upload the next one's trades before the service has told theirs. */
+  readonly forgetAccount = (): void => {
+    if (this.services.store.getSettings().cloudRenderingEnabled)
+      void this.change({ cloudRenderingEnabled: false }).catch(() => {});
+  };
+
   /** The service has told the account's choice, which may have been made on another computer. */
   async follow(enabled: boolean): Promise<void> {
     const cloudRenderingEnabled = enabled && !this.isUntold;

@@ -8,7 +8,9 @@ import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import type { RenderService } from "#core/render/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
+import type { Service } from "#simulators/service/index.ts";
 import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
 import { ClipExporter } from "../../clipExporter.ts";
 import { ClipMedia } from "../../clipMedia.ts";
@@ -21,6 +23,12 @@ import { startCloudUpkeep } from "../cloudUpkeep.ts";
 import { ProjectStates } from "../projectStates.ts";
 
 const CHUNK = 262_144;
+/** Each file has a length of its own, by which a request tells what it carries. */
+const files: { clipId: string; name: string }[] = [];
+const SHORTEST = 9;
+const lengthOf = (clipId: string, name: string, chunks: number) =>
+  SHORTEST + chunks * CHUNK + files.push({ clipId, name });
+
 const size = { width: 160, height: 90 };
 const resolution = { requested: 1080, applied: 1080, ...size, sourceWidth: 160, sourceHeight: 90 };
 const result = {
@@ -33,27 +41,39 @@ const result = {
  * A computer with a clip, beside the service. Random bytes stand in for all videos; `start` launches the application, and
  * `quit` ends it whatever it waits for.
  */
-export async function onlineDesk({ isFilmed = false } = {}) {
-  const rig = await accountRig();
+export async function onlineDesk({
+  isFilmed = false,
+  service,
+}: {
+  isFilmed?: boolean;
+  service?: Service;
+} = {}) {
+  const rig = await accountRig(service);
   const folder = temporaryFolder(onTestFinished);
-  const file = (name: string, bytes: number) => {
-    const path = join(folder, name);
-    writeFileSync(path, randomBytes(bytes));
-    return path;
-  };
   rig.state.storage.chunkSizeHint = CHUNK;
   const store = new ClipStore(join(folder, "state.json"));
   await store.load();
   const vault = new ClipVault(join(folder, "Clips"), { isDeleted: () => false });
   const clips = new ClipChanges(store, vault);
-  const clip = rawClip({
-    id: randomUUID(),
-    rawPath: file("raw.mp4", 2 * CHUNK),
-    webcamPath: isFilmed ? file("camera.webm", CHUNK) : undefined,
-    thumbnailPath: file("a.jpg", 9),
-    recordedSize: size,
-  });
-  await store.upsertClip(clip);
+  const record = async (fields: Partial<ClipRecord> = {}) => {
+    const id = randomUUID();
+    const file = (name: string, chunks: number) => {
+      const path = join(folder, `${id} ${name}`);
+      writeFileSync(path, randomBytes(lengthOf(id, name, chunks)));
+      return path;
+    };
+    const clip = rawClip({
+      id,
+      rawPath: file("recording.mp4", 2),
+      webcamPath: isFilmed ? file("camera.webm", 1) : undefined,
+      thumbnailPath: file("still.jpg", 0),
+      recordedSize: size,
+      ...fields,
+    });
+    await store.upsertClip(clip);
+    return clip;
+  };
+  const clip = await record();
   const notices: string[] = [];
   Object.assign(rig.library, {
     getClip: (id: string) => store.getClip(id),
@@ -86,13 +106,14 @@ export async function onlineDesk({ isFilmed = false } = {}) {
       vault,
       account,
       renderer: {
-        writeThumbnail: async () => clip.thumbnailPath,
+        writeThumbnail: async ({ thumbnailPath }: ClipRecord) => thumbnailPath,
         probe: async () => ({ durationSeconds: 60 }),
-        async renderClip(...[, , outputPath, , , signal]: Parameters<RenderService["renderClip"]>) {
+        async renderClip(...[{ id }, , outputPath, , , signal]: Parameters<RenderService["renderClip"]>) {
           await held;
           signal?.throwIfAborted();
-          writeFileSync(outputPath, randomBytes(CHUNK));
-          return { ...result, settings: DEFAULT_EXPORT_SETTINGS, outputPath, fileBytes: CHUNK };
+          const fileBytes = lengthOf(id, "export.mp4", 1);
+          writeFileSync(outputPath, randomBytes(fileBytes));
+          return { ...result, settings: DEFAULT_EXPORT_SETTINGS, outputPath, fileBytes };
         },
       },
       previews: { makeRoomFor: async () => {} },
@@ -114,7 +135,7 @@ export async function onlineDesk({ isFilmed = false } = {}) {
       refresh: async () => {},
       dispose() {},
     } as unknown as RemoteClipLibrary;
-    const upkeep = startCloudUpkeep(account, remote, renders, settleWishes);
+    const upkeep = startCloudUpkeep(account, remote, renders, cloudExports.rendering, settleWishes);
     upkeep.pageArrived();
     return Object.assign(account, {
       renders,
@@ -139,6 +160,17 @@ export async function onlineDesk({ isFilmed = false } = {}) {
     notices,
     hold,
     start,
+    /** A trade has ended. */
+    record,
+    /** The files of a clip of which any byte has arrived at the service. */
+    received: (clipId: string) => {
+      const sent = rig.faults.requests("PUT /storage/uploads/:token").flatMap(({ headers, status }) => {
+        const length = Number(/-\d+\/(\d+)$/.exec(headers["content-range"] ?? "")?.[1]);
+        const file = files[(length - SHORTEST - 1) % CHUNK];
+        return status && file?.clipId === clipId ? [file.name] : [];
+      });
+      return [...new Set(sent)].sort();
+    },
     exported: () => store.getClip(clip.id)?.exportPath !== undefined,
   };
 }
