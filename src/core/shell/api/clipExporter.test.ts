@@ -307,7 +307,12 @@ test("what the trader asks for takes the place of the automatic export, and the 
   const awaited = new Map<string, string>();
   const account = {
     session: { accountId: "ada" },
-    state: { ownerOfClips: "ada", refusalOfClips: () => null, autoUploadEnabled: () => false },
+    state: {
+      hydrate: async () => {},
+      ownerOfClips: "ada",
+      refusalOfClips: () => null,
+      isNewClip: () => false,
+    },
     activity: { recordExport: async () => {} },
     cloud: {
       awaitedExports: async () => [...awaited],
