@@ -31,11 +31,14 @@ export interface ClipTrade
   > {
   /** The clip in which the position was first recorded: clips that show one position share it. */
   id: string;
-  /**
-   * Where the clip's recording shows it, in source seconds. There are several stretches where clips of one position
-   * were merged.
-   */
-  shown: { start: number; end: number }[];
+  /** There are several where clips of one position were merged. */
+  shown: ShownStretch[];
+}
+
+/** Where a clip's recording shows a trade, in source seconds, and what that had made when the stretch ended. */
+export interface ShownStretch extends Pick<ClipRecord, "pnl" | "pnlUnit"> {
+  start: number;
+  end: number;
 }
 
 type Facts = Omit<ClipTrade, "id" | "shown">;
@@ -100,14 +103,24 @@ export function resultOf(trades: readonly ClipTrade[]): Pick<ClipRecord, "pnl" |
 function recordingsOf(clip: TradedClip): ClipTrade[] {
   const { merge, id, continuesClipId, durationSeconds } = clip;
   if (!merge) {
-    return [{ ...factsOf(clip), id: continuesClipId ?? id, shown: [{ start: 0, end: durationSeconds }] }];
+    return [
+      {
+        ...factsOf(clip),
+        id: continuesClipId ?? id,
+        shown: [stretchOf(clip, { start: 0, durationSeconds })],
+      },
+    ];
   }
-  return merge.parts.map((part) => ({
-    ...factsOf(part),
-    id: part.clipId,
-    shown: [{ start: part.offsetSeconds, end: part.offsetSeconds + part.durationSeconds }],
-  }));
+  return merge.parts.map((part) => {
+    const { clipId: id, offsetSeconds: start, durationSeconds } = part;
+    return { ...factsOf(part), id, shown: [stretchOf(part, { start, durationSeconds })] };
+  });
 }
+
+const stretchOf = (
+  { pnl, pnlUnit }: Facts,
+  { start, durationSeconds }: { start: number; durationSeconds: number },
+): ShownStretch => ({ start, end: start + durationSeconds, pnl, pnlUnit });
 
 /** Another computer's merged clip, whose trades are not known here yet. Only merged clips have random UUIDs (version 4). */
 const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>

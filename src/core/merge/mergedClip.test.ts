@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -138,7 +139,7 @@ test("a region stays as it was placed, and is found where a joined picture of an
   });
 });
 
-test("plans, texts and samples move with their trade, and texts keep its facts", () => {
+test("plans, texts and samples move with their trade", () => {
   const fast = { start: 0, end: 20, speed: 16, kind: "quiet" } as const;
   const edit: ClipUserEdit = {
     sourceDurationSeconds: 30,
@@ -197,7 +198,7 @@ test("plans, texts and samples move with their trade, and texts keep its facts",
   expect(merged.userEdit!.overlays).toMatchObject([
     {
       id: "p1-caption",
-      text: "NQ +$250.00 {upnl} {price}",
+      text: "{Symbol} {pnl} {upnl} {price}",
       startSeconds: 55,
       endSeconds: 60,
       position: "bottom",
@@ -234,7 +235,7 @@ test("two recordings of one position have the result of the later one", () => {
   expect(mergeAll(mergeAll(first, second), other).pnl).toBe(85);
 });
 
-test("a merged clip that is merged again keeps the corrected ticker of its trade, and its texts what they read", () => {
+test("a merged clip that is merged again keeps its trade's corrected ticker, which its texts read, too", () => {
   const facts = { pnlUnit: "USD", side: "short" } as const;
   const misread = merge(
     [
@@ -243,13 +244,13 @@ test("a merged clip that is merged again keeps the corrected ticker of its trade
     ],
     60,
   );
-  const caption = (startSeconds: number, content = "{symbol} {side} {pnl}") => ({
+  const caption = (startSeconds: number) => ({
     kind: "text" as const,
     id: `at-${startSeconds}`,
     trackId: "texts",
     startSeconds,
     endSeconds: startSeconds + 5,
-    content,
+    content: "{symbol} {side} {pnl}",
     style: {
       color: "#fff",
       backgroundColor: "#000",
@@ -259,10 +260,7 @@ test("a merged clip that is merged again keeps the corrected ticker of its trade
     },
     position: { x: 0.5, y: 0.9 },
   });
-  const userEdit = {
-    ...misread.userEdit!,
-    elements: [caption(5), caption(28, "{symbol} {upnl} of {pnl}"), caption(40)],
-  };
+  const userEdit = { ...misread.userEdit!, elements: [caption(5), caption(40)] };
   const corrected = { ...clip("N0"), symbol: "NQ", symbolEditedAt: "2026-03-02T16:00:00.000Z" };
   const again = merge(
     [
@@ -272,9 +270,9 @@ test("a merged clip that is merged again keeps the corrected ticker of its trade
     90,
   );
   expect(again.symbol).toBe("NQ");
-  expect(again.userEdit!.overlays.map(({ text }) => text)).toEqual([
+  const { overlays } = again.userEdit!;
+  expect(overlays.map(({ text, startSeconds }) => readCaption(text, again, startSeconds))).toEqual([
     "NQ Long +$5.00",
-    "{symbol} {upnl} of {pnl}",
     "GC Short +$10.00",
   ]);
 });

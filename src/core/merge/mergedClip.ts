@@ -1,4 +1,3 @@
-import { changesOverTime, withFactsOf } from "#model/captions/variables.ts";
 import { clamp } from "#model/clamp.ts";
 import type {
   ClipMarker,
@@ -20,7 +19,7 @@ import {
   validateEditSegments,
 } from "#model/editing/editSegments.ts";
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
-import { firstSecondPlayed, planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
+import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
@@ -268,7 +267,6 @@ function carryEdits(
         trackId: prefix + element.trackId,
         startSeconds: placed.start,
         endSeconds: placed.end,
-        ...(element.kind === "text" && { content: carriedText(element, unit.clip) }),
       });
     }
   }
@@ -324,13 +322,6 @@ function joinedLane(
 function defaultPlacementIn({ aspect }: ClipLayout): WebcamPlacement {
   const { width, height } = layoutCanvas(aspect);
   return resolveWebcamPlacement(undefined, width / height);
-}
-
-/** Writes the trade's facts into a caption. One that changes over time keeps its variables in a clip merged before. */
-function carriedText(text: Extract<StoredElement, { kind: "text" }>, clip: ClipRecord): string {
-  const { content } = text;
-  if (clip.merge && changesOverTime(content)) return content;
-  return withFactsOf(content, clip, firstSecondPlayed(effectiveEdit(clip).plan?.segments ?? [], text));
 }
 
 const isInside = ({ duration }: Unit, seconds: number) => seconds >= 0 && seconds < duration;

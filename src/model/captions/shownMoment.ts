@@ -1,6 +1,6 @@
-import type { ClipRecord, PnlSample } from "../clip.ts";
+import type { ClipMarker, ClipRecord, PnlSample } from "../clip.ts";
 import { memoize } from "../memoize.ts";
-import { type ClipTrade, tradeAt, tradesOf } from "../trades.ts";
+import { type ClipTrade, type ShownStretch, tradeAt, tradesOf } from "../trades.ts";
 
 /** A moment of a recording and the trade that it shows: what captions and a layout's readouts read from. */
 export interface ShownMoment {
@@ -19,8 +19,11 @@ export const momentOf = (clip: ClipRecord, at: number): ShownMoment => ({
 /** Moments this close count as the same. */
 const EPSILON = 1e-6;
 
-const isShown = ({ trade }: ShownMoment, seconds: number) =>
-  trade.shown.some(({ start, end }) => seconds >= start && seconds <= end);
+/** The showing of the trade to which the moment belongs: a merged clip may show one trade several times. */
+export const showingOf = ({ trade, at }: ShownMoment): ShownStretch =>
+  trade.shown.findLast(({ start }) => start <= at + EPSILON) ?? trade.shown[0]!;
+
+const isIn = ({ start, end }: ShownStretch, seconds: number) => seconds >= start && seconds <= end;
 
 const pnlReadings = memoize(({ pnlTimeline = [] }: ClipRecord) =>
   pnlTimeline
@@ -40,21 +43,30 @@ function countPnlReadings({ clip, at }: ShownMoment): number {
   return from;
 }
 
-/** The last P&L reading of the trade so far. */
-export function openPnl(moment: ShownMoment): PnlSample | undefined {
-  const readings = pnlReadings(moment.clip);
-  let last = countPnlReadings(moment) - 1;
-  while (last >= 0 && !isShown(moment, readings[last]!.atSeconds)) last--;
-  return readings[last];
+/** What the trade is worth: while it is open the last reading so far, and from its exit on its result. */
+export function openPnl(moment: ShownMoment): Partial<Pick<PnlSample, "pnl" | "unit">> | undefined {
+  const showing = showingOf(moment);
+  if (moment.at + EPSILON >= exitSeconds(moment)) return { pnl: showing.pnl, unit: showing.pnlUnit };
+  const last = pnlReadings(moment.clip)[countPnlReadings(moment) - 1];
+  return last && isIn(showing, last.atSeconds) ? last : undefined;
 }
 
-export const nextPnlReading = (moment: ShownMoment): number =>
-  pnlReadings(moment.clip)[countPnlReadings(moment)]?.atSeconds ?? Number.POSITIVE_INFINITY;
+export function nextPnlReading(moment: ShownMoment): number {
+  const exit = exitSeconds(moment);
+  const next = pnlReadings(moment.clip)[countPnlReadings(moment)]?.atSeconds ?? Number.POSITIVE_INFINITY;
+  return exit > moment.at + EPSILON ? Math.min(next, exit) : next;
+}
 
 /** Where the recording shows the trade's entry. */
-export const entrySeconds = (moment: ShownMoment): number | undefined =>
-  moment.clip.markers.find(({ type, offsetSeconds }) => type === "entry" && isShown(moment, offsetSeconds))
-    ?.offsetSeconds;
+export const entrySeconds = (moment: ShownMoment): number | undefined => markerSeconds(moment, "entry");
+
+const exitSeconds = (moment: ShownMoment): number =>
+  markerSeconds(moment, "exit") ?? Number.POSITIVE_INFINITY;
+
+const markerSeconds = (moment: ShownMoment, wanted: ClipMarker["type"]): number | undefined =>
+  moment.clip.markers.find(
+    ({ type, offsetSeconds }) => type === wanted && isIn(showingOf(moment), offsetSeconds),
+  )?.offsetSeconds;
 
 export const nextTrade = (clip: ClipRecord, at: number): number =>
   Math.min(

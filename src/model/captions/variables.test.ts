@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ClipRecord, MergePart } from "../clip.ts";
 import { firstSecondPlayed } from "../editing/outputTime.ts";
 import { NO_SYMBOL } from "../trade.ts";
-import { CAPTION_VARIABLES, captionChangesAt, readCaption, withFactsOf } from "./variables.ts";
+import { CAPTION_VARIABLES, captionChangesAt, readCaption } from "./variables.ts";
 
 const trade = {
   symbol: " ES1! ",
@@ -78,8 +78,31 @@ test("no placeholder stands in a video for a ticker that was not read", () => {
   expect(readCaption("{symbol} {side}", { ...clip, symbol: NO_SYMBOL }, 0)).toBe("— Long");
 });
 
-test("a caption that moves to a merged clip takes along what does not change", () => {
-  expect(withFactsOf("{symbol} {pnl} {upnl} {price}", clip, 0)).toBe("ES1! +$125.50 {upnl} {price}");
+const exitAt = (offsetSeconds: number) => ({ id: "", type: "exit" as const, offsetSeconds, label: "" });
+
+test("from the exit on the open P&L is the result, which is unknown where nobody saw the end", () => {
+  const closed = { ...clip, markers: [entryAt(10), exitAt(30)] };
+  expect([29, 30, 60].map((at) => readCaption("{upnl}", closed, at))).toEqual([
+    "-1 tick",
+    "+$125.50",
+    "+$125.50",
+  ]);
+  expect(readCaption("{upnl}", { ...closed, pnl: undefined }, 30)).toBe("—");
+});
+
+test("a trade that a merged clip shows twice runs anew each time", () => {
+  const again = { ...parts[0]!, offsetSeconds: 120 };
+  const twice: ClipRecord = {
+    ...merged,
+    markers: [10, 45, 130].map(entryAt),
+    pnlTimeline: [20, 140].map((atSeconds) => ({ atSeconds, pnl: atSeconds, unit: "USD" })),
+    merge: { ...merged.merge!, parts: [...parts, again] },
+  };
+  expect([25, 135, 145].map((at) => readCaption("{symbol} {elapsed} {upnl}", twice, at))).toEqual([
+    "ES1! 0:15 +$20.00",
+    "ES1! 0:05 —",
+    "ES1! 0:15 +$140.00",
+  ]);
 });
 
 test("a steady caption that begins in a trade that was cut out tells of the one in which it shows", () => {

@@ -11,6 +11,7 @@ import {
   nextTrade,
   openPnl,
   type ShownMoment,
+  showingOf,
 } from "./shownMoment.ts";
 
 interface Variable {
@@ -31,7 +32,7 @@ interface ChangingVariable extends Variable {
 
 type CaptionVariable = SteadyVariable | ChangingVariable;
 
-const clockStart = (moment: ShownMoment) => entrySeconds(moment) ?? moment.trade.shown[0]!.start;
+const clockStart = (moment: ShownMoment) => entrySeconds(moment) ?? showingOf(moment).start;
 
 /** What a caption can say, in braces. The editor's menu, the stage and the export's cues all follow from this table. */
 export const CAPTION_VARIABLES: Readonly<Record<string, CaptionVariable>> = {
@@ -76,10 +77,10 @@ const changingVariables = (content: string): ChangingVariable[] =>
 export const changesOverTime = (content: string): boolean => changingVariables(content).length > 0;
 
 /** Puts in the variables' values. Any other word in braces stays as it was typed. */
-const fill = (content: string, moment: ShownMoment, isMeant = (_: CaptionVariable) => true): string =>
+const fill = (content: string, moment: ShownMoment): string =>
   content.replace(IN_BRACES, (typed, name: string) => {
     const variable = variableOf(name);
-    if (!variable || !isMeant(variable)) return typed;
+    if (!variable) return typed;
     return setApart(isChanging(variable) ? variable.readAt(moment) : variable.read(moment.trade), content);
   });
 
@@ -92,7 +93,3 @@ export const captionChangesAt = (content: string, clip: ClipRecord, at: number):
     nextTrade(clip, at),
     ...changingVariables(content).map((variable) => variable.changesAt(momentOf(clip, at))),
   );
-
-/** Writes this clip's facts into a caption for another clip, and keeps the variables that change over time. */
-export const withFactsOf = (content: string, clip: ClipRecord, at: number): string =>
-  fill(content, momentOf(clip, at), (variable) => !isChanging(variable));

@@ -20,6 +20,7 @@ const merged = {
   pnl: 550,
   pnlUnit: "USD",
   pnlTimeline,
+  markers: [{ type: "exit", offsetSeconds: 26 }],
   merge: { parts },
 } as ClipRecord;
 /** The second trade begins in footage that is cut, the third in footage that is sped up. */
@@ -33,7 +34,7 @@ test.each<[LayoutElementKind, string[]]>([
   ["side", ["0–6 SHORT", "6–9 LONG"]],
   ["takeProfit", ["0–4 $600.00", "4–9 —"]],
   ["finalPnl", ["0–4 +$250.00", "4–6 -$20.00", "6–9 +$320.00"]],
-  ["unrealizedPnl", ["2–4 +$250.00", "7–9 +$300.00"]],
+  ["unrealizedPnl", ["2–4 +$250.00", "7–7.5 +$300.00", "7.5–9 +$320.00"]],
 ])("what the %s of a merged clip reads as its trades follow each other", (kind, expected) => {
   const { texts } = buildLayoutTexts([{ id: kind, kind, z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } }], {
     clip: merged,
