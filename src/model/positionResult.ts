@@ -19,6 +19,9 @@ export const shareOf = (whole: PositionShare, quantity: number): PositionShare =
   pnl: isPerContract(whole.unit) ? whole.pnl : (whole.pnl * quantity) / whole.quantity,
 });
 
-/** A position that was only hidden goes on near its last result, a new one near zero. */
-export const beginsAnew = (before: PositionShare, pnl: number): boolean =>
-  Math.abs(pnl) < Math.abs(pnl - before.pnl);
+/**
+ * How many times nearer the P&L is to zero than to what the position was worth before: one that was only hidden goes on
+ * near its last result, a new one near zero.
+ */
+export const newness = (before: PositionShare, pnl: number): number =>
+  Math.abs(pnl - before.pnl) / Math.abs(pnl) || 0;

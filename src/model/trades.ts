@@ -61,13 +61,32 @@ export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {
   return trades.find(({ id }) => id === part?.clipId) ?? trades[0]!;
 }
 
-/** What a merged clip stores once the ticker of this clip was corrected; nothing where it doesn't show its trade. */
-export function withTickerOf(clip: ClipRecord, merged: ClipRecord): Partial<ClipRecord> | undefined {
-  const { symbol, symbolEditedAt, id, continuesClipId = id } = clip;
+/**
+ * What another clip stores once the ticker of this one was corrected; nothing where it doesn't show its trade, or got a
+ * ticker later.
+ */
+export function withTickerOf(clip: ClipRecord, other: ClipRecord): Partial<ClipRecord> | undefined {
+  if (other.merge) return withPartRenamed(clip, { ...other, merge: other.merge });
+  if (positionOf(other) !== positionOf(clip) || renamedAt(other) >= renamedAt(clip)) return undefined;
+  const { symbol, symbolEditedAt } = clip;
+  const { cloudSymbol = other.symbol } = other;
+  return { ...renamedTo(symbol, other), symbolEditedAt, cloudSymbol };
+}
+
+/** The clip in which the clip's position was first recorded. */
+const positionOf = ({ id, continuesClipId = id }: Pick<ClipRecord, "id" | "continuesClipId">): string =>
+  continuesClipId;
+
+function withPartRenamed(
+  clip: ClipRecord,
+  merged: ClipRecord & { merge: MergeInfo },
+): Partial<ClipRecord> | undefined {
+  const { symbol, symbolEditedAt } = clip;
   const { merge } = merged;
-  if (!merge?.parts.some(({ clipId }) => clipId === continuesClipId)) return undefined;
+  const isOfTrade = ({ clipId }: MergePart) => clipId === positionOf(clip);
+  if (!merge.parts.some(isOfTrade)) return undefined;
   const parts = merge.parts.map((part) =>
-    part.clipId === continuesClipId ? { ...part, ...renamedTo(symbol, part), symbolEditedAt } : part,
+    isOfTrade(part) ? { ...part, ...renamedTo(symbol, part), symbolEditedAt } : part,
   );
   const [{ symbol: first }] = parts as [MergePart];
   // A ticker of its own stays.
@@ -101,12 +120,12 @@ export function resultOf(trades: readonly ClipTrade[]): Pick<ClipRecord, "pnl" |
 }
 
 function recordingsOf(clip: TradedClip): ClipTrade[] {
-  const { merge, id, continuesClipId, durationSeconds } = clip;
+  const { merge, durationSeconds } = clip;
   if (!merge) {
     return [
       {
         ...factsOf(clip),
-        id: continuesClipId ?? id,
+        id: positionOf(clip),
         shown: [stretchOf(clip, { start: 0, durationSeconds })],
       },
     ];
@@ -142,7 +161,8 @@ const factsOf = (recorded: Facts): Facts => ({
   detectedExitPrice: recorded.detectedExitPrice,
 });
 
-const renamedAt = ({ symbolEditedAt }: Facts): number => Date.parse(symbolEditedAt ?? "") || 0;
+const renamedAt = ({ symbolEditedAt }: Pick<ClipRecord, "symbolEditedAt">): number =>
+  Date.parse(symbolEditedAt ?? "") || 0;
 
 function wholeTrades<Part extends ClipTrade>(recordings: Part[]): Part[] {
   const trades = new Map<string, Part>();

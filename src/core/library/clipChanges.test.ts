@@ -27,6 +27,7 @@ test("a trade bears the ticker that was typed last for a clip of its own, in mer
   await type("nq again", "NQ");
   expect(tickersOf("merged")).toEqual(["NQ", "ES1!"]);
   expect(store.getClip("merged")).toMatchObject({ symbol: "NQ", cloudSymbol: "ES1!" });
+  expect(store.getClip("nq")).toMatchObject({ symbol: "NQ", cloudSymbol: "GC" });
   const inLibrary = () =>
     tradesAcross(store.getClips().filter(({ merge }) => !merge)).map(({ symbol }) => symbol);
   expect(inLibrary().sort()).toEqual(["ES1!", "NQ"]);

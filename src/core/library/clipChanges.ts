@@ -44,14 +44,14 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
       await this.assertKept(id);
       this.emit("changed", this.current(id));
     }
-    if (fields.symbolEditedAt) await this.renameInMerges(this.current(id));
+    if (fields.symbolEditedAt) await this.renameInOthers(this.current(id));
     return this.current(id);
   }
 
-  /** Merged clips name their trades themselves: they outlive the clips that they were made from. */
-  private async renameInMerges(clip: ClipRecord): Promise<void> {
-    for (const { id } of this.store.getClips((merged) => withTickerOf(clip, merged) !== undefined))
-      await this.apply(id, (merged) => withTickerOf(clip, merged));
+  /** All clips that show a trade name it themselves, as each may outlive the others. */
+  private async renameInOthers(clip: ClipRecord): Promise<void> {
+    for (const { id } of this.store.getClips((other) => withTickerOf(clip, other) !== undefined))
+      await this.apply(id, (other) => withTickerOf(clip, other));
   }
 
   /** Fails when the clip was deleted. Work that ended later may have made its folder anew, so that is removed again. */

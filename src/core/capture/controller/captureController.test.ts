@@ -518,6 +518,18 @@ describe("a position that is still open when its recording stops", () => {
     expect(tradesAcross(storedClips(rig)).map(({ pnl }) => pnl)).toEqual(results);
   });
 
+  test("keeps the ticker that was typed for its first clip", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2, seen);
+    await rig.at(20).controller.stop();
+    const symbolEditedAt = new Date(rig.now).toISOString();
+    await rig.store.upsertClip({ ...storedClips(rig)[0]!, symbol: "MNQ1!", symbolEditedAt });
+    await rig.controller.start(SOURCE);
+    await rig.at(40).position(2, seen);
+    await close(rig, 50);
+    expect(storedClips(rig).map(({ symbol }) => symbol)).toEqual(["MNQ1!", "MNQ1!"]);
+  });
+
   test("has the result of all that was closed of it in its last clip, and none in the others", async () => {
     const rig = await startedRig();
     const money = { price: 100, entryPriceTolerance: 1, currency: "USD" };

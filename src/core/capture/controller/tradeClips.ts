@@ -3,7 +3,7 @@ import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { withCarriedEdit } from "#model/editing/laterFootage.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
-import { tickerOf } from "#model/trades.ts";
+import { tickerOf, withTickerOf } from "#model/trades.ts";
 import { present } from "../trades/fieldChecks.ts";
 import { type Delivery, footageMissingFrom, mergeSegmentRefs } from "../trades/footage.ts";
 import { landedClip, withTrade } from "../trades/landedClip.ts";
@@ -33,7 +33,7 @@ export class TradeClips {
 
   /** The trade as a clip without footage. */
   describe(trade: Trade): ClipRecord {
-    return provisionalClip(clipIdForSession(trade.id), trade, this.settings.framing);
+    return this.named(provisionalClip(clipIdForSession(trade.id), trade, this.settings.framing));
   }
 
   /** False when the library's file could not be read: it may hold any trade of an earlier run. */
@@ -96,7 +96,8 @@ export class TradeClips {
     if (!hasGrown && !(isUnfinished && stored?.segments.length)) return stored;
 
     const { framing } = this.settings;
-    const record = stored ?? (trade ? this.describe(trade) : rebuiltClip(id, delivery, left, framing));
+    const record =
+      stored ?? (trade ? this.describe(trade) : this.named(rebuiltClip(id, delivery, left, framing)));
     // On a full disk this fails. The footage is taken all the same, and the record is then written again.
     if (!stored) await this.save(record, "clip-created", trade).catch(() => {});
     const footage = mergeSegmentRefs(record.segments, segments);
@@ -134,6 +135,14 @@ export class TradeClips {
     if (library.isClipDeleted(id)) return undefined;
     await options.vault?.writeSidecar(library.getClip(id) ?? clip);
     return clip;
+  }
+
+  /** The clip with the ticker that was typed for another recording of its position. */
+  private named(clip: ClipRecord): ClipRecord {
+    if (!clip.continuesClipId) return clip;
+    const isTyped = (other: ClipRecord) => !other.merge && withTickerOf(other, clip) !== undefined;
+    const [typed] = this.library.getClips(isTyped);
+    return typed ? { ...clip, ...withTickerOf(typed, clip) } : clip;
   }
 
   /** A clip is never lost or failed because its copy failed. */

@@ -1,6 +1,6 @@
 import type { Side } from "#model/clip.ts";
 import { COUNTED_UNITS, isCounted, type PnlUnit } from "#model/pnlUnits.ts";
-import { formatPnlValue } from "#model/tradeFigures.ts";
+import { formatPnlValue, plainNumber } from "#model/tradeFigures.ts";
 
 /** How the status pill writes amounts, sizes and durations. */
 
@@ -14,10 +14,12 @@ export function formatPnl(amount: number, unit: PnlUnit | undefined): string {
   return `${sign}${trimNumber(Math.abs(amount))}${unit ? ` ${COUNTED_UNITS[unit].short}` : ""}`;
 }
 
-/** "2 long"; without a known side the sign of the quantity tells it. */
+/** "2 long", "0.004 short"; without a known side the sign of the quantity tells it. */
 export function formatQuantity(quantity: number, direction?: Side): string {
   const side = direction ?? (quantity > 0 ? "long" : quantity < 0 ? "short" : undefined);
-  return [trimNumber(Math.abs(quantity)), side].filter(Boolean).join(" ");
+  const size = Math.abs(quantity);
+  const rounded = trimNumber(size);
+  return [Number(rounded) === size ? rounded : plainNumber(size), side].filter(Boolean).join(" ");
 }
 
 /** "42s", "1m 05s". */

@@ -141,6 +141,7 @@ test.each([
   [formatPnl(1, "TICKS"), "+1 ticks"],
   [formatPnl(7, undefined), "+7"],
   [formatQuantity(1.5), "1.50 long"],
+  [formatQuantity(-0.004), "0.004 short"],
   [formatQuantity(0), "0"],
   [formatDuration(59.5), "1m 00s"],
   [formatDuration(-3), "0s"],
