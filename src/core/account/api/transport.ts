@@ -23,6 +23,8 @@ export interface CallOptions {
   timeoutMs?: number;
   /** Takes the place of the random key, for operations that carry one. */
   idempotencyKey?: string;
+  /** Asked right before each attempt, which may come long after the call. */
+  isWanted?: () => boolean;
 }
 
 export interface TransportOptions {
@@ -79,6 +81,7 @@ export class ApiTransport {
       const headers = await this.headers(operation, key);
       // Another account has signed in since: what the first one asked for must not go out in its name.
       if (headers.Authorization && signIn !== this.options.signInCount()) throw aborted();
+      if (options.isWanted?.() === false) throw aborted();
       return interruptible(signal, timeoutMs, `Request timed out after ${timeoutMs}ms`, (stop) =>
         this.send(operation, headers, stop),
       );

@@ -214,12 +214,13 @@ export class Posts {
   }
 
   private async publish(clip_id: string, record: CloudClipRecord | undefined): Promise<PublicClip> {
-    const { api, journal, clips, siteOrigin, logger } = this.use;
+    const { api, journal, gate, clips, siteOrigin, logger } = this.use;
     const asked = journal.of(clip_id);
+    const isWanted = () => !gate.blockedReason() && !journal.of(clip_id).unpost_owed;
     this.publishing.add(clip_id);
     if (record && journal.get(clip_id)) void this.note(clip_id, { post_asked: record.updated_at });
     const posted = await api
-      .call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS }))
+      .call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS, isWanted }))
       .finally(() => this.publishing.delete(clip_id));
     const latest = journal.of(clip_id);
     const origin = clips.getClip(clip_id)?.lastExport;
