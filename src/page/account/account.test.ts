@@ -44,6 +44,7 @@ test("the banner about what affects the most comes first", () => {
     unavailableReason: "Try later.",
     online: false,
     lastError: error,
+    consentDeclined: false,
   });
   expect(banners.map(({ id }) => id)).toEqual([
     "internet_unavailable",
@@ -53,6 +54,18 @@ test("the banner about what affects the most comes first", () => {
   ]);
   expect(banners[2]?.whatIsBlocked).toBe("2 clip(s) are waiting to upload.");
 });
+
+test.each([
+  [false, ["consent_needed"]],
+  [true, []],
+])(
+  "a consent that another computer has ended is asked for anew, until it is put off: %s",
+  (consentDeclined, ids) => {
+    const known = { unavailableReason: null, online: true, lastError: null };
+    const banners = accountBanners({ ...known, section: section({}, { asks_anew: true }), consentDeclined });
+    expect(banners.map(({ id }) => id)).toEqual(ids);
+  },
+);
 
 test.each([
   [{ state: "uploading", percent: 99.6 }, "Uploading · 100%"],

@@ -13,7 +13,8 @@ export function AccountBanners({ onAction }: { onAction: (kind: BannerActionKind
   const unavailableReason = useAccountStore((state) => state.unavailable);
   const online = useAccountStore((state) => state.online);
   const lastError = useAccountStore((state) => state.lastError);
-  const banners = accountBanners({ section, unavailableReason, online, lastError });
+  const consentDeclined = useAccountStore((state) => state.consentDeclined);
+  const banners = accountBanners({ section, unavailableReason, online, lastError, consentDeclined });
   if (banners.length === 0) return null;
   return (
     <section className="account-banners" aria-label="Account status">

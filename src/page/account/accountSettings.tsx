@@ -9,6 +9,10 @@ const STARTING =
 const NOT_STORED =
   "Your sign-in cannot be stored securely on this computer, so you will sign in again next launch.";
 
+const OFF = "Off — finished clips are not added to your cloud library.";
+const ENDED_ELSEWHERE =
+  "Off on this computer — sync was switched off on another one, and this one's clips wait until you turn it on here, too.";
+
 export function AccountSettings() {
   const section = useAccountStore((state) => state.section);
   const unavailable = useAccountStore((state) => state.unavailable);
@@ -36,7 +40,7 @@ function CloudSync(section: AccountSection) {
   const { openCloudConsent, updateCloudPreferences, exitLocalOnly, send } = useAccountStore.getState();
   if (!cloud.sync_enabled) {
     return (
-      <Card title="Cloud sync" description="Off — finished clips are not added to your cloud library.">
+      <Card title="Cloud sync" description={cloud.asks_anew ? ENDED_ELSEWHERE : OFF}>
         {isSignedIn(section) ? (
           <Button variant="primary" disabled={busy} onClick={() => openCloudConsent()}>
             Turn on cloud sync

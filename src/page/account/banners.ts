@@ -1,7 +1,7 @@
 import { blockedLabel, HARD_BLOCKS } from "../logic/cloudStateTexts.ts";
 import type { AccountStoreState } from "../store/index.ts";
 
-export type BannerActionKind = "sign-in" | "open-support" | "resume-uploads";
+export type BannerActionKind = "sign-in" | "open-support" | "resume-uploads" | "turn-on-sync";
 
 export interface AccountBanner {
   id: string;
@@ -17,7 +17,8 @@ export interface AccountBanner {
 
 const LOCAL_SAFE = "Recording, the clip library, standard editing and local exports keep working.";
 
-export interface BannerInput extends Pick<AccountStoreState, "section" | "online" | "lastError"> {
+export interface BannerInput
+  extends Pick<AccountStoreState, "section" | "online" | "lastError" | "consentDeclined"> {
   unavailableReason: string | null;
 }
 
@@ -27,6 +28,7 @@ export function accountBanners({
   unavailableReason,
   online,
   lastError,
+  consentDeclined,
 }: BannerInput): AccountBanner[] {
   const banners: AccountBanner[] = [];
   const local = { whatStillWorks: LOCAL_SAFE, localIsSafe: true };
@@ -59,6 +61,18 @@ export function accountBanners({
       whatIsBlocked: "The cloud library is out of reach until you sign in again.",
       nextAction: "Sign in again.",
       action: { label: "Sign in", kind: "sign-in" },
+    });
+  }
+  if (section?.cloud.asks_anew && !consentDeclined) {
+    banners.push({
+      ...local,
+      id: "consent_needed",
+      level: "info",
+      title: "Cloud sync is off on this computer",
+      whatIsBlocked:
+        "It was switched off on another computer, and is on again only there. The clips of this one wait for your consent.",
+      nextAction: "Turn it on here, too, or leave the clips on this computer.",
+      action: { label: "Turn on cloud sync", kind: "turn-on-sync" },
     });
   }
   const paused = section?.cloud.sync_enabled ? (section.cloud.sync_summary?.paused ?? 0) : 0;

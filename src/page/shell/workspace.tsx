@@ -94,7 +94,7 @@ export function Workspace() {
 }
 
 function followBanner(kind: BannerActionKind) {
-  const { exitLocalOnly, startSignIn, send } = useAccountStore.getState();
+  const { exitLocalOnly, startSignIn, openCloudConsent, send } = useAccountStore.getState();
   if (kind === "sign-in") {
     // Only the sign-in screen shows the code and waits for its approval.
     exitLocalOnly();
@@ -102,4 +102,5 @@ function followBanner(kind: BannerActionKind) {
   }
   if (kind === "open-support") void send({ type: "account.open", target: "support" });
   if (kind === "resume-uploads") useVelmoraStore.getState().setView("library");
+  if (kind === "turn-on-sync") openCloudConsent();
 }

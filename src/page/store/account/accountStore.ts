@@ -47,6 +47,7 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
       ...(isAnother && { cloudClips: {} }),
       ...(isSignedIn(before) && !active && { signIn: IDLE }),
       ...(!section?.cloud.sync_enabled && { uploadPrompt: null }),
+      ...(!section?.cloud.asks_anew && { consentDeclined: false }),
       ...also,
     });
   }
@@ -61,6 +62,7 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     epoch: 0,
     cloudClips: {},
     consentPrompt: null,
+    consentDeclined: false,
     consentSubmitting: false,
     consentOutcome: null,
     uploadPrompt: null,

@@ -35,7 +35,7 @@ export const cloudActions: AccountActions<
   },
 
   openCloudConsent: (prompt = {}) => set({ consentPrompt: prompt, consentOutcome: null }),
-  closeCloudConsent: () => set({ consentPrompt: null }),
+  closeCloudConsent: () => set({ consentPrompt: null, consentDeclined: true }),
   clearConsentOutcome: () => set({ consentOutcome: null }),
 
   async enableCloudSync({ mediaTracks, autoUpload, uploadExisting }) {

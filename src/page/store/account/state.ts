@@ -47,6 +47,8 @@ export interface AccountStoreState {
   cloudClips: Record<string, CloudClipView>;
   /** The consent dialog is open; `clipId` names the clip whose upload asked for it. */
   consentPrompt: { clipId?: string } | null;
+  /** The consent that this computer asks for anew was put off. */
+  consentDeclined: boolean;
   consentSubmitting: boolean;
   /** The refusal of the last consent, kept until a screen has shown it. */
   consentOutcome: { clipId?: string; message: string } | null;
