@@ -83,8 +83,10 @@ async function withTrade(computer: OnlineComputer, placed: Partial<ClipUserEdit>
   const overlays = [{ id: "t", text: "Long", startSeconds: 1, endSeconds: 2, position: "top" as const }];
   const edit = { ...TINY, ...placed, overlays, updatedAt: "2026-03-04T15:00:00.000Z" };
   const camera = { webcamPath, webcamHasAudio: true, webcamOffsetSeconds: 0 };
+  // After the consent that a test gives next, so that the clip is a new one.
+  const times = { openedAt: "2126-03-04T14:00:00.000Z", closedAt: "2126-03-04T14:00:08.000Z" };
   const vault = { directory, adoptedAt: edit.updatedAt, fileCount: 9, sourceBytes: 1, cameraCopied: true };
-  const clip = testClip(footage, [played(1, 2), played(4, 6, 2)], { ...camera, vault }, edit);
+  const clip = testClip(footage, [played(1, 2), played(4, 6, 2)], { ...camera, ...times, vault }, edit);
   writeLibrary(computer.home, [clip]);
   await signIn(computer);
   return clip;

@@ -11,7 +11,7 @@ const NOT_STORED =
 
 const OFF = "Off — finished clips are not added to your cloud library.";
 const ENDED_ELSEWHERE =
-  "Off on this computer — sync was switched off on another one, and this one's clips wait until you turn it on here, too.";
+  "Off on this computer — it was switched off on another one meanwhile, and the clips of this one wait for your consent.";
 
 export function AccountSettings() {
   const section = useAccountStore((state) => state.section);
