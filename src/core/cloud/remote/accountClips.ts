@@ -25,7 +25,7 @@ const DOWNLOAD_FAILURES = {
 export interface RemoteLibraryOptions {
   /** The upload queue also hears what the service lists. */
   account: CloudAccount & {
-    readonly cloud: Pick<CloudClipSync, "beforeListing" | "correctSymbol" | "saveProjectEdits">;
+    readonly cloud: Pick<CloudClipSync, "beforeListing" | "correctSymbol" | "saveProjectEdits" | "noteTaken">;
   };
   store: ClipStore;
   clips: ClipChanges;

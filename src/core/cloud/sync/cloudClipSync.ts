@@ -32,6 +32,7 @@ import {
   withdrawn,
 } from "./queueRules.ts";
 import { Reconciler } from "./reconciler.ts";
+import { projectRevision } from "./revisions.ts";
 import { correctCloudSymbol } from "./steps/cloudRecord.ts";
 import type { ExplicitSave } from "./steps/projectRules.ts";
 import { savedProjectBaseline, saveProjectEdits } from "./steps/projectSave.ts";
@@ -279,6 +280,15 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       this.nextLook = undefined;
       this.worker.look();
     });
+  }
+
+  /** The clip has taken over this version of its project. What was left out of it here stays there. */
+  async noteTaken(clipId: string, revision: number): Promise<void> {
+    const { state, media_tracks_included } = await this.entryOf(clipId);
+    const clip = this.use.clips.getClip(clipId);
+    if (state !== "synced" || !clip) return;
+    const project_fingerprint = projectRevision(clip, media_tracks_included);
+    await this.journal.update(clipId, { project_fingerprint, project_revision: revision });
   }
 
   /** The trader has ended the consent: nothing that was asked for under it happens any more, also under the next one. */
