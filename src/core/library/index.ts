@@ -6,6 +6,7 @@ export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, revealTargetFor } from "./clipVault.ts";
 export { libraryTimeIn } from "./diskPresence.ts";
 export { followFoundFolders } from "./foundFolders.ts";
+export { forgetLostExport, forgetLostExports } from "./lostExports.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
 export { readSidecar } from "./sidecar.ts";
 export { ClipStore, defaultStatePath } from "./store/clipStore.ts";

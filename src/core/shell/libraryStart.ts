@@ -9,10 +9,12 @@ import {
   defaultLayoutPath,
   defaultStatePath,
   followFoundFolders,
+  forgetLostExports,
   LayoutStore,
 } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
+import type { ClipRecord } from "#model/clip.ts";
 
 /** What start-up does with the library, and what it says in the log about it. None of it stops the start. */
 
@@ -60,6 +62,18 @@ export async function reconcile(
   } catch (error) {
     console.warn("[clips] Could not reconcile the library with the Clips folder:", describeError(error));
   }
+}
+
+/** Exported files are moved and deleted by hand. Never fails. */
+export async function lookForExports(
+  store: ClipStore,
+  clips: ClipChanges,
+  renderer: Pick<RenderService, "createClipThumbnail">,
+): Promise<void> {
+  const stillOf = (clip: ClipRecord) => renderer.createClipThumbnail(clip).catch(() => undefined);
+  await forgetLostExports(store, { stillOf, apply: clips.apply.bind(clips) }).catch((error) =>
+    console.warn("[clips] Could not look for the exported files:", describeError(error)),
+  );
 }
 
 /** Brings back what an interrupted run recorded. That can take minutes, and the window does not wait for it. */

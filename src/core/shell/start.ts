@@ -28,7 +28,7 @@ import { activityHooks, startAccountLayer } from "./accountStart.ts";
 import { registerIpc } from "./api/registerIpc.ts";
 import type { Services } from "./api/services.ts";
 import { developmentCsp } from "./contentPolicy.ts";
-import { openLayouts, openLibrary, reconcile, recoverRecordings } from "./libraryStart.ts";
+import { lookForExports, openLayouts, openLibrary, reconcile, recoverRecordings } from "./libraryStart.ts";
 import { keepLog } from "./logFile.ts";
 import { MEDIA_SCHEME, mediaRootsOf, serveMedia } from "./mediaScheme.ts";
 import { explainEnvironmentConflict, secondInstanceIntent } from "./secondInstance.ts";
@@ -245,11 +245,13 @@ function openApplication(
   // This takes its time; the page is told of each recovered clip as of any new trade.
   void recoverRecordings(controller, store, clips, renderer, reconciler);
   void finishDeletions(store, vault);
+  void lookForExports(store, clips, renderer);
 
   shell.on("window-focus", (window) => {
     if (window !== mainWindow.current) return;
     reconciler
       .onFocus()
+      .then((looked) => looked && lookForExports(store, clips, renderer))
       .catch((error) =>
         console.warn("[clips] Could not re-read the Clips folder on focus:", describeError(error)),
       );

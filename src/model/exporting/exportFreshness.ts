@@ -72,6 +72,15 @@ export const clipNeedsExport = (clip: ClipRecord, layouts: readonly ClipLayout[]
   // After a failure nobody knows what the file shows.
   !clip.lastExport || clip.status !== "ready" || isOutdated(clip.lastExport, clip, layouts);
 
+export type ExportFault = "changed" | "gone";
+
+/** Why the clip's last export does not show it any more: it was changed since, or its file is no longer there. */
+export function exportFault(clip: ClipRecord, layouts: readonly ClipLayout[]): ExportFault | undefined {
+  const { status, lastExport, exportPath, exportNames } = clip;
+  if (status === "ready" && lastExport && isOutdated(lastExport, clip, layouts)) return "changed";
+  return status === "raw" && !exportPath && exportNames ? "gone" : undefined;
+}
+
 /** Whether the clip was changed since this video of it was made, or the video may show what was taken out. */
 export function isOutdated(
   exported: ExportOrigin,

@@ -18,6 +18,7 @@ import { desktop } from "../store/desktop.ts";
 import { awaitsFootage, STILL_RECORDING, useVelmoraStore } from "../store/index.ts";
 import { Button, IconButton, useDeliberatePress } from "../ui/index.ts";
 import { CloudCopyMenu } from "./cloudCopyMenu.tsx";
+import { useExportFault } from "./useExportFault.ts";
 import { useRunningExport } from "./useRunningExport.ts";
 
 /** A clip's next steps, by its state. */
@@ -44,6 +45,7 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
   const { openEditor, renderClip, openLayoutPicker, cancelCloudExport } = useVelmoraStore.getState();
   const open = () => openEditor(clip);
   const recording = useVelmoraStore(({ boot }) => awaitsFootage(clip, boot));
+  const fault = useExportFault(clip);
   const noMedia = (purpose: string) => {
     if (recording) return STILL_RECORDING.detail;
     return hasMedia(clip)
@@ -88,12 +90,22 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
       onClick={() => openLayoutPicker(clip)}
     />
   );
-  if (clip.status === "ready") {
+  const exportClip = () => renderClip(clip);
+  if (clip.status === "ready" || fault) {
     return (
       <>
-        <Step icon={<Play />} onClick={open}>
-          Open
-        </Step>
+        {fault ? (
+          <>
+            <Step icon={<Download />} disabled={noMedia("export")} onClick={exportClip}>
+              Export clip
+            </Step>
+            <SideStep icon={<Play />} label="Open" onClick={open} />
+          </>
+        ) : (
+          <Step icon={<Play />} onClick={open}>
+            Open
+          </Step>
+        )}
         {exportWithLayout()}
         <IconButton
           size="small"
@@ -105,7 +117,6 @@ function NextSteps({ clip }: { clip: ClipRecord }) {
       </>
     );
   }
-  const exportClip = () => renderClip(clip);
   if (clip.status === "failed") {
     return (
       <>

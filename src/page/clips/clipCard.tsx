@@ -15,6 +15,7 @@ import {
 import { Badge, Progress } from "../ui/index.ts";
 import { ClipActions } from "./clipActions.tsx";
 import { ClipSelectControl, ClipThumbnail } from "./clipThumbnail.tsx";
+import { useExportFault } from "./useExportFault.ts";
 import { useRunningExport } from "./useRunningExport.ts";
 import "./clips.css";
 
@@ -125,9 +126,10 @@ const ClipResult = ({ clip }: { clip: ClipRecord }) => (
 
 function ClipStatusBadge({ clip, stage, ratio }: RenderingProps) {
   const recording = useVelmoraStore(({ boot }) => awaitsFootage(clip, boot));
+  const fault = useExportFault(clip);
   const { label, detail, badge } = recording
     ? { ...STILL_RECORDING, badge: "vl-badge--info" }
-    : clipStatus(clip, stage, ratio);
+    : clipStatus(clip, stage, ratio, fault);
   return (
     <span className={`clip-status vl-badge ${badge}`} title={detail}>
       <span className="vl-truncate">{label}</span>

@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { exportFault, versionsIn } from "#model/exporting/exportFreshness.ts";
 import { devClip } from "../testing/clips.ts";
 import { createDesktopStub } from "../testing/desktopStub.ts";
 import {
@@ -28,6 +30,23 @@ test.each([
   ],
 ] as const)("%s", (_, clip, stage, ratio, label) => {
   expect(clipStatus(clip, stage, ratio).label).toBe(label);
+});
+
+test("a clip whose last video no longer shows it is not called ready", () => {
+  const made = { layoutId: null, madeFrom: versionsIn(devClip(0), undefined) } as ClipRecord["lastExport"];
+  const clip = devClip(0, { lastExport: made });
+  const cut = {
+    sourceDurationSeconds: 9,
+    estimatedDurationSeconds: 1,
+    overlays: [],
+    updatedAt: "2026-05-04",
+  };
+  const segments = [{ start: 0, end: 1, speed: 1, kind: "context" as const }];
+  const moved = { status: "raw" as const, exportPath: undefined, exportNames: ["clean.mp4"] };
+  const labels = [clip, { ...clip, userEdit: { ...cut, segments } }, { ...clip, ...moved }].map(
+    (each) => clipStatus(each, undefined, undefined, exportFault(each, [])).label,
+  );
+  expect(labels).toEqual(["Ready", "Changed since its export", "Exported file is gone"]);
 });
 
 test.each([

@@ -2,6 +2,7 @@ import type { AccessState, CapturePhase, CaptureStatus, PermissionSnapshot } fro
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { clamp } from "#model/clamp.ts";
 import { type ClipRecord, hasMedia, remoteClipNeedsDownload } from "#model/clip.ts";
+import type { ExportFault } from "#model/exporting/exportFreshness.ts";
 import { plainNumber } from "#model/tradeFigures.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { remoteClipDownloadPresentation } from "./remoteDownload.ts";
@@ -17,7 +18,25 @@ export interface ClipStatusText {
   badge: BadgeClass;
 }
 
-export function clipStatus(clip: ClipRecord, stage?: RenderStage, ratio?: number): ClipStatusText {
+export const EXPORT_FAULTS: Record<ExportFault, ClipStatusText> = {
+  changed: {
+    label: "Changed since its export",
+    detail: "The last video shows this clip as it was before. Export it again to bring the video up to date.",
+    badge: "vl-badge--warning",
+  },
+  gone: {
+    label: "Exported file is gone",
+    detail: "The last video was moved or deleted. Export this clip again to have one in its folder.",
+    badge: "vl-badge--info",
+  },
+};
+
+export function clipStatus(
+  clip: ClipRecord,
+  stage?: RenderStage,
+  ratio?: number,
+  fault?: ExportFault,
+): ClipStatusText {
   if (remoteClipNeedsDownload(clip)) {
     const { label, message, failed } = remoteClipDownloadPresentation(clip);
     return failed
@@ -31,6 +50,7 @@ export function clipStatus(clip: ClipRecord, stage?: RenderStage, ratio?: number
   if (stage || clip.status === "rendering") {
     return { ...renderProgressPresentation(stage, ratio), badge: "vl-badge--info" };
   }
+  if (fault) return EXPORT_FAULTS[fault];
   if (clip.status === "ready") {
     const flaws = clip.lastExport?.warnings?.join(" ");
     if (flaws) return { label: "Ready", detail: flaws, badge: "vl-badge--warning" };

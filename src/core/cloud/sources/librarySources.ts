@@ -1,12 +1,9 @@
 import { stat } from "node:fs/promises";
-import { dirname } from "node:path";
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import { exists } from "#core/common/index.ts";
-import { FOLDER_IS_AWAY, isFolderAway } from "#core/library/index.ts";
+import { FOLDER_IS_AWAY, forgetLostExport, isFolderAway } from "#core/library/index.ts";
 import { type RenderService, stillInTime } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
-import { exportNamesOf } from "#model/exporting/exportName.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { describeInput, MAX_PROJECT_BYTES, readSavedInputs, videoContentType } from "../project/inputs.ts";
 import { prepareCloudRenderInputs } from "../project/prepareInputs.ts";
@@ -78,7 +75,9 @@ export class LibrarySources implements UploadSourceProvider {
     const exported = clip.exportPath && (await video(clip.exportPath, camera).catch(() => undefined));
     if (!source) return exported || this.screenOnly(clip);
     if (!exported) {
-      await this.forgetExport(clip);
+      const { renderer, changeClip } = this.options;
+      const stillOf = (recorded: ClipRecord) => stillInTime(renderer.createClipThumbnail(recorded));
+      await forgetLostExport(clip, { stillOf, apply: changeClip });
       throw refusal("Export this clip before uploading its edit.");
     }
     if (camera && !includeMediaTracks) throw refusal(CAMERA_NOT_CONSENTED);
@@ -114,28 +113,6 @@ export class LibrarySources implements UploadSourceProvider {
 
   discardStaged(clip: ClipRecord): Promise<void> {
     return this.staging.discard(clip.id);
-  }
-
-  /**
-   * Notes that the exported file was moved or deleted, and shows the recording in place of its still. If its folder is
-   * missing, too, the drive may come back with it.
-   */
-  private async forgetExport(clip: ClipRecord): Promise<void> {
-    const { id, exportPath } = clip;
-    if (!exportPath || !(await exists(dirname(exportPath)))) return;
-    const recorded = this.options.renderer.createClipThumbnail({ ...clip, exportPath: undefined });
-    const thumbnailPath = await stillInTime(recorded);
-    await this.options.changeClip(id, (latest) =>
-      latest.exportPath === exportPath
-        ? {
-            exportPath: undefined,
-            lastExport: undefined,
-            exportNames: exportNamesOf(latest),
-            status: "raw",
-            thumbnailPath,
-          }
-        : undefined,
-    );
   }
 
   private async screenOnly(clip: ClipRecord): Promise<UploadSource> {

@@ -2,13 +2,14 @@ import { Check, Clock, Download, FolderOpen, Info, Sparkles, Trash2, TriangleAle
 import { hasMedia } from "#model/clip.ts";
 import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
 import { clipName } from "#model/trades.ts";
+import { useExportFault } from "../../../clips/useExportFault.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import { mergeLabel } from "../../../logic/clipFacts.ts";
 import { sharingProblem } from "../../../logic/cloudStateTexts.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { renderProgressPresentation } from "../../../logic/renderProgress.ts";
 import { desktop } from "../../../store/desktop.ts";
-import { useAccountStore, useVelmoraStore } from "../../../store/index.ts";
+import { EXPORT_FAULTS, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { Badge, Button, classes, IconButton, Spinner, useDeliberatePress } from "../../../ui/index.ts";
 import { ClipTickerPicker } from "../../widgets/tickerPicker.tsx";
 import { WayBack } from "../../widgets/wayBack.tsx";
@@ -47,6 +48,7 @@ export function Header() {
           </strong>
         )}
         <span className="ce-space" />
+        <ExportStatus />
         <PostControls key={`post-${accountEpoch}`} />
         <span className="ce-rule" />
         <SaveStatus />
@@ -102,6 +104,18 @@ function SaveStatus() {
     <span role="status" className={classes("ce-status ce-save", tone)}>
       {mark}
       <span className="vl-truncate">{text}</span>
+    </span>
+  );
+}
+
+function ExportStatus() {
+  const fault = useExportFault(useClip());
+  if (!fault) return null;
+  const { label, detail } = EXPORT_FAULTS[fault];
+  return (
+    <span role="status" className="ce-status ce-status--warning ce-outdated" title={detail}>
+      <TriangleAlert />
+      <span className="vl-truncate">{label}</span>
     </span>
   );
 }
