@@ -128,7 +128,7 @@ function layStills(
   const entry = (path: string, frames: number) =>
     frames > 0
       ? [
-          concatFileLine(path),
+          concatFileLine(path, "png_pipe"),
           `option framerate ${frameRate}`,
           // Otherwise ffmpeg takes a "%d" in a folder's name for a number to fill in.
           "option pattern_type none",

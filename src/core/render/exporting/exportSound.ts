@@ -99,5 +99,5 @@ async function playInRuns(
     await tools.encode(SOUND_BYTES, args, "chunk", seconds, playing);
     runs.push({ path });
   }
-  return files.addNumbered("sound", ".ffconcat", buildConcatManifest(runs));
+  return files.addNumbered("sound", ".ffconcat", buildConcatManifest(runs, "wav"));
 }

@@ -1,8 +1,28 @@
+import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
 import { filterNumber } from "./filterText.ts";
 import { assertSafeAbsolutePath } from "./mediaPaths.ts";
 
-/** Lists of files that ffmpeg reads as one. */
+/**
+ * What ffmpeg and ffprobe open. A clip may come from anybody, and what its files are called says nothing of what they
+ * hold: a playlist would lead to other files of this computer. So every file is read as a recording, unless a list or an
+ * input of our own names another format, and only the files that are named here are opened.
+ */
+
+const RECORDINGS = "mov,matroska";
+
+/** The arguments, with the formats and protocols of each input that names no format itself. */
+export function withKnownFormats(args: readonly string[]): string[] {
+  let previous = 0;
+  return args.flatMap((arg, index) => {
+    if (arg !== "-i") return [arg];
+    const options = args.slice(previous, index);
+    previous = index + 2;
+    return options.includes("-f") ? [arg] : [...AS_RECORDING, arg];
+  });
+}
+
+const AS_RECORDING = ["-protocol_whitelist", "file,concatf", "-format_whitelist", RECORDINGS];
 
 /** The input options of such a list. */
 export const CONCAT_INPUT_ARGUMENTS = [
@@ -16,15 +36,20 @@ export const CONCAT_INPUT_ARGUMENTS = [
 
 export const concatList = (lines: readonly string[]): string => `ffconcat version 1.0\n${lines.join("\n")}\n`;
 
-export const concatFileLine = (path: string): string => `file ${quotedAddress(path)}`;
+/** The options that follow it are those of this file. */
+export const concatFileLine = (path: string, formats = RECORDINGS): string =>
+  `file ${quotedAddress(path)}\noption format_whitelist ${formats}`;
 
 function quotedAddress(path: string): string {
   assertSafeAbsolutePath(path, "Segment path");
   return `'${addressOf(resolve(path)).replaceAll("'", "'\\''")}'`;
 }
 
-/** A file of this kind names others, whose bytes are read one behind the other in its place. */
-export const BYTE_LIST_EXTENSION = ".parts";
+/**
+ * A file of this kind names others, whose bytes are read one behind the other in its place. Each run of the application
+ * has an extension of its own, so that no other file can pass for one.
+ */
+export const BYTE_LIST_EXTENSION = `.parts-${randomUUID()}`;
 
 export const byteList = (paths: readonly string[]): string => paths.map(quotedAddress).join("\n");
 
@@ -39,12 +64,12 @@ export interface ConcatEntry {
 }
 
 /** Whole files, one behind the other. */
-export function buildConcatManifest(entries: readonly ConcatEntry[]): string {
+export function buildConcatManifest(entries: readonly ConcatEntry[], formats?: string): string {
   if (entries.length === 0) throw new TypeError("At least one media segment path is required");
   const seen = new Set<string>();
   return concatList(
     entries.flatMap(({ path, durationSeconds }) => {
-      const line = concatFileLine(path);
+      const line = concatFileLine(path, formats);
       if (seen.has(line)) throw new TypeError(`Duplicate segment path: ${path}`);
       seen.add(line);
       return durationSeconds ? [line, `duration ${filterNumber(durationSeconds)}`] : [line];

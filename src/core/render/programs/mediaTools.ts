@@ -1,6 +1,6 @@
 import { SerialQueue } from "#core/common/index.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
-import { addressOf } from "./concatList.ts";
+import { addressOf, withKnownFormats } from "./concatList.ts";
 import { EncoderMemory } from "./encoderMemory.ts";
 import { GRAPH_FILE_OPTION } from "./filterGraph.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS, MEDIA_EXTENSIONS } from "./mediaPaths.ts";
@@ -118,7 +118,7 @@ export class MediaTools {
 
   /** Completes whatever the exit code: for callers that read ffmpeg's complaints. */
   runFfmpegCapture(args: readonly string[], stage: RenderStage): Promise<ProcessEnd> {
-    return runProcess({ ...this.ffmpeg, args, stage, signal: this.stop });
+    return runProcess({ ...this.ffmpeg, args: withKnownFormats(args), stage, signal: this.stop });
   }
 
   /** What ffmpeg can encode with, asked once; empty when it cannot tell. */
@@ -152,7 +152,8 @@ export class MediaTools {
     extensions: readonly string[] = CAMERA_EXTENSIONS,
   ): Promise<string> {
     assertSafeAbsoluteMediaPath(mediaPath, "Probe path", extensions);
-    const args = ["-hide_banner", "-loglevel", "error", ...question, addressOf(mediaPath)];
+    const input = withKnownFormats(["-i", addressOf(mediaPath)]);
+    const args = ["-hide_banner", "-loglevel", "error", ...question, ...input];
     return (await this.capture(this.options.ffprobePath, args, "verify", this.stop)).stdout;
   }
 
@@ -173,7 +174,7 @@ export class MediaTools {
       const done = Math.min(seconds, totalSeconds);
       onProgress({ seconds: done, totalSeconds, ratio: done / totalSeconds });
     };
-    const understood = [...REPORT_ARGUMENTS, ...(await this.inWordsOfItsVersion(args))];
+    const understood = [...REPORT_ARGUMENTS, ...withKnownFormats(await this.inWordsOfItsVersion(args))];
     const run = { ...this.ffmpeg, args: understood, stage, timeoutMs, reports: true, signal: this.stop };
     let metBrokenPictures = false;
     const end = await runProcess({
