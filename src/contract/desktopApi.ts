@@ -305,18 +305,23 @@ export interface DesktopApi {
     settings?: ExportSettingsPatch,
     target?: { template?: ClipTemplate; layoutId?: string },
   ): Promise<ExportPreview>;
-  /** What it is to be shared for is done once the video is made, unless that is taken back meanwhile. */
+  /**
+   * What it is to be shared for is done once the video is made, unless that is taken back meanwhile. `edit` names the edit
+   * on the screen by its `updatedAt`, null for none: no other is exported.
+   */
   renderClip(
     id: string,
     template: ClipTemplate,
     settings?: ExportSettingsPatch,
     share?: Share,
+    edit?: string | null,
   ): Promise<ClipRecord>;
   renderClipWithLayout(
     id: string,
     layoutId: string,
     settings?: ExportSettingsPatch,
     share?: Share,
+    edit?: string | null,
   ): Promise<ClipRecord>;
   listLayouts(): Promise<ClipLayout[]>;
   saveLayout(layout: Partial<ClipLayout> & { id: string; name: string }): Promise<ClipLayout[]>;

@@ -124,6 +124,7 @@ const none = z.tuple([]);
 const clip = z.tuple([nonEmpty]);
 const exportPatch = exportSettingsPatchSchema.optional();
 const share = z.enum(["upload", "post"]).optional();
+const editOnScreen = z.string().nullable().optional();
 
 /** The arguments of every request, in the order in which the page passes them. */
 export const requestArguments = (platform: string) =>
@@ -157,8 +158,8 @@ export const requestArguments = (platform: string) =>
     autoEdit: z.tuple([nonEmpty, autoEditOptionsSchema]),
     mergeClips: z.tuple([z.array(z.uuid()).min(MERGE_MIN_PARTS).max(MERGE_MAX_PARTS)]),
     previewExportPlan: z.tuple([nonEmpty, exportPatch, exportTargetSchema.optional()]),
-    renderClip: z.tuple([nonEmpty, templateSchema, exportPatch, share]),
-    renderClipWithLayout: z.tuple([nonEmpty, nonEmpty, exportPatch, share]),
+    renderClip: z.tuple([nonEmpty, templateSchema, exportPatch, share, editOnScreen]),
+    renderClipWithLayout: z.tuple([nonEmpty, nonEmpty, exportPatch, share, editOnScreen]),
     listLayouts: none,
     saveLayout: z.tuple([z.looseObject({ id: nonEmpty, name: nonEmpty })]),
     deleteLayout: clip,

@@ -46,7 +46,7 @@ function UploadChoiceDialog({ prompt }: { prompt: { clipId: string } }) {
     };
     setPhase(source === "export" ? "exporting" : "uploading");
     const queued = await (source === "export"
-      ? useVelmoraStore.getState().exportForUpload(clipId, "upload")
+      ? useVelmoraStore.getState().exportForUpload(clipId)
       : uploadClip(clipId, source));
     if (!queued.ok) fail(queued.message);
     else if (isOpen()) closeUploadPrompt();

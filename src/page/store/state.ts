@@ -9,7 +9,6 @@ import type {
   DesktopBootstrap,
   DesktopNotice,
   SettingsPatch,
-  Share,
 } from "#contract/desktopApi.ts";
 import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
@@ -135,7 +134,13 @@ export interface AppFields {
   unsavedCamera?: (layout: ClipLayout | undefined) => ClipUserEdit | undefined;
 }
 
-type ExportForUploadOutcome = { ok: true } | { ok: false; message: string };
+export interface StagedClip {
+  clipId: string;
+  edit: string | null;
+  template: ClipTemplate;
+  layoutId: string | undefined;
+}
+export type ExportForUploadOutcome = { ok: true } | { ok: false; message: string };
 
 /** No action rejects, except `saveGuideSettings` and `setClipSymbol`. */
 interface AppActions {
@@ -180,8 +185,10 @@ interface AppActions {
   setExportLayout(layoutId?: string): void;
   closeExportDialog(): void;
   confirmExport(settings: ExportSettings): Promise<void>;
-  /** Exports the clip as its edit has it. The core then uploads or posts the video, whatever becomes of the page. */
-  exportForUpload(clipId: string, share: Share): Promise<ExportForUploadOutcome>;
+  /** Exports the clip as its edit has it. The core then uploads the video, whatever becomes of the page. */
+  exportForUpload(clipId: string): Promise<ExportForUploadOutcome>;
+  /** Has the core post the clip as the stage shows it. `edit` names the edit that the core was sent last. */
+  postFromStage(clip: StagedClip): Promise<ExportForUploadOutcome>;
   cancelCloudExport(clipId: string): Promise<void>;
   openLayoutPicker(clip: ClipRecord): void;
   closeLayoutPicker(): void;

@@ -23,6 +23,7 @@ import {
   endedUnasked,
   enqueued,
   gated,
+  isHeldVideoToBePosted,
   isInLine,
   isUnfinishedCopy,
   postedAs,
@@ -153,7 +154,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.worker.hurry(clipId);
     const written = journal.update(clipId, patch);
     // Whoever posts a clip that has nothing to upload hears what came of it. An upload may take hours.
-    const isToBePosted = patch.post_when_synced && journal.of(clipId).state === "synced";
+    const entry = journal.of(clipId);
+    const isToBePosted = entry.state === "synced" && isHeldVideoToBePosted(entry);
     await Promise.all([written, isToBePosted && this.worker.now(clipId)]);
     return this.view(clipId);
   }

@@ -222,6 +222,32 @@ test("an export shows the edit that another computer has saved since, in its lay
   ]);
 });
 
+test.each([
+  ["shows the edit that was on the screen, not the one that is made while another computer is asked", true],
+  ["after a trade shows the newest edit", false],
+])("an export %s", async (_, isPressed) => {
+  const { store, clips, exporter, elsewhere, renders } = await setUp();
+  const clip = { ...trade(await footage(1)), userEdit: EDIT };
+  await store.upsertClip(clip);
+  const later = { ...EDIT, updatedAt: "2126-09-04T16:00:00.000Z" };
+  elsewhere.save = async () => {
+    exporter.keepAsked(clip.id);
+    await clips.apply(clip.id, () => ({ userEdit: later, template: "vertical" }));
+  };
+  const trigger = isPressed ? "manual" : "automatic";
+  const exporting = exporter.export(clip.id, { trigger, edit: EDIT.updatedAt });
+  await started(renders, 1);
+  await renders[0]!.finish();
+  const { userEdit, template, lastExport } = await exporting;
+  expect(renders[0]!.clip.userEdit).toEqual(isPressed ? EDIT : later);
+  expect([userEdit, template, lastExport!.madeFrom!.edit]).toEqual([
+    later,
+    "vertical",
+    renders[0]!.clip.userEdit!.updatedAt,
+  ]);
+  await expect(exporter.export(clip.id, { edit: EDIT.updatedAt })).rejects.toThrow("edited meanwhile");
+});
+
 test("an automatic cloud export that a quit cuts off is made at the next start, once the sign-in is known", async () => {
   const state = {
     async hydrate() {

@@ -8,7 +8,7 @@ import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { withDrawnBoxes, withNotedCamera } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
-import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
+import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -33,6 +33,10 @@ interface RunningExport {
   giveWay?: AbortController | undefined;
   /** The time of the edit that the clip had when it began. */
   edited: string | undefined;
+  /** The clip with the edit that is to be shown, once another may have taken its place; absent: the clip as it is. */
+  asked?: ClipRecord | undefined;
+  /** The queue knows what it is made for. */
+  isWished?: boolean;
 }
 
 /**
@@ -76,6 +80,13 @@ export class ClipExporter {
 
   readonly isExporting = (id: string): boolean => this.running.has(id);
 
+  /** The clip is about to be edited here: a video that somebody has asked for before shows it as it is now. */
+  readonly keepAsked = (id: string): void => {
+    const run = this.running.get(id);
+    // After a trade nobody has pressed anything, and the newest edit is shown.
+    if (run && !run.giveWay) run.asked ??= this.services.store.getClip(id);
+  };
+
   async export(id: string, request: ExportRequest): Promise<ClipRecord> {
     const { store } = this.services;
     const clip = store.getClip(id);
@@ -88,27 +99,34 @@ export class ClipExporter {
       if (request.share === "upload") return this.uploadAfterRunning(id, request);
       throw new Error("This clip is already rendering.");
     }
-    const renderRevision = request.insteadOf ?? randomUUID();
-    const giveWay = isAutomatic ? new AbortController() : undefined;
+    if (request.edit !== undefined && request.edit !== (edited ?? null))
+      throw new Error("This clip was edited meanwhile. Look at it before you post it.");
+    const run: RunningExport = {
+      renderRevision: request.insteadOf ?? randomUUID(),
+      giveWay: isAutomatic ? new AbortController() : undefined,
+      edited,
+      asked: request.asked,
+      ended: Promise.resolve(clip),
+    };
+    this.running.set(id, run);
     // An automatic export that goes on in the cloud since the last start does not run here.
     const isInCloud = clip.awaitsExport && clip.status === "rendering" && !isAutomatic;
     const begun =
       before || isInCloud
-        ? this.exportInstead(renderRevision, clip, request, before)
-        : this.exportNow(renderRevision, clip, { ...request, replaced: giveWay?.signal });
-    const ended = begun.finally(() => {
-      if (this.running.get(id)?.ended !== ended) return;
+        ? this.exportInstead(run, clip, request, before)
+        : this.exportNow(run, clip, { ...request, replaced: run.giveWay?.signal });
+    run.ended = begun.finally(() => {
+      if (this.running.get(id) !== run) return;
       this.running.delete(id);
       const latest = store.getClip(id);
       if (this.grown.delete(id) && latest && !hasSameFootage(latest, clip)) void this.exportByItself(latest);
     });
-    this.running.set(id, { renderRevision, ended, giveWay, edited });
-    return ended;
+    return run.ended;
   }
 
   /** Ends the clip's automatic export, here or in the cloud. An upload that was to follow that one follows this. */
   private async exportInstead(
-    renderRevision: string,
+    run: RunningExport,
     clip: ClipRecord,
     request: ExportRequest,
     before: RunningExport | undefined,
@@ -117,14 +135,15 @@ export class ClipExporter {
     const queue = this.services.account?.cloud;
     const isAwaited = (await queue?.awaitedExports())?.some(([clipId]) => clipId === id);
     const share = request.share ?? (isAwaited ? "upload" : undefined);
-    if (isAwaited) await queue?.awaitExport(id, renderRevision, share === "post").catch(() => {});
+    if (share) await this.wish(id, run.renderRevision, share);
+    run.isWished = true;
     before?.giveWay?.abort();
     await this.cloud?.renders.abandon(id);
     await before?.ended.catch(() => {});
     await this.services.clips.apply(id, ({ status }) =>
       status === "rendering" ? CANCELLED_EXPORT : undefined,
     );
-    return this.exportNow(renderRevision, clip, { ...request, share });
+    return this.exportNow(run, clip, { ...request, share });
   }
 
   /** As after every trade, the clip is being exported already. That video will do, unless the clip is edited meanwhile. */
@@ -140,13 +159,10 @@ export class ClipExporter {
     return isOutdated && account?.cloud.takesUnasked(id, false) ? this.export(id, request) : clip;
   }
 
-  private async exportNow(
-    renderRevision: string,
-    clip: ClipRecord,
-    request: ExportRequest,
-  ): Promise<ClipRecord> {
+  private async exportNow(run: RunningExport, clip: ClipRecord, request: ExportRequest): Promise<ClipRecord> {
     const { id } = clip;
     const { share } = request;
+    const { renderRevision } = run;
     if (remoteClipNeedsDownload(clip))
       throw new Error("Download the editable cloud recording before exporting.");
     if (!clip.cloudSource) await assertHasFootage(clip);
@@ -154,9 +170,18 @@ export class ClipExporter {
     await this.services.account?.state.hydrate();
     const inCloud = this.goesToCloud(clip, request);
     if (!(inCloud && (await this.cloud?.renders.hasPending(id)))) {
-      if (share) await this.wish(id, renderRevision, share);
-      const asked = await this.withLatestEdit(clip, request);
-      return this.render(renderRevision, this.services.clips.current(id), asked, inCloud);
+      if (share && !run.isWished) await this.wish(id, renderRevision, share);
+      const latest = await this.withLatestEdit(run, clip, request);
+      const made = share === "post" && (await this.videoAsAsked(run, id, latest));
+      if (!made) return this.render(run, this.services.clips.current(id), latest, inCloud);
+      const { account } = this.services;
+      await uploadExport(
+        account,
+        this.events,
+        { ...made, renderRevision },
+        account?.state.ownerOfClips ?? null,
+      );
+      return this.services.clips.current(id);
     }
     if (share === "upload" && clip.renderRevision) await this.wish(id, clip.renderRevision, share);
     else if (request.trigger !== "automatic")
@@ -170,16 +195,32 @@ export class ClipExporter {
     return clip;
   }
 
+  /** The clip whose file shows what was asked for already; undefined when another has to be made. */
+  private async videoAsAsked(
+    { asked }: RunningExport,
+    id: string,
+    { settings, layout }: ExportRequest,
+  ): Promise<ClipRecord | undefined> {
+    const clip = asked ?? this.services.clips.current(id);
+    if (settings || clipNeedsExport(clip, this.services.layouts.getLayouts())) return undefined;
+    const isInLayout = layoutIdOfFile(clip) === (layout?.id ?? clip.userEdit?.selectedLayoutId ?? null);
+    return isInLayout && (await isFilledFile(clip.exportPath)) ? clip : undefined;
+  }
+
   /**
    * Where another computer has edited the clip since, its new edit names the look that the request had from the old one. A
    * layout that was changed there is drawn as it looks now.
    */
-  private async withLatestEdit(before: ClipRecord, request: ExportRequest): Promise<ExportRequest> {
+  private async withLatestEdit(
+    run: RunningExport,
+    before: ClipRecord,
+    request: ExportRequest,
+  ): Promise<ExportRequest> {
     await this.latest?.bring([before.id]);
+    const { userEdit } = run.asked ?? this.services.clips.current(before.id);
     const { template } = request;
     const layout = this.savedLayout(request.layout?.id) ?? request.layout;
-    if (this.services.clips.current(before.id).userEdit?.updatedAt === before.userEdit?.updatedAt)
-      return { ...request, layout };
+    if (userEdit?.updatedAt === before.userEdit?.updatedAt) return { ...request, layout };
     return {
       ...request,
       layout: layout?.id === effectiveEdit(before).layoutId ? undefined : layout,
@@ -249,15 +290,16 @@ export class ClipExporter {
   }
 
   private async render(
-    renderRevision: string,
+    run: RunningExport,
     clip: ClipRecord,
     request: ExportRequest,
     inCloud: boolean,
   ): Promise<ClipRecord> {
+    const { renderRevision } = run;
     const signal = this.media.work.signalOf(clip.id);
     const { replaced = signal } = request;
     try {
-      return await this.renderAs(renderRevision, clip, request, inCloud, AbortSignal.any([signal, replaced]));
+      return await this.renderAs(run, clip, request, inCloud, AbortSignal.any([signal, replaced]));
     } catch (error) {
       if (signal.aborted) {
         await this.services.clips.assertKept(clip.id);
@@ -291,9 +333,9 @@ export class ClipExporter {
   }
 
   private async renderAs(
-    renderRevision: string,
+    run: RunningExport,
     clip: ClipRecord,
-    { template: asked, layout: askedLayout, settings: patch, trigger = "manual" }: ExportRequest,
+    { template: askedTemplate, layout: askedLayout, settings: patch, trigger = "manual" }: ExportRequest,
     inCloud: boolean,
     signal: AbortSignal,
   ): Promise<ClipRecord> {
@@ -305,15 +347,18 @@ export class ClipExporter {
     // Once the application quits, no export is noted that the next start would call interrupted.
     signal.throwIfAborted();
     let layout = askedLayout;
-    const rendering = await clips.apply(clip.id, (latest) => {
-      // The default is for clips that nobody has edited. Until now footage was copied, perhaps for minutes.
+    let shown = clip;
+    const stored = await clips.apply(clip.id, (latest) => {
+      // Until now footage was copied, perhaps for minutes.
+      shown = run.asked ?? latest;
+      // The default is for clips that nobody has edited.
       const isUntouched = trigger === "automatic" && !latest.userEdit;
       layout ??= isUntouched
         ? this.savedLayout(store.getSettings().defaultLayoutId)
-        : this.chosenLayout(latest);
+        : this.chosenLayout(shown);
       return {
-        renderRevision,
-        template: asked ?? latest.template,
+        renderRevision: run.renderRevision,
+        template: run.asked ? latest.template : (askedTemplate ?? latest.template),
         layoutId: layout && (trigger === "automatic" ? layout.id : latest.layoutId),
         status: "rendering",
         // Quitting may cut it off.
@@ -322,7 +367,9 @@ export class ClipExporter {
       };
     });
 
-    const { template } = rendering;
+    const template = askedTemplate ?? shown.template;
+    const { userEdit, autoEdit } = shown;
+    const rendering = { ...stored, userEdit, autoEdit, template };
     const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
     const plan = await planExport(this.services, rendering, template, layout, settings);
     const { directory, outputPath } = plan.destination;

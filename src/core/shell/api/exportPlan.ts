@@ -22,6 +22,10 @@ export interface ExportRequest {
   /** Absent: "manual". */
   trigger?: ExportTrigger;
   share?: Share | undefined;
+  /** The edit that was on the screen, by its `updatedAt`; null for none. No other is exported. */
+  edit?: string | null | undefined;
+  /** The clip as it was when this video was asked for. Absent: now. */
+  asked?: ClipRecord;
   /** The cloud export that this one takes the place of. */
   insteadOf?: string | undefined;
   /** Fires when another export takes the place of this one. */

@@ -55,7 +55,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     ...imageRequests(services),
     ...diagnosticsRequests(services, events),
     ...cloudRequests(services, projects, latest, cloud),
-    ...clipEditRequests(services, events, media, projects),
+    ...clipEditRequests(services, events, media, projects, exporter.keepAsked),
     ...mergeRequests(services, events, media, latest),
     ...autoEditRequests(services, events),
     ...exportRequests(services, events, exporter),

@@ -54,6 +54,7 @@ export class ClipDocument {
   private onScreen = false;
   private timer: ReturnType<typeof setTimeout> | undefined;
   private lastSave: Promise<unknown> = Promise.resolve();
+  private lastSent: ClipUserEdit | undefined;
   private stopFollowing: (() => void) | undefined;
 
   static of(clip: ClipRecord): ClipDocument {
@@ -203,6 +204,21 @@ export class ClipDocument {
   }
 
   /**
+   * Sends the edit on the stage to the core, and waits for no answer: whatever is asked for next is about this very edit.
+   * Answers its name, null for that of a clip without an edit; undefined when the core would refuse it.
+   */
+  send(): string | null | undefined {
+    if (!toUserEdit(this.state)) {
+      this.notify(ILLEGAL_PLAN);
+      return undefined;
+    }
+    const isStored = !this.dirty && !this.store.getState().saving && !this.unsavedCamera(this.layout);
+    if (isStored) return this.clip.userEdit?.updatedAt ?? null;
+    void this.write();
+    return this.lastSent?.updatedAt;
+  }
+
+  /**
    * The stage shows the camera of a clip that was never edited. An export shows it only through a layout with a box for
    * the camera, or once the edit that this gives is saved.
    */
@@ -255,9 +271,8 @@ export class ClipDocument {
     this.store.setState({ saving: true });
     // In a merged clip a missing lane leaves the camera to the layouts. So a camera that was taken out is saved as such.
     if (this.clip.merge) edit.webcam ??= cameraOfDocument(this.state);
-    const save = useVelmoraStore
-      .getState()
-      .saveClipEdit(this.clip.id, withUnseenCamera(edit, this.clip), this.state.template);
+    this.lastSent = withUnseenCamera(edit, this.clip);
+    const save = useVelmoraStore.getState().saveClipEdit(this.clip.id, this.lastSent, this.state.template);
     this.lastSave = save;
     const saveError = await save;
     if (this.lastSave !== save) return;

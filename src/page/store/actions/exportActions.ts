@@ -3,7 +3,7 @@ import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { desktop } from "../desktop.ts";
-import type { ActionGroup, ExportTarget } from "../state.ts";
+import type { ActionGroup, ExportForUploadOutcome, ExportTarget } from "../state.ts";
 import { errorMessage, isRemoteClip, unsavedCameraOf, withClip } from "../stateHelpers.ts";
 import { toast } from "../toasts.ts";
 
@@ -17,6 +17,7 @@ export const exportActions: ActionGroup<
   | "closeExportDialog"
   | "confirmExport"
   | "exportForUpload"
+  | "postFromStage"
   | "cancelCloudExport"
   | "openLayoutPicker"
   | "closeLayoutPicker"
@@ -99,20 +100,20 @@ export const exportActions: ActionGroup<
       }
     },
 
-    async exportForUpload(clipId, share) {
+    async exportForUpload(clipId) {
       const clip = clipOf(clipId);
       if (!clip) return { ok: false, message: "Velmora could not find that clip to export." };
-      try {
-        const target = ownTarget(clip) ?? { kind: "template", template: clip.template };
-        const rendered = await render(clip, target, undefined, share);
-        if (rendered.status === "failed")
-          return { ok: false, message: rendered.failureReason ?? EXPORT_FAILED };
-        if (rendered.status === "raw") return { ok: false, message: "The export was cancelled." };
-        // Also while a cloud export reconnects: its video is shared once it is here.
-        return { ok: true };
-      } catch (error) {
-        return { ok: false, message: errorMessage(error, EXPORT_FAILED) };
-      }
+      const target = ownTarget(clip) ?? { kind: "template", template: clip.template };
+      return outcomeOf(render(clip, target, undefined, "upload"));
+    },
+
+    postFromStage({ clipId, edit, template, layoutId }) {
+      const { renderClip, renderClipWithLayout } = desktop();
+      return outcomeOf(
+        layoutId
+          ? renderClipWithLayout(clipId, layoutId, undefined, "post", edit)
+          : renderClip(clipId, template, undefined, "post", edit),
+      );
     },
 
     cancelCloudExport: (clipId) =>
@@ -142,3 +143,15 @@ export const exportActions: ActionGroup<
     },
   };
 };
+
+async function outcomeOf(exporting: Promise<ClipRecord>): Promise<ExportForUploadOutcome> {
+  try {
+    const rendered = await exporting;
+    if (rendered.status === "failed") return { ok: false, message: rendered.failureReason ?? EXPORT_FAILED };
+    if (rendered.status === "raw") return { ok: false, message: "The export was cancelled." };
+    // Also while a cloud export reconnects: its video is shared once it is here.
+    return { ok: true };
+  } catch (error) {
+    return { ok: false, message: errorMessage(error, EXPORT_FAILED) };
+  }
+}

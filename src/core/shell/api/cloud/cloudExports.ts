@@ -114,7 +114,7 @@ export class CloudExports {
         const layout = sanitiseLayout(recipe.layout, new Date().toISOString())?.layout;
         const request = { layout, settings: { ...settings, exportMode: "local" } } as const;
         await parts
-          .exportHere(clip.id, { ...request, insteadOf: clip.renderRevision })
+          .exportHere(clip.id, { ...request, asked: clip, insteadOf: clip.renderRevision })
           .catch(async (error) => {
             await this.giveUp(clip);
             throw error;

@@ -8,6 +8,7 @@ import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/editing/segmentProxy.ts";
 import { renamedTo } from "#model/instruments.ts";
 import type { Handlers } from "../answering.ts";
+import type { ClipExporter } from "../clipExporter.ts";
 import type { ClipMedia } from "../clipMedia.ts";
 import type { ProjectStates } from "../cloud/projectStates.ts";
 import { clipFolderOf } from "../cloudClips.ts";
@@ -22,6 +23,7 @@ export function clipEditRequests(
   events: PageEvents,
   media: ClipMedia,
   projects: ProjectStates,
+  keepAsked: ClipExporter["keepAsked"],
 ): Handlers<"saveClipEdit" | "setClipSymbol" | "ensureClipPreview" | "ensureSegmentProxy"> {
   const { clips, account, layouts, renderer, shell } = services;
   const proxies = new ProxyQueue({
@@ -53,6 +55,7 @@ export function clipEditRequests(
       if (layoutId && layoutId !== clip.userEdit?.selectedLayoutId && !layouts.getLayout(layoutId))
         throw new Error("That layout no longer exists.");
       validateEditSegments(userEdit.segments, userEdit.sourceDurationSeconds, "user");
+      keepAsked(id);
       // The edit first: copying the footage can take longer than a closing window leaves.
       const stored = await clips.apply(id, (latest) => {
         const edit = { userEdit, template: template ?? latest.template };

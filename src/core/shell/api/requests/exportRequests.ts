@@ -24,7 +24,8 @@ export function exportRequests(
 
   if (store.getLoadReport().interruptedRenderCount) void exporter.clearInterrupted();
 
-  async function remember(id: string, patch?: ExportSettingsPatch) {
+  /** The export does not wait for the disk. */
+  function remember(id: string, patch?: ExportSettingsPatch) {
     if (!patch) return undefined;
     const choices = intoClipFolder(patch);
     // A clip of another computer leaves no choice: it is always exported in the cloud.
@@ -32,7 +33,7 @@ export function exportRequests(
     const exportSettings = store.getClip(id)?.cloudSource ? others : choices;
     const postingAccountId = services.account?.session.accountId ?? undefined;
     // Choices that cannot be stored hold until the application ends, and must not stop the export.
-    await changeSettings(services, { exportSettings, postingAccountId }, events).catch((error) =>
+    changeSettings(services, { exportSettings, postingAccountId }, events).catch((error) =>
       console.warn(describeError(error)),
     );
     return choices;
@@ -85,14 +86,13 @@ export function exportRequests(
       };
     },
 
-    async renderClip(id, template, patch, share) {
-      return exporter.export(id, { template, settings: await remember(id, patch), share });
-    },
+    renderClip: (id, template, patch, share, edit) =>
+      exporter.export(id, { template, settings: remember(id, patch), share, edit }),
 
-    async renderClipWithLayout(id, layoutId, patch, share) {
+    async renderClipWithLayout(id, layoutId, patch, share, edit) {
       const layout = layouts.getLayout(layoutId);
       if (!layout) throw new Error("That layout no longer exists.");
-      return exporter.export(id, { layout, settings: await remember(id, patch), share });
+      return exporter.export(id, { layout, settings: remember(id, patch), share, edit });
     },
   };
 }

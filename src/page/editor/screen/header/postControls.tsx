@@ -1,7 +1,6 @@
 import { Check, ChevronDown, ChevronUp, ExternalLink, Eye, Send, Trash2, TriangleAlert } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
-import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { clipName } from "#model/trades.ts";
 import { WaitingPost } from "../../../account/waitingPost.tsx";
@@ -33,14 +32,12 @@ export function PostControls() {
   const { isAsked: exporting, ratio } = useRunningExport(clip);
   const [phase, setPhase] = useState<PostPhase>("idle");
   const { status, checking, check } = usePostStatus(clipId);
-  /** The last press of "Post" found the clip posted already, and opens the menu instead. */
-  const [foundPosted, setFoundPosted] = useState(false);
-  const menuButton = useRef<HTMLButtonElement>(null);
-  useEffect(() => {
-    if (foundPosted) menuButton.current?.click();
-  }, [foundPosted]);
-
-  const post = postButtonModel(useUploadButton(), postingAvailability(section, clip), phase, ratio);
+  const post = postButtonModel(
+    useUploadButton(),
+    postingAvailability(section, clip),
+    phase === "posting" && exporting ? "exporting" : phase,
+    ratio,
+  );
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
   const { posted, publicId, views } = editorPostState({ clipId, cloud, posts, status });
   const publicPost = posts.find(({ id }) => id === publicId);
@@ -58,16 +55,9 @@ export function PostControls() {
   }, [editor, isSaidToStay, leaving]);
 
   const runPost = async () => {
-    const { epoch } = useAccountStore.getState();
     editor.document.notify(undefined);
     setPhase("posting");
-    setFoundPosted(false);
-    // A slow service must not keep the wish from the core, which does not forget it.
-    const patience = new Promise<undefined>((end) => setTimeout(end, STATUS_PATIENCE_MS));
-    const known = await Promise.race([check(), patience]);
-    if (epoch !== useAccountStore.getState().epoch) return;
-    if (known?.posted && !isOlder) setFoundPosted(true);
-    else if (await saveAndPost(editor, setPhase)) void check();
+    if (await postFromStage(editor)) void check();
     setPhase("idle");
   };
   const removePost = async () => {
@@ -124,7 +114,6 @@ export function PostControls() {
         trigger={(props) => (
           <Button
             {...props}
-            ref={menuButton}
             variant="ghost"
             density="compact"
             icon={isOlder ? <TriangleAlert /> : <Check />}
@@ -160,30 +149,14 @@ export function PostControls() {
   );
 }
 
-/** Whether the clip's exported file shows what the stage does. One in another layout was made for something else. */
-function showsEdit({ document }: Editor): boolean {
+/** Has the core post the clip as it is on the stage at this moment, whatever is edited from now on. */
+async function postFromStage({ document }: Editor): Promise<boolean> {
+  const edit = document.send();
+  if (edit === undefined) return false;
   const { clip, state } = document;
-  if (layoutIdOfFile(clip) !== (state.selectedLayoutId ?? null)) return false;
-  const layouts = useVelmoraStore.getState().boot?.layouts ?? [];
-  const layout = layouts.find(({ id }) => id === state.selectedLayoutId);
-  return !clipNeedsExport(clip, layouts) && !document.unsavedCamera(layout);
-}
-
-/** Saves the edit and has the core post it: the last export if it shows the edit, or else a new one. */
-async function saveAndPost(editor: Editor, setPhase: (phase: PostPhase) => void): Promise<boolean> {
-  const { document } = editor;
-  if (!(await document.flushSave())) return false;
-  await useVelmoraStore
+  const outcome = await useVelmoraStore
     .getState()
-    .bringLatestEdit(document.clip.id)
-    .catch(() => {});
-  const { clip } = document;
-  let outcome = showsEdit(editor) && (await useAccountStore.getState().uploadClip(clip.id, "export", true));
-  // The core may have found that the exported file is gone.
-  if (!outcome || (!outcome.ok && !showsEdit(editor))) {
-    setPhase("exporting");
-    outcome = await useVelmoraStore.getState().exportForUpload(clip.id, "post");
-  }
+    .postFromStage({ clipId: clip.id, edit, template: state.template, layoutId: state.selectedLayoutId });
   if (!outcome.ok) document.reportFailure(`${clipName(clip)} was not posted`, outcome.message);
   return outcome.ok;
 }
@@ -197,21 +170,21 @@ function usePostStatus(clipId: string) {
   const [checking, setChecking] = useState(canAsk);
   const latest = useRef(0);
 
-  const check = async (): Promise<ClipPostStatusView | undefined> => {
+  const check = async (): Promise<void> => {
     const turn = ++latest.current;
     setStatus(undefined);
     setChecking(canAsk);
-    if (!canAsk) return undefined;
+    if (!canAsk) return;
+    // A slow service must not keep anybody from posting.
+    setTimeout(() => turn === latest.current && setChecking(false), STATUS_PATIENCE_MS);
     const answer = await useAccountStore
       .getState()
       .send({ type: "account.profile.clip-status", clip_id: clipId });
     const known =
       answer?.type === "profile-clip-status" && answer.status.clip_id === clipId ? answer.status : undefined;
-    if (turn === latest.current) {
-      setStatus(known);
-      setChecking(false);
-    }
-    return known;
+    if (turn !== latest.current) return;
+    setStatus(known);
+    setChecking(false);
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these is a reason to ask again
   useEffect(() => void check(), [clipId, canAsk, posted, address]);
