@@ -42,7 +42,10 @@ export async function startService({ apiPort = 0, sitePort = 0, host = "127.0.0.
   const trader = state.accounts.add("Trader");
   const staff = state.accounts.add("Staff", { developer: true });
 
-  const [api, site] = await Promise.all([createServer(faults), createServer(faults)]);
+  const [api, site] = await Promise.all([
+    createServer(faults, state.clock),
+    createServer(faults, state.clock),
+  ]);
   for (const addRoutes of ROUTE_GROUPS) addRoutes({ api, site, state });
   const listen = async (server: FastifyInstance, port: number) => {
     const address = await server.listen({ host, port }).catch((error) => {

@@ -2,6 +2,7 @@ import formBodies from "@fastify/formbody";
 import webSockets from "@fastify/websocket";
 import Fastify, { type FastifyError, type FastifyInstance } from "fastify";
 import { randomId } from "./accounts.ts";
+import type { ServiceClock } from "./clock.ts";
 import type { Faults } from "./faults.ts";
 import { Refusal } from "./refusal.ts";
 import type { ServiceState } from "./state.ts";
@@ -16,7 +17,7 @@ export interface Servers {
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
 /** A server without routes. Bodies that are no JSON, text or form arrive as a Buffer. */
-export async function createServer(faults: Faults): Promise<FastifyInstance> {
+export async function createServer(faults: Faults, clock: ServiceClock): Promise<FastifyInstance> {
   const server = Fastify({
     bodyLimit: MAX_BODY_BYTES,
     forceCloseConnections: true,
@@ -29,6 +30,9 @@ export async function createServer(faults: Faults): Promise<FastifyInstance> {
     reply.header("x-request-id", request.id);
   });
   faults.watch(server);
+  server.addHook("onSend", async (_, reply) => {
+    reply.header("date", new Date(clock.now()).toUTCString());
+  });
   server.setNotFoundHandler(() => {
     throw new Refusal(404, "not_found", "There is no such route.");
   });

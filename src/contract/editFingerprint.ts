@@ -32,12 +32,25 @@ export function cloudEditFingerprint(clip: FingerprintedClip): string {
   return JSON.stringify(canonical(edit));
 }
 
-/** A clip's ticker is the same on all computers, whatever edit they hold: it is no part of that. */
-const TICKER = /"symbol":"(?:[^"\\]|\\.)*"|"instrument":\{[^{}]*\}/g;
+/** What two fingerprints of one edit may differ in. */
+const NO_PART_OF_THE_EDIT = [
+  // A clip's ticker is the same on all computers, whatever edit they hold.
+  /"symbol":"(?:[^"\\]|\\.)*"|"instrument":\{[^{}]*\}/g,
+  // The cloud has fewer of a long clip's readings.
+  /"pnlTimeline":\[[^\]]*\],/,
+  // It has a plan for every clip: without one, the whole recording.
+  /"autoEdit":\{"estimatedDurationSeconds":([^,]+),"segments":\[\{"end":\1,"kind":"context","speed":1,"start":0\}\],"sourceDurationSeconds":\1\},/,
+  // An edit names its own layout.
+  /"layoutId":"(?:[^"\\]|\\.)*",(?=.*"userEdit":)/,
+];
 
 /** Whether two fingerprints are of the same edit. */
-export const isSameEdit = (one: string | undefined, other: string | undefined): boolean =>
-  one === other || one?.replace(TICKER, "") === other?.replace(TICKER, "");
+export function isSameEdit(one: string | undefined, other: string | undefined): boolean {
+  if (one === other || one === undefined || other === undefined) return one === other;
+  const editIn = (text: string) =>
+    NO_PART_OF_THE_EDIT.reduce((rest, detail) => rest.replace(detail, ""), text);
+  return editIn(one) === editIn(other);
+}
 
 /** These fields travel with an edit, and are no part of it. */
 const BESIDE_THE_EDIT = ["updatedAt", "createdAt", "merge", "continuesClipId"];

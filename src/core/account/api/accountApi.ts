@@ -27,6 +27,8 @@ export class AccountApiClient {
   readonly origin: string;
   /** The request id of the latest answer that carried one. */
   lastRequestId: string | null = null;
+  /** How far the service's clock is ahead of this computer's, as its latest answer told. */
+  private aheadMs = 0;
   private readonly api: ApiClient;
   private readonly logger: Logger;
   private tokens?: TokenSource;
@@ -44,6 +46,8 @@ export class AccountApiClient {
       fetch: async (url, request) => {
         const answer = await fetch(url, request);
         this.lastRequestId = answer.headers.get("x-request-id") || this.lastRequestId;
+        const date = Date.parse(answer.headers.get("date") ?? "");
+        if (date) this.aheadMs = date - Date.now();
         return answer;
       },
     });
@@ -52,6 +56,11 @@ export class AccountApiClient {
   /** Options whose key is the same in every attempt, also after a restart. */
   static idempotent(idempotencyKey: string, options?: CallOptions): CallOptions {
     return { ...options, idempotencyKey };
+  }
+
+  /** What the service's clock says, but for a second. Computers have clocks of their own. */
+  get serviceTime(): string {
+    return new Date(Date.now() + this.aheadMs).toISOString();
   }
 
   bindTokens(tokens: TokenSource): void {

@@ -462,15 +462,12 @@ test("a silent service keeps nobody for long from a clip that is here", async ()
 });
 
 test("a clip that was deleted from the cloud and uploaded again opens with its new edit", async () => {
-  const { remote, id, cloud, saveInCloud, stored, pass } = await setUp();
+  const { remote, id, cloud, saveInCloud, stored } = await setUp();
   saveInCloud({ quantity: 44 });
   await remote.refresh();
   await remote.ensure(id);
   cloud.project = undefined;
   saveInCloud({ quantity: 55 });
-  await expect(remote.ensure(id)).rejects.toThrow("older saved version");
-  pass(31);
-  await remote.refresh();
   await remote.ensure(id);
   expect(stored()).toMatchObject({ quantity: 55, cloudProject: { revision: 1 } });
 });

@@ -31,6 +31,8 @@ export interface SavedEdit {
   clip: ClipRecord;
   /** A cloud export that began on this computer has saved it. */
   isOurExport: boolean;
+  /** Though this computer had one of a higher number: the clip was deleted in the cloud, and uploaded again. */
+  isNewest: boolean;
 }
 
 export async function readSavedEdit(
@@ -49,10 +51,21 @@ export async function readSavedEdit(
     throw new Error(INVALID_DETAILS);
   const exported = await owned.use.exports?.unsettledEdits(id);
   const isOurExport = exported?.some((edit) => isSameEdit(edit, editFingerprintOf(project))) ?? false;
-  const saved = { project, recipe, clip, isOurExport };
+  const saved = { project, recipe, clip, isOurExport, isNewest: await isNewest(owned, project, signal) };
   // What was removed from a layout is gone from every clip, also from one that keeps an edit of this computer.
   if (recipe.layout && owned.use.layouts.getLayout(recipe.layout.id)) await importLayout(owned, saved);
   return saved;
+}
+
+async function isNewest(
+  { accountId, use }: AccountClips,
+  { clip_id, revision }: CloudClipProject,
+  signal: AbortSignal,
+): Promise<boolean> {
+  const known = use.store.getClip(clip_id);
+  if (!known || revision >= (revisionOf(known, accountId) ?? 0)) return true;
+  const record = await use.account.api.call((client) => client.getClip(clip_id, { signal }));
+  return record.project_revision === revision;
 }
 
 /** A newer version of the application may have saved what this one does not know. */
@@ -140,8 +153,12 @@ export function fieldsOfSavedEdit(
     layoutId,
     userEdit: clip.userEdit && { ...clip.userEdit, selectedLayoutId: layoutId },
   };
-  const isRedesigned = layout && recipe.layout && designOf(layout) !== designOf(recipe.layout);
-  const savedEditFingerprint = isRedesigned ? undefined : cloudEditFingerprint({ ...clip, ...edit });
+  // Earlier versions gave a layout another id on each computer.
+  const isAnother =
+    layout &&
+    recipe.layout &&
+    (layout.id !== recipe.layout.id || designOf(layout) !== designOf(recipe.layout));
+  const savedEditFingerprint = isAnother ? undefined : cloudEditFingerprint({ ...clip, ...edit });
   return {
     ...edit,
     cloudProject: { accountId, revision: project.revision, savedEditFingerprint, localEditsPending: false },

@@ -11,7 +11,7 @@ import {
   prepareRemoteCloudRenderInputs,
 } from "../project/prepareInputs.ts";
 import { findCloudProject, readCloudProject } from "../project/savedProject.ts";
-import { receiptOf } from "../sources/receipt.ts";
+import { isMadeOn, receiptOf } from "../sources/receipt.ts";
 import { sourceFingerprint } from "../sync/steps/projectRules.ts";
 
 /** Puts together what the service has to be told for a clip's export. */
@@ -120,7 +120,7 @@ async function fromThisComputer(
 function isBehind(clip: ClipRecord, project: CloudClipProject | null | undefined, accountId: string | null) {
   // Clips without a receipt were synced by versions that wrote none.
   if (project === null || !clip.cloudProject) return false;
-  return !project || project.revision > (receiptOf(clip, accountId)?.revision ?? 0);
+  return !project || !isMadeOn(project, clip, accountId);
 }
 
 async function previewOf(clip: ClipRecord, hooks: PreparationHooks): Promise<string | undefined> {

@@ -38,7 +38,8 @@ export const editFingerprintOf = (
   { recipe }: Pick<CloudClipProject, "recipe">,
   camera?: Pick<ClipRecord, "webcamHasAudio">,
 ): string => {
-  const clip = asPlaced((recipe as { clip: ClipRecord }).clip);
+  const saved = recipe as { clip: ClipRecord; layout?: { id: string } };
+  const clip = { ...asPlaced(saved.clip), layoutId: saved.layout?.id };
   return cloudEditFingerprint(camera ? { ...clip, webcamHasAudio: camera.webcamHasAudio } : clip);
 };
 
@@ -105,8 +106,21 @@ export const isSaved = (clip: ClipRecord, accountId: string | null): boolean =>
   Boolean(receiptOf(clip, accountId)?.revision) && !editsPending(clip, accountId);
 
 /** The newest version of the clip's project that this computer has had. */
-export const revisionOf = (clip: ClipRecord, accountId: string): number | undefined =>
+export const revisionOf = (clip: ClipRecord, accountId: string | null): number | undefined =>
   receiptOf(clip, accountId)?.revision ?? clip.cloudSource?.projectRevision;
+
+/**
+ * Whether the cloud's project still holds the edit that this clip's was made on, whichever revision that has: a copy that
+ * was deleted and uploaded again counts them anew.
+ */
+export function isMadeOn(project: CloudClipProject, clip: ClipRecord, accountId: string | null): boolean {
+  const saved = receiptOf(clip, accountId)?.savedEditFingerprint;
+  // Where only the layout has a new design since, or an earlier version has saved the clip, the number is all that is
+  // known.
+  return saved === undefined
+    ? revisionOf(clip, accountId) === project.revision
+    : isSameEdit(editFingerprintOf(project, clip), saved);
+}
 
 /**
  * How the clip on this computer stands to the project in its account's library: it holds that version, an older or a
@@ -115,18 +129,16 @@ export const revisionOf = (clip: ClipRecord, accountId: string): number | undefi
  * have been edited since that began.
  */
 export function standingTo(
-  { project, isOurExport }: { project: CloudClipProject; isOurExport: boolean },
+  { project, isOurExport, isNewest }: { project: CloudClipProject; isOurExport: boolean; isNewest: boolean },
   clip: ClipRecord,
   accountId: string,
   takeLatest = false,
 ): "same" | "older" | "newer" | "edited" | "edited-before" {
   const revision = revisionOf(clip, accountId) ?? 0;
-  // A copy that was deleted and uploaded again counts its versions anew, as the listing has told.
-  const listed = clip.cloudSource?.latestProjectRevision ?? Number.POSITIVE_INFINITY;
-  if (project.revision < Math.min(revision, listed)) return "newer";
+  if (project.revision < revision && !isNewest) return "newer";
   // A clip that was never downloaded has no edit of its own.
   const isHere = !clip.cloudSource || clip.cloudSource.sourceSha256 !== undefined;
   if (isHere && !takeLatest && (isOurExport || editsPending(clip, accountId)))
     return clip.cloudSource && !hasRecordingsOf(clip, project) ? "edited-before" : "edited";
-  return revision === project.revision ? "same" : "older";
+  return revision === project.revision && isMadeOn(project, clip, accountId) ? "same" : "older";
 }

@@ -89,6 +89,9 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
         get lastRequestId() {
           return api.lastRequestId;
         },
+        get serviceTime() {
+          return api.serviceTime;
+        },
       },
     });
     queue.on("clip", (view) => this.emit("clip", view));

@@ -113,6 +113,13 @@ const editTo = ({ id }: ClipRecord, end: number) =>
 const savedEnd = (clip: ClipRecord) =>
   (inCloud(clip)!.project!.recipe as { clip: ClipRecord }).clip.userEdit?.segments[0]?.end;
 
+/** What another computer saves. */
+function editElsewhere(clip: ClipRecord, end: number): ClipRecord {
+  const project = inCloud(clip)!.project!;
+  project.revision++;
+  return Object.assign((project.recipe as { clip: ClipRecord }).clip, { userEdit: edit(end) });
+}
+
 /** A clip that another computer has synced, as this one has downloaded and exported it. */
 async function downloaded() {
   const { id } = await upload(rig.addClip());
@@ -848,13 +855,13 @@ describe("a project", () => {
 
   test("that another device has saved since stays, and the export is synced and posted all the same", async () => {
     const clip = await upload(rig.addClip());
-    inCloud(clip)!.project!.revision = 2;
+    editElsewhere(clip, 15);
     editTo(clip, 10);
     const projectSnapshot = rig.change(clip.id, { exportPath: rig.file(500, ".mp4") });
     await upload(clip, { source: "export", projectSnapshot, postWhenSynced: true });
     await rig.later();
     expect(same(inCloud(clip)?.post?.video, projectSnapshot.exportPath)).toBe(true);
-    expect([view(clip).state, savedEnd(clip), count(SAVE)]).toEqual(["synced", undefined, 1]);
+    expect([view(clip).state, savedEnd(clip), count(SAVE)]).toEqual(["synced", 15, 1]);
     expect(rig.clips.get(clip.id)?.cloudProject).toMatchObject({ revision: 1, localEditsPending: true });
   });
 
@@ -901,15 +908,19 @@ describe("a project", () => {
     expect(rig.clips.get(clip.id)?.cloudSource?.projectRevision).toBe(2);
 
     // Behind another device's edit it is refused, until it has been reopened.
-    inCloud(clip)!.project!.revision = 3;
+    const newer = editElsewhere(clip, 15);
     const { exportPath } = clip;
     const projectSnapshot = rig.change(clip.id, { userEdit: edit(20), exportPath: rig.file(600, ".mp4") });
     await upload(clip, { source: "export", projectSnapshot });
     expect(view(clip).error?.message).toContain("Reopen it before syncing");
     expect(same(inCloud(clip)?.objects.export, exportPath)).toBe(true);
-    rig.change(clip.id, { userEdit: edit(10), cloudSource: { ...cloudSource, projectRevision: 3 } });
-    await rig.cloud.retry(clip.id);
-    await rig.cloud.idle();
+    const { webcamHasAudio } = newer;
+    const reopened = { cloudSource: { ...cloudSource, projectRevision: 3 }, webcamHasAudio };
+    rig.change(
+      clip.id,
+      receiptAfterSave(rig.change(clip.id, reopened), newer, inCloud(clip)!.project!, service.trader.id),
+    );
+    await upload(clip, { source: "export", projectSnapshot: rig.change(clip.id, { userEdit: edit(10) }) });
     expect([view(clip).state, savedEnd(clip)]).toEqual(["synced", 10]);
 
     service.state.clips.remove(inCloud(clip)!);

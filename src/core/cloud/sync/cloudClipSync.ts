@@ -7,6 +7,7 @@ import { PATH_AS_TICKER } from "../facts/localPathGuard.ts";
 import { isSaved, lacksDesign } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
+import { refusal } from "../storage/uploadError.ts";
 import type { Collaborators } from "./collaborators.ts";
 import {
   type EntryPatch,
@@ -20,12 +21,15 @@ import type { CloudSyncJournal } from "./journal.ts";
 import {
   afterExport,
   awaiting,
+  calledOff,
   endedUnasked,
   enqueued,
+  failureOf,
   gated,
   isHeldVideoToBePosted,
   isInLine,
   isUnfinishedCopy,
+  postEnded,
   postedAs,
   renderedInCloud,
   triedAgain,
@@ -105,7 +109,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
    */
   async awaitExport(clipId: string, renderRevision: string, isToBePosted: boolean): Promise<void> {
     const entry = await this.entryOf(clipId);
-    await this.journal.update(clipId, awaiting(entry, renderRevision, isToBePosted));
+    const written = this.journal.update(
+      clipId,
+      awaiting(entry, renderRevision, isToBePosted, this.use.api.serviceTime),
+    );
+    if (isToBePosted) void this.worker.posts.learn(clipId);
+    await written;
   }
 
   /** The clips whose export is awaited, with its render revision. */
@@ -123,14 +132,16 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   async enqueue(clipId: string, wish: UploadWish = {}): Promise<CloudClipView> {
-    const { accountId, journal, gate, clips, clock } = this.use;
+    const { accountId, api, journal, gate, clips, clock } = this.use;
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)
       throw new Error("The saved project does not match this clip.");
     const copyIsWished = this.standing("everything", `copy of ${clipId}`);
     const postIsWished = this.standing(`post of ${clipId}`);
     const before = await this.entryOf(clipId);
     if (before.state === "synced" || before.error?.code === "not_found") await this.compareWithCloud();
-    if (!copyIsWished()) return this.view(clipId);
+    // What nobody has chosen gives way to what was said elsewhere.
+    const isUnwanted = wish.unasked && journal.get(clipId) && !this.isWanted(clipId);
+    if (!copyIsWished() || isUnwanted) return this.view(clipId);
     const postWhenSynced = wish.postWhenSynced && postIsWished();
     // An upload under way would go on with its earlier file, and the post would show that one. Another upload may have
     // begun by itself while the cloud was asked.
@@ -142,7 +153,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const isAway = gate.blockedReason() === "not_signed_in" && wish.includeMediaTracks === true;
     const includeMediaTracks = isAway || (gate.mediaTracksConsented() && wish.includeMediaTracks !== false);
     const clip = clips.getClip(clipId);
-    const facts = { clip, blockedReason: gate.blockedReason(), now: isoNow(clock) };
+    const facts = {
+      clip,
+      blockedReason: gate.blockedReason(),
+      now: isoNow(clock),
+      pressedAt: api.serviceTime,
+    };
     // An edit that was saved while the clip was exported is not replaced by the older one that the export shows.
     const projectSnapshot =
       wish.projectSnapshot && clip && isSaved(clip, accountId) ? clip : wish.projectSnapshot;
@@ -237,7 +253,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await this.worker.stop(clipId, {
       ...(leaving && OUT_OF_QUEUE),
       ...NO_WISH,
-      ...this.worker.posts.callOff(clipId),
+      ...calledOff(this.journal.of(clipId), this.use.api.serviceTime),
     });
     return this.view(clipId);
   }
@@ -265,7 +281,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.worker.obeyGate();
     await this.endUnasked();
     await this.compareWithCloud();
-    await this.changeAll((entry) => gated(entry, gate.blockedReason()));
+    await this.changeAll((entry) => gated(entry, gate.blockedReason()) ?? this.withoutCamera(entry));
     this.worker.look();
   }
 
@@ -341,9 +357,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   /** Withdraws a post that has not been made yet. An earlier one stays, and so does the upload. */
   async callOffPost(clipId: string): Promise<CloudClipView> {
     this.takeBack(`post of ${clipId}`);
-    const { posted } = await this.entryOf(clipId);
+    const { posted, post_asked } = await this.entryOf(clipId);
     if (!posted) return this.unpost(clipId);
-    await this.journal.update(clipId, { post_when_synced: false });
+    await this.journal.update(clipId, calledOff(this.journal.of(clipId), this.use.api.serviceTime));
+    if (post_asked !== null) this.worker.hurry(clipId);
     return this.view(clipId);
   }
 
@@ -355,10 +372,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const clipId = entry?.clip_id ?? id;
     this.takeBack(`post of ${clipId}`);
     this.worker.posts.press(clipId);
-    const asked = { unpost_owed: true, post_when_synced: false, post_attempts: 0, republish_owed: false };
     // The entry is for trying again later, so a failure is told only once it is on disk. If it cannot be written, the
     // post may still be taken down right now.
-    const written = journal.update(clipId, asked).catch(() => {});
+    const written = journal.update(clipId, postEnded(this.use.api.serviceTime)).catch(() => {});
     const takenDown = this.worker.posts.takeDown(clipId).catch((error) => {
       // The next try must not wait for the clip's upload, which may take hours.
       void this.worker.restart(clipId);
@@ -437,6 +453,14 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.journal.of(clipId);
   }
 
+  /** A post that is on its way shows a camera whose consent has ended. One that still waits is refused, and says so. */
+  private withoutCamera({ clip_id, post_asked }: JournalEntry): EntryPatch | null {
+    const { gate, clips } = this.use;
+    const isOnItsWay = post_asked !== null && !gate.mediaTracksConsented();
+    if (!isOnItsWay || !clips.getClip(clip_id)?.webcamPath) return null;
+    return { post_when_synced: false, error: failureOf(refusal(CAMERA_NOT_CONSENTED), null) };
+  }
+
   private async compareWithCloud(): Promise<void> {
     if (!this.use.gate.blockedReason()) await this.reconciler.run();
   }
@@ -457,8 +481,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       const patch = change(entry);
       if (patch) this.worker.hurry(entry.clip_id);
       if (patch?.state === "synced") this.noteChange(entry.clip_id);
-      const calledOff = patch?.post_when_synced === false && this.worker.posts.callOff(entry.clip_id);
-      return patch && this.end(entry, { ...patch, ...calledOff });
+      const isCalledOff = patch?.post_when_synced === false;
+      return (
+        patch && this.end(entry, { ...patch, ...(isCalledOff && calledOff(entry, this.use.api.serviceTime)) })
+      );
     });
     await Promise.all(changes);
   }
@@ -474,9 +500,13 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   private async requestDeletion(clipId: string): Promise<CloudClipView> {
     this.takeBack(`copy of ${clipId}`);
     this.worker.posts.press(clipId);
+    const { posted, post_asked } = this.journal.of(clipId);
     const written = this.worker.stop(clipId, {
       ...TO_BE_DELETED,
       queued_at: isoNow(this.use.clock),
+      post_seen_at: this.use.api.serviceTime,
+      // Also if another upload takes the place of the deletion.
+      unpost_owed: posted || post_asked !== null || undefined,
     });
     await Promise.all([written, this.worker.now(clipId)]);
     return this.view(clipId);

@@ -10,7 +10,7 @@ import type { BlockedReason } from "./queueRules.ts";
 export interface Collaborators {
   /** Whose queue it is. */
   accountId: string | null;
-  api: Pick<AccountApiClient, "call" | "lastRequestId">;
+  api: Pick<AccountApiClient, "call" | "lastRequestId" | "serviceTime">;
   journal: CloudSyncJournal;
   gate: {
     /** Null while uploads may run. */

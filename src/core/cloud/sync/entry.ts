@@ -58,11 +58,14 @@ export const entrySchema = z.object({
   posted_video: laterText,
   /** What the public export was made from; null when nobody here knows. */
   posted_origin: exportOriginSchema.nullable().default(null),
-  /** A time of the service at which this computer knew the post. */
+  /**
+   * The service's time when the trader saw the clip's post last, and pressed what waits: a post, the end of one, or a
+   * deletion. It replaces nothing newer.
+   */
   post_seen_at: laterText,
   /**
    * The record's version when the service was asked to post the clip, until it has answered; empty once this computer has
-   * changed the record. While this is not null, a post that nobody here knows of may be this computer's own.
+   * changed the record. While this is not null, the clip counts as posted when that is taken back.
    */
   post_asked: laterText,
   public_id: laterText,
@@ -126,7 +129,6 @@ export const NOT_POSTED = {
   posted: false,
   posted_video: null,
   posted_origin: null,
-  post_seen_at: null,
   post_asked: null,
   public_id: null,
   public_url: null,
@@ -204,6 +206,7 @@ export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry =>
   post_when_synced: false,
   post_video: null,
   post_attempts: 0,
+  post_seen_at: null,
   clip_id,
   updated_at,
 });

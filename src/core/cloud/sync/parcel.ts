@@ -1,4 +1,4 @@
-import type { CloudClipRecord } from "#contract/service/clips.ts";
+import type { CloudClipProject, CloudClipRecord } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { toPutClipMetadataRequest } from "../facts/clipMetadata.ts";
 import {
@@ -7,7 +7,7 @@ import {
   toCreateClipRequest,
   toUpdateClipRequest,
 } from "../facts/clipRequests.ts";
-import { receiptOf } from "../sources/receipt.ts";
+import { isMadeOn, receiptOf } from "../sources/receipt.ts";
 import type { UploadSource } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import type { JournalEntry } from "./entry.ts";
@@ -62,9 +62,18 @@ export function packed(
       isOwed: entry.project_snapshot
         ? entry.project_fingerprint !== revision
         : isProjectOwed(entry, clip, accountId),
-      /** The newest revision in the cloud that this computer knows. The receipt of a snapshot may name an older one. */
-      knownRevision:
-        Math.max(receiptOf(exported, accountId)?.revision ?? 0, entry.project_revision ?? 0) || undefined,
+      /** Whether the clip's edit was made on that of this project. A snapshot's receipt may be of an earlier save. */
+      isMadeOn(existing: CloudClipProject) {
+        if (receiptOf(clip, accountId)?.revision) return isMadeOn(existing, clip, accountId);
+        const known = entry.project_revision ?? clip.cloudSource?.projectRevision ?? existing.revision;
+        return known === existing.revision;
+      },
+      /** Whether this project's edit was saved here after the clip was exported with an earlier one. */
+      isOutdatedBy({ recipe }: CloudClipProject) {
+        const saved = (recipe as { clip: ClipRecord }).clip.userEdit?.updatedAt ?? "";
+        const isEditedSince = exported.userEdit?.updatedAt !== clip.userEdit?.updatedAt;
+        return isEditedSince && saved > (exported.userEdit?.updatedAt ?? "");
+      },
       prepare: (signal: AbortSignal) => sources.project(exported, request, signal),
     },
     discard: () => sources.discardStaged(clip),

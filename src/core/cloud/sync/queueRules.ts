@@ -35,6 +35,14 @@ export interface UploadWish {
   unasked?: boolean | undefined;
 }
 
+interface QueueFacts {
+  clip?: ClipRecord | undefined;
+  blockedReason: BlockedReason | null;
+  now: string;
+  /** The service's time. */
+  pressedAt: string;
+}
+
 /**
  * Which file is uploaded unasked after an export: the screen recording, if the export may show a camera that is to stay
  * on this computer.
@@ -46,10 +54,10 @@ export const fileAfterExport = ({ webcamPath, cloudSource }: ClipRecord, mediaTr
 export function enqueued(
   entry: JournalEntry,
   wish: UploadWish & { includeMediaTracks: boolean },
-  { clip, blockedReason, now }: { clip?: ClipRecord; blockedReason: BlockedReason | null; now: string },
+  { clip, blockedReason, now, pressedAt }: QueueFacts,
 ): EntryPatch {
   const { source, includeMediaTracks, projectSnapshot } = wish;
-  const post = wishedPost(entry, wish, clip);
+  const post = wishedPost(entry, wish, clip, pressedAt);
   const project_snapshot = structuredClone(projectSnapshot);
   const isNew = entry.state === "local_only" && entry.awaited_export === null;
   const unasked = wish.unasked === true && (entry.unasked || isNew);
@@ -88,10 +96,15 @@ export function enqueued(
   return { ...choices, state: "queued" };
 }
 
-const newPost = ({ post_asked }: JournalEntry, post_video: string | null): EntryPatch => ({
+const newPost = (
+  { post_asked }: JournalEntry,
+  post_video: string | null,
+  post_seen_at: string,
+): EntryPatch => ({
   post_when_synced: true,
   post_video,
   post_attempts: 0,
+  post_seen_at,
   post_asked: post_asked && "",
 });
 
@@ -99,11 +112,12 @@ function wishedPost(
   entry: JournalEntry,
   { postWhenSynced, source, projectSnapshot }: UploadWish,
   clip: ClipRecord | undefined,
+  pressedAt: string,
 ): EntryPatch {
   if (postWhenSynced) {
     const chosen = source ?? entry.source;
     const post_video = chosen === "export" && clip ? exportRevision(clip) : chosen;
-    return { ...newPost(entry, post_video), awaited_export: null };
+    return { ...newPost(entry, post_video, pressedAt), awaited_export: null };
   }
   if (projectSnapshot) return afterExport(entry, projectSnapshot);
   return source === "raw" && entry.source !== "raw" ? NO_WISH : {};
@@ -122,13 +136,18 @@ const REPLACED = "replaced";
 const videoBefore = (entry: JournalEntry): string => entry.post_video ?? heldVideo(entry) ?? REPLACED;
 
 /** The trader wants this export to be uploaded, or also posted. */
-export function awaiting(entry: JournalEntry, renderRevision: string, isToBePosted: boolean): EntryPatch {
+export function awaiting(
+  entry: JournalEntry,
+  renderRevision: string,
+  isToBePosted: boolean,
+  pressedAt: string,
+): EntryPatch {
   // What is to be posted is uploaded anyway.
   if (entry.awaited_export === renderRevision && !isToBePosted) return {};
   return {
     awaited_export: renderRevision,
     unasked: false,
-    ...(isToBePosted ? newPost(entry, null) : { post_video: videoBefore(entry) }),
+    ...(isToBePosted ? newPost(entry, null, pressedAt) : { post_video: videoBefore(entry) }),
   };
 }
 
@@ -160,8 +179,31 @@ export const renderedInCloud = (
   project_revision: revision ?? null,
 });
 
-const hasWish = ({ post_when_synced, awaited_export }: JournalEntry): boolean =>
-  post_when_synced || awaited_export !== null;
+const hasWish = ({ post_when_synced, awaited_export, post_asked }: JournalEntry): boolean =>
+  post_when_synced || awaited_export !== null || post_asked !== null;
+
+/**
+ * What becomes of an entry whose post is taken back. Once the service was asked for it, nobody can say whether it is made,
+ * and an earlier version has given way to it: then nothing of the clip stays public.
+ */
+export const calledOff = ({ post_asked, posted }: JournalEntry, pressedAt: string): EntryPatch => ({
+  post_when_synced: false,
+  ...(post_asked !== null && {
+    ...postEnded(pressedAt),
+    ...(posted && { error: refusalToPost(GONE_WITH_IT) }),
+  }),
+});
+const GONE_WITH_IT =
+  "The new version had already been sent to your page, so the earlier one was taken off it, too.";
+
+/** The trader takes the clip's post down. */
+export const postEnded = (pressedAt: string): EntryPatch => ({
+  post_when_synced: false,
+  unpost_owed: true,
+  post_seen_at: pressedAt,
+  post_attempts: 0,
+  republish_owed: false,
+});
 
 /** Whether the clip waits for its turn, for the first time or after a failure. */
 export const isInLine = ({ state }: JournalEntry): boolean =>
@@ -241,7 +283,7 @@ export function endedUnasked(entry: JournalEntry, clip: ClipRecord | undefined):
  */
 export function postedAs(
   { posted, public_id, unpost_owed, post_when_synced, deletion_attempts }: JournalEntry,
-  { post, cloud_id, updated_at }: Pick<CloudClipRecord, "post" | "cloud_id" | "updated_at">,
+  { post, cloud_id }: Pick<CloudClipRecord, "post" | "cloud_id">,
   siteOrigin: string,
 ): EntryPatch | null {
   const isWaiting = unpost_owed || post_when_synced || deletion_attempts !== null;
@@ -249,7 +291,6 @@ export function postedAs(
   return post
     ? {
         posted: true,
-        post_seen_at: updated_at,
         public_id: cloud_id,
         public_url: publicClipPageUrl(siteOrigin, cloud_id),
       }
@@ -257,12 +298,18 @@ export function postedAs(
 }
 
 /** The wish to post has ended, and the clip says why. */
-export const notPosted = (reason: string): EntryPatch => ({
-  ...NO_WISH,
-  error: accountError("conflict", {
+export const notPosted = (reason: string): EntryPatch => ({ ...NO_WISH, error: refusalToPost(reason) });
+
+const refusalToPost = (reason: string) =>
+  accountError("conflict", {
     message: `${reason} Press Post to publish it as it is now.`,
     verdict: "trader",
-  }),
+  });
+
+/** The service no longer has the clip. What is wished of it stands. */
+export const withoutCopy = ({ state, awaited_export }: JournalEntry): EntryPatch => ({
+  ...NO_CLOUD_COPY,
+  ...(state === "synced" && { ...OUT_OF_QUEUE, awaited_export }),
 });
 
 /**
@@ -281,10 +328,13 @@ export function postEndedElsewhere(
       ...OUT_OF_QUEUE,
       ...notPosted("The clip was deleted from your cloud library meanwhile."),
     };
+  if (record.post || unpost_owed) return null;
+  if (posted) return { ...NOT_POSTED, ...notPosted("Its post was removed elsewhere meanwhile.") };
   // The service may have posted it without its answer having arrived here.
-  const wasPosted = posted || (post_asked && post_asked !== record.updated_at);
-  if (record.post || unpost_owed || !wasPosted) return null;
-  return { ...NOT_POSTED, ...notPosted("Its post was removed elsewhere meanwhile.") };
+  const mayHaveBeenPosted = post_asked && post_asked !== record.updated_at;
+  return mayHaveBeenPosted
+    ? { ...NOT_POSTED, ...notPosted("Its post may have been made, and removed elsewhere since.") }
+    : null;
 }
 
 /**

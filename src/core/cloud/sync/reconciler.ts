@@ -7,8 +7,8 @@ import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
 import type { Collaborators } from "./collaborators.ts";
-import { type EntryPatch, isRunning, type JournalEntry, NO_CLOUD_COPY, OUT_OF_QUEUE } from "./entry.ts";
-import { isAnothersVideo, postEndedElsewhere, postedAs } from "./queueRules.ts";
+import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
+import { isAnothersVideo, postEndedElsewhere, postedAs, withoutCopy } from "./queueRules.ts";
 import type { Worker } from "./worker.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
@@ -86,11 +86,6 @@ export class Reconciler {
         const clip = isKnown ? undefined : clips.getClip(clip_id);
         const found = corrections(entry, record, clip, { now: isoNow(clock), siteOrigin });
         if (record && entry.state === "synced") this.compared.set(clip_id, record.updated_at);
-        const isLeaving = entry.unpost_owed || entry.deletion_attempts !== null;
-        const hasSeenPost = record?.post && entry.posted && !isLeaving;
-        if (hasSeenPost && entry.post_seen_at !== record.updated_at)
-          // Together, so that the journal is not written once for each.
-          journal.update(clip_id, { post_seen_at: record.updated_at }).catch(() => {});
         for (const [change, patch] of Object.entries(found)) {
           logger.info("cloud_clip_reconciled", {
             clip_id,
@@ -142,8 +137,7 @@ function corrections(
     const claimsCopy = entry.cloud_created || entry.source_uploaded || entry.posted;
     const post_ended = claimsCopy && postEndedElsewhere(entry, record);
     if (post_ended) return { post_ended };
-    if (synced) return { cloud_copy_gone: { ...NO_CLOUD_COPY, ...OUT_OF_QUEUE } };
-    return claimsCopy ? { cloud_copy_gone: NO_CLOUD_COPY } : {};
+    return synced || claimsCopy ? { cloud_copy_gone: withoutCopy(entry) } : {};
   }
   const leaving = record.state === "deletion_pending" || record.state === "deleted";
   const factsStale =

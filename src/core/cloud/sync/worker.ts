@@ -280,13 +280,18 @@ export class Worker {
   }
 
   private async queueLeftOutExport(parcel: Parcel): Promise<void> {
-    const { journal, gate, clips, clock } = this.use;
+    const { api, journal, gate, clips, clock } = this.use;
     const clip = clips.getClip(parcel.clipId);
     const entry = journal.of(parcel.clipId);
     if (!clip || !isExportLeftOut(entry, clip, parcel)) return;
     const includeMediaTracks = entry.media_tracks_included;
     const source = entry.source === "export" ? "export" : fileAfterExport(clip, includeMediaTracks);
-    const facts = { clip, blockedReason: gate.blockedReason(), now: isoNow(clock) };
+    const facts = {
+      clip,
+      blockedReason: gate.blockedReason(),
+      now: isoNow(clock),
+      pressedAt: api.serviceTime,
+    };
     await journal.update(clip.id, enqueued(entry, { source, includeMediaTracks, unasked: true }, facts));
   }
 }

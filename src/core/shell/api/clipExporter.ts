@@ -368,8 +368,9 @@ export class ClipExporter {
     });
 
     const template = askedTemplate ?? shown.template;
-    const { userEdit, autoEdit } = shown;
-    const rendering = { ...stored, userEdit, autoEdit, template };
+    // With the receipt of its own edit, which tells the cloud whether a newer one has been saved since.
+    const { userEdit, autoEdit, cloudProject } = shown;
+    const rendering = { ...stored, userEdit, autoEdit, cloudProject, template };
     const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
     const plan = await planExport(this.services, rendering, template, layout, settings);
     const { directory, outputPath } = plan.destination;

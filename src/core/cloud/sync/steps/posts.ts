@@ -1,23 +1,32 @@
 import { z } from "zod";
 import type { CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
-import { checkAnswer, DesktopApiError, isGone, publicClipPageUrl } from "#core/account/index.ts";
+import {
+  checkAnswer,
+  DesktopApiError,
+  isGone,
+  publicClipPageUrl,
+  toDesktopApiError,
+} from "#core/account/index.ts";
 import { isoNow, parseTime, SerialQueue } from "#core/common/index.ts";
 import { exportOriginSchema } from "#model/clip.ts";
 import { CAMERA_NOT_CONSENTED } from "../../sources/uploadSource.ts";
 import { refusal } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { type EntryPatch, heldVideo, type JournalEntry, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
+import { type EntryPatch, heldVideo, isRunning, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
 import {
   isAnothersVideo,
   isHeldVideoToBePosted,
   notPosted,
   postEndedElsewhere,
   postedAs,
+  withoutCopy,
 } from "../queueRules.ts";
 import { deleteCloudClip, unlessGone } from "./cloudRecord.ts";
 
 /** The service copies the whole video before it answers. */
 const POST_DEADLINE_MS = 120_000;
+/** The service tells its time in whole seconds. */
+const SERVICE_TIME_STEP_MS = 1000;
 
 const newestPostsSchema = z.object({ items: z.array(z.object({ id: z.string(), posted_at: z.string() })) });
 
@@ -57,7 +66,7 @@ export class Posts {
       if (gate.blockedReason()) throw new DesktopApiError({ code: "cloud_sync_consent_required" });
       this.assertCameraMayShow(clipId, meant);
       if (entry.unpost_owed) await journal.update(clipId, { unpost_owed: false });
-      return this.publish(clipId, record);
+      return this.publish(clipId, record?.updated_at);
     });
   }
 
@@ -71,6 +80,7 @@ export class Posts {
       const { journal, clock } = this.use;
       if (!journal.of(clipId).post_when_synced) return;
       const record = await this.recordOf(clipId);
+      const isNewerPublic = record?.post && (await this.isPostedAnew(clipId, record.cloud_id));
       const entry = journal.of(clipId);
       // It may have been called off while the service answered.
       if (!entry.post_when_synced) return;
@@ -79,10 +89,12 @@ export class Posts {
       this.assertCameraMayShow(clipId, entry.post_video ?? heldVideo(entry));
       if (!isHeldVideoToBePosted(entry))
         return journal.update(clipId, notPosted("A newer export took its place before it was posted."));
-      if (record.post && entry.posted && (await this.isPostedAnew(entry, record.cloud_id)))
+      const isAnothers = isAnothersVideo(entry, record);
+      // The newer post may be the one that was asked for here, unless its video is another's.
+      if (isNewerPublic && (entry.post_asked === null || isAnothers))
         return journal.update(clipId, notPosted("Another computer has posted a newer version meanwhile."));
       // Another computer may have replaced the export that was to be posted by its own.
-      if (entry.source === "export" && isAnothersVideo(entry, record))
+      if (entry.source === "export" && isAnothers)
         return journal.update(clipId, {
           ...VIDEO_OWED,
           state: "update_pending",
@@ -90,7 +102,7 @@ export class Posts {
           // It counts as a try: otherwise two computers could replace each other's video for ever.
           post_attempts: entry.post_attempts + 1,
         });
-      if (journal.of(clipId).post_when_synced) await this.publish(clipId, record);
+      await this.publish(clipId, record.updated_at);
     });
   }
 
@@ -102,7 +114,7 @@ export class Posts {
       // The post is down already, or the trader wants it to stay.
       if (entry?.unpost_owed === false) return;
       const record = this.pressed.delete(clip_id) || !entry ? undefined : await this.recordOf(clip_id);
-      if (entry && record?.post && (await this.isPostedAnew(entry, record.cloud_id)))
+      if (record?.post && (await this.isPostedAnew(clip_id, record.cloud_id)))
         return journal.update(clip_id, { unpost_owed: false });
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
       if (journal.get(clip_id)) await this.note(clip_id, NOT_POSTED);
@@ -111,12 +123,26 @@ export class Posts {
   }
 
   /**
-   * The entry's changes when a post is called off. If the service has been asked for it already, the post is to be
-   * taken down.
+   * To be called when the trader wants the clip to be posted. What was removed elsewhere until now ends no wish that comes
+   * after it. Never fails: without a connection, what was known counts.
    */
-  callOff(clipId: string): EntryPatch {
-    const isOnItsWay = this.publishing.has(clipId) && !this.use.journal.of(clipId).posted;
-    return { post_when_synced: false, ...(isOnItsWay && { unpost_owed: true }) };
+  async learn(clip_id: string): Promise<void> {
+    const { journal, logger } = this.use;
+    const { cloud_created, posted, post_seen_at } = journal.of(clip_id);
+    if (!cloud_created && !posted) return;
+    const answer = await this.recordOf(clip_id).then(
+      (record) => ({ record }),
+      () => undefined,
+    );
+    const entry = journal.of(clip_id);
+    const isLate = entry.post_seen_at !== post_seen_at || entry.post_asked !== null || isRunning(entry);
+    if (!answer || isLate || answer.record?.post) return;
+    if (answer.record && !entry.posted) return;
+    logger.info("cloud_clip_reconciled", {
+      clip_id,
+      change: answer.record ? "post_gone" : "cloud_copy_gone",
+    });
+    await this.note(clip_id, answer.record ? NOT_POSTED : withoutCopy(entry));
   }
 
   /** To be called when the trader asks to take the clip's post down, or to delete its cloud copy. */
@@ -153,7 +179,7 @@ export class Posts {
       await this.inTurn(clip_id, async () => {
         const entry = journal.of(clip_id);
         const isSameVideo = entry.posted_video === null || entry.posted_video === heldVideo(entry);
-        if (entry.posted && !entry.unpost_owed && isSameVideo) await this.publish(clip_id, record);
+        if (entry.posted && !entry.unpost_owed && isSameVideo) await this.publish(clip_id);
       });
     }
     await journal.update(clip_id, { republish_owed: false, republish_attempts: 0 });
@@ -172,20 +198,14 @@ export class Posts {
       .catch((error) => (isGone(error) ? undefined : Promise.reject(error)));
   }
 
-  /** Whether the clip has a newer post than this computer knows of. */
-  private async isPostedAnew(
-    { posted, post_seen_at, post_asked, cloud_updated_at }: JournalEntry,
-    publicId: string,
-  ): Promise<boolean> {
-    const known = parseTime(posted ? post_seen_at : cloud_updated_at);
-    // The post may be the one that was asked for here.
-    if (known === null || post_asked !== null) return false;
-    const { items } = checkAnswer(
-      newestPostsSchema,
-      await this.use.api.call((client) => client.listMyPostedClips()),
-    );
+  /** Whether the clip was posted since the trader pressed here what waits. */
+  private async isPostedAnew(clipId: string, publicId: string): Promise<boolean> {
+    const { api, journal } = this.use;
+    const { items } = checkAnswer(newestPostsSchema, await api.call((client) => client.listMyPostedClips()));
     const post = items.find(({ id }) => id === publicId);
-    return post !== undefined && (parseTime(post.posted_at) ?? 0) > known;
+    const pressedAt = parseTime(journal.of(clipId).post_seen_at);
+    if (!post || pressedAt === null) return false;
+    return (parseTime(post.posted_at) ?? 0) > pressedAt + SERVICE_TIME_STEP_MS;
   }
 
   private async isChangedElsewhere(clipId: string): Promise<boolean> {
@@ -193,7 +213,7 @@ export class Posts {
     const record = await this.recordOf(clipId);
     const entry = journal.of(clipId);
     if (!record) return false;
-    if (record.post && (await this.isPostedAnew(entry, record.cloud_id))) return true;
+    if (record.post && (await this.isPostedAnew(clipId, record.cloud_id))) return true;
     // This computer's own cloud export replaces the video and the edit, too, before it is heard of here.
     const clip = clips.getClip(clipId);
     if (clip?.renderRevision && clip.status !== "ready") return false;
@@ -213,15 +233,26 @@ export class Posts {
     await this.use.journal.update(clipId, patch).catch(() => {});
   }
 
-  private async publish(clip_id: string, record: CloudClipRecord | undefined): Promise<PublicClip> {
+  /** `version` is that of the clip's record; absent where an existing post is only renewed. */
+  private async publish(clip_id: string, version?: string): Promise<PublicClip> {
     const { api, journal, gate, clips, siteOrigin, logger } = this.use;
     const asked = journal.of(clip_id);
     const isWanted = () => !gate.blockedReason() && !journal.of(clip_id).unpost_owed;
+    const options = { timeoutMs: POST_DEADLINE_MS, isWanted };
     this.publishing.add(clip_id);
-    if (record && journal.get(clip_id)) void this.note(clip_id, { post_asked: record.updated_at });
-    const posted = await api
-      .call((client) => client.postClip(clip_id, { timeoutMs: POST_DEADLINE_MS, isWanted }))
-      .finally(() => this.publishing.delete(clip_id));
+    let posted: PublicClip;
+    try {
+      // On disk before the service is asked: after a kill, nobody else would know what is to be taken down.
+      if (version !== undefined && journal.get(clip_id)) await this.note(clip_id, { post_asked: version });
+      posted = await api.call((client) => client.postClip(clip_id, options));
+    } catch (error) {
+      const { status } = toDesktopApiError(error);
+      const isRefused = status >= 400 && status < 500 && status !== 408;
+      if (isRefused && journal.get(clip_id)) await this.note(clip_id, { post_asked: null });
+      throw error;
+    } finally {
+      this.publishing.delete(clip_id);
+    }
     const latest = journal.of(clip_id);
     const origin = clips.getClip(clip_id)?.lastExport;
     await this.note(clip_id, {
@@ -230,12 +261,11 @@ export class Posts {
       posted_video: heldVideo(asked),
       posted_origin:
         (origin?.completedAt === heldVideo(asked) && exportOriginSchema.safeParse(origin).data) || null,
-      post_seen_at: posted?.posted_at ?? null,
       post_asked: null,
       // Meanwhile the trader may have wished for another video.
       post_when_synced: isHeldVideoToBePosted(latest) ? false : undefined,
-      // A failed upload keeps its reason.
-      error: latest.state === "error" ? undefined : null,
+      // A failed upload keeps its reason, and so does a post that was taken back meanwhile.
+      error: latest.state === "error" || latest.unpost_owed ? undefined : null,
     });
     logger.info("cloud_clip_posted", { clip_id });
     // An answer without content is a post all the same.

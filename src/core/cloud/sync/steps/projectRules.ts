@@ -20,11 +20,6 @@ export interface ExplicitSave {
    * is here.
    */
   exporting?: readonly string[] | undefined;
-  /**
-   * Whether the newest version holds the very edit that this one was made on: an export on another computer saves it
-   * anew.
-   */
-  isMadeOn?(newest: CloudClipProject): boolean;
 }
 
 /** Another device has saved a newer version. */
@@ -43,12 +38,12 @@ export type SavePlan =
 
 /**
  * How the project that is to be saved relates to the one in the cloud; throws when it may not replace that one.
- * `knownRevision` is the newest that this computer has saved or read.
+ * `isMadeOn` tells whether it was made on that one's edit.
  */
 export function planSave(
   prepared: Pick<PreparedCloudProject, "recipe" | "inputs" | "reuse">,
   existing: CloudClipProject | null,
-  knownRevision: number | undefined,
+  isMadeOn: (existing: CloudClipProject) => boolean,
   explicit?: ExplicitSave,
 ): SavePlan {
   const { reuse } = prepared;
@@ -69,16 +64,13 @@ export function planSave(
   if (same && contentOf(same) === contentOf(prepared)) return { type: "already-saved", project: same };
 
   const { revision } = existing;
-  const basedOn = explicit?.expectedRevision ?? reuse?.expectedRevision ?? knownRevision ?? revision;
   const isOurExport = explicit?.exporting?.some((edit) => isSameEdit(edit, editFingerprintOf(existing)));
-  const replaces = explicit?.replaceLatest || isOurExport || explicit?.isMadeOn?.(existing);
-  const expectedRevision = replaces ? revision : basedOn;
-  if (expectedRevision !== revision)
+  if (!explicit?.replaceLatest && !isOurExport && !isMadeOn(existing))
     throw new ProjectConflict(
       "This project was edited on another device. Review the newer cloud version before replacing it.",
       revision,
     );
-  return { type: "save", expectedRevision, recordingsOf: same };
+  return { type: "save", expectedRevision: revision, recordingsOf: same };
 }
 
 interface ProjectContent {

@@ -1,4 +1,4 @@
-import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
+import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { CloudClipProject, PutProjectRequest } from "#contract/service/clips.ts";
 import { toDesktopApiError } from "#core/account/index.ts";
 import { repeat } from "#core/common/index.ts";
@@ -10,7 +10,6 @@ import {
   PROJECT_DEADLINE_MS,
   readCloudProject,
 } from "../../project/savedProject.ts";
-import { editFingerprintOf, receiptOf } from "../../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED, type PreparedCloudProject } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
@@ -38,7 +37,16 @@ export async function sendProject(
   prepared.assertOwner();
   const existing = await findCloudProject(api, clipId, { signal });
   prepared.assertOwner();
-  const plan = planSave(prepared, existing, project.knownRevision, explicit);
+  // A clip that never was in the queue gets no entry, which would read as if it had been taken out of the cloud.
+  const note = async ({ revision: project_revision }: CloudClipProject) => {
+    if (journal.get(clipId))
+      await journal.update(clipId, { project_fingerprint: project.revision, project_revision });
+  };
+  if (existing && project.isMadeOn(existing) && project.isOutdatedBy(existing)) {
+    await note(existing);
+    return existing;
+  }
+  const plan = planSave(prepared, existing, project.isMadeOn, explicit);
 
   let saved: CloudClipProject;
   if (plan.type === "already-saved") saved = plan.project;
@@ -57,9 +65,7 @@ export async function sendProject(
     saved = await putProject(use, clipId, body, { prepared, signal, explicit });
   }
   await prepared.published(saved);
-  // A clip that never was in the queue gets no entry, which would read as if it had been taken out of the cloud.
-  if (journal.get(clipId))
-    await journal.update(clipId, { project_fingerprint: project.revision, project_revision: saved.revision });
+  await note(saved);
   return saved;
 }
 
@@ -70,7 +76,7 @@ export async function saveProjectEdits(
   save: ExplicitSave,
   isUploading: boolean,
 ): Promise<CloudClipProject> {
-  const { gate, clips, journal, accountId } = use;
+  const { gate, clips, journal } = use;
   const { replaceLatest, expectedRevision = 0 } = save;
   if (gate.blockedReason()) throw new Error("Enable cloud sync and reconnect before saving these edits.");
   if (!replaceLatest && !(Number.isSafeInteger(expectedRevision) && expectedRevision >= 1))
@@ -82,10 +88,7 @@ export async function saveProjectEdits(
   const mediaTracks = await keepsCamera(use, clip, gate.mediaTracksConsented());
   const latest = { ...journal.of(clipId), source: "export", project_snapshot: null } as const;
   const parcel = packed(use, clip, latest, mediaTracks);
-  const isMadeOn = (newest: CloudClipProject) =>
-    isSameEdit(editFingerprintOf(newest, clip), receiptOf(clip, accountId)?.savedEditFingerprint);
-  const explicit = { ...save, isMadeOn };
-  const saved = await sendProject(use, parcel, new AbortController().signal, explicit).catch((error) => {
+  const saved = await sendProject(use, parcel, new AbortController().signal, save).catch((error) => {
     throw error instanceof CloudRenderFallback ? new Error(error.reason) : error;
   });
   // An older edit that still waits for its upload must not overwrite this one.

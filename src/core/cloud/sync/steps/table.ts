@@ -115,7 +115,9 @@ export const STEPS = {
     tries: ({ post_attempts }) => post_attempts,
     run: ({ posts }, clipId) => posts.postAsWished(clipId),
     failureEvent: "cloud_clip_post_failed",
-    failed({ post_attempts }, error) {
+    failed({ post_when_synced, post_attempts }, error) {
+      // It was taken back while the service failed.
+      if (!post_when_synced) return {};
       const tries = counted(post_attempts, error);
       const lasting = settled(error, tries);
       return { error: lasting, post_attempts: tries, post_when_synced: isPassing(lasting) };
