@@ -15,8 +15,10 @@ import { PNL_UNITS, type PnlUnit } from "./pnlUnits.ts";
  */
 
 const nonEmpty = z.string().min(1);
+/** What the calendars of the page can show, in any time zone. */
+const [FIRST_TIME, LAST_TIME] = [Date.parse("1900-01-02"), Date.parse("9999-12-30")];
 /** ISO 8601 in UTC, written with milliseconds. */
-const time = nonEmpty;
+const time = nonEmpty.refine((text) => !(Date.parse(text) < FIRST_TIME || Date.parse(text) > LAST_TIME));
 
 export type { PnlUnit };
 export const pnlUnitSchema = z.enum(PNL_UNITS);

@@ -1,7 +1,8 @@
-import { mkdir, readFile, writeFile } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { readFile } from "node:fs/promises";
+import { join } from "node:path";
 import type { MarketBars } from "#contract/service/account.ts";
-import { consoleLogger, describeError } from "#core/common/index.ts";
+import { consoleLogger, describeError, writeFileAtomic } from "#core/common/index.ts";
+import { ownFolder } from "#core/library/index.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 
 /** Price bars of a clip's recorded window, asked for once and kept in the clip's own folder. */
@@ -90,7 +91,8 @@ export class BarsCache {
   }
 
   private async resolve(clipId: string, query: BarsQuery): Promise<MarketBars> {
-    const path = join(this.options.directoryFor(clipId), MARKET_FOLDER, barsFileName(query));
+    const folder = join(this.options.directoryFor(clipId), MARKET_FOLDER);
+    const path = join(folder, barsFileName(query));
     const stored = await readBars(path);
     if (stored && reachTheEnd(stored, query)) return stored;
     const document = await this.options.fetch(query);
@@ -99,8 +101,8 @@ export class BarsCache {
       throw new Error("The market data service sent an answer that Velmora cannot read.");
     if (!reachTheEnd(document, query)) throw new Error("The market data ends before the recording does.");
     try {
-      await mkdir(dirname(path), { recursive: true });
-      await writeFile(path, `${JSON.stringify(document, null, 2)}\n`);
+      await ownFolder(folder);
+      await writeFileAtomic(path, `${JSON.stringify(document, null, 2)}\n`);
     } catch (error) {
       this.logger.warn("auto_edit_bars_cache_write_failed", { path, error: describeError(error) });
     }

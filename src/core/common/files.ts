@@ -1,5 +1,5 @@
 import { randomBytes } from "node:crypto";
-import { mkdir, open, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import { lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, resolve, sep } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Clock, isoNow, systemClock } from "./clock.ts";
@@ -18,6 +18,12 @@ export async function readFileOrNull(path: string): Promise<Buffer | null> {
 export const exists = (path: string): Promise<boolean> =>
   stat(path).then(
     () => true,
+    () => false,
+  );
+
+export const isLink = (path: string): Promise<boolean> =>
+  lstat(path).then(
+    (entry) => entry.isSymbolicLink(),
     () => false,
   );
 

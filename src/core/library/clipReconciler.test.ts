@@ -24,6 +24,12 @@ import {
 } from "./index.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
 
+const [A, B, COPIED] = ["a", "b", "c"].map((digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`) as [
+  string,
+  string,
+  string,
+];
+
 let drive: string;
 let clipsRoot: string;
 let store: ClipStore;
@@ -204,18 +210,18 @@ describe("what comes back", () => {
   });
 
   test("a deleted clip at the next start after its folder was put back, whatever its name is now", async () => {
-    await addClipIn(join(clipsRoot, "a"), "a", { symbol: "ES" });
-    await store.removeClip("a");
-    await vault().remove("a");
+    await addClipIn(join(clipsRoot, A), A, { symbol: "ES" });
+    await store.removeClip(A);
+    await vault().remove(A);
     await start(clipsRoot);
     expect(ids()).toEqual([]);
     renameSync(join(drive, "trash"), join(clipsRoot, "a (restored)"));
     await start(clipsRoot);
-    await addClip("a", { ...store.getClip("a"), pnl: 5 });
-    expect(store.getClip("a")).toMatchObject({
+    await addClip(A, { ...store.getClip(A), pnl: 5 });
+    expect(store.getClip(A)).toMatchObject({
       symbol: "ES",
       pnl: 5,
-      vault: { directory: join(clipsRoot, "a") },
+      vault: { directory: join(clipsRoot, A) },
     });
   });
 });
@@ -230,32 +236,32 @@ describe("a deletion that a quit cuts off", () => {
   };
 
   test.each([
-    ["before its folder moves", "a"],
-    ["while its folder has another name", "a.deleted"],
+    ["before its folder moves", A],
+    ["while its folder has another name", `${A}.deleted`],
   ])("%s is finished by the next start, and forgotten once the folder has left", async (_, name) => {
-    await addClipIn(join(clipsRoot, "a"), "a");
-    await store.removeClip("a");
-    renameSync(join(clipsRoot, "a"), join(clipsRoot, name));
+    await addClipIn(join(clipsRoot, A), A);
+    await store.removeClip(A);
+    renameSync(join(clipsRoot, A), join(clipsRoot, name));
     await restart();
     expect(readdirSync(clipsRoot)).toEqual([]);
 
-    renameSync(join(drive, "trash"), join(clipsRoot, "a"));
+    renameSync(join(drive, "trash"), join(clipsRoot, A));
     await followFoundFolders(store, clipsRoot, { isStart: true });
-    expect(ids()).toEqual(["a"]);
+    expect(ids()).toEqual([A]);
   });
 
   test("is known by the folder's name where a full disk did not take it down", async () => {
-    await addClipIn(join(clipsRoot, "a"), "a");
-    await vault().setAside("a");
+    await addClipIn(join(clipsRoot, A), A);
+    await vault().setAside(A);
     await restart();
     expect(readdirSync(clipsRoot)).toEqual([]);
   });
 
   test("waits for its drive, also when that is away at the next start", async () => {
-    await addClipIn(join(clipsRoot, "a"), "a");
+    await addClipIn(join(clipsRoot, A), A);
     renameSync(drive, `${drive} unplugged`);
-    await store.removeClip("a");
-    await vault().remove("a");
+    await store.removeClip(A);
+    await vault().remove(A);
     await restart();
     renameSync(`${drive} unplugged`, drive);
     await restart();
@@ -278,22 +284,22 @@ describe("a lost library", () => {
     ["is missing", () => undefined],
     ["lost one record", (text: string) => text.replace('"symbol"', '"lost"')],
   ])("has every clip again that a folder describes, when its file %s", async (_, damage) => {
-    for (const id of ["a", "b"]) await addClipIn(join(clipsRoot, id), id);
+    for (const id of [A, B]) await addClipIn(join(clipsRoot, id), id);
     const damaged = damage(readFileSync(statePath(), "utf8"));
     rmSync(statePath());
     if (damaged) writeFileSync(statePath(), damaged);
     renameSync(join(drive, "Velmora"), join(drive, "moved"));
     const newRoot = join(drive, "moved", "Clips");
     await reopen(newRoot);
-    expect(ids()).toEqual(["a", "b"]);
-    expect(store.getClip("b")!.vault!.directory).toBe(join(newRoot, "b"));
+    expect(ids()).toEqual([A, B]);
+    expect(store.getClip(B)!.vault!.directory).toBe(join(newRoot, B));
 
     // As when the Clips folder of another computer is copied here.
     mkdirSync(join(newRoot, "copied"));
-    const clip = { ...store.getClip("a")!, id: "copied" };
+    const clip = { ...store.getClip(A)!, id: COPIED };
     writeFileSync(join(newRoot, "copied", "clip.json"), JSON.stringify({ clip }));
     await reopen(newRoot);
-    expect(ids()).toEqual(["a", "b", "copied"]);
+    expect(ids()).toEqual([A, B, COPIED]);
   });
 
   test("takes the place of cloud clips with its folders, but of no edit that another computer has made since", async () => {
@@ -318,11 +324,11 @@ describe("a lost library", () => {
     const edited = (sourceDurationSeconds: number) => ({
       userEdit: { ...edit, sourceDurationSeconds, updatedAt: `2026-0${sourceDurationSeconds}` },
     });
-    for (const id of ["a", "b"]) await addClipIn(join(clipsRoot, id), id, edited(1));
+    for (const id of [A, B]) await addClipIn(join(clipsRoot, id), id, edited(1));
     const backup = readFileSync(statePath(), "utf8");
     vi.setSystemTime(Date.now() + 3_600_000);
     onTestFinished(() => void vi.useRealTimers());
-    await addClipIn(join(clipsRoot, "a"), "a", edited(2));
+    await addClipIn(join(clipsRoot, A), A, edited(2));
     const editOf = (id: string) => store.getClip(id)!.userEdit!.sourceDurationSeconds;
     const ofEarlierBuild = backup.replace('"writtenAt"', '"unknown"');
     const withDamagedEdit = readFileSync(statePath(), "utf8").replace('"2026-02"', "2");
@@ -332,19 +338,19 @@ describe("a lost library", () => {
       await opened.load();
       expect(opened.isFromBackup(await libraryTimeIn(clipsRoot))).toBe(damaged === backup);
       await reopen(clipsRoot);
-      expect([editOf("a"), editOf("b")]).toEqual([2, 1]);
+      expect([editOf(A), editOf(B)]).toEqual([2, 1]);
     }
     await reopen(clipsRoot);
     expect(store.isOutdated(await libraryTimeIn(clipsRoot)), "once it is written anew").toBe(false);
   });
 
   test("whose drive was not there at first is built again once it is", async () => {
-    await addClipIn(join(clipsRoot, "a"), "a");
+    await addClipIn(join(clipsRoot, A), A);
     writeFileSync(statePath(), "{");
     await reopen(join(drive, "unplugged"));
     await store.updateSettings({ overlayEnabled: false });
     await reopen(clipsRoot);
-    expect(ids()).toEqual(["a"]);
+    expect(ids()).toEqual([A]);
   });
 });
 

@@ -31,6 +31,7 @@ import {
 } from "./clipFiles.ts";
 import { asideOf, folderNameFor } from "./clipFolder.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders, noteLibraryTime } from "./diskPresence.ts";
+import { ownFolder } from "./ownFiles.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
 
 const EXPORTS_FOLDER = "exports";
@@ -264,7 +265,7 @@ export class ClipVault {
     const { webcamPath = "", webcamOffsetSeconds: offsetSeconds = 0 } = clip;
     try {
       await stat(webcamPath);
-      const folder = join(directory, "camera");
+      const folder = await ownFolder(join(directory, "camera"));
       await mkdir(folder, { recursive: true });
       if (await resolvesInside(webcamPath, await realpath(folder)))
         return { path: webcamPath, offsetSeconds, copied: true, alreadyPresent: true };
@@ -295,7 +296,7 @@ export class ClipVault {
   }
 
   private async bringFootage(clip: ClipRecord, directory: string) {
-    const source = join(directory, "source");
+    const source = await ownFolder(join(directory, "source"));
     await mkdir(source, { recursive: true });
     const realSource = await realpath(source);
     const taken = new Set(await readdir(source));
@@ -375,14 +376,6 @@ export class ClipVault {
   }
 }
 
-export interface RevealTarget {
-  kind: "folder" | "file";
-  path: string;
-}
-
-/** What "show in folder" opens for a clip. */
-export function revealTargetFor(clip: ClipRecord): RevealTarget | undefined {
-  if (clip.vault) return { kind: "folder", path: clip.vault.directory };
-  const path = clip.rawPath || clip.exportPath || clip.manifestPath || clip.segments[0]?.path;
-  return path ? { kind: "file", path } : undefined;
-}
+/** What "show in folder" selects for a clip. A folder is never opened itself: a system may take it for a program. */
+export const revealTargetFor = ({ vault, rawPath, exportPath, manifestPath, segments }: ClipRecord) =>
+  vault ? sidecarPath(vault.directory) : rawPath || exportPath || manifestPath || segments[0]?.path;

@@ -3,7 +3,8 @@ import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { exists, moveFile } from "../common/index.ts";
 import { asideOf, folderNameFor } from "./clipFolder.ts";
-import { libraryTimeIn } from "./diskPresence.ts";
+import { isClipId } from "./clipIds.ts";
+import { foldersOnceHere, isDeletedFromDisk, libraryTimeIn } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
 import { readSidecar } from "./sidecar.ts";
@@ -13,41 +14,54 @@ import type { ClipStore } from "./store/clipStore.ts";
  * Asks the folders that no clip claims whose they are. A clip whose folder is gone follows it to where it lies now, as
  * after the Clips folder moved, and a renamed folder gets its name back. At the start, every other folder that describes
  * a clip becomes one, whoever has put it there: only those of unfinished deletions do not. Where the library is older
- * than its folders, as when a backup has taken its place, they tell what has changed since.
+ * than its folders, as when a backup has taken its place, they tell what has changed since. Answers the names of the
+ * folders whose description of a clip cannot be read.
  */
 export async function followFoundFolders(
   store: ClipStore,
   clipsRoot: string,
   { isStart = false } = {},
-): Promise<void> {
+): Promise<string[]> {
   // A library file that could not be opened may be intact, and is read at the next start.
-  if (store.isUnread) return;
+  if (store.isUnread) return [];
   const deleted = store.getUnfinishedDeletions();
   const claimed = store.vaultFolderNames(clipsRoot);
   const names = await readdir(clipsRoot).catch(() => []);
   const found = new Map<string, ClipRecord>();
+  const unreadable: string[] = [];
+  const onceHere = await foldersOnceHere(clipsRoot);
   const isOutdated = isStart && store.isOutdated(await libraryTimeIn(clipsRoot));
   for (const name of names.filter((folder) => isOutdated || !claimed.has(folder))) {
     const present = join(clipsRoot, name);
-    const { clip: described, writtenAt } = (await readSidecar(present).catch(() => undefined)) ?? {};
-    if (!described || found.has(described.id) || deleted.includes(described.id)) continue;
+    const sidecar = await readSidecar(present, (id) => store.getClip(id)).catch(() => "unreadable" as const);
+    if (!sidecar) continue;
+    if (sidecar === "unreadable" || !(store.getClip(sidecar.clip.id) || isClipId(sidecar.clip.id))) {
+      unreadable.push(name);
+      continue;
+    }
+    const { clip: described, writtenAt } = sidecar;
     const { id } = described;
+    if (found.has(id) || deleted.includes(id)) continue;
     const known = store.getClip(id);
+    const folder = join(clipsRoot, folderNameFor(id));
     // The library could not be written when the clip was deleted.
-    if (isStart && known && name === asideOf(folderNameFor(id))) {
+    const isAside = known?.vault?.directory === folder && present === asideOf(folder);
+    if (isStart && isAside && (await isDeletedFromDisk(folder, clipsRoot, onceHere))) {
       await store.removeClip(id).catch(() => {});
       continue;
     }
     const isNews = isStart && (!known || known.cloudSource || store.isOutdated(writtenAt, id));
     const isMissed = known?.vault && !known.cloudSource && !(await exists(known.vault.directory));
     if (!isNews && !isMissed) continue;
-    const folder = join(clipsRoot, folderNameFor(id));
     if (folder !== present && !(await isMoved(present, folder))) continue;
     const clip = isNews ? settleInterruptedExport(withNewerEdit(described, known)) : known!;
+    // Nothing begins by itself in a folder that the library does not know.
+    if (!known?.vault) clip.awaitsExport = undefined;
     found.set(id, await movedClip(clip, folder));
   }
   // All in one write.
   await Promise.all([...found.values()].map((clip) => store.restoreClip(clip)));
+  return unreadable.filter((name) => !claimed.has(name));
 }
 
 /** Another computer may have edited the clip since its folder was written. */

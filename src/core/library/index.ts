@@ -1,13 +1,14 @@
 export { ClipChanges } from "./clipChanges.ts";
 export { freeBytes, ROOM_FOR_NEXT_TRADE } from "./clipFiles.ts";
 export { defaultClipsRoot, FOLDER_IS_AWAY, isFolderAway } from "./clipFolder.ts";
-export { clipIdForSession } from "./clipIds.ts";
+export { clipIdForSession, isClipId } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, revealTargetFor } from "./clipVault.ts";
 export { libraryTimeIn } from "./diskPresence.ts";
 export { followFoundFolders } from "./foundFolders.ts";
 export { forgetLostExport, forgetLostExports } from "./lostExports.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
+export { ownFolder } from "./ownFiles.ts";
 export { readSidecar } from "./sidecar.ts";
 export { ClipStore, defaultStatePath } from "./store/clipStore.ts";
 export { defaultLayoutPath, LayoutStore } from "./store/layoutStore.ts";

@@ -1,9 +1,11 @@
+import { lstat, readFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
-import { parseJson, readFileOrNull, writeFileAtomic } from "../common/index.ts";
+import { parseJson, writeFileAtomic } from "../common/index.ts";
 import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
+import { withOwnFiles } from "./ownFiles.ts";
 import { normaliseClips } from "./store/storedClips.ts";
 
 const CLIP_SIDECAR_VERSION = 1;
@@ -27,15 +29,33 @@ export async function writeSidecar(folder: string, clip: ClipRecord): Promise<vo
   await writeFileAtomic(sidecarPath(folder), `${JSON.stringify(sidecar, null, 2)}\n`, READABLE_BY_ALL);
 }
 
-/** The clip that the folder describes, with its paths where the folder lies now. */
+interface FoundClip {
+  clip: ClipRecord;
+  /** The folder names no footage that lies elsewhere. */
+  isWhole: boolean;
+  writtenAt: number;
+}
+
+/**
+ * The clip that the folder describes, with its paths where the folder lies now; nothing where it describes none. Fails
+ * when the description cannot be read. `storedClip` answers what the library itself knows of a clip.
+ */
 export async function readSidecar(
   folder: string,
-): Promise<{ clip: ClipRecord; writtenAt: number } | undefined> {
-  const bytes = await readFileOrNull(sidecarPath(folder));
-  const sidecar = bytes && parseJson(bytes);
-  if (!isRecord(sidecar)) return undefined;
-  const [clip] = normaliseClips([sidecar.clip]).clips;
-  if (!clip?.vault) return undefined;
-  const writtenAt = Date.parse(String(sidecar.writtenAt)) || 0;
-  return { clip: { ...(await movedClip(clip, folder)), id: currentClipId(clip.id) }, writtenAt };
+  storedClip: (id: string) => ClipRecord | undefined = () => undefined,
+): Promise<FoundClip | undefined> {
+  const path = sidecarPath(folder);
+  const places = await Promise.all([folder, path].map((place) => lstat(place).catch(() => undefined)));
+  if (!places[1]) return undefined;
+  if (!places[0]?.isDirectory() || !places[1].isFile()) throw new Error(`${path} lies behind a link.`);
+  const sidecar = parseJson(await readFile(path));
+  const [described] = isRecord(sidecar) ? normaliseClips([sidecar.clip]).clips : [];
+  if (!isRecord(sidecar) || !described?.vault) throw new Error(`${path} describes no clip.`);
+  const id = currentClipId(described.id);
+  const stored = storedClip(id);
+  const found = { ...(await movedClip(described, folder)), id, cloudSource: undefined };
+  return {
+    ...(await withOwnFiles(found, folder, stored && (await movedClip(stored, folder)))),
+    writtenAt: Date.parse(String(sidecar.writtenAt)) || 0,
+  };
 }

@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { mkdir, rm, stat } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { describeError, isFilledFile } from "#core/common/index.ts";
-import type { ClipStore, ClipVault } from "#core/library/index.ts";
+import { type ClipStore, type ClipVault, ownFolder } from "#core/library/index.ts";
 import { removeUnfinished, type Video } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
@@ -352,8 +352,10 @@ function lostFootageOf(sources: readonly MergeSource[]): NonNullable<ClipRecord[
 
 /** Everything that a merge may have written into its folder, whole or not. */
 async function removeMergedMedia(directory: string): Promise<void> {
-  for (const name of [PREVIEW_FILE, CAMERA_FILE])
-    await rm(join(directory, name), { force: true }).catch(() => {});
+  for (const path of [PREVIEW_FILE, CAMERA_FILE].map((name) => join(directory, name)))
+    await ownFolder(dirname(path))
+      .then(() => rm(path, { force: true }))
+      .catch(() => {});
   await removeUnfinished(directory);
 }
 

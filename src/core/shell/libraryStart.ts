@@ -53,14 +53,21 @@ export async function reconcile(
   store: ClipStore,
   clipsRoot: string,
   reconciler: ClipReconciler,
-): Promise<void> {
+): Promise<DesktopNotice | undefined> {
   try {
-    await followFoundFolders(store, clipsRoot, { isStart: true });
+    const unreadable = await followFoundFolders(store, clipsRoot, { isStart: true });
     const { removedIds } = await reconciler.run();
     if (removedIds.length > 0)
       console.warn(`[clips] Dropped ${removedIds.length} clip(s) whose media is no longer on disk.`);
+    if (unreadable.length === 0) return undefined;
+    return {
+      level: "warning",
+      title: "Not every folder in Clips is in your library",
+      message: `Velmora cannot read which clip lies in ${unreadable.map((name) => `"${name}"`).join(", ")}. Its files were left as they are.`,
+    };
   } catch (error) {
     console.warn("[clips] Could not reconcile the library with the Clips folder:", describeError(error));
+    return undefined;
   }
 }
 

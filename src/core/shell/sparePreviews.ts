@@ -76,9 +76,10 @@ export class SparePreviews {
   /** Deletes the preview in the folder of a deleted clip whose footage is all there. */
   async deleteFrom(directory: string): Promise<void> {
     const { vault, renderer } = this.parts;
-    const { clip } = (await readSidecar(directory)) ?? {};
+    const { clip, isWhole } = (await readSidecar(directory)) ?? {};
     // A merged clip has no other recording.
-    if (!clip?.segments.length || !vault.isAdopted(clip) || !(await renderer.isIntact(clip))) return;
+    if (!isWhole || !clip?.segments.length || !vault.isAdopted(clip) || !(await renderer.isIntact(clip)))
+      return;
     await rm(this.pathOf(clip.id), { force: true });
   }
 

@@ -176,7 +176,7 @@ export async function buildServices(
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
   const isFromBackup = store.isFromBackup(await libraryTimeIn(clipsRoot));
-  await reconcile(store, clipsRoot, reconciler);
+  const foldersNotice = await reconcile(store, clipsRoot, reconciler);
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
   const isSessionOn = () => controller.isSessionOn;
@@ -199,7 +199,7 @@ export async function buildServices(
   });
   running.controller = controller;
 
-  const notices = [libraryNotice, layoutsNotice, overlayNotice(shell, backend, store)];
+  const notices = [libraryNotice, foldersNotice, layoutsNotice, overlayNotice(shell, backend, store)];
   return {
     shell,
     store,

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
 import { sha256Of } from "#core/common/index.ts";
-import type { ClipChanges, ClipStore, LayoutStore } from "#core/library/index.ts";
+import { type ClipChanges, type ClipStore, isClipId, type LayoutStore } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
@@ -12,7 +12,6 @@ import { isInObjectStore } from "../storage/sessionAddress.ts";
 import { downloadVerified, type ExpectedFile, holdsFile, WrongFile } from "../storage/verifiedDownload.ts";
 import type { CloudClipSync } from "../sync/cloudClipSync.ts";
 
-export const CLOUD_CLIP_ID = /^[0-9a-f-]{36}$/i;
 export const NOT_THE_OWNER = "Sign in to the account that owns this cloud clip.";
 
 const ADDRESS_DEADLINE_MS = 30_000;
@@ -91,7 +90,7 @@ export class AccountClips {
   }
 
   directoryFor(clipId: string): string {
-    if (!CLOUD_CLIP_ID.test(clipId)) throw new Error("Invalid editable cloud clip.");
+    if (!isClipId(clipId)) throw new Error("Invalid editable cloud clip.");
     return join(this.cacheRoot, clipId);
   }
 

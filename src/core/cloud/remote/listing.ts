@@ -1,10 +1,11 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
+import { isClipId } from "#core/library/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending, receiptOf } from "../sources/receipt.ts";
-import { type AccountClips, CLOUD_CLIP_ID } from "./accountClips.ts";
+import type { AccountClips } from "./accountClips.ts";
 import { readSavedEdit, type SavedEdit, tradeLinksOf } from "./savedEdit.ts";
 import { followTickers } from "./tickers.ts";
 
@@ -61,8 +62,7 @@ export async function listCloudClips(
 async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boolean> {
   const { store } = owned.use;
   const { id, project_revision: revision } = cloud;
-  if (cloud.account_id !== owned.accountId || !cloud.project_available || !CLOUD_CLIP_ID.test(id))
-    return false;
+  if (cloud.account_id !== owned.accountId || !cloud.project_available || !isClipId(id)) return false;
   const known = owned.find(id);
   const other = known ? undefined : store.getClip(id);
   if ((other && isIrreplaceable(other)) || store.isClipDeleted(id)) return false;

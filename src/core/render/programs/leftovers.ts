@@ -2,6 +2,7 @@ import { type ChildProcess, execFile } from "node:child_process";
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
+import { isLink } from "#core/common/index.ts";
 
 /** Clears away what an export leaves behind when the application quits: running programs and working folders. */
 
@@ -57,9 +58,9 @@ function uniqueMilliseconds(): number {
   return lastMilliseconds;
 }
 
-/** Deletes the unfinished files of earlier runs. With `ofThisRun` also this run's, once nothing writes there any more. */
+/** Deletes the unfinished files of earlier runs, but none behind a link. With `ofThisRun` also this run's, once nothing writes there any more. */
 export async function removeUnfinished(folder: string, { ofThisRun = false } = {}): Promise<void> {
-  const names = await readdir(folder).catch(() => []);
+  const names = (await isLink(folder)) ? [] : await readdir(folder).catch(() => []);
   const old = names.filter((name) => {
     const writer = UNFINISHED_NAME.exec(name)?.[1];
     return writer && (ofThisRun || Number(writer) !== process.pid);

@@ -21,6 +21,8 @@ export async function cutCamera(
 ): Promise<number> {
   const stretch = `${destination}.webm`;
   try {
+    // Links in their place would have other files written over.
+    for (const path of [stretch, destination]) await rm(path, { force: true });
     await copyStretch(recording, stretch, from, until);
     return await cutStretch(tools, stretch, destination, from, until);
   } finally {

@@ -1,6 +1,6 @@
 import { copyFile } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
-import { isFilledFile, sha256Of, withTimeLimit } from "#core/common/index.ts";
+import { isFilledFile, markOfClip, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import type { Rect } from "#model/geometry.ts";
@@ -65,7 +65,7 @@ export const writeThumbnail = (
 
 function thumbnailPathOf({ thumbnailRoot }: RenderRuntime, { id, merge }: ClipRecord, exportPath: string) {
   // A merged clip's export is named like that of its last trade, and all stills share one folder.
-  const ending = merge ? `-${digestOf(id)}.jpg` : ".jpg";
+  const ending = merge ? `-${markOfClip(id)}.jpg` : ".jpg";
   return join(thumbnailRoot, basename(exportPath).replace(/\.mp4$/i, ending));
 }
 
@@ -127,7 +127,7 @@ function assertJpegPath(path: string): void {
 export async function createClipThumbnail(
   runtime: RenderRuntime,
   clip: ClipRecord,
-  destinationPath = join(runtime.thumbnailRoot, `clip-${digestOf(clip.id)}.jpg`),
+  destinationPath = join(runtime.thumbnailRoot, `clip-${markOfClip(clip.id)}.jpg`),
 ): Promise<string | undefined> {
   if (await isFilledFile(destinationPath)) return destinationPath;
   const { rawPath, exportPath, durationSeconds, region } = clip;
@@ -148,8 +148,6 @@ export async function createClipThumbnail(
     return writeStill(runtime, ["-threads", "1", "-i", path!, "-vf", filters], destinationPath);
   });
 }
-
-const digestOf = (id: string) => sha256Of(id).slice(0, 20);
 
 /** The fragment in which the recording's middle lies, and then the others. */
 function middleFirst(segments: readonly SegmentRef[]): SegmentRef[] {

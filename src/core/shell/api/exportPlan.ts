@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import type { ExportSettingsPatch, Share } from "#contract/desktopApi.ts";
 import type { ExportTrigger } from "#core/account/index.ts";
 import { describeError, isNodeError } from "#core/common/index.ts";
+import { ownFolder } from "#core/library/index.ts";
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { exportResolutionOf, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
@@ -56,7 +57,10 @@ export async function planExport(
     clip.cloudSource && remote ? join(remote.directoryFor(clip), "exports") : vault.exportsDirectoryFor(clip);
   const variant = layout?.name ?? template;
   const name = { ...nameFacts(clip), variant, resolution };
-  const destination = await resolveFreeExportPath({ directory, ...name }, exportNamesOf(clip));
+  const destination = await resolveFreeExportPath(
+    { directory: await ownFolder(directory), ...name },
+    exportNamesOf(clip),
+  );
   return { source, recordedSize, resolution, destination };
 }
 

@@ -2,6 +2,7 @@ import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { receiptAfterEdit, sendTicker } from "#core/cloud/index.ts";
 import { describeError, exists } from "#core/common/index.ts";
+import { ownFolder } from "#core/library/index.ts";
 import { ProxyQueue } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
@@ -40,7 +41,9 @@ export function clipEditRequests(
       segments.filter((segment) => needsProxy(segment, shell.info.platform)).map(proxyKeyFor),
     );
     const folder = proxyFolder(clip);
-    const names = await readdir(folder).catch(() => []);
+    const names = await ownFolder(folder)
+      .then((own) => readdir(own))
+      .catch(() => []);
     const stale = names.filter((name) => {
       const key = proxyKeyFromFileName(name);
       return key !== undefined && !wanted.has(key);
@@ -88,7 +91,7 @@ export function clipEditRequests(
     async ensureSegmentProxy(id, segment) {
       const clip = clips.current(id);
       const key = proxyKeyFor(segment);
-      const path = join(proxyFolder(clip), `${key}.mp4`);
+      const path = join(await ownFolder(proxyFolder(clip)), `${key}.mp4`);
       if (await exists(path)) return { path };
       return proxies.enqueue(id, key, async () => {
         const playable = await media.ensurePreview(clip);

@@ -1,4 +1,5 @@
 import { type CloudRenderService, noteRedesign } from "#core/cloud/index.ts";
+import { exists } from "#core/common/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { clipName } from "#model/trades.ts";
@@ -18,15 +19,9 @@ export function libraryRequests(
     async revealClip(id) {
       const clip = store.getClip(id);
       const target = clip && revealTargetFor(clip);
-      if (!target) return false;
-      if (target.kind === "file") {
-        shell.revealInFolder(target.path);
-        return true;
-      }
-      return shell.openPath(target.path).then(
-        () => true,
-        () => false,
-      );
+      if (!target || (clip.vault && !(await exists(clip.vault.directory)))) return false;
+      shell.revealInFolder(target);
+      return true;
     },
 
     async deleteClip(id) {

@@ -1,0 +1,90 @@
+import { realpath, stat } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import type { ClipRecord } from "#model/clip.ts";
+import { isInside, isLink, isNodeError, markOfClip } from "../common/index.ts";
+
+const VIDEO = /\.(mp4|m4s|m4v|mov|webm|mkv)$/i;
+const FILES = {
+  rawPath: VIDEO,
+  webcamPath: VIDEO,
+  exportPath: VIDEO,
+  thumbnailPath: /\.(jpe?g|png|webp)$/i,
+  manifestPath: /\.json$/i,
+};
+
+/**
+ * What a folder says of its clip counts only inside that folder, since anybody may have written it. So a path is kept if
+ * it leads to a plain file there, or is the one that the library itself has stored for the clip. Any other file counts as
+ * missing; `isWhole` is false when that takes footage away.
+ */
+export async function withOwnFiles(
+  clip: ClipRecord,
+  folder: string,
+  stored?: ClipRecord,
+): Promise<{ clip: ClipRecord; isWhole: boolean }> {
+  const root = await realpath(folder);
+  const judged = new Map<string, Promise<boolean>>();
+  const isOwn = (path: string) => {
+    const judgement = judged.get(path) ?? leadsToFileIn(root, path);
+    judged.set(path, judgement);
+    return judgement;
+  };
+  const own = { ...clip };
+  for (const [name, kind] of Object.entries(FILES) as [keyof typeof FILES, RegExp][]) {
+    const path = clip[name];
+    if (path && path !== stored?.[name] && !(kind.test(path) && (await isOwn(path)))) own[name] = undefined;
+  }
+  // Stills lie in a folder that all clips share.
+  if (!own.thumbnailPath && clip.thumbnailPath && (await isStillOf(clip.id, clip.thumbnailPath)))
+    own.thumbnailPath = clip.thumbnailPath;
+  if (own.exportPath !== clip.exportPath) {
+    own.lastExport = undefined;
+    if (clip.status === "ready") own.status = "raw";
+  }
+  const known = new Set(
+    stored?.segments.flatMap(({ path, initializationPath }) => [path, initializationPath]),
+  );
+  const isKept = async (path: string) => known.has(path) || (VIDEO.test(path) && isOwn(path));
+  const kept = await Promise.all(
+    clip.segments.map(async (each) => (await isKept(each.path)) && isKept(each.initializationPath)),
+  );
+  own.segments = clip.segments.filter((_, index) => kept[index]);
+  const isWhole = !kept.includes(false);
+  return { clip: isWhole ? own : { ...own, hasGaps: true }, isWhole };
+}
+
+const isStillOf = (clipId: string, path: string): Promise<boolean> =>
+  realPlace(path).then(
+    (place) => place.endsWith(`-${markOfClip(clipId)}.jpg`),
+    () => false,
+  );
+
+/** A file that is missing may still come, as while the folder is being copied. */
+async function leadsToFileIn(root: string, path: string): Promise<boolean> {
+  const place = await realPlace(path).catch(() => "/");
+  const file = await stat(place).catch(() => undefined);
+  return isInside(place, root) && file?.isFile() !== false;
+}
+
+/** Where the path leads, links followed, also when nothing lies there. */
+async function realPlace(path: string): Promise<string> {
+  try {
+    return await realpath(path);
+  } catch (error) {
+    // What a link leads to may come later, too.
+    if (!isNodeError(error, "ENOENT") || (await isLink(path))) throw error;
+    return join(await realPlace(dirname(path)), basename(path));
+  }
+}
+
+/**
+ * Answers a folder inside a clip's own. Fails where a link lies in its place: through one, nothing is written, moved or
+ * deleted.
+ */
+export async function ownFolder(folder: string): Promise<string> {
+  if (await isLink(folder))
+    throw new Error(
+      `${folder} is a link to another place, and Velmora changes nothing outside the clip's folder. Remove the link and try again.`,
+    );
+  return folder;
+}
