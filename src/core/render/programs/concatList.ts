@@ -1,28 +1,10 @@
 import { randomUUID } from "node:crypto";
 import { resolve } from "node:path";
 import { filterNumber } from "./filterText.ts";
+import { RECORDINGS } from "./knownFormats.ts";
 import { assertSafeAbsolutePath } from "./mediaPaths.ts";
 
-/**
- * What ffmpeg and ffprobe open. A clip may come from anybody, and what its files are called says nothing of what they
- * hold: a playlist would lead to other files of this computer. So every file is read as a recording, unless a list or an
- * input of our own names another format, and only the files that are named here are opened.
- */
-
-const RECORDINGS = "mov,matroska";
-
-/** The arguments, with the formats and protocols of each input that names no format itself. */
-export function withKnownFormats(args: readonly string[]): string[] {
-  let previous = 0;
-  return args.flatMap((arg, index) => {
-    if (arg !== "-i") return [arg];
-    const options = args.slice(previous, index);
-    previous = index + 2;
-    return options.includes("-f") ? [arg] : [...AS_RECORDING, arg];
-  });
-}
-
-const AS_RECORDING = ["-protocol_whitelist", "file,concatf", "-format_whitelist", RECORDINGS];
+/** Lists of files that ffmpeg reads as one. */
 
 /** The input options of such a list. */
 export const CONCAT_INPUT_ARGUMENTS = [

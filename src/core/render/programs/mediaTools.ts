@@ -1,8 +1,9 @@
 import { SerialQueue } from "#core/common/index.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
-import { addressOf, withKnownFormats } from "./concatList.ts";
+import { addressOf } from "./concatList.ts";
 import { EncoderMemory } from "./encoderMemory.ts";
 import { GRAPH_FILE_OPTION } from "./filterGraph.ts";
+import { withKnownFormats } from "./knownFormats.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS, MEDIA_EXTENSIONS } from "./mediaPaths.ts";
 import { assertMeasurableFile, type MediaProbe, PROBE_QUESTION, parseProbeOutput } from "./mediaProbe.ts";
 import { assertSucceeded, type ProcessEnd, type ProcessSpawner, runProcess } from "./mediaProcess.ts";

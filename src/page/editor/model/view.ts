@@ -146,7 +146,8 @@ const TICKS_WANTED = 8;
 
 export function buildTicks(totalSeconds: number): { percent: number; label: string }[] {
   if (!(totalSeconds > 0)) return [];
-  const step = TICK_STEPS.find((seconds) => seconds >= totalSeconds / TICKS_WANTED) ?? 3600;
+  const atLeast = totalSeconds / TICKS_WANTED;
+  const step = TICK_STEPS.find((seconds) => seconds >= atLeast) ?? 3600 * Math.ceil(atLeast / 3600);
   return Array.from({ length: Math.floor((totalSeconds + EDIT_EPSILON) / step) + 1 }, (_, index) => ({
     percent: percentOf(index * step, totalSeconds),
     label: formatShortTimecode(index * step),
