@@ -15,6 +15,7 @@ import "./layoutsView.css";
 export function LayoutsView() {
   const boot = useVelmoraStore((state) => state.boot);
   const draft = useVelmoraStore((state) => state.layoutDraft);
+  const swaps = useVelmoraStore((state) => state.layoutSwaps);
   const [tab, setTab] = useState("layouts");
   const [doomed, setDoomed] = useState<ClipLayout>();
   useRecording(useVelmoraStore((state) => state.boot?.clips.find(({ id }) => id === state.previewClipId)));
@@ -24,7 +25,9 @@ export function LayoutsView() {
       <KeptPlace covered={draft !== undefined}>
         <LayoutsPage boot={boot} tab={tab} onTab={setTab} onDelete={setDoomed} />
       </KeptPlace>
-      {draft && <LayoutEditor layout={draft} clips={boot.clips} onDelete={() => setDoomed(draft)} />}
+      {draft && (
+        <LayoutEditor key={swaps} layout={draft} clips={boot.clips} onDelete={() => setDoomed(draft)} />
+      )}
       {doomed && (
         <ConfirmDelete
           layout={doomed}

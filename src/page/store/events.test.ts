@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import type { DesktopEvent, DesktopNotice } from "#contract/desktopApi.ts";
+import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { devClip } from "../testing/clips.ts";
 import { applyDesktopEvent } from "./events.ts";
 import { remoteClip, startStore, state, toastTitles } from "./testing/testStore.ts";
@@ -11,6 +12,32 @@ const ids = () => state().boot!.clips.map((clip) => clip.id);
 beforeEach(async () => {
   const { store } = await startStore();
   setState = store.setState;
+});
+
+test("a layout that is open in the designer follows what another computer removes from it", () => {
+  const [layout] = BUILT_IN_LAYOUTS;
+  const box = { x: 0, y: 0, width: 1, height: 0.1 };
+  const [account, title] = ["4711", "Mine"].map((text) => ({
+    id: text,
+    kind: "text" as const,
+    rect: box,
+    z: 50,
+    text,
+  }));
+  const before = { ...layout!, elements: [...layout!.elements, account!, title!] };
+  fold({ type: "layouts-changed", payload: [before] });
+  state().editLayout(before);
+  const moved = { ...title!, z: 60 };
+  const elements = before.elements.map((element) => (element === title ? moved : element));
+  state().updateLayoutDraft({ ...before, name: "Renamed", elements });
+  const cleaned = before.elements.filter((element) => element !== account);
+  fold({ type: "layouts-changed", payload: [{ ...before, background: "#fff", elements: cleaned }] });
+  expect(state().layoutDraft).toEqual({
+    ...before,
+    name: "Renamed",
+    background: "#fff",
+    elements: [...layout!.elements, moved],
+  });
 });
 
 test("a new clip goes to the top, is announced once, and waits to be seen", () => {

@@ -1,7 +1,10 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { type ClipRecord, cameToBe } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { sameData } from "#model/sameData.ts";
 import { clipName, tickerOf } from "#model/trades.ts";
+import { followedLayout } from "../logic/followedLayout.ts";
 import type { AppFields } from "./state.ts";
 import { editorClosed, isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
 import { pushToast } from "./toasts.ts";
@@ -21,7 +24,7 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
     case "settings-changed":
       return withBoot(state, { settings: event.payload });
     case "layouts-changed":
-      return withBoot(state, { layouts: event.payload });
+      return layoutsChanged(state, event.payload);
     case "permissions":
       return withBoot(state, { permissions: event.payload });
     case "native-status":
@@ -52,6 +55,20 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
     default:
       return {};
   }
+}
+
+/** Another computer has changed a layout, perhaps the one that is open in the designer. */
+function layoutsChanged(state: AppFields, layouts: ClipLayout[]): Partial<AppFields> {
+  const { layoutDraft: draft, boot, layoutSwaps } = state;
+  const [before, after] = [boot?.layouts, layouts].map((all) => all?.find(({ id }) => id === draft?.id));
+  if (!draft || !before || !after || sameData(before, after)) return withBoot(state, { layouts });
+  const message = "It is shown as it is now, with what you have changed here.";
+  return {
+    ...withBoot(state, { layouts }),
+    layoutDraft: followedLayout(draft, before, after),
+    layoutSwaps: layoutSwaps + 1,
+    toasts: pushToast(state, "info", `“${after.name}” was changed on another computer`, message),
+  };
 }
 
 function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {

@@ -30,7 +30,7 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
           loading: false,
           startupError: undefined,
           captureRegion: parseCaptureRegion(boot.settings.captureRegion),
-          ...(!state.layoutDraft && readUnsavedLayout()),
+          ...(!state.layoutDraft && readUnsavedLayout(boot.layouts)),
           ...(removed > 0 && {
             toasts: pushToast(
               state,

@@ -122,6 +122,8 @@ export interface AppFields {
   /** The layout open in the designer. */
   layoutDraft?: ClipLayout;
   layoutDraftDirty: boolean;
+  /** How often another computer has changed the layout in the designer, whose undo steps end there. */
+  layoutSwaps: number;
   layoutSaving: boolean;
   layoutBusy: boolean;
   previewClipId?: string;
@@ -235,6 +237,7 @@ export const initialFields = (): AppFields => ({
   mergeSelection: [],
   mergeInFlight: false,
   layoutDraftDirty: false,
+  layoutSwaps: 0,
   layoutSaving: false,
   layoutBusy: false,
 });
