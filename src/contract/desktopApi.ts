@@ -1,4 +1,4 @@
-import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
+import type { ClipRecord, ClipTemplate, ClipUserEdit, ListedClip } from "#model/clip.ts";
 import type { EditPlan } from "#model/editing/editSegments.ts";
 import type {
   ExportFrameRate,
@@ -46,6 +46,7 @@ export const IPC = {
   stopTradeRecording: "velmora:capture:stop-trade",
   updateSettings: "velmora:settings:update",
   listCameraDevices: "velmora:camera:list-devices",
+  readClip: "velmora:clips:read",
   revealClip: "velmora:clips:reveal",
   deleteClip: "velmora:clips:delete",
   saveClipEdit: "velmora:clips:save-edit",
@@ -138,7 +139,7 @@ export interface DesktopBootstrap {
   nativeEngine: NativeEngineStatus;
   capture: CaptureStatus;
   settings: AppSettings;
-  clips: ClipRecord[];
+  clips: ListedClip[];
   layouts: ClipLayout[];
   account: AccountBootstrapSection;
   /** Holds one folder per clip. */
@@ -275,6 +276,8 @@ export interface DesktopApi {
   stopTradeRecording(): Promise<boolean>;
   updateSettings(patch: SettingsPatch): Promise<AppSettings>;
   listCameraDevices(): Promise<CameraDevice[]>;
+  /** The whole record, with its long lists. */
+  readClip(id: string): Promise<ClipRecord>;
   revealClip(id: string): Promise<boolean>;
   deleteClip(id: string): Promise<boolean>;
   /** `template` is the edit's strategy, which the clip keeps beside it. */

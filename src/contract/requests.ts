@@ -143,6 +143,7 @@ export const requestArguments = (platform: string) =>
     stopTradeRecording: none,
     updateSettings: z.tuple([settingsPatchSchema]),
     listCameraDevices: none,
+    readClip: clip,
     revealClip: z.tuple([textOrNone]),
     deleteClip: clip,
     saveClipEdit: z.tuple([nonEmpty, clipUserEditSchema, templateSchema.optional()]),

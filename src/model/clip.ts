@@ -424,15 +424,29 @@ export const clipSchema = z.object({
 });
 export type ClipRecord = z.infer<typeof clipSchema>;
 
+/** The lists that grow with the trade: readings for every second of it, and its recorded fragments. */
+type LongList = "segments" | "pnlTimeline" | "levelTimeline";
+
+/**
+ * What every screen needs of a clip: all but its long lists. Whoever exports, uploads or edits a clip asks for the whole
+ * record.
+ */
+export type ListedClip = Omit<ClipRecord, LongList> & { segments: { length: number } };
+
+export function listedClip(clip: ListedClip | ClipRecord): ListedClip {
+  const { pnlTimeline: _pnl, levelTimeline: _levels, ...listed } = clip as ClipRecord;
+  return { ...listed, segments: { length: clip.segments.length } };
+}
+
 /** The time by which the library is ordered. */
-export const cameToBe = ({ merge, closedAt }: ClipRecord): string => merge?.mergedAt ?? closedAt;
+export const cameToBe = ({ merge, closedAt }: ListedClip): string => merge?.mergedAt ?? closedAt;
 
 /** Something was recorded that can be edited and exported. */
-export const hasMedia = ({ rawPath, segments }: ClipRecord): boolean =>
+export const hasMedia = ({ rawPath, segments }: ListedClip): boolean =>
   Boolean(rawPath) || segments.length > 0;
 
 /** A clip of another device whose recording is still to come: it opens in the download screen and cannot be exported. */
-export const remoteClipNeedsDownload = ({ cloudSource, rawPath }: ClipRecord): boolean =>
+export const remoteClipNeedsDownload = ({ cloudSource, rawPath }: ListedClip): boolean =>
   cloudSource !== undefined && (cloudSource.downloadState !== "ready" || !rawPath);
 
 /** What the running trade is, kept so that a crash does not turn it into an anonymous recording. */

@@ -1,4 +1,4 @@
-import type { ClipRecord, ClipUserEdit, ExportAspect } from "./clip.ts";
+import type { ClipUserEdit, ExportAspect, ListedClip } from "./clip.ts";
 import type { EditPlan, EditSegment } from "./editing/editSegments.ts";
 import { withoutLost } from "./editing/lostFootage.ts";
 import { planOutputSeconds } from "./editing/outputTime.ts";
@@ -18,7 +18,7 @@ export type CameraLane = NonNullable<ClipUserEdit["webcam"]>;
 
 export const TAKEN_OUT: CameraLane = { startSeconds: 0, endSeconds: 0, hidden: true };
 
-export function effectiveEdit(clip: ClipRecord): EffectiveEdit {
+export function effectiveEdit(clip: ListedClip): EffectiveEdit {
   const { userEdit, autoEdit, layoutId } = clip;
   if (!userEdit) return { layoutId, plan: playablePlan(autoEdit, clip) };
   const { aspect, selectedLayoutId, segments, webcam } = userEdit;
@@ -31,14 +31,14 @@ export function effectiveEdit(clip: ClipRecord): EffectiveEdit {
   };
 }
 
-function playablePlan(plan: EditPlan | undefined, clip: ClipRecord): EditPlan | undefined {
+function playablePlan(plan: EditPlan | undefined, clip: ListedClip): EditPlan | undefined {
   if (!plan || !clip.lostFootage) return plan;
   const segments = playable(plan.segments, clip);
   return { ...plan, segments, estimatedDurationSeconds: planOutputSeconds(segments) };
 }
 
 /** The segments without lost footage; all of them, when nothing else would be left. */
-export function playable(segments: EditSegment[], { lostFootage }: ClipRecord): EditSegment[] {
+export function playable(segments: EditSegment[], { lostFootage }: ListedClip): EditSegment[] {
   const kept = withoutLost(segments, lostFootage);
   return kept.length > 0 ? kept : segments;
 }
@@ -70,7 +70,7 @@ const THROUGHOUT: SourceRange = { start: 0, end: Number.POSITIVE_INFINITY };
  * not the voice, which comments on the chart. A layout that has no place for the camera leaves out both.
  */
 export function cameraUse(
-  { merge, webcamHasAudio }: Pick<ClipRecord, "merge" | "webcamHasAudio">,
+  { merge, webcamHasAudio }: Pick<ListedClip, "merge" | "webcamHasAudio">,
   lane: CameraLane | undefined,
   hasPlaceInLayout?: boolean,
 ): CameraUse {
@@ -89,9 +89,9 @@ export function cameraUse(
 }
 
 /** Whether the clip's edit lets its camera be heard, at least without a layout. */
-export const hasCameraSound = (clip: ClipRecord): boolean =>
+export const hasCameraSound = (clip: ListedClip): boolean =>
   cameraUse(clip, effectiveEdit(clip).camera).heard.length > 0;
 
 /** Whether there is a picture of the camera to show. A merge may have kept voices alone. */
-export const hasCameraPicture = ({ webcamPath, merge }: ClipRecord): boolean =>
+export const hasCameraPicture = ({ webcamPath, merge }: ListedClip): boolean =>
   Boolean(webcamPath) && merge?.filmed?.length !== 0;

@@ -1,4 +1,4 @@
-import type { ClipRecord, MergeInfo, MergePart } from "./clip.ts";
+import type { ClipRecord, ListedClip, MergeInfo, MergePart } from "./clip.ts";
 import { roundSeconds } from "./editing/outputTime.ts";
 import { renamedTo } from "./instruments.ts";
 import { NO_SYMBOL } from "./trade.ts";
@@ -6,11 +6,11 @@ import { NO_SYMBOL } from "./trade.ts";
 /** The trades that clips show. Whoever names a trade, or tells its result, asks here. */
 
 /** The ticker that was read or typed; empty where there is none. */
-export const knownTicker = ({ symbol }: Pick<ClipRecord, "symbol">): string =>
+export const knownTicker = ({ symbol }: Pick<ListedClip, "symbol">): string =>
   symbol === NO_SYMBOL ? "" : symbol.trim();
 
 /** How a trade is called, also without a ticker. */
-export const tickerOf = (trade: Pick<ClipRecord, "symbol">): string => knownTicker(trade) || "Unknown ticker";
+export const tickerOf = (trade: Pick<ListedClip, "symbol">): string => knownTicker(trade) || "Unknown ticker";
 
 export interface ClipTrade
   extends Pick<
@@ -43,7 +43,7 @@ export interface ShownStretch extends Pick<ClipRecord, "pnl" | "pnlUnit"> {
 
 type Facts = Omit<ClipTrade, "id" | "shown">;
 type TradedClip = Facts &
-  Pick<ClipRecord, "id" | "continuesClipId" | "durationSeconds" | "cloudSource"> & {
+  Pick<ListedClip, "id" | "continuesClipId" | "durationSeconds" | "cloudSource"> & {
     merge?: Pick<MergeInfo, "parts">;
   };
 
@@ -97,11 +97,11 @@ function withPartRenamed(
 
 export interface LibraryTrade extends ClipTrade {
   /** The clip that shows how the trade ended. */
-  clip: ClipRecord;
+  clip: ListedClip;
 }
 
 /** Each trade of a library once. */
-export function tradesAcross(clips: readonly ClipRecord[]): LibraryTrade[] {
+export function tradesAcross(clips: readonly ListedClip[]): LibraryTrade[] {
   // A merged clip repeats the trades of its originals. These know them better and come last, as the last one counts.
   const originalsLast = clips
     .filter((clip) => !isUnknownMerge(clip))
@@ -112,7 +112,7 @@ export function tradesAcross(clips: readonly ClipRecord[]): LibraryTrade[] {
 }
 
 /** What trades made together: amounts of one unit add up, anything else has no common result. */
-export function resultOf(trades: readonly ClipTrade[]): Pick<ClipRecord, "pnl" | "pnlUnit"> {
+export function resultOf(trades: readonly ClipTrade[]): Pick<ListedClip, "pnl" | "pnlUnit"> {
   const pnlUnit = trades[0]?.pnlUnit;
   const amounts = trades.map((trade) => (trade.pnlUnit === pnlUnit ? trade.pnl : undefined));
   if (!pnlUnit || !amounts.every((pnl): pnl is number => Number.isFinite(pnl))) return {};

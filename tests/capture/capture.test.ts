@@ -2,7 +2,7 @@ import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
-import { ask } from "../driver/bridge.ts";
+import { ask, wholeClips } from "../driver/bridge.ts";
 import { probe, streamsOf } from "../driver/clips.ts";
 import { testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
@@ -12,7 +12,7 @@ import { playStep, startSession } from "../driver/simulatedChart.ts";
 const SAID_BY_HELPER = /^(Buffering|Recording|Keeping the moments after)/;
 
 const firstClip = (page: DrivenWindow, isDone: (clip: ClipRecord) => boolean): Promise<ClipRecord> =>
-  waitUntil("the clip", async () => (await ask(page, "bootstrap")).clips.find(isDone), 100_000);
+  waitUntil("the clip", async () => (await wholeClips(page)).find(isDone), 100_000);
 
 testOn(
   "a trade of 30 s is one clip with its footage, the camera and the sound, whatever the chart seems to show",

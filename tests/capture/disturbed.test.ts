@@ -8,7 +8,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { readClockMark } from "#simulators/capture-helper/clockMark.ts";
-import { ask } from "../driver/bridge.ts";
+import { ask, wholeClips } from "../driver/bridge.ts";
 import { streamsOf } from "../driver/clips.ts";
 import { type Computer, testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
@@ -98,7 +98,7 @@ class Trader {
   }
 
   async clips(): Promise<ClipRecord[]> {
-    return (await ask(this.page, "bootstrap")).clips;
+    return wholeClips(this.page);
   }
 
   /** Waits for so many clips with footage: the application starts before it has recovered what was left on disk. */

@@ -5,29 +5,27 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect } from "vitest";
 import { SmallDisk } from "#core/capture/controller/testing/smallDisk.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { ask } from "../driver/bridge.ts";
+import { ask, wholeClips } from "../driver/bridge.ts";
 import { probe } from "../driver/clips.ts";
 import { testOn } from "../driver/computer.ts";
 import { enterWorkspace, openInEditor } from "../driver/editor.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
 import { playStep, startSession } from "../driver/simulatedChart.ts";
 
-const clipsOf = async (page: DrivenWindow) => (await ask(page, "bootstrap")).clips;
-
 async function recordTrade(page: DrivenWindow, home: string): Promise<ClipRecord> {
-  const earlier = (await clipsOf(page)).length;
+  const earlier = (await wholeClips(page)).length;
   await startSession(page, { preRollSeconds: 3, postRollSeconds: 3, segmentSeconds: 2 });
   await pause(4000);
   playStep(home, { do: "trade", quantity: 2, price: 21_450 });
   await pause(12_000);
   playStep(home, { do: "trade", quantity: 0, price: 21_450 });
   const hasFootage = async () => {
-    const clips = await clipsOf(page);
+    const clips = await wholeClips(page);
     return clips.length > earlier && clips[0]!.segments.length > 0 && clips[0]!.vault;
   };
   await waitUntil("the clip", hasFootage, 100_000);
   await ask(page, "stopCapture");
-  return (await clipsOf(page))[0]!;
+  return (await wholeClips(page))[0]!;
 }
 
 const secondsOf = (path?: string) => Number(probe(path!, "-show_entries", "format=duration")[0]);
@@ -71,7 +69,7 @@ testOn.runIf(SmallDisk.canBeMade)(
       expect(next.durationSeconds).toBeGreaterThanOrEqual(15);
       rmSync(ballast);
       await openInEditor(page, next);
-      await waitUntil("its recording to play", async () => (await clipsOf(page))[0]!.rawPath);
+      await waitUntil("its recording to play", async () => (await wholeClips(page))[0]!.rawPath);
     } finally {
       execFileSync("umount", ["--lazy", videos]);
     }

@@ -6,7 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import type { SourceEntry } from "#helper/desktop.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { ask } from "../driver/bridge.ts";
+import { ask, wholeClips } from "../driver/bridge.ts";
 import { openChartWindow } from "../driver/chartWindow.ts";
 import { ffmpeg } from "../driver/clips.ts";
 import { explainFailure } from "../driver/explain.ts";
@@ -74,7 +74,7 @@ async function finishedClips(page: DrivenWindow): Promise<ClipRecord[]> {
   const clips = await waitUntil(
     "the trade's video",
     async () => {
-      const { clips } = await ask(page, "bootstrap");
+      const clips = await wholeClips(page);
       return clips.some(({ status }) => status === "ready") && clips;
     },
     EXPORT_PATIENCE_MS,

@@ -1,7 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { CaptureStatus } from "#contract/capture.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { ask } from "../driver/bridge.ts";
+import { ask, wholeClips } from "../driver/bridge.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
 import type { DemoChart } from "./charts.ts";
 
@@ -76,7 +76,7 @@ async function captureShows(
 
 async function clipIn(page: DrivenWindow, ...wanted: ClipRecord["status"][]): Promise<ClipRecord> {
   const clip = await lookUntil("the trade's clip", async () =>
-    (await ask(page, "bootstrap")).clips.find(({ status }) => [...wanted, "failed"].includes(status)),
+    (await wholeClips(page)).find(({ status }) => [...wanted, "failed"].includes(status)),
   );
   if (clip.status === "failed") throw new Error(clip.failureReason);
   return clip;

@@ -1,6 +1,7 @@
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { AccountSection } from "#contract/account/section.ts";
 import type { AccountApi, DesktopApi, RequestKey } from "#contract/desktopApi.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import type { Account } from "#simulators/service/index.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
 
@@ -11,6 +12,10 @@ export const ask = <K extends RequestKey>(
   ...args: Parameters<DesktopApi[K]>
 ): Promise<Awaited<ReturnType<DesktopApi[K]>>> =>
   page.evaluate(`velmora.${request}(...${JSON.stringify(args)})`);
+
+/** The library with its long lists. */
+export const wholeClips = async (page: DrivenWindow): Promise<ClipRecord[]> =>
+  Promise.all((await ask(page, "bootstrap")).clips.map(({ id }) => ask(page, "readClip", id)));
 
 /** One account command through the page's own bridge. */
 export const command = (page: DrivenWindow, asked: AccountCommand): ReturnType<AccountApi["command"]> =>

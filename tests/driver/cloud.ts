@@ -4,7 +4,7 @@ import { join } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
-import { ask } from "./bridge.ts";
+import { ask, wholeClips } from "./bridge.ts";
 import { editableClip } from "./clips.ts";
 import type { OnlineComputer } from "./onlineComputer.ts";
 import { playStep, simulatedCamera, simulatedChart, startSession } from "./simulatedChart.ts";
@@ -47,7 +47,7 @@ export async function filmTrade({ page, home }: OnlineComputer): Promise<void> {
 
 export async function endTrade({ page }: OnlineComputer): Promise<ClipRecord> {
   await ask(page, "stopTradeRecording");
-  const recorded = async () => (await ask(page, "bootstrap")).clips.find(({ vault }) => vault);
+  const recorded = async () => (await wholeClips(page)).find(({ vault }) => vault);
   const clip = await waitUntil("the clip", recorded, 90_000);
   await ask(page, "stopCapture");
   return clip;

@@ -23,8 +23,8 @@ export async function openInEditor(page: DrivenWindow, clip: ClipRecord): Promis
   await page.waitForText("exports as");
 }
 
-export const storedClip = async (page: DrivenWindow, { id }: Pick<ClipRecord, "id">): Promise<ClipRecord> =>
-  (await ask(page, "bootstrap")).clips.find((clip) => clip.id === id)!;
+export const storedClip = (page: DrivenWindow, { id }: Pick<ClipRecord, "id">): Promise<ClipRecord> =>
+  ask(page, "readClip", id);
 
 export const boxOf = (page: DrivenWindow, selector: string): Promise<Rect> =>
   page.evaluate(

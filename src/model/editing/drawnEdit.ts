@@ -1,4 +1,4 @@
-import type { ClipRecord, ClipTemplate } from "../clip.ts";
+import type { ClipRecord, ClipTemplate, ListedClip } from "../clip.ts";
 import { canvasRatioOf, recordedRatioOf } from "../exporting/chartPlace.ts";
 import type { WebcamPlacement } from "../geometry.ts";
 import type { LayoutAspect } from "../layouts/layout.ts";
@@ -9,7 +9,7 @@ type Layout = { aspect: LayoutAspect };
 
 /** A camera's place with the canvas it was placed on. Earlier builds did not note that: it was the edit's own. */
 export function notedPlacement(
-  clip: ClipRecord,
+  clip: ListedClip,
   placement: WebcamPlacement,
   ownLayout?: Layout,
 ): WebcamPlacement {
@@ -39,11 +39,11 @@ export const withNotedCamera = (clip: ClipRecord, ownLayout: Layout | undefined)
     : clip;
 
 /** The clip with its camera and regions where an export draws them: as plain boxes, which any build and the service know. */
-export function withDrawnBoxes(
-  clip: ClipRecord,
+export function withDrawnBoxes<Clip extends ListedClip>(
+  clip: Clip,
   template: ClipTemplate,
   layout: Layout | undefined,
-): ClipRecord {
+): Clip {
   if (!clip.userEdit) return clip;
   const picture = { template, aspect: clip.userEdit.aspect };
   const recordedRatio = recordedRatioOf(clip);

@@ -1,4 +1,10 @@
-import { type ClipRecord, hasMedia, type MergePart, remoteClipNeedsDownload } from "../clip.ts";
+import {
+  type ClipRecord,
+  hasMedia,
+  type ListedClip,
+  type MergePart,
+  remoteClipNeedsDownload,
+} from "../clip.ts";
 import { isEstimated } from "../positionResult.ts";
 import { formatShortTimecode } from "../tradeFigures.ts";
 import { recordingBeganAt } from "./mediaTimeline.ts";
@@ -13,7 +19,7 @@ const MERGE_TIMELINE_COALESCE_SECONDS = 0.5;
 export type MergeEligibility = { ok: true } | { ok: false; reason: string };
 export type RecordedStretch = MergePart["timeline"][number];
 
-export function mergeEligibility(clip: ClipRecord): MergeEligibility {
+export function mergeEligibility(clip: ListedClip): MergeEligibility {
   if (clip.status === "rendering") return { ok: false, reason: "Wait for this clip to finish rendering" };
   if (remoteClipNeedsDownload(clip))
     return { ok: false, reason: "Open this clip once to download its footage before merging" };
@@ -80,7 +86,7 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
   ];
 }
 
-export const partCountOf = (clip: ClipRecord): number => clip.merge?.parts.length || 1;
+export const partCountOf = (clip: ListedClip): number => clip.merge?.parts.length || 1;
 
 /** Clip records are JSON by definition; fields that are undefined are left out. */
 const structuredCloneOf = <T>(value: T): T => JSON.parse(JSON.stringify(value)) as T;

@@ -1,4 +1,4 @@
-import type { ClipRecord, PictureShape } from "../clip.ts";
+import type { ListedClip, PictureShape } from "../clip.ts";
 import {
   FULL_SOURCE,
   fitPicture,
@@ -16,7 +16,7 @@ import { effectiveRegion, exportFramingFor, layoutCanvas, resolveExportCanvas } 
 export const framedRatio = (recorded: Size, region: Rect | undefined): number =>
   ratioOf(recorded, effectiveRegion(region) ?? FULL_SOURCE);
 
-export const recordedRatioOf = ({ recordedSize, region }: ClipRecord): number =>
+export const recordedRatioOf = ({ recordedSize, region }: ListedClip): number =>
   framedRatio(recordedSize ?? { width: 16, height: 9 }, region);
 
 /** Proportions that differ by less are the same: whole pixels rarely have exactly those of a canvas. */

@@ -1,5 +1,5 @@
 import { clamp } from "../clamp.ts";
-import type { ClipRecord, ClipTemplate, ExportAspect } from "../clip.ts";
+import type { ClipTemplate, ExportAspect, ListedClip } from "../clip.ts";
 import { effectiveEdit } from "../effectiveEdit.ts";
 import { FULL_SOURCE, type Rect, rectsMatch, type Size } from "../geometry.ts";
 import { LAYOUT_CANVAS, type LayoutAspect } from "../layouts/layout.ts";
@@ -142,7 +142,7 @@ export function resolveExportResolution(input: ExportResolutionInput): ExportRes
 
 /** The size of a clip's export through a layout, or without one through the template. */
 export function exportResolutionOf(
-  clip: ClipRecord,
+  clip: ListedClip,
   { template, layout }: { template: ClipTemplate; layout?: { aspect: LayoutAspect } },
   { resolution, allowUpscale }: Pick<ExportResolutionInput, "resolution" | "allowUpscale">,
   source: Size,

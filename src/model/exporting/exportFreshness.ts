@@ -1,5 +1,5 @@
 import { canonicalJson } from "../canonicalJson.ts";
-import type { ClipRecord, ExportOrigin, ExportOutcome } from "../clip.ts";
+import type { ExportOrigin, ExportOutcome, ListedClip } from "../clip.ts";
 import { roundSeconds } from "../editing/outputTime.ts";
 import { commonStretches, effectiveEdit } from "../effectiveEdit.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
@@ -8,7 +8,7 @@ import { shortHash } from "../shortHash.ts";
 import { tradesOf } from "../trades.ts";
 
 /** The layout that the clip's last file shows, whichever its edit names; null for none. */
-export function layoutIdOfFile({ lastExport, layoutId }: ClipRecord): string | null {
+export function layoutIdOfFile({ lastExport, layoutId }: ListedClip): string | null {
   // Earlier builds noted the last export's layout on the clip itself.
   const { layoutId: noted = layoutId ?? null } = lastExport ?? {};
   return noted;
@@ -18,7 +18,7 @@ export function layoutIdOfFile({ lastExport, layoutId }: ClipRecord): string | n
  * The same for two edits, and two designs of the layout, through which a video looks and sounds alike, whenever and
  * wherever they were saved. The ticker is no part of it.
  */
-function lookOf(clip: ClipRecord, layout: ClipLayout | undefined): string {
+function lookOf(clip: ListedClip, layout: ClipLayout | undefined): string {
   const { aspect, layoutId, plan, camera } = effectiveEdit(clip);
   const { template, userEdit, webcamOffsetSeconds = 0 } = clip;
   const end = plan?.sourceDurationSeconds || clip.durationSeconds;
@@ -46,14 +46,14 @@ function lookOf(clip: ClipRecord, layout: ClipLayout | undefined): string {
 }
 
 /** Whether somebody has changed how the clip looks. A merge comes with an edit of its own. */
-export const isEdited = (clip: ClipRecord): boolean =>
+export const isEdited = (clip: ListedClip): boolean =>
   clip.userEdit !== undefined &&
   clip.userEdit.updatedAt !== clip.merge?.mergedAt &&
   lookOf(clip, undefined) !== lookOf({ ...clip, userEdit: undefined }, undefined);
 
 /** The versions that an export through this layout is made from. Two computers have two clocks: only equal ones are the same. */
 export const versionsIn = (
-  clip: ClipRecord,
+  clip: ListedClip,
   layout: ClipLayout | undefined,
 ): NonNullable<ExportOutcome["madeFrom"]> => ({
   edit: clip.userEdit?.updatedAt,
@@ -62,20 +62,20 @@ export const versionsIn = (
   symbol: tickersOf(clip),
 });
 
-const tickersOf = (clip: ClipRecord): string =>
+const tickersOf = (clip: ListedClip): string =>
   tradesOf(clip)
     .map(({ symbol }) => symbol)
     .join();
 
 /** Whether the clip was changed since its last export, or the file may show what was taken out. */
-export const clipNeedsExport = (clip: ClipRecord, layouts: readonly ClipLayout[]): boolean =>
+export const clipNeedsExport = (clip: ListedClip, layouts: readonly ClipLayout[]): boolean =>
   // After a failure nobody knows what the file shows.
   !clip.lastExport || clip.status !== "ready" || isOutdated(clip.lastExport, clip, layouts);
 
 export type ExportFault = "changed" | "gone";
 
 /** Why the clip's last export does not show it any more: it was changed since, or its file is no longer there. */
-export function exportFault(clip: ClipRecord, layouts: readonly ClipLayout[]): ExportFault | undefined {
+export function exportFault(clip: ListedClip, layouts: readonly ClipLayout[]): ExportFault | undefined {
   const { status, lastExport, exportPath, exportNames } = clip;
   if (status === "ready" && lastExport && isOutdated(lastExport, clip, layouts)) return "changed";
   return status === "raw" && !exportPath && exportNames ? "gone" : undefined;
@@ -84,7 +84,7 @@ export function exportFault(clip: ClipRecord, layouts: readonly ClipLayout[]): E
 /** Whether the clip was changed since this video of it was made, or the video may show what was taken out. */
 export function isOutdated(
   exported: ExportOrigin,
-  clip: ClipRecord,
+  clip: ListedClip,
   layouts: readonly ClipLayout[],
 ): boolean {
   const { layoutId = clip.layoutId, madeFrom, withoutCamera } = exported;
@@ -111,6 +111,6 @@ export function isOutdated(
   return changes.some((time) => time && !(Date.parse(time) <= startedAt));
 }
 
-const showsSymbol = ({ userEdit }: ClipRecord, layout: ClipLayout | undefined): boolean =>
+const showsSymbol = ({ userEdit }: ListedClip, layout: ClipLayout | undefined): boolean =>
   layout?.elements.some(({ kind, hidden }) => kind === "symbol" && !hidden) ||
   (userEdit?.overlays.some(({ text }) => /\{symbol\}/i.test(text)) ?? false);

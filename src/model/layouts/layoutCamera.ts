@@ -1,4 +1,4 @@
-import type { ClipRecord } from "../clip.ts";
+import type { ListedClip } from "../clip.ts";
 import { withDrawnBoxes } from "../editing/drawnEdit.ts";
 import { type CameraLane, type CameraUse, cameraUse, effectiveEdit } from "../effectiveEdit.ts";
 import { isWholeFrame, layoutCanvas } from "../exporting/exportCanvas.ts";
@@ -8,7 +8,7 @@ import type { ClipLayout, LayoutElement } from "./layout.ts";
 const CAMERA_Z = 40;
 
 /** What an export of this clip through the layout draws. */
-export const layoutForClip = (layout: ClipLayout, clip: ClipRecord): ClipLayout =>
+export const layoutForClip = (layout: ClipLayout, clip: ListedClip): ClipLayout =>
   composeLayoutForCamera(layout, clip, effectiveEdit(withDrawnBoxes(clip, clip.template, layout)).camera);
 
 /** Whether the layout shows the camera in a place of its own. */
@@ -22,7 +22,7 @@ export const showsCamera = ({ elements }: ClipLayout): boolean =>
 
 /** Where an export through the layout, or without one, shows the clip's camera and lets it be heard. */
 export const cameraInExport = (
-  clip: ClipRecord,
+  clip: ListedClip,
   lane: CameraLane | undefined,
   layout: ClipLayout | undefined,
 ): CameraUse => cameraUse(clip, lane, layout && showsCamera(composeLayoutForCamera(layout, clip, lane)));
@@ -33,7 +33,7 @@ export const cameraInExport = (
  */
 export function composeLayoutForCamera(
   layout: ClipLayout,
-  { webcamPath }: Pick<ClipRecord, "webcamPath">,
+  { webcamPath }: Pick<ListedClip, "webcamPath">,
   lane: CameraLane | undefined,
 ): ClipLayout {
   if (!webcamPath?.trim() || !lane) return layout;

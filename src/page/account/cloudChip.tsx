@@ -1,7 +1,7 @@
 import { Check, Link } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import type { CloudSyncState } from "#contract/account/section.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { cloudChip } from "../logic/cloudStateTexts.ts";
 import { isOlderPosted } from "../logic/posting.ts";
 import { copyToClipboard, useAccountStore, useVelmoraStore } from "../store/index.ts";
@@ -23,7 +23,7 @@ const OLDER_IS_POSTED =
   "Your public page shows an earlier version of this clip. To replace it, open the clip and choose “Post this version” under Posted.";
 
 /** Shows a clip's state in the cloud. For a posted clip it is a button that copies the public link. */
-export function CloudChip({ clip }: { clip: ClipRecord }) {
+export function CloudChip({ clip }: { clip: ListedClip }) {
   const view = useAccountStore((state) => state.cloudClips[clip.id]);
   const [copied, setCopied] = useState(false);
   const layouts = useVelmoraStore((state) => state.boot?.layouts);

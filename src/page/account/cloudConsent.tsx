@@ -1,6 +1,6 @@
 import { Check, X } from "lucide-react";
 import { type ReactNode, useState } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { countClips } from "../logic/clipFacts.ts";
 import { formatMegabytes } from "../logic/formats.ts";
 import { SYNC_BUTTON } from "../logic/posting.ts";
@@ -125,5 +125,5 @@ const Facts = ({ title, icon, facts }: { title: string; icon: ReactNode; facts: 
   </section>
 );
 
-const estimateBytes = (clips: readonly ClipRecord[]): number =>
+const estimateBytes = (clips: readonly ListedClip[]): number =>
   clips.reduce((sum, clip) => sum + (clip.vault?.sourceBytes ?? clip.lastExport?.fileBytes ?? 0), 0);

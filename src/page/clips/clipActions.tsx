@@ -11,7 +11,7 @@ import {
   X,
 } from "lucide-react";
 import type { ReactNode } from "react";
-import { type ClipRecord, hasMedia, remoteClipNeedsDownload } from "#model/clip.ts";
+import { hasMedia, type ListedClip, remoteClipNeedsDownload } from "#model/clip.ts";
 import { clipName } from "#model/trades.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { desktop } from "../store/desktop.ts";
@@ -22,7 +22,7 @@ import { useExportFault } from "./useExportFault.ts";
 import { useRunningExport } from "./useRunningExport.ts";
 
 /** A clip's next steps, by its state. */
-export function ClipActions({ clip }: { clip: ClipRecord }) {
+export function ClipActions({ clip }: { clip: ListedClip }) {
   const deleteClip = useVelmoraStore((state) => state.deleteClip);
   return (
     <div className="clip-actions">
@@ -40,7 +40,7 @@ export function ClipActions({ clip }: { clip: ClipRecord }) {
   );
 }
 
-function NextSteps({ clip }: { clip: ClipRecord }) {
+function NextSteps({ clip }: { clip: ListedClip }) {
   const { exporting, stage, ratio } = useRunningExport(clip);
   const { openEditor, renderClip, openLayoutPicker, cancelCloudExport } = useVelmoraStore.getState();
   const open = () => openEditor(clip);

@@ -1,6 +1,6 @@
 import { TriangleAlert } from "lucide-react";
 import { memo, useState } from "react";
-import { type ClipRecord, hasMedia } from "#model/clip.ts";
+import { hasMedia, type ListedClip } from "#model/clip.ts";
 import { clipName } from "#model/trades.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
 import { captureTime, mergeLabel } from "../logic/clipFacts.ts";
@@ -20,7 +20,7 @@ import { useRunningExport } from "./useRunningExport.ts";
 import "./clips.css";
 
 interface ClipProps {
-  clip: ClipRecord;
+  clip: ListedClip;
   mergeable?: boolean;
 }
 
@@ -36,7 +36,7 @@ function useReached() {
 }
 
 interface RenderingProps extends ReturnType<typeof useRunningExport> {
-  clip: ClipRecord;
+  clip: ListedClip;
 }
 
 /** A clip as a tile. */
@@ -97,7 +97,7 @@ export const ClipRow = memo(({ clip, mergeable = false }: ClipProps) => {
   );
 });
 
-function ClipName({ clip }: { clip: ClipRecord }) {
+function ClipName({ clip }: { clip: ListedClip }) {
   const label = clipName(clip);
   return (
     <strong className="clip-name vl-truncate" dir="auto" title={label}>
@@ -106,7 +106,7 @@ function ClipName({ clip }: { clip: ClipRecord }) {
   );
 }
 
-function ClipTrade({ clip }: { clip: ClipRecord }) {
+function ClipTrade({ clip }: { clip: ListedClip }) {
   if (clip.merge) return <span className="clip-merged vl-muted">{mergeLabel(clip.merge)}</span>;
   return (
     <span className="clip-trade">
@@ -118,7 +118,7 @@ function ClipTrade({ clip }: { clip: ClipRecord }) {
   );
 }
 
-const ClipResult = ({ clip }: { clip: ClipRecord }) => (
+const ClipResult = ({ clip }: { clip: ListedClip }) => (
   <span className={`clip-result vl-num ${TONE_CLASSES[clip.pnl === 0 ? "up" : tone(clip.pnl)]}`}>
     {formatPnl(clip.pnl, clip.pnlUnit)}
   </span>
@@ -148,14 +148,14 @@ function ClipProgress({ clip, exporting, stage, ratio }: RenderingProps) {
 }
 
 /** What a gap means for the export. The number of segments says nothing of a merged clip, which is a single file. */
-function describeGap({ merge, segments, durationSeconds }: ClipRecord): string {
+function describeGap({ merge, segments, durationSeconds }: ListedClip): string {
   const effect = "One or more rolling-buffer segments are missing, so the exported clip will jump.";
   if (merge) return effect;
   return `${effect} ${segments.length} segment(s) are on disk for a ${durationSeconds.toFixed(1)}s trade.`;
 }
 
 /** A failed clip that has footage was recorded, so it is its export that failed. */
-function failureTitle(clip: ClipRecord): string {
+function failureTitle(clip: ListedClip): string {
   if (hasMedia(clip)) return "Export failed";
   return clip.merge ? "Merge failed" : "Capture reported a failure";
 }

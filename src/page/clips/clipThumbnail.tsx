@@ -1,13 +1,13 @@
 import { Check, Cloud } from "lucide-react";
 import { type MouseEvent, memo, type SyntheticEvent } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import { clipName } from "#model/trades.ts";
 import { recordingIsCloudOnly, useVelmoraStore } from "../store/index.ts";
 import { useStill } from "./useStill.ts";
 
 interface ThumbnailProps {
-  clip: ClipRecord;
+  clip: ListedClip;
   /** The clip can be picked for a merge here. */
   mergeable: boolean;
 }
@@ -64,7 +64,7 @@ function markNarrow({ currentTarget: picture }: SyntheticEvent<HTMLImageElement>
 }
 
 interface SelectControlProps {
-  clip: ClipRecord;
+  clip: ListedClip;
   /** The clip is pointed at or holds the focus. */
   reached: boolean;
 }

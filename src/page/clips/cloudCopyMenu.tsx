@@ -1,7 +1,7 @@
 import { Cloud, CloudOff, Play, RotateCw } from "lucide-react";
 import { useState } from "react";
 import { createPortal } from "react-dom";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { clipName } from "#model/trades.ts";
 import { cloudChip } from "../logic/cloudStateTexts.ts";
 import { useAccountStore } from "../store/index.ts";
@@ -13,7 +13,7 @@ const NEXT_STEPS = {
 } as const;
 
 /** The menu of a clip that is in the cloud or on its way there. It resumes or cancels the upload, or deletes the copy. */
-export function CloudCopyMenu({ clip }: { clip: ClipRecord }) {
+export function CloudCopyMenu({ clip }: { clip: ListedClip }) {
   const { id: clip_id, cloudSource } = clip;
   const name = clipName(clip);
   const view = useAccountStore((state) => state.cloudClips[clip_id]);

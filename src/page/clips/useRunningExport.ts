@@ -1,4 +1,4 @@
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { useVelmoraStore } from "../store/index.ts";
 
 /**
@@ -9,7 +9,7 @@ export function useRunningExport({
   id,
   status,
   awaitsExport,
-}: Pick<ClipRecord, "id" | "status" | "awaitsExport">) {
+}: Pick<ListedClip, "id" | "status" | "awaitsExport">) {
   const stage = useVelmoraStore((state) => state.renderStages[id]);
   const ratio = useVelmoraStore((state) => state.renderProgress[id]);
   const exporting = stage !== undefined || status === "rendering";

@@ -1,7 +1,7 @@
 import { Check, Cloud, X } from "lucide-react";
 import type { ReactNode } from "react";
 import { type CloudRenderJob, isJobDone, isJobLive, jobErrorText } from "#contract/service/renders.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { clipName } from "#model/trades.ts";
 import { useRunningExport } from "../clips/useRunningExport.ts";
 import { dateAndTime } from "../logic/clipFacts.ts";
@@ -12,7 +12,7 @@ import { Button, Progress, Tile } from "../ui/index.ts";
 const STAGES_WITHOUT_MEASURE: (RenderStage | undefined)[] = ["checking", "connecting", "reconnecting"];
 
 /** An export that the service does not list as under way yet. */
-export function WaitingRow({ clip }: { clip: ClipRecord }) {
+export function WaitingRow({ clip }: { clip: ListedClip }) {
   const { stage, ratio } = useRunningExport(clip);
   const { label, detail } = renderProgressPresentation(stage, ratio);
   return (

@@ -1,5 +1,5 @@
 import { TriangleAlert } from "lucide-react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { hasCameraPicture } from "#model/effectiveEdit.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { unsavedCameraOf, useVelmoraStore } from "../store/index.ts";
@@ -9,7 +9,7 @@ import { Button } from "../ui/index.ts";
  * A face is in no video before somebody has seen it there. So a clip that nobody has edited is exported without it, unless
  * through a layout that has a place for it.
  */
-export function CameraLeftOut({ clip }: { clip: ClipRecord }) {
+export function CameraLeftOut({ clip }: { clip: ListedClip }) {
   const isLeftOut = useVelmoraStore((state) => {
     const target = state.exportDialog?.target;
     if (!target || clip.userEdit || !hasCameraPicture(clip)) return false;

@@ -1,4 +1,4 @@
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { mapSourceRangeToOutputSpans, planOutputSeconds } from "#model/editing/outputTime.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -9,7 +9,7 @@ import { formatDuration } from "../logic/formats.ts";
 const UNNOTICED_SECONDS = 1;
 
 /** When the finished video has the camera's sound, such as "Until 0:12"; nothing when it has none. */
-export function describeCameraSound(clip: ClipRecord, layout: ClipLayout | undefined): string | undefined {
+export function describeCameraSound(clip: ListedClip, layout: ClipLayout | undefined): string | undefined {
   const whole = { start: 0, end: clip.durationSeconds, speed: 1 };
   const { camera, plan } = effectiveEdit(clip);
   const segments = plan?.segments ?? [whole];

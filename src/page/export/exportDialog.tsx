@@ -1,6 +1,6 @@
 import { Download, Folder, Info } from "lucide-react";
 import { useState } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
@@ -41,7 +41,7 @@ const CURRENT_LAYOUT = "";
 
 type ExportMode = NonNullable<ExportSettings["exportMode"]>;
 
-function ExportForm({ clip, target }: { clip: ClipRecord; target: ExportTarget }) {
+function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }) {
   const boot = useVelmoraStore((state) => state.boot)!;
   const { closeExportDialog, confirmExport, setExportLayout } = useVelmoraStore.getState();
   const section = useAccountStore((state) => state.section);
@@ -218,7 +218,7 @@ function modeHint(cloudOnly: boolean, mode: ExportMode): string {
 }
 
 interface ResolutionChoiceProps extends Pick<ReturnType<typeof useExportPreview>, "footage" | "loading"> {
-  clip: ClipRecord;
+  clip: ListedClip;
   target: ExportTarget;
   isOriginalSize: boolean;
   settings: ExportSettings;

@@ -1,5 +1,5 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
-import { type ClipRecord, type ExportAspect, hasMedia } from "#model/clip.ts";
+import { type ExportAspect, hasMedia, type ListedClip } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { CLIP_EXPORT_ASPECT_LABELS, exportResolutionOf } from "#model/exporting/exportCanvas.ts";
 import {
@@ -28,7 +28,7 @@ export interface ExportSummary {
 }
 
 export function summarizeExport(
-  clip: ClipRecord,
+  clip: ListedClip,
   target: ExportTarget,
   settings: ExportSettings,
   preview?: ExportPreview,
@@ -92,7 +92,7 @@ const LAYOUT_EXPORT_ASPECT: Record<LayoutAspect, ExportAspect> = {
   square: "1:1",
 };
 
-function resolveExportShape(clip: ClipRecord, target: ExportTarget): ExportShape {
+function resolveExportShape(clip: ListedClip, target: ExportTarget): ExportShape {
   const shape = (aspect: ExportAspect, origin: string, who: string) => ({
     aspect,
     label: CLIP_EXPORT_ASPECT_LABELS[aspect],
@@ -111,7 +111,7 @@ function resolveExportShape(clip: ClipRecord, target: ExportTarget): ExportShape
 
 /** The export's size, found by the same rule as in the core, so that the dialog promises what will be written. */
 const plannedResolution = (
-  clip: ClipRecord,
+  clip: ListedClip,
   target: ExportTarget,
   settings: ExportSettings,
   footage: Size | undefined,
@@ -125,7 +125,7 @@ export const LONGEST_SIZE_WARNING = tooSmall("0000 × 0000", "0000 × 0000");
 
 /** The frame size that a resolution leads to, with a warning unless the footage is sure to fill it. */
 export function describeResolution(
-  clip: ClipRecord,
+  clip: ListedClip,
   target: ExportTarget,
   settings: ExportSettings,
   footage: Size | undefined,

@@ -1,5 +1,5 @@
 import { RefreshCw, TriangleAlert } from "lucide-react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { type ExportSettings, qualityProfile } from "#model/exporting/exportSettings.ts";
 import { CameraLeftOut } from "./cameraLeftOut.tsx";
 import { FRAME_RATE_OPTIONS } from "./exportChoices.ts";
@@ -9,7 +9,7 @@ import type { ExportSummary } from "./exportSummary.ts";
 export const OWN_FOLDER = "This clip's own folder";
 
 export interface ExportSummaryPanelProps {
-  clip: ClipRecord;
+  clip: ListedClip;
   /** When the video has the camera's sound; absent when the export leaves it out. */
   cameraSound: string | undefined;
   settings: ExportSettings;

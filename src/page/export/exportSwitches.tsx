@@ -1,4 +1,4 @@
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { postingAvailability } from "../logic/posting.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
@@ -6,7 +6,7 @@ import { ToggleSetting } from "../ui/index.ts";
 import { Group } from "./exportGroup.tsx";
 
 interface ExportSwitchesProps {
-  clip: ClipRecord;
+  clip: ListedClip;
   /** Whether the export has the sound of a camera to include. */
   hasSound: boolean;
   settings: ExportSettings;

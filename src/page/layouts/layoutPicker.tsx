@@ -5,7 +5,7 @@ import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { clipLine } from "../logic/clipLine.ts";
 import { layoutSummary } from "../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../logic/layoutTables.ts";
-import { useRecording, useVelmoraStore } from "../store/index.ts";
+import { useRecording, useVelmoraStore, useWholeClip } from "../store/index.ts";
 import { Badge, Button, Dialog, EmptyState } from "../ui/index.ts";
 import { LayoutSurface } from "./layoutSurface.tsx";
 import "./layoutPicker.css";
@@ -16,7 +16,7 @@ export function LayoutPicker() {
   const clipId = useVelmoraStore((state) => state.layoutPickerClipId);
   const { closeLayoutPicker, exportClipWithLayout, setView } = useVelmoraStore.getState();
   const [chosen, setChosen] = useState(boot?.settings.defaultLayoutId);
-  const clip = boot?.clips.find(({ id }) => id === clipId);
+  const clip = useWholeClip(boot?.clips.find(({ id }) => id === clipId));
   useRecording(clip);
   if (!boot || !clip) return null;
 

@@ -3,7 +3,7 @@ import { type KeyboardEvent, type ReactNode, useState } from "react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
 import { tickerOf } from "#model/trades.ts";
-import { localDeviceNoun, useRecording, useVelmoraStore } from "../store/index.ts";
+import { localDeviceNoun, useRecording, useVelmoraStore, useWholeClip } from "../store/index.ts";
 import { Button, Dialog, EmptyState, KeptPlace, Menu, Page, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { LayoutEditor } from "./designer/layoutEditor.tsx";
 import { LayoutCard } from "./layoutCard.tsx";
@@ -99,6 +99,7 @@ interface SavedLayoutsProps {
 function SavedLayouts({ boot: { layouts, clips, settings }, standard, onDelete }: SavedLayoutsProps) {
   const previewClipId = useVelmoraStore((state) => state.previewClipId);
   const clip = clips.find(({ id }) => id === previewClipId);
+  const shown = useWholeClip(clip);
   const hint = clip
     ? `Previews below show ${tickerOf(clip)}'s real observed values. Fields that trade never carried render as an em dash.`
     : clips.length > 0
@@ -127,7 +128,7 @@ function SavedLayouts({ boot: { layouts, clips, settings }, standard, onDelete }
               <LayoutCard
                 key={layout.id}
                 layout={layout}
-                clip={clip}
+                clip={shown}
                 isDefault={layout === standard}
                 onDelete={() => onDelete(layout)}
               />

@@ -1,5 +1,5 @@
 import { memo } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { clipChoice } from "../logic/clipLine.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Field, Select } from "../ui/index.ts";
@@ -8,8 +8,8 @@ export interface PreviewClipSelectProps {
   label: string;
   /** What the choice of no clip is called. */
   none: string;
-  clips: readonly ClipRecord[];
-  clip: ClipRecord | undefined;
+  clips: readonly ListedClip[];
+  clip: ListedClip | undefined;
 }
 
 /** Chooses the clip that layouts are drawn over. With thousands to choose from, it is not drawn anew for each edit. */

@@ -1,6 +1,6 @@
 import { LayoutGrid, Rows3, SearchX } from "lucide-react";
 import { useMemo, useState } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { ClipCard, ClipRow } from "../clips/clipCard.tsx";
 import { EmptyClips } from "../clips/emptyClips.tsx";
 import { countClips, findClips } from "../logic/clipFacts.ts";
@@ -9,7 +9,7 @@ import { Button, EmptyState, Page, SearchField, Segmented, Windowed } from "../u
 import { MergeTray } from "./mergeTray.tsx";
 import "./library.css";
 
-const NO_CLIPS: ClipRecord[] = [];
+const NO_CLIPS: ListedClip[] = [];
 
 /** Every recorded trade, newest first. */
 export function LibraryView() {
@@ -25,7 +25,7 @@ export function LibraryView() {
   );
 }
 
-function Clips({ clips }: { clips: readonly ClipRecord[] }) {
+function Clips({ clips }: { clips: readonly ListedClip[] }) {
   const [search, setSearch] = useState("");
   const { settings, change } = useSettings();
   const viewMode = settings?.libraryViewMode ?? "grid";

@@ -1,6 +1,6 @@
 import { ChevronLeft, ChevronRight, Merge, X } from "lucide-react";
 import { type PointerEvent, useRef, useState } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { formatMergeDuration } from "#model/editing/mergeRules.ts";
 import { tickerOf } from "#model/trades.ts";
 import { useStill } from "../clips/useStill.ts";
@@ -10,7 +10,7 @@ import { dropIndexFor, type TrayItem, trayItems, traySummary } from "./mergeTray
 import "./mergeTray.css";
 
 /** The merge order, docked below the library while clips are picked. */
-export function MergeTray({ clips }: { clips: readonly ClipRecord[] }) {
+export function MergeTray({ clips }: { clips: readonly ListedClip[] }) {
   const selection = useVelmoraStore((state) => state.mergeSelection);
   const inFlight = useVelmoraStore((state) => state.mergeInFlight);
   const inCloud = useVelmoraStore((state) => state.boot?.settings.cloudRenderingEnabled === true);

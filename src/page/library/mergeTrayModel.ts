@@ -1,4 +1,4 @@
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import {
   formatMergeDuration,
   MERGE_MAX_PARTS,
@@ -13,12 +13,12 @@ import { countClips } from "../logic/clipFacts.ts";
 /** The clips picked for a merge, and whether they can be merged. */
 
 export interface TrayItem {
-  clip: ClipRecord;
+  clip: ListedClip;
   label: string;
   eligibility: MergeEligibility;
 }
 
-export function trayItems(selection: readonly string[], clips: readonly ClipRecord[]): TrayItem[] {
+export function trayItems(selection: readonly string[], clips: readonly ListedClip[]): TrayItem[] {
   const byId = new Map(clips.map((clip) => [clip.id, clip]));
   return selection.flatMap((id) => {
     const clip = byId.get(id);

@@ -1,4 +1,4 @@
-import type { ClipRecord, MergeInfo } from "#model/clip.ts";
+import type { ListedClip, MergeInfo } from "#model/clip.ts";
 import { localTime } from "./formats.ts";
 
 /** What the cards and rows of the library say about a clip. */
@@ -8,14 +8,14 @@ export const mergeLabel = ({ parts }: MergeInfo): string => `Merged · ${parts.l
 
 export const dateAndTime = localTime({ dateStyle: "medium", timeStyle: "short" });
 
-export function captureTime(clip: ClipRecord): string {
+export function captureTime(clip: ListedClip): string {
   const closedAt = Date.parse(clip.closedAt);
   return Number.isNaN(closedAt) ? "capture time not recorded" : dateAndTime(closedAt);
 }
 
 export const countClips = (count: number): string => `${count} ${count === 1 ? "clip" : "clips"}`;
 
-export function findClips(clips: readonly ClipRecord[], search: string): readonly ClipRecord[] {
+export function findClips(clips: readonly ListedClip[], search: string): readonly ListedClip[] {
   const query = search.trim().toLowerCase();
   return query ? clips.filter((clip) => clip.symbol.toLowerCase().includes(query)) : clips;
 }
@@ -27,8 +27,8 @@ export function formatKeptDuration(totalSeconds: number): string {
   return hours > 0 ? `${hours}h${String(total % 60).padStart(2, "0")}m` : `${total}m`;
 }
 
-export function clipsSummaryLine(clips: readonly ClipRecord[]): string {
-  const count = (status: ClipRecord["status"]) => clips.filter((clip) => clip.status === status).length;
+export function clipsSummaryLine(clips: readonly ListedClip[]): string {
+  const count = (status: ListedClip["status"]) => clips.filter((clip) => clip.status === status).length;
   const kept = formatKeptDuration(clips.reduce((sum, clip) => sum + clip.durationSeconds, 0));
   return `${countClips(clips.length)} · ${count("ready")} ready · ${count("raw")} awaiting export · ${kept} kept`;
 }

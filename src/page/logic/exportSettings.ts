@@ -1,11 +1,11 @@
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { hasCameraSound } from "#model/effectiveEdit.ts";
 import { type ExportSettings, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { type AppSettings, exportChoicesOf } from "#model/settings.ts";
 
 /** The choices an export of this clip starts from: each stored one that is valid, else the default. */
 export function defaultExportSettings(
-  clip: ClipRecord,
+  clip: ListedClip,
   stored: Pick<AppSettings, "exportSettings" | "postingAccountId">,
   /** Who is signed in. */
   accountId: string | null,

@@ -1,8 +1,8 @@
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 
 /** Local media reaches the page through the core's own address scheme. */
 export const clipMediaUrl = (path: string | undefined): string | undefined =>
   path ? `velmora-media://clip/?path=${encodeURIComponent(path)}` : undefined;
 
-export const clipThumbnailUrl = (clip: ClipRecord): string | undefined => clipMediaUrl(clip.thumbnailPath);
-export const clipWebcamUrl = (clip: ClipRecord): string | undefined => clipMediaUrl(clip.webcamPath);
+export const clipThumbnailUrl = (clip: ListedClip): string | undefined => clipMediaUrl(clip.thumbnailPath);
+export const clipWebcamUrl = (clip: ListedClip): string | undefined => clipMediaUrl(clip.webcamPath);

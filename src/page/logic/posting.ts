@@ -1,6 +1,6 @@
 import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
 import type { AccountSection, CloudClipView, CloudSyncState, CloudView } from "#contract/account/section.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { clipNeedsExport, isEdited, isOutdated } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { blockedLabel, HARD_BLOCKS, wholePercent } from "./cloudStateTexts.ts";
@@ -25,7 +25,7 @@ export type PostPhase = "idle" | "exporting" | "posting";
 /** Whether an export can be published on the account's public page, and what is missing. */
 export function postingAvailability(
   section: AccountSection | null,
-  { webcamPath }: Pick<ClipRecord, "webcamPath">,
+  { webcamPath }: Pick<ListedClip, "webcamPath">,
 ): PostAvailability {
   if (section?.cloud.sync_enabled !== true) {
     return {
@@ -51,7 +51,7 @@ export function postingAvailability(
 
 /** Whether the clip can be posted as it was uploaded. After a change the upload may show what was taken out. */
 export function isReadyToPost(
-  clip: ClipRecord,
+  clip: ListedClip,
   view: CloudClipView | undefined,
   layouts: readonly ClipLayout[],
 ): boolean {
@@ -121,7 +121,7 @@ export function postButtonModel(
 
 /** Whether everybody sees something else than what the clip shows now, which may be a face that was taken out since. */
 export function isOlderPosted(
-  clip: ClipRecord,
+  clip: ListedClip,
   view: CloudClipView | undefined,
   layouts: readonly ClipLayout[],
 ): boolean {
@@ -133,7 +133,7 @@ export function isOlderPosted(
 
 /** The same of a clip that another computer has posted: only the time of that post is known here. */
 export const isEditedSincePosted = (
-  { userEdit }: Pick<ClipRecord, "userEdit">,
+  { userEdit }: Pick<ListedClip, "userEdit">,
   view: CloudClipView | undefined,
   post: PostedClipView | undefined,
 ): boolean =>

@@ -1,7 +1,7 @@
 import { Upload } from "lucide-react";
 import { useState } from "react";
 import type { CloudClipView } from "#contract/account/section.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { clipName } from "#model/trades.ts";
 import { WaitingPost } from "../account/waitingPost.tsx";
 import { captureTime } from "../logic/clipFacts.ts";
@@ -20,7 +20,7 @@ export function ReadyToPost() {
   const posts = useAccountStore((state) => state.postedClips);
   const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
   const { openUploadPrompt } = useAccountStore.getState();
-  const [asking, setAsking] = useState<ClipRecord>();
+  const [asking, setAsking] = useState<ListedClip>();
   const newest = clips.find(({ id, cloudSource }) => !cloudSource && !isInCloud(cloud[id]));
   const ready = clips
     .filter((clip) => isReadyToPost(clip, cloud[clip.id], layouts) && !posts.some(({ id }) => id === clip.id))
@@ -63,7 +63,7 @@ export function ReadyToPost() {
 }
 
 /** Posts the clip, unless another computer has edited it since it was uploaded. */
-async function post(clip: ClipRecord): Promise<void> {
+async function post(clip: ListedClip): Promise<void> {
   const { bringLatestEdit } = useVelmoraStore.getState();
   await bringLatestEdit(clip.id).catch(() => {});
   const { boot } = useVelmoraStore.getState();
@@ -78,7 +78,7 @@ async function post(clip: ClipRecord): Promise<void> {
 const isInCloud = (view: CloudClipView | undefined): boolean =>
   view !== undefined && !["local_only", "error", "blocked"].includes(view.state);
 
-function RawFootageDialog({ clip, onClose }: { clip: ClipRecord; onClose: () => void }) {
+function RawFootageDialog({ clip, onClose }: { clip: ListedClip; onClose: () => void }) {
   const confirm = () => {
     onClose();
     void post(clip);
@@ -108,7 +108,7 @@ function RawFootageDialog({ clip, onClose }: { clip: ClipRecord; onClose: () => 
 }
 
 interface ReadyRowProps {
-  clip: ClipRecord;
+  clip: ListedClip;
   syncing: boolean;
   onPost: () => void;
 }

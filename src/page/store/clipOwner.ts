@@ -1,4 +1,4 @@
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { useAccountStore } from "./account/accountStore.ts";
 
 export const signedInAccountId = (): string | undefined =>
@@ -10,7 +10,7 @@ export function isSyncedClip(clipId: string): boolean {
 }
 
 /** The account that a clip's cloud copy belongs to; none for a clip that never left this computer. */
-export const clipOwner = (clip: ClipRecord): string | undefined =>
+export const clipOwner = (clip: ListedClip): string | undefined =>
   clip.cloudSource?.accountId ??
   clip.cloudProject?.accountId ??
   (isSyncedClip(clip.id) ? signedInAccountId() : undefined);

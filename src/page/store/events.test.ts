@@ -59,18 +59,18 @@ test("a merged clip is announced by all its trades, not as a new one of its firs
   expect(state().toasts).toMatchObject([{ message: "ES + NQ - the capture is in the clip library." }]);
 });
 
-test("a clip that appears before the user's eyes is not announced, unless an editor covers the library", () => {
+test("a clip that appears before the user's eyes is not announced, unless an editor covers the library", async () => {
   state().setView("library");
   fold({ type: "clip-created", payload: devClip(9) });
   expect([state().unseenClipIds, toastTitles()]).toEqual([[], []]);
-  state().openEditor(devClip(0));
+  await state().openEditor(devClip(0));
   fold({ type: "clip-created", payload: devClip(10) });
   expect(state().unseenClipIds).toEqual([devClip(10).id]);
   expect(toastTitles()).toHaveLength(1);
   state().closeEditor();
   expect(state().unseenClipIds).toEqual([]);
 
-  state().openEditor(devClip(0));
+  await state().openEditor(devClip(0));
   fold({ type: "clip-created", payload: devClip(11) });
   fold({ type: "clips-removed", payload: { ids: [devClip(0).id] } });
   expect(state().unseenClipIds).toEqual([]);
@@ -99,15 +99,15 @@ test("an update keeps an export's progress while it runs, and drops the clip fro
 
 test("an update for a clip the library does not hold still reaches the editor that shows it", () => {
   const clip = devClip(9);
-  state().openEditor(clip);
+  setState({ editorClip: clip });
   fold({ type: "clip-updated", payload: { ...clip, symbol: "GC1!" } });
   expect(state().editorClip?.symbol).toBe("GC1!");
   expect(ids()).not.toContain(clip.id);
 });
 
-test("removed clips leave every place, and late news about them is dropped", () => {
+test("removed clips leave every place, and late news about them is dropped", async () => {
   const clip = devClip(0);
-  state().openEditor(clip);
+  await state().openEditor(clip);
   state().openExportDialog(clip, { kind: "template", template: "clean" });
   state().toggleMergeSelection(clip.id);
   fold({ type: "clips-removed", payload: { ids: [clip.id] } });

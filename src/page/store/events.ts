@@ -1,5 +1,5 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
-import { type ClipRecord, cameToBe } from "#model/clip.ts";
+import { type ClipRecord, cameToBe, listedClip } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { sameData } from "#model/sameData.ts";
@@ -77,7 +77,7 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
   // A clip of another computer may be an old one, so its date decides where it goes. It is announced again with each
   // new version.
   const place = isRemoteClip(clip) ? others.filter((other) => cameToBe(other) > cameToBe(clip)).length : 0;
-  const library = withBoot(state, { clips: others.toSpliced(place, 0, clip) });
+  const library = withBoot(state, { clips: others.toSpliced(place, 0, listedClip(clip)) });
   const listedAgain = isRemoteClip(clip) && others.length < state.boot.clips.length;
   if (listedAgain || (state.view === "library" && !state.editorClip)) return library;
   const trade = clip.merge ? clipName(clip) : `${tickerOf(clip)} ${clip.side}`;

@@ -31,3 +31,4 @@ export { useStoreFields, useVelmoraStore } from "./store.ts";
 export { useRecording } from "./useRecording.ts";
 export { useSendsFootage } from "./useSendsFootage.ts";
 export { useSettings } from "./useSettings.ts";
+export { useWholeClip } from "./useWholeClip.ts";

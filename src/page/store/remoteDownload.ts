@@ -1,5 +1,5 @@
 import { clamp } from "#model/clamp.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 
 export interface RemoteDownloadPresentation {
   failed: boolean;
@@ -16,7 +16,7 @@ export interface RemoteDownloadPresentation {
 export const DOWNLOAD_FAILED = "The recording could not be downloaded. Check your connection and try again.";
 
 /** What is said about a clip while its recording or its newest edit is fetched. */
-export function remoteClipDownloadPresentation(clip: ClipRecord): RemoteDownloadPresentation {
+export function remoteClipDownloadPresentation(clip: ListedClip): RemoteDownloadPresentation {
   const source = clip.cloudSource;
   const updating = source?.versionUpdate === true;
   const checking = !source || (clip.rawPath !== undefined && !updating && !source.downloadedBytes);

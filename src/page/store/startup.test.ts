@@ -91,7 +91,7 @@ test("a layout that was not saved is open again after a restart, even while it h
 test("opening another view closes what stood over the last one", async () => {
   await startStore();
   const clip = state().boot!.clips[0]!;
-  state().openEditor(clip);
+  await state().openEditor(clip);
   state().openLayoutPicker(clip);
   state().openExportDialog(clip, { kind: "template", template: "clean" });
   state().setView("library");

@@ -10,7 +10,7 @@ import type {
   DesktopNotice,
   SettingsPatch,
 } from "#contract/desktopApi.ts";
-import type { ClipRecord, ClipTemplate, ClipUserEdit } from "#model/clip.ts";
+import type { ClipRecord, ClipTemplate, ClipUserEdit, ListedClip } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
@@ -166,7 +166,7 @@ interface AppActions {
   copyDiagnostics(): Promise<void>;
   restartNativeHelper(): Promise<void>;
 
-  openEditor(clip: ClipRecord): void;
+  openEditor(clip: ListedClip): Promise<void>;
   closeEditor(): void;
   ensureCloudClipSource(clipId: string): Promise<void>;
   /** Another computer may have edited the clip since, whose video is about to be shared. Rejects when the clip is gone. */
@@ -175,15 +175,15 @@ interface AppActions {
   /** Resolves to the reason if the edit was not saved. */
   saveClipEdit(clipId: string, edit: ClipUserEdit, template?: ClipTemplate): Promise<string | undefined>;
   setClipSymbol(clipId: string, symbol: string): Promise<"updated" | "failed" | "not-synced">;
-  deleteClip(clip: ClipRecord): Promise<void>;
+  deleteClip(clip: ListedClip): Promise<void>;
   toggleMergeSelection(clipId: string): void;
   moveMergeSelection(from: number, to: number): void;
   removeFromMergeSelection(clipId: string): void;
   clearMergeSelection(): void;
   mergeSelectedClips(): Promise<void>;
 
-  renderClip(clip: ClipRecord): void;
-  openExportDialog(clip: ClipRecord, target: ExportTarget): void;
+  renderClip(clip: ListedClip): void;
+  openExportDialog(clip: ListedClip, target: ExportTarget): void;
   setExportLayout(layoutId?: string): void;
   closeExportDialog(): void;
   confirmExport(settings: ExportSettings): Promise<void>;
@@ -192,7 +192,7 @@ interface AppActions {
   /** Has the core post the clip as the stage shows it. `edit` names the edit that the core was sent last. */
   postFromStage(clip: StagedClip): Promise<ExportForUploadOutcome>;
   cancelCloudExport(clipId: string): Promise<void>;
-  openLayoutPicker(clip: ClipRecord): void;
+  openLayoutPicker(clip: ListedClip): void;
   closeLayoutPicker(): void;
   exportClipWithLayout(clipId: string, layoutId: string): void;
   refreshLayouts(): Promise<void>;

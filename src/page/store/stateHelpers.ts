@@ -1,5 +1,5 @@
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, type ListedClip, listedClip } from "#model/clip.ts";
 import type { AppFields, ExportTarget } from "./state.ts";
 
 /** The text to show for a failure: the core's own sentence when it gave one. */
@@ -24,7 +24,9 @@ export function withBoot(state: AppFields, patch: Partial<DesktopBootstrap>): Pi
 export function withClip(state: AppFields, clip: ClipRecord): Pick<AppFields, "boot" | "editorClip"> {
   return {
     ...(state.boot &&
-      withBoot(state, { clips: state.boot.clips.map((old) => (old.id === clip.id ? clip : old)) })),
+      withBoot(state, {
+        clips: state.boot.clips.map((old) => (old.id === clip.id ? listedClip(clip) : old)),
+      })),
     ...(state.editorClip?.id === clip.id && { editorClip: clip }),
   };
 }
@@ -38,11 +40,11 @@ export const editorClosed = ({ view }: AppFields): Partial<AppFields> => ({
 /** The edit that has to be saved before this export, if that would lack the camera that the editor shows. */
 export const unsavedCameraOf = (
   { editorClip, unsavedCamera }: AppFields,
-  { id }: ClipRecord,
+  { id }: ListedClip,
   target: ExportTarget,
 ) =>
   editorClip?.id === id ? unsavedCamera?.(target.kind === "layout" ? target.layout : undefined) : undefined;
 
-export const isRemoteClip = (clip: ClipRecord): boolean => clip.cloudSource?.remote === true;
+export const isRemoteClip = (clip: ListedClip): boolean => clip.cloudSource?.remote === true;
 
-export const recordingIsCloudOnly = (clip: ClipRecord): boolean => isRemoteClip(clip) && !clip.rawPath;
+export const recordingIsCloudOnly = (clip: ListedClip): boolean => isRemoteClip(clip) && !clip.rawPath;

@@ -1,7 +1,7 @@
 import type { AccessState, CapturePhase, CaptureStatus, PermissionSnapshot } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { clamp } from "#model/clamp.ts";
-import { type ClipRecord, hasMedia, remoteClipNeedsDownload } from "#model/clip.ts";
+import { hasMedia, type ListedClip, remoteClipNeedsDownload } from "#model/clip.ts";
 import type { ExportFault } from "#model/exporting/exportFreshness.ts";
 import { plainNumber } from "#model/tradeFigures.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
@@ -32,7 +32,7 @@ export const EXPORT_FAULTS: Record<ExportFault, ClipStatusText> = {
 };
 
 export function clipStatus(
-  clip: ClipRecord,
+  clip: ListedClip,
   stage?: RenderStage,
   ratio?: number,
   fault?: ExportFault,
@@ -109,7 +109,7 @@ export const isCaptureActive = (boot: DesktopBootstrap | undefined): boolean =>
   (boot.capture.phase !== "error" || boot.capture.startedAt !== undefined);
 
 /** A trade is in the library from its exit on, and gets its footage only after the post-roll. */
-export const awaitsFootage = (clip: ClipRecord, boot: DesktopBootstrap | undefined): boolean =>
+export const awaitsFootage = (clip: ListedClip, boot: DesktopBootstrap | undefined): boolean =>
   !hasMedia(clip) && boot?.capture.awaitedClipIds?.includes(clip.id) === true;
 
 export const STILL_RECORDING = {
@@ -168,7 +168,7 @@ function autoWatcherUnavailableReason({ permissions, nativeEngine, capture }: De
 }
 
 /** "+2.5" or "−3": the sign is the trade's side. */
-export function signedQuantity(clip: Pick<ClipRecord, "quantity" | "side">): string {
+export function signedQuantity(clip: Pick<ListedClip, "quantity" | "side">): string {
   const size = Math.abs(clip.quantity);
   return Number.isFinite(size) ? `${clip.side === "short" ? "−" : "+"}${plainNumber(size)}` : "—";
 }

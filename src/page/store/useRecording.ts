@@ -1,10 +1,10 @@
 import { useEffect } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { isCaptureActive } from "./statusTexts.ts";
 import { useVelmoraStore } from "./store.ts";
 
 /** Has the clip's footage joined into one playable recording. */
-export function useRecording(clip: ClipRecord | undefined): void {
+export function useRecording(clip: ListedClip | undefined): void {
   const clipId = clip?.id;
   // Asked once for each state of the footage: a clip opened right after its trade has none yet.
   const unjoinedParts = clip && !clip.rawPath ? clip.segments.length : 0;

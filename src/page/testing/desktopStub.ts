@@ -3,23 +3,26 @@ import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts
 import "../strictPolicy.ts";
 import type { CaptureSource, CaptureStatus } from "#contract/capture.ts";
 import type { DesktopApi, DesktopBootstrap, DesktopEvent } from "#contract/desktopApi.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, listedClip } from "#model/clip.ts";
 import { qualityProfile } from "#model/exporting/exportSettings.ts";
 import { mergeGuideSettings } from "#model/guides.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
 import { createElement, createLayout } from "../logic/layoutDocument.ts";
 import { devClips } from "./clips.ts";
 
+/** The clips are whole: the page gets of them what the core would give. */
+type StubBoot = Omit<DesktopBootstrap, "clips"> & { clips: ClipRecord[] };
+
 /** A desktop in memory: it answers what the core would, and `push` sends what the core would push. */
 export interface DesktopStub extends DesktopApi {
-  boot: DesktopBootstrap;
+  boot: StubBoot;
   sources: CaptureSource[];
   push(event: DesktopEvent): void;
 }
 
 export interface StubOptions {
   clips?: ClipRecord[];
-  changes?: Partial<DesktopBootstrap>;
+  changes?: Partial<StubBoot>;
 }
 
 export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOptions = {}): DesktopStub {
@@ -27,7 +30,7 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
   const push = (event: DesktopEvent) => {
     for (const listener of listeners) listener(event);
   };
-  const boot: DesktopBootstrap = { ...structuredClone(defaultBoot(clips)), ...changes };
+  const boot: StubBoot = { ...structuredClone(defaultBoot(clips)), ...changes };
 
   const setCapture = (capture: CaptureStatus) => {
     boot.capture = capture;
@@ -57,7 +60,7 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
     boot,
     sources: devSources,
     push,
-    bootstrap: async () => structuredClone(boot),
+    bootstrap: async () => structuredClone({ ...boot, clips: boot.clips.map(listedClip) }),
     cloudRenderStatus: async () => ({
       jobs: [],
       requirements: assessRenderRequirements("darwin", 8, 2 ** 34),
@@ -115,6 +118,7 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
       return boot.settings;
     },
     listCameraDevices: async () => [{ id: "facetime", label: "FaceTime HD Camera" }],
+    readClip: async (id) => clipOf(id),
     revealClip: async () => true,
     deleteClip: async (id) => {
       boot.clips = boot.clips.filter((clip) => clip.id !== id);
@@ -181,7 +185,7 @@ const idleCapture: CaptureStatus = {
   chartWatcher: { phase: "stopped" },
 };
 
-const defaultBoot = (clips: ClipRecord[]): DesktopBootstrap => ({
+const defaultBoot = (clips: ClipRecord[]): StubBoot => ({
   platform: "darwin",
   version: "0.1.0",
   packaged: false,

@@ -19,6 +19,7 @@ export type Handlers<K extends RequestKey = RequestKey> = {
 
 /** The requests whose first argument names a clip. */
 const CLIP_REQUESTS: ReadonlySet<RequestKey> = new Set<RequestKey>([
+  "readClip",
   "revealClip",
   "deleteClip",
   "saveClipEdit",

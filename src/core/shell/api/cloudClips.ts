@@ -1,15 +1,15 @@
 import type { AccountGraph } from "#core/online/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import type { Services } from "./services.ts";
 
 /** A clip of the cloud library belongs to an account; nobody else may see or use it. */
 
-export const mayUse = (account: AccountGraph | undefined, clip: ClipRecord | undefined): boolean =>
+export const mayUse = (account: AccountGraph | undefined, clip: ListedClip | undefined): boolean =>
   !clip?.cloudSource || clip.cloudSource.accountId === account?.session.accountId;
 
 export function assertMayUse(
   account: AccountGraph | undefined,
-  clip: ClipRecord | undefined,
+  clip: ListedClip | undefined,
   verb = "open",
 ): void {
   if (mayUse(account, clip)) return;

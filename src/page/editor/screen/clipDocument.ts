@@ -1,5 +1,5 @@
 import { createStore } from "zustand";
-import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit, ListedClip } from "#model/clip.ts";
 import type { EditPlan } from "#model/editing/editSegments.ts";
 import { canvasRatioOf, recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -56,6 +56,7 @@ export class ClipDocument {
   private lastSave: Promise<unknown> = Promise.resolve();
   private lastSent: ClipUserEdit | undefined;
   private stopFollowing: (() => void) | undefined;
+  private followed: ListedClip | undefined;
 
   static of(clip: ClipRecord): ClipDocument {
     return held.get(clip.id) ?? new ClipDocument(clip);
@@ -282,12 +283,18 @@ export class ClipDocument {
 
   private followRecord(): void {
     const { clip: before, history: old, stored: storedBefore } = this.store.getState();
-    const clip = latestStoredClip(before.id);
-    if (clip === before) return;
-    if (!clip) {
+    const { editorClip, boot } = useVelmoraStore.getState();
+    const open = editorClip?.id === before.id ? editorClip : undefined;
+    const latest = open ?? boot?.clips.find(({ id }) => id === before.id);
+    if (!latest) {
       this.letGo();
       return;
     }
+    if (latest === before || latest === this.followed) return;
+    this.followed = latest;
+    // Once the editor is left, the page knows only what it lists of the clip.
+    const { segments, pnlTimeline, levelTimeline } = before;
+    const clip = open ?? { ...latest, segments, pnlTimeline, levelTimeline };
     const stored = createEditorState(clip, savedLayouts());
     const history = followRecord(old, before, clip, stored, documentsEqual(old.present, storedBefore));
     this.store.setState({ clip, stored, history });
@@ -304,8 +311,3 @@ export class ClipDocument {
 }
 
 const savedLayouts = () => useVelmoraStore.getState().boot?.layouts;
-
-function latestStoredClip(id: string): ClipRecord | undefined {
-  const { editorClip, boot } = useVelmoraStore.getState();
-  return editorClip?.id === id ? editorClip : boot?.clips.find((clip) => clip.id === id);
-}

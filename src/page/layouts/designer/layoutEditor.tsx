@@ -1,11 +1,11 @@
 import { ArrowLeft, Copy, Redo2, Save, Star, Trash2, Undo2 } from "lucide-react";
 import { useState } from "react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { canvasSize, retargetAspect } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
-import { useVelmoraStore } from "../../store/index.ts";
+import { useVelmoraStore, useWholeClip } from "../../store/index.ts";
 import {
   Alert,
   Badge,
@@ -31,7 +31,7 @@ const KEYS_HINT = keyWords(
 
 export interface LayoutEditorProps {
   layout: ClipLayout;
-  clips: readonly ClipRecord[];
+  clips: readonly ListedClip[];
   onDelete: () => void;
 }
 
@@ -40,6 +40,7 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
   const designer = useDesigner(layout);
   const previewClipId = useVelmoraStore((state) => state.previewClipId);
   const clip = clips.find(({ id }) => id === previewClipId);
+  const shown = useWholeClip(clip);
   const [{ clipId, atSeconds }, setPosition] = useState({ clipId: clip?.id, atSeconds: 0 });
   if (clipId !== clip?.id) setPosition({ clipId: clip?.id, atSeconds: 0 });
   const { width, height } = canvasSize(layout.aspect);
@@ -50,7 +51,7 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
       <DesignerBar layout={layout} designer={designer} onDelete={onDelete} />
       <ElementRail layout={layout} designer={designer} />
       <div className="designer-middle" {...tabPanelProps("aspect", layout.aspect, layout.aspect)}>
-        <Stage layout={layout} clip={clip} atSeconds={atSeconds} designer={designer} />
+        <Stage layout={layout} clip={shown} atSeconds={atSeconds} designer={designer} />
         {clip && layoutForClip(layout, clip) !== layout && (
           <Alert tone="info" title="This clip's own edit places its camera">
             Its export shows the camera as that edit has it, not as this canvas does.
@@ -76,7 +77,7 @@ export function LayoutEditor({ layout, clips, onDelete }: LayoutEditorProps) {
             key={designer.selected.id}
             element={designer.selected}
             layout={layout}
-            clip={clip}
+            clip={shown}
             atSeconds={atSeconds}
             designer={designer}
           />

@@ -1,5 +1,5 @@
 import { Download } from "lucide-react";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { formatDuration } from "../../logic/formats.ts";
 import { useVelmoraStore } from "../../store/index.ts";
@@ -8,8 +8,8 @@ import { PreviewClipSelect } from "../previewClipSelect.tsx";
 
 interface PreviewRowProps {
   layout: ClipLayout;
-  clips: readonly ClipRecord[];
-  clip: ClipRecord | undefined;
+  clips: readonly ListedClip[];
+  clip: ListedClip | undefined;
   atSeconds: number;
   onSeek: (seconds: number) => void;
 }

@@ -1,4 +1,4 @@
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { PNL_UNITS, type PnlUnit } from "#model/pnlUnits.ts";
 import { type LibraryTrade, tradesAcross } from "#model/trades.ts";
 import { journalDateFromKey, journalDateKey, WEEKDAYS } from "./journalDates.ts";
@@ -58,7 +58,7 @@ export interface TradingJournal {
   flatDays: number;
 }
 
-export function buildJournal(clips: readonly ClipRecord[], selectedUnit?: PnlUnit): TradingJournal {
+export function buildJournal(clips: readonly ListedClip[], selectedUnit?: PnlUnit): TradingJournal {
   const recorded = tradesAcross(clips);
   const measured = recorded.flatMap((trade) => measure(trade) ?? []);
   const counts = groupBy(measured, (trade) => trade.unit);

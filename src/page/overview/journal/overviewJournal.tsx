@@ -1,6 +1,6 @@
 import { CalendarDays, CalendarRange, ChartColumn, ChartLine, Info, List } from "lucide-react";
 import { memo, type ReactNode, useMemo, useState } from "react";
-import type { ClipRecord, PnlUnit } from "#model/clip.ts";
+import type { ListedClip, PnlUnit } from "#model/clip.ts";
 import { TONE_CLASSES } from "../../logic/formats.ts";
 import { Card, classes, onDemand, Select, Tooltip } from "../../ui/index.ts";
 import { buildJournal } from "./journal.ts";
@@ -17,7 +17,7 @@ const WeekdayChart = onDemand(async () => (await charts()).WeekdayChart);
 const RECENT_TRADES = 6;
 
 /** How the trading is going, computed from the clips. */
-export const OverviewJournal = memo(({ clips }: { clips: readonly ClipRecord[] }) => {
+export const OverviewJournal = memo(({ clips }: { clips: readonly ListedClip[] }) => {
   const [unit, setUnit] = useState<PnlUnit>();
   const journal = useMemo(() => buildJournal(clips, unit), [clips, unit]);
   const note = omissionNote(journal);

@@ -49,7 +49,7 @@ test("a clip of another device is fetched once, however often it is asked for, a
   const { stub } = await startStore({}, { clips: [remoteClip] });
   const answer = deferred<typeof remoteClip>();
   const ask = vi.spyOn(stub, "ensureCloudClipSource").mockReturnValue(answer.promise);
-  state().openEditor(remoteClip);
+  await state().openEditor(remoteClip);
   const again = state().ensureCloudClipSource(remoteClip.id);
   expect(state().editorClip?.cloudSource?.downloadState).toBe("downloading");
 
@@ -87,9 +87,9 @@ test("a saved edit reaches the library, and the editor only while it shows that 
   const [first, second] = [devClip(0), devClip(1)];
   const answer = deferred<typeof first>();
   await startStore({ saveClipEdit: () => answer.promise });
-  state().openEditor(first);
+  await state().openEditor(first);
   const save = state().saveClipEdit(first.id, {} as never);
-  state().openEditor(second);
+  await state().openEditor(second);
   answer.resolve({ ...first, symbol: "SAVED" });
   await save;
   expect(state().boot?.clips[0]?.symbol).toBe("SAVED");

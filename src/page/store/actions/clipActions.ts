@@ -1,3 +1,4 @@
+import type { ClipRecord } from "#model/clip.ts";
 import { isSyncedClip } from "../clipOwner.ts";
 import { desktop } from "../desktop.ts";
 import { withoutClips } from "../events.ts";
@@ -9,8 +10,16 @@ import { toast } from "../toasts.ts";
 export const clipActions: ActionGroup<
   "openEditor" | "closeEditor" | "ensureClipPreview" | "saveClipEdit" | "setClipSymbol" | "deleteClip"
 > = (set, get) => ({
-  openEditor(given) {
-    const clip = get().boot?.clips.find(({ id }) => id === given.id) ?? given;
+  async openEditor({ id }) {
+    const { view, editorClip } = get();
+    let clip: ClipRecord;
+    try {
+      clip = await desktop().readClip(id);
+    } catch (error) {
+      return set(toast("error", "Clip not opened", errorMessage(error, "The clip could not be read.")));
+    }
+    // The user has gone elsewhere meanwhile.
+    if (get().view !== view || get().editorClip !== editorClip) return;
     set({
       // A clip of another device is checked again before the editor shows it, whatever was downloaded before.
       editorClip: clip.cloudSource

@@ -1,10 +1,12 @@
-import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
+import { type ClipRecord, type ListedClip, listedClip, remoteClipNeedsDownload } from "#model/clip.ts";
 import { clipOwner, signedInAccountId } from "../clipOwner.ts";
 import { desktop } from "../desktop.ts";
 import { DOWNLOAD_FAILED } from "../remoteDownload.ts";
 import type { ActionGroup, AppFields } from "../state.ts";
 import { errorMessage, withBoot, withClip } from "../stateHelpers.ts";
 import { pushToast } from "../toasts.ts";
+
+type CloudSource = NonNullable<ClipRecord["cloudSource"]>;
 
 const NOT_READY = "The full recording is not ready yet. Retry the download to open the editor.";
 
@@ -13,33 +15,38 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource" | "bringLates
   /** Work in flight by owner and clip: a second request joins the first. */
   const downloads = new Map<string, Promise<void>>();
 
-  /** Writes a record where the state still holds a clip that it may replace. */
-  const write = (clip: ClipRecord, replaces: (old: ClipRecord) => boolean) =>
-    set((state) => (state.deletedClipIds.includes(clip.id) ? {} : replaceWhere(state, clip, replaces)));
+  /** Writes the answered record where the state still holds a clip that it may replace. */
+  const write = (clip: ClipRecord, replaces: (old: ListedClip) => boolean) =>
+    set((state) =>
+      state.deletedClipIds.includes(clip.id)
+        ? {}
+        : changeWhere(state, replaces, { listed: () => listedClip(clip), open: () => clip }),
+    );
 
-  async function downloadRecording(clip: ClipRecord, owner: string): Promise<void> {
-    const same = (other: ClipRecord) => other.id === clip.id && other.cloudSource?.accountId === owner;
-    const source = clip.cloudSource!;
-    write({ ...clip, cloudSource: { ...source, downloadState: "downloading", error: undefined } }, same);
+  const noteDownload = (same: (old: ListedClip) => boolean, progress: Partial<CloudSource>) => {
+    const noted = <Clip extends ListedClip>(clip: Clip): Clip => ({
+      ...clip,
+      cloudSource: { ...clip.cloudSource!, ...progress },
+    });
+    set((state) => changeWhere(state, same, { listed: noted, open: noted }));
+  };
+
+  async function downloadRecording(clip: ListedClip, owner: string): Promise<void> {
+    const same = (other: ListedClip) => other.id === clip.id && other.cloudSource?.accountId === owner;
+    noteDownload(same, { downloadState: "downloading", error: undefined });
     try {
       const answer = await desktop().ensureCloudClipSource(clip.id);
       if (!same(answer) || remoteClipNeedsDownload(answer)) throw new Error(NOT_READY);
       write(answer, same);
     } catch (error) {
-      const current = get().boot?.clips.find(same) ?? clip;
       // Pushed updates may have brought the recording meanwhile.
-      if (!remoteClipNeedsDownload(current)) return write(current, same);
-      const cloudSource = {
-        ...(current.cloudSource ?? source),
-        downloadState: "failed" as const,
-        error: errorMessage(error, DOWNLOAD_FAILED),
-      };
-      write({ ...current, cloudSource }, same);
+      if (!remoteClipNeedsDownload(get().boot?.clips.find(same) ?? clip)) return;
+      noteDownload(same, { downloadState: "failed", error: errorMessage(error, DOWNLOAD_FAILED) });
     }
   }
 
-  async function refreshSavedEdits(clip: ClipRecord, owner: string): Promise<void> {
-    const same = (other: ClipRecord) =>
+  async function refreshSavedEdits(clip: ListedClip, owner: string): Promise<void> {
+    const same = (other: ListedClip) =>
       other.id === clip.id && !other.cloudSource && (other.cloudProject?.accountId ?? owner) === owner;
     const editorShowsIt = () => {
       const { editorClip } = get();
@@ -98,14 +105,15 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource" | "bringLates
   };
 };
 
-function replaceWhere(
+/** Changes the clips that are meant, in the library and in the editor. */
+function changeWhere(
   state: AppFields,
-  clip: ClipRecord,
-  replaces: (old: ClipRecord) => boolean,
+  isMeant: (clip: ListedClip) => boolean,
+  change: { listed(clip: ListedClip): ListedClip; open(clip: ClipRecord): ClipRecord },
 ): Pick<AppFields, "boot" | "editorClip"> {
-  const clips = state.boot?.clips.map((old) => (replaces(old) ? clip : old));
+  const clips = state.boot?.clips.map((clip) => (isMeant(clip) ? change.listed(clip) : clip));
   return {
     ...(clips && withBoot(state, { clips })),
-    ...(state.editorClip && replaces(state.editorClip) && { editorClip: clip }),
+    ...(state.editorClip && isMeant(state.editorClip) && { editorClip: change.open(state.editorClip) }),
   };
 }

@@ -30,8 +30,8 @@ test("back from another layout, the export has the strategy that the editor chos
 test("a clip still to be downloaded opens its download instead of the export dialog", async () => {
   await startStore({}, { clips: [remoteClip] });
   state().renderClip(remoteClip);
+  await vi.waitFor(() => expect(state().editorClip?.id).toBe(remoteClip.id));
   expect(state().exportDialog).toBeUndefined();
-  expect(state().editorClip?.id).toBe(remoteClip.id);
 });
 
 test("a clip of another device exports in the cloud, whatever was chosen", async () => {

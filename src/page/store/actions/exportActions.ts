@@ -1,5 +1,5 @@
 import type { Share } from "#contract/desktopApi.ts";
-import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
+import { type ListedClip, remoteClipNeedsDownload } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { desktop } from "../desktop.ts";
@@ -28,7 +28,7 @@ export const exportActions: ActionGroup<
   const warn = (title: string, message: string) => set(toast("warning", title, message));
 
   /** The layout or template that belongs to the clip. None when its edit names a layout that was deleted since. */
-  function ownTarget(clip: ClipRecord): ExportTarget | undefined {
+  function ownTarget(clip: ListedClip): ExportTarget | undefined {
     const { layoutId } = effectiveEdit(clip);
     const layout = layoutId ? layoutOf(layoutId) : undefined;
     if (layout) return { kind: "layout", layout };
@@ -36,7 +36,7 @@ export const exportActions: ActionGroup<
     return { kind: "template", template: clip.template };
   }
 
-  async function render(clip: ClipRecord, target: ExportTarget, settings?: ExportSettings, share?: Share) {
+  async function render(clip: ListedClip, target: ExportTarget, settings?: ExportSettings, share?: Share) {
     const unsaved = unsavedCameraOf(get(), clip, target);
     if (unsaved) {
       const problem = await get().saveClipEdit(clip.id, unsaved);
@@ -60,8 +60,8 @@ export const exportActions: ActionGroup<
     },
 
     openExportDialog(clip, target) {
-      if (remoteClipNeedsDownload(clip)) return get().openEditor(clip);
-      set({ exportDialog: { clipId: clip.id, target }, layoutPickerClipId: undefined });
+      if (remoteClipNeedsDownload(clip)) void get().openEditor(clip);
+      else set({ exportDialog: { clipId: clip.id, target }, layoutPickerClipId: undefined });
     },
 
     setExportLayout(layoutId) {
@@ -144,7 +144,7 @@ export const exportActions: ActionGroup<
   };
 };
 
-async function outcomeOf(exporting: Promise<ClipRecord>): Promise<ExportForUploadOutcome> {
+async function outcomeOf(exporting: Promise<ListedClip>): Promise<ExportForUploadOutcome> {
   try {
     const rendered = await exporting;
     if (rendered.status === "failed") return { ok: false, message: rendered.failureReason ?? EXPORT_FAILED };

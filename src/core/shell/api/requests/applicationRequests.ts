@@ -1,6 +1,7 @@
 import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
 import { buildAccountBootstrapSection } from "#core/online/index.ts";
 import { assertSafeExportDirectory } from "#core/render/index.ts";
+import { listedClip } from "#model/clip.ts";
 import { changeSettings } from "../../changeSettings.ts";
 import type { Handlers } from "../answering.ts";
 import type { RenderingSwitch } from "../cloud/renderingSwitch.ts";
@@ -51,7 +52,7 @@ export function applicationRequests(
         nativeEngine: backend.getStatus(),
         capture: controller.getStatus(),
         settings: store.getSettings(),
-        clips: store.getClips((clip) => mayUse(services.account, clip)),
+        clips: store.getClips((clip) => mayUse(services.account, clip)).map(listedClip),
         layouts: layouts.getLayouts(),
         account,
         clipsFolder: vault.shownRoot(),

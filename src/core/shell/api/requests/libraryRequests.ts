@@ -14,8 +14,10 @@ export function libraryRequests(
   events: PageEvents,
   work: ClipWork,
   renders?: CloudRenderService,
-): Handlers<"revealClip" | "deleteClip" | "listLayouts" | "saveLayout" | "deleteLayout"> {
+): Handlers<"readClip" | "revealClip" | "deleteClip" | "listLayouts" | "saveLayout" | "deleteLayout"> {
   return {
+    readClip: (id) => clips.current(id),
+
     async revealClip(id) {
       const clip = store.getClip(id);
       const target = clip && revealTargetFor(clip);
