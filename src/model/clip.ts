@@ -20,6 +20,9 @@ const [FIRST_TIME, LAST_TIME] = [Date.parse("1900-01-02"), Date.parse("9999-12-3
 /** ISO 8601 in UTC, written with milliseconds. */
 const time = nonEmpty.refine((text) => !(Date.parse(text) < FIRST_TIME || Date.parse(text) > LAST_TIME));
 
+/** What is added up over all clips, and so must leave the sum a number. */
+const amount = z.number().min(-1e15).max(1e15);
+
 export type { PnlUnit };
 export const pnlUnitSchema = z.enum(PNL_UNITS);
 
@@ -261,14 +264,14 @@ const storedMergePartSchema = z.object({
   /** The clip that the part came from, or the first one, where several clips show the same position. */
   clipId: nonEmpty,
   offsetSeconds: z.number(),
-  durationSeconds: z.number(),
+  durationSeconds: amount,
   timeline: z.array(z.object({ startedAt: z.number(), endedAt: z.number(), durationSeconds: z.number() })),
   symbol: z.string(),
   /** That of the clip whose ticker this is. */
   symbolEditedAt: time.optional(),
   side: sideSchema,
-  quantity: z.number(),
-  pnl: z.number().optional(),
+  quantity: amount,
+  pnl: amount.optional(),
   pnlUnit: pnlUnitSchema.optional(),
   /** The P&L was not read in full. */
   isEstimated: z.literal(true).optional(),
@@ -351,13 +354,13 @@ export const clipSchema = z.object({
   /** The side the trade opened on; a reversal is a marker inside the clip. */
   side: sideSchema,
   /** The largest size the trade reached. */
-  quantity: z.number(),
-  pnl: z.number().optional(),
+  quantity: amount,
+  pnl: amount.optional(),
   pnlUnit: pnlUnitSchema.optional(),
   openedAt: time,
   closedAt: time,
   /** Length of the recorded footage. */
-  durationSeconds: z.number(),
+  durationSeconds: amount,
   /** The recorded fragments in time order; empty until the footage has landed. */
   segments: z.array(segmentRefSchema),
   hasGaps: z.boolean(),

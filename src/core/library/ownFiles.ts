@@ -1,6 +1,7 @@
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
+import { exportNamesOf } from "#model/exporting/exportName.ts";
 import { isInside, isLink, isNodeError, markOfClip } from "../common/index.ts";
 
 const VIDEO = /\.(mp4|m4s|m4v|mov|webm|mkv)$/i;
@@ -39,6 +40,7 @@ export async function withOwnFiles(
     own.thumbnailPath = clip.thumbnailPath;
   if (own.exportPath !== clip.exportPath) {
     own.lastExport = undefined;
+    own.exportNames = exportNamesOf(clip);
     if (clip.status === "ready") own.status = "raw";
   }
   const known = new Set(

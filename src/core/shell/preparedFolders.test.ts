@@ -161,6 +161,7 @@ const ROWS: Row[] = [
     "named",
     () => ({ closedAt: "+275760-09-13T00:00:00.000Z" }),
   ],
+  ["whose result spoils every total", "named", () => ({ pnl: 1.7e308 })],
   ["that opened before them", "named", () => ({ openedAt: "-000100-01-01T00:00:00.000Z" })],
 ];
 const GOOD = ["0a0a0a0a-0000-4000-8000-000000000001", "0a0a0a0a-0000-4000-8000-000000000002"] as const;
