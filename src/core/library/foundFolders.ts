@@ -35,14 +35,13 @@ export async function followFoundFolders(
     const present = join(clipsRoot, name);
     const sidecar = await readSidecar(present, (id) => store.getClip(id)).catch(() => "unreadable" as const);
     if (!sidecar) continue;
-    if (sidecar === "unreadable" || !(store.getClip(sidecar.clip.id) || isClipId(sidecar.clip.id))) {
+    if (sidecar === "unreadable" || !(sidecar.known || isClipId(sidecar.clip.id))) {
       unreadable.push(name);
       continue;
     }
-    const { clip: described, writtenAt } = sidecar;
+    const { clip: described, known, writtenAt } = sidecar;
     const { id } = described;
     if (found.has(id) || deleted.includes(id)) continue;
-    const known = store.getClip(id);
     const folder = join(clipsRoot, folderNameFor(id));
     // The library could not be written when the clip was deleted.
     const isAside = known?.vault?.directory === folder && present === asideOf(folder);

@@ -31,6 +31,8 @@ export async function writeSidecar(folder: string, clip: ClipRecord): Promise<vo
 
 interface FoundClip {
   clip: ClipRecord;
+  /** What the library itself knows of it. */
+  known?: ClipRecord | undefined;
   /** The folder names no footage that lies elsewhere. */
   isWhole: boolean;
   writtenAt: number;
@@ -38,7 +40,7 @@ interface FoundClip {
 
 /**
  * The clip that the folder describes, with its paths where the folder lies now; nothing where it describes none. Fails
- * when the description cannot be read. `storedClip` answers what the library itself knows of a clip.
+ * when the description cannot be read.
  */
 export async function readSidecar(
   folder: string,
@@ -52,10 +54,11 @@ export async function readSidecar(
   const [described] = isRecord(sidecar) ? normaliseClips([sidecar.clip]).clips : [];
   if (!isRecord(sidecar) || !described?.vault) throw new Error(`${path} describes no clip.`);
   const id = currentClipId(described.id);
-  const stored = storedClip(id);
+  const known = storedClip(id);
   const found = { ...(await movedClip(described, folder)), id, cloudSource: undefined };
   return {
-    ...(await withOwnFiles(found, folder, stored && (await movedClip(stored, folder)))),
+    ...(await withOwnFiles(found, folder, known && (await movedClip(known, folder)))),
+    known,
     writtenAt: Date.parse(String(sidecar.writtenAt)) || 0,
   };
 }

@@ -49,6 +49,9 @@ function faultNotice(
   return error ? { level: status === "recovered" ? "error" : "warning", title, message: error } : undefined;
 }
 
+const MOST_NAMED = 10;
+
+/** Answers a notice that names the folders in which no clip was found that can be shown. */
 export async function reconcile(
   store: ClipStore,
   clipsRoot: string,
@@ -60,10 +63,12 @@ export async function reconcile(
     if (removedIds.length > 0)
       console.warn(`[clips] Dropped ${removedIds.length} clip(s) whose media is no longer on disk.`);
     if (unreadable.length === 0) return undefined;
+    const named = unreadable.slice(0, MOST_NAMED).map((name) => `"${name}"`);
+    const more = unreadable.length - named.length;
     return {
       level: "warning",
       title: "Not every folder in Clips is in your library",
-      message: `Velmora cannot read which clip lies in ${unreadable.map((name) => `"${name}"`).join(", ")}. Its files were left as they are.`,
+      message: `Velmora cannot read which clip lies in ${named.join(", ")}${more > 0 ? ` and ${more} more` : ""}. All files were left as they are.`,
     };
   } catch (error) {
     console.warn("[clips] Could not reconcile the library with the Clips folder:", describeError(error));

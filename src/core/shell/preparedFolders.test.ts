@@ -350,7 +350,7 @@ async function liveWithFolders() {
     const folder = join(clipsRoot, id);
     const clip = world.clipIn(folder, id, join(SENDER, "Videos", "Velmora", "Clips", id));
     const described = { ...clip, ...prepare({ folder, id, clip }) };
-    writeFileSync(join(folder, "clip.json"), JSON.stringify({ writtenAt: "2026", clip: described }));
+    writeFileSync(join(folder, "clip.json"), JSON.stringify({ writtenAt: "2099-01-01", clip: described }));
   }
 
   const { store, cloud, notices, request, send, quit } = await launch();

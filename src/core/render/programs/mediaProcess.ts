@@ -141,6 +141,8 @@ export function assertSucceeded(
     const failure = new RenderFailure(run.stage, `${NO_SPACE}. Free some space and try again.`, stderr);
     throw Object.assign(failure, { code: FULL_DISK });
   }
+  if (stderr.includes(WRONG_FORMAT))
+    throw new RenderFailure(run.stage, "One of this clip's files is no recording.", stderr);
   const outcome = signal ? `signal ${signal}` : `exit code ${code}`;
   const complaints = stderr.split(/[\r\n]+/).filter((line) => !PROGRESS_LINE.test(line));
   const detail = ((code === 0 && hiddenFailure) || complaints.join("\n")).trim().slice(-MESSAGE_TAIL);
@@ -154,6 +156,7 @@ export function assertSucceeded(
 const PROGRESS_LINE = /^(frame|size)=/;
 
 const NO_SPACE = "No space left on device";
+const WRONG_FORMAT = "Format not on whitelist";
 
 /** ffmpeg reports success even when it could not write the end of a file, or read the footage after a cut. */
 const HIDDEN_FAILURE = /.*(Impossible to open|No space left on device|Error writing trailer of).*/;

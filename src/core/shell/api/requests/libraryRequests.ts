@@ -1,5 +1,6 @@
+import { existsSync } from "node:fs";
+import { dirname } from "node:path";
 import { type CloudRenderService, noteRedesign } from "#core/cloud/index.ts";
-import { exists } from "#core/common/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
 import { clipName } from "#model/trades.ts";
@@ -21,9 +22,9 @@ export function libraryRequests(
     async revealClip(id) {
       const clip = store.getClip(id);
       const target = clip && revealTargetFor(clip);
-      if (!target || (clip.vault && !(await exists(clip.vault.directory)))) return false;
-      shell.revealInFolder(target);
-      return true;
+      const present = target && [target, dirname(target)].find((path) => existsSync(path));
+      if (present) shell.revealInFolder(present);
+      return present !== undefined;
     },
 
     async deleteClip(id) {
