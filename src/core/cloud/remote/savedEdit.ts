@@ -10,7 +10,14 @@ import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../project/savedProject.ts";
-import { editFingerprintOf, noteRedesign, revisionOf } from "../sources/receipt.ts";
+import {
+  type AnsweredProject,
+  editFingerprintOf,
+  hasSavedSince,
+  noteRedesign,
+  receiptOf,
+  revisionOf,
+} from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 
 /** Reads edits that were saved in the cloud, and brings them into the records on this computer. */
@@ -24,15 +31,10 @@ const SOURCE_FIELDS: readonly string[] = [
 ];
 const EDIT_FIELDS = CLOUD_CLIP_FIELDS.filter((field) => !SOURCE_FIELDS.includes(field));
 
-export interface SavedEdit {
-  project: CloudClipProject;
+export interface SavedEdit extends AnsweredProject {
   recipe: CloudRenderRecipe;
   /** The recipe's clip as a record that the library can read again; its paths are input references. */
   clip: ClipRecord;
-  /** A cloud export that began on this computer has saved it. */
-  isOurExport: boolean;
-  /** Though this computer had one of a higher number: the clip was deleted in the cloud, and uploaded again. */
-  isNewest: boolean;
 }
 
 export async function readSavedEdit(
@@ -41,8 +43,15 @@ export async function readSavedEdit(
   signal: AbortSignal,
   totalTimeoutMs = PROJECT_DEADLINE_MS,
 ): Promise<SavedEdit> {
+  const receipt = () => {
+    const clip = owned.use.store.getClip(id);
+    return clip && receiptOf(clip, owned.accountId);
+  };
+  const askedWith = receipt();
   const project = await readCloudProject(owned.use.account.api, id, { signal, totalTimeoutMs });
   owned.assertOwner();
+  // The answer may be older than what this computer has saved while it was on its way.
+  if (hasSavedSince(askedWith, receipt())) return readSavedEdit(owned, id, signal, totalTimeoutMs);
   const recipe = readRecipe(project.recipe);
   const { autoEdit } = recipe.clip;
   const links = { merge: autoEdit?.merge, continuesClipId: autoEdit?.continuesClipId };
@@ -51,7 +60,10 @@ export async function readSavedEdit(
     throw new Error(INVALID_DETAILS);
   const exported = await owned.use.exports?.unsettledEdits(id);
   const isOurExport = exported?.some((edit) => isSameEdit(edit, editFingerprintOf(project))) ?? false;
-  const saved = { project, recipe, clip, isOurExport, isNewest: await isNewest(owned, project, signal) };
+  const saved = {
+    ...{ project, recipe, clip, isOurExport, askedWith },
+    isNewest: await isNewest(owned, project, signal),
+  };
   // What was removed from a layout is gone from every clip, also from one that keeps an edit of this computer.
   if (recipe.layout && owned.use.layouts.getLayout(recipe.layout.id)) await importLayout(owned, saved);
   return saved;

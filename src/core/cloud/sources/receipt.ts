@@ -122,6 +122,24 @@ export function isMadeOn(project: CloudClipProject, clip: ClipRecord, accountId:
     : isSameEdit(editFingerprintOf(project, clip), saved);
 }
 
+type Receipt = NonNullable<ClipRecord["cloudProject"]> | undefined;
+
+export interface AnsweredProject {
+  project: CloudClipProject;
+  /** A cloud export that began on this computer has saved it. */
+  isOurExport: boolean;
+  /** Though this computer had one of a higher number: the clip was deleted in the cloud, and uploaded again. */
+  isNewest: boolean;
+  /** The clip's receipt when the cloud was asked. */
+  askedWith: Receipt;
+}
+
+/** Whether this computer has saved the clip since it had the earlier receipt. A new design of its layout is no save. */
+export const hasSavedSince = (earlier: Receipt, latest: Receipt): boolean =>
+  earlier?.revision !== latest?.revision ||
+  (earlier?.savedEditFingerprint !== latest?.savedEditFingerprint &&
+    latest?.savedEditFingerprint !== undefined);
+
 /**
  * How the clip on this computer stands to the project in its account's library: it holds that version, an older or a
  * newer one, or an edit of its own, which may be of recordings that the cloud has replaced. An edit that is to give way
@@ -129,13 +147,14 @@ export function isMadeOn(project: CloudClipProject, clip: ClipRecord, accountId:
  * have been edited since that began.
  */
 export function standingTo(
-  { project, isOurExport, isNewest }: { project: CloudClipProject; isOurExport: boolean; isNewest: boolean },
+  { project, isOurExport, isNewest, askedWith }: AnsweredProject,
   clip: ClipRecord,
   accountId: string,
   takeLatest = false,
 ): "same" | "older" | "newer" | "edited" | "edited-before" {
   const revision = revisionOf(clip, accountId) ?? 0;
-  if (project.revision < revision && !isNewest) return "newer";
+  const isLate = hasSavedSince(askedWith, receiptOf(clip, accountId));
+  if (isLate || (project.revision < revision && !isNewest)) return "newer";
   // A clip that was never downloaded has no edit of its own.
   const isHere = !clip.cloudSource || clip.cloudSource.sourceSha256 !== undefined;
   if (isHere && !takeLatest && (isOurExport || editsPending(clip, accountId)))
