@@ -2,7 +2,7 @@ import type { CLIP_STATES } from "../account/section.ts";
 
 /** What core and service say to each other about the clips of a cloud library. */
 
-type Direction = "long" | "short" | "unknown";
+export type Direction = "long" | "short" | "unknown";
 export const OBJECT_KINDS = ["source", "export", "thumbnail", "editable_source", "editable_camera"] as const;
 export type ObjectKind = (typeof OBJECT_KINDS)[number];
 

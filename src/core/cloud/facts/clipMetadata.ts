@@ -3,6 +3,8 @@ import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { classifyInstrument, describeInstrument } from "#model/instruments.ts";
 import { knownTicker, tradesOf } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
+import { directionOf } from "./clipRequests.ts";
+import { cloudTickerOf } from "./cloudTicker.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
 import { finiteOrNull, toPnl, toPnlReading, wasReadFromChart } from "./pnlReading.ts";
 
@@ -26,14 +28,17 @@ export function toPutClipMetadataRequest(
 
 function observe(clip: ClipRecord) {
   const { segments, verified, detection } = clip;
+  // The size and the levels of a merged clip are those of its first trade.
+  const { quantity, takeProfit, stopLoss, levels }: Partial<ClipRecord> =
+    tradesOf(clip).length > 1 ? {} : clip;
   const mediaSeconds = segments.reduce((sum, part) => sum + (finiteOrNull(part.durationSeconds) ?? 0), 0);
   return {
-    symbol: knownTicker(clip) || null,
-    side: clip.side,
-    quantity: finiteOrNull(clip.quantity),
+    symbol: cloudTickerOf(clip) || null,
+    side: directionOf(clip),
+    quantity: finiteOrNull(quantity),
     realised_pnl: toPnl(clip),
-    take_profit: levelPnlOf(clip.takeProfit, clip),
-    stop_loss: levelPnlOf(clip.stopLoss, clip),
+    take_profit: levelPnlOf(takeProfit, clip),
+    stop_loss: levelPnlOf(stopLoss, clip),
     opened_at: clip.openedAt || null,
     closed_at: clip.closedAt || null,
     in_trade_seconds: toMilliseconds(clip.durationSeconds),
@@ -53,8 +58,8 @@ function observe(clip: ClipRecord) {
     detection: detection
       ? { source: detection.source, confidence: finiteOrNull(detection.confidence) }
       : null,
-    instrument: knownTicker(clip) ? instrumentOf(clip.symbol) : null,
-    levels_source: clip.levels?.source ?? null,
+    instrument: instrumentOf(clip),
+    levels_source: levels?.source ?? null,
   };
 }
 
@@ -64,7 +69,10 @@ function levelPnlOf(level: ProtectiveLevel | undefined, clip: ClipRecord) {
   return toPnlReading(level.value, level.unit, clip.levels?.source === "manual" || wasReadFromChart(clip));
 }
 
-function instrumentOf(symbol: string) {
+/** The one that all of the clip's trades were in. */
+function instrumentOf(clip: ClipRecord) {
+  const [symbol, ...others] = new Set(tradesOf(clip).map(knownTicker));
+  if (!symbol || others.length > 0) return null;
   const instrument = classifyInstrument(symbol);
   const priced = instrument.kind === "futures-unknown" ? null : instrument;
   return {

@@ -1,7 +1,8 @@
-import type { CloudClipRecord, CreateClipRequest, PnlReading } from "#contract/service/clips.ts";
+import type { CloudClipRecord, CreateClipRequest, Direction, PnlReading } from "#contract/service/clips.ts";
 import { parseTime } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { knownTicker } from "#model/trades.ts";
+import { tradesOf } from "#model/trades.ts";
+import { cloudTickerOf } from "./cloudTicker.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
 import { finiteOrNull, toPnl } from "./pnlReading.ts";
 
@@ -63,12 +64,16 @@ export function cloudFingerprint(clip: ClipRecord): string {
 }
 
 const tradeFacts = (clip: ClipRecord) => ({
-  symbol: knownTicker(clip) || null,
-  direction: clip.side,
+  symbol: cloudTickerOf(clip) || null,
+  direction: directionOf(clip),
   opened_at: clip.openedAt || null,
   closed_at: clip.closedAt || null,
   pnl: toPnl(clip),
 });
+
+/** Several trades have no single side, whatever each of them was. */
+export const directionOf = (clip: ClipRecord): Direction =>
+  tradesOf(clip).length > 1 ? "unknown" : clip.side;
 
 function pictureFacts({ verified, recordedSize }: ClipRecord) {
   const size = verified ?? recordedSize;

@@ -37,6 +37,31 @@ test("a ticker that was not read is not sent", () => {
   });
 });
 
+test("a merged clip has the names of its trades, and no side or size of its own", () => {
+  const part = (symbol: string, offsetSeconds: number) => ({
+    ...{ ...clip(), symbol, clipId: symbol, offsetSeconds, timeline: [] },
+  });
+  const mergeOf = (...symbols: string[]) => ({
+    mergedAt: "",
+    join: "copy" as const,
+    parts: symbols.map((symbol, index) => part(symbol, index * 30)),
+  });
+  const takeProfit = { value: 600, unit: "USD" as const };
+  const merged = clip({ merge: mergeOf("ES1!", "NQ1!"), quantity: 2, takeProfit, pnl: -231.14 });
+  expect(toCreateClipRequest(merged, "1")).toMatchObject({
+    symbol: "ES1! + NQ1!",
+    direction: "unknown",
+    pnl: { amount: -231.14 },
+  });
+  expect(toPutClipMetadataRequest(merged, { appVersion: "1", uploaded: "raw" }).observed).toMatchObject({
+    ...{ symbol: "ES1! + NQ1!", side: "unknown", quantity: null, take_profit: null, instrument: null },
+  });
+  const many = clip({ merge: mergeOf("MES1!", "MNQ1!", "MCL1!", "MGC1!", "M2K1!") });
+  expect(toCreateClipRequest(many, "1").symbol).toBe("MES1! + MNQ1! + MCL1! + …");
+  const named = { ...merged, symbol: "MONDAY", symbolEditedAt: "2026-01-02T11:00:00.000Z" };
+  expect(toCreateClipRequest(named, "1")).toMatchObject({ symbol: "MONDAY", direction: "unknown" });
+});
+
 test.each([
   "/ES",
   "C:/x",

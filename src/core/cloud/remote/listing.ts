@@ -1,5 +1,5 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
-import { isPassing, toDesktopApiError } from "#core/account/index.ts";
+import { isGone, isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { isClipId } from "#core/library/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
@@ -17,8 +17,9 @@ const MAX_PAGES = 500;
 const PROJECTS_PER_LISTING = 100;
 
 /**
- * Gives every editable clip of the account's cloud library a record here, and each layout its newest design. It only adds
- * and updates. Answers the clips that were recorded here, and of which another computer has saved another version since.
+ * Gives every editable clip of the account's cloud library a record here, and each layout its newest design. It
+ * forgets clips that were deleted there before they were downloaded. Answers the clips that were recorded here, and of
+ * which another computer has saved another version since.
  */
 export async function listCloudClips(
   owned: AccountClips,
@@ -44,6 +45,7 @@ export async function listCloudClips(
         throw new Error("The cloud library returned a repeated page.");
       if (cursor) seen.add(cursor);
     } while (cursor);
+    await forgetDeleted(owned, listed, signal);
     await followTickers(owned, listed);
   });
   await readVersions(owned, listed);
@@ -82,10 +84,34 @@ async function tell(owned: AccountClips, clip: ClipRecord): Promise<boolean> {
   return stored !== undefined;
 }
 
+/** Without a recording in the cloud or here, nothing is left of a clip. */
+async function forgetDeleted(
+  owned: AccountClips,
+  listed: ReadonlyMap<string, CloudClipRecord>,
+  signal: AbortSignal,
+): Promise<void> {
+  const { store, account } = owned.use;
+  const isMissing = (clip: ClipRecord) =>
+    clip.cloudSource?.accountId === owned.accountId &&
+    clip.cloudSource.downloadState === "pending" &&
+    !clip.rawPath &&
+    !listed.has(clip.id);
+  for (const { id } of store.getClips(isMissing)) {
+    // While the pages were read, another clip's deletion may have moved this one to a page that had been read.
+    const asked = account.api.call((client) => client.getClip(id, { signal }));
+    const wasDeleted = await asked.then(() => false, isGone);
+    owned.assertOwner();
+    if (!wasDeleted || owned.find(id)?.cloudSource.downloadState !== "pending") continue;
+    await store.forgetClip(id);
+    owned.send({ type: "clips-removed", payload: { ids: [id], transient: true } });
+  }
+}
+
 /**
- * Reads the projects that are new here. Only they tell which trade a clip shows, and its size: the trading journal needs
- * both to count each trade once, also if nobody opens its clips here. And a newer version may have a newer design of its
- * layout, in which this computer draws its own clips, too. So a version counts as listed only once it has been read.
+ * Reads the projects that are new here. Only they tell which trade a clip shows, its size, and a result in pips: the
+ * trading journal needs them to count each trade once, also if nobody opens its clips here. And a newer version may have a
+ * newer design of its layout, in which this computer draws its own clips, too. So a version counts as listed only once it
+ * has been read.
  */
 async function readVersions(
   owned: AccountClips,
@@ -97,8 +123,8 @@ async function readVersions(
     return isNew ? revision! : undefined;
   };
   // Clips that have been downloaded know their trade.
-  const isUntold = ({ quantity, cloudSource }: ClipRecord) =>
-    quantity === 0 && cloudSource?.sourceSha256 === undefined;
+  const isUntold = ({ quantity, pnlUnit, cloudSource }: ClipRecord) =>
+    (quantity === 0 || pnlUnit === undefined) && cloudSource?.sourceSha256 === undefined;
   const isUnread = (clip: ClipRecord) =>
     clip.cloudSource?.accountId === owned.accountId &&
     (newVersionOf(clip) !== undefined || (isUntold(clip) && !owned.askedForTrade.has(clip.id)));
@@ -117,8 +143,7 @@ async function readVersions(
   const noted = [...read].map(async ([id, saved]) => {
     const known = owned.find(id);
     if (!known) return;
-    const trade = saved &&
-      isUntold(known) && { ...tradeLinksOf(saved, known), quantity: saved.clip.quantity };
+    const trade = saved && isUntold(known) && tradeOf(saved, known);
     const latestProjectRevision = newVersionOf(known);
     if (latestProjectRevision !== undefined)
       await tell(owned, {
@@ -129,6 +154,11 @@ async function readVersions(
     else if (trade) await owned.change(id, trade);
   });
   await Promise.allSettled(noted);
+}
+
+function tradeOf(saved: SavedEdit, known: ClipRecord): Partial<ClipRecord> {
+  const { quantity, pnl, pnlUnit } = saved.clip;
+  return { ...tradeLinksOf(saved, known), quantity, ...(known.pnlUnit === undefined && { pnl, pnlUnit }) };
 }
 
 /** Whether the clip was recorded here, or holds an edit that its account's cloud library lacks. */

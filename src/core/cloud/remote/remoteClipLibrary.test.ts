@@ -99,6 +99,26 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
   expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
 });
 
+test("a trade whose clip was deleted in the cloud counts no longer, until it is there again", async () => {
+  const { remote, state, cloud, store, stored, original, trader, saveInCloud, events, pass } = await setUp();
+  const inPips = { pnl: 12.5, pnlUnit: "PIPS" } as const;
+  saveInCloud(inPips);
+  Object.assign(cloud.facts, toCreateClipRequest({ ...original, ...inPips }, "1"));
+  await remote.refresh();
+  expect(stored()).toMatchObject(inPips);
+
+  state.clips.remove(cloud);
+  pass(31);
+  await remote.refresh();
+  expect(store.getClips()).toEqual([]);
+  expect(events.at(-1)).toMatchObject({ type: "clips-removed", payload: { ids: [original.id] } });
+  const again = state.clips.add(trader, toCreateClipRequest(original, "1"));
+  Object.assign(again, { project: cloud.project, objects: cloud.objects });
+  pass(31);
+  await remote.refresh();
+  expect(stored()).toMatchObject({ id: original.id });
+});
+
 test("what was downloaded of a clip goes once that is deleted, or has its own folder here", async () => {
   const { account, remote, store, layouts, stored, id, original } = await setUp();
   const open = () => {
@@ -535,7 +555,7 @@ test.each(["another computer", "this computer"])(
 );
 
 test("a merged clip is still called after all its trades when one was corrected on another computer", async () => {
-  const { remote, store, cloud, original, state, trader, pass } = await setUp();
+  const { remote, store, cloud, original, state, trader, account, pass } = await setUp();
   await remote.refresh();
   const parts = [original, rawClip({ id: "second", symbol: "NQ1!" })].flatMap(mergePartsOf);
   const merged = rawClip({
@@ -543,6 +563,7 @@ test("a merged clip is still called after all its trades when one was corrected 
     merge: { mergedAt: "2026-03-03T10:00:00.000Z", join: "copy", parts },
   });
   await store.upsertClip(merged);
+  await account.cloud.journal.update(merged.id, { cloud_created: true });
   const mergedInCloud = state.clips.add(trader, toCreateClipRequest(merged, "1"));
   for (const record of [cloud, mergedInCloud]) {
     record.facts.symbol = "MES1!";
@@ -551,6 +572,16 @@ test("a merged clip is still called after all its trades when one was corrected 
   pass(31);
   await remote.refresh();
   expect(clipName(store.getClip(merged.id)!)).toBe("MES1! + NQ1!");
+  expect(mergedInCloud.facts.symbol).toBe("MES1! + NQ1!");
+
+  // Its trades follow from now on, too.
+  cloud.facts.symbol = "SPY";
+  state.clips.touch(cloud);
+  for (let listing = 0; listing < 2; listing++) {
+    pass(31);
+    await remote.refresh();
+  }
+  expect(mergedInCloud.facts.symbol).toBe("SPY + NQ1!");
 });
 
 test("a clip recorded here follows the edits of other computers by itself, but for one that was edited here", async () => {

@@ -6,6 +6,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { knownTicker, tickerOf } from "#model/trades.ts";
+import { cloudTickerOf, isDerivedTicker } from "../facts/cloudTicker.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import type { CloudClipSync } from "../sync/cloudClipSync.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -35,7 +36,7 @@ export async function followTickers(
     const record = listed.get(clip.id);
     if (!record || clip.cloudSymbol !== undefined) return record !== undefined;
     const inCloud = tickerOfRecord(record);
-    return inCloud !== knownTicker(clip) && (inCloud !== "" || !clip.cloudSource);
+    return inCloud !== cloudTickerOf(clip) && (inCloud !== "" || !clip.cloudSource);
   };
   // A merged clip follows its trades, so they come first. A ticker that it has not come to by then is its own.
   const unsettled = owned.use.store
@@ -56,12 +57,18 @@ export async function settleTicker(owned: AccountClips, id: string, signal?: Abo
   const { symbol, cloudSymbol = NO_SYMBOL, symbolEditedAt } = clip;
   const isNewer = (parseTime(symbolEditedAt) ?? 0) > (parseTime(record.updated_at) ?? 0);
   const isOwed =
-    inCloud === knownTicker({ symbol: cloudSymbol }) || (clip.cloudSymbol !== undefined && isNewer);
-  if (inCloud === knownTicker(clip)) {
+    inCloud === knownTicker({ symbol: cloudSymbol }) ||
+    (clip.cloudSymbol !== undefined && isNewer) ||
+    (clip.merge && isDerivedTicker(inCloud, clip));
+  if (inCloud === cloudTickerOf(clip)) {
     if (clip.cloudSymbol !== undefined) await owned.change(id, { cloudSymbol: undefined });
   } else if (!isOwed) {
-    const chosenThere = { symbolEditedAt: record.updated_at, cloudSymbol: undefined };
-    const renamed = await owned.change(id, { ...renamedTo(inCloud, clip), ...chosenThere });
+    const chosenThere = isDerivedTicker(inCloud, clip) ? {} : { symbolEditedAt: record.updated_at };
+    const renamed = await owned.change(id, {
+      ...renamedTo(inCloud, clip),
+      ...chosenThere,
+      cloudSymbol: undefined,
+    });
     if (clip.cloudSymbol !== undefined) tellReplaced(owned, clip, renamed);
   } else if (!owned.refusedTickers.has(symbol))
     await sendTicker(clips, account.cloud, clip).catch((error) => {

@@ -236,6 +236,12 @@ export class ClipStore {
     return true;
   }
 
+  /** Takes out the record of a clip that is not on this computer. It may come again from where it was. */
+  async forgetClip(id: string): Promise<void> {
+    this.state = { ...this.state, clips: this.state.clips.filter((clip) => clip.id !== id) };
+    await this.flush();
+  }
+
   /** The paths by which to judge whether clips without a folder directly in the Clips folder still have their media. */
   pathsToVerify(clipsRoot: string): string[] {
     return this.state.clips.flatMap((clip) => pathsToVerify(clip, clipsRoot));

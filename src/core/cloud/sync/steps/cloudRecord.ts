@@ -2,6 +2,7 @@ import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { type CallOptions, isGone, toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { cloudTickerOf } from "../../facts/cloudTicker.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { METADATA_OWED, NO_CLOUD_COPY, NOT_POSTED, OUT_OF_QUEUE } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
@@ -42,8 +43,9 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
  * Sends the symbol alone, without the version that it was changed in, so that the service takes it whatever else has
  * changed.
  */
-export async function correctCloudSymbol({ api, journal }: RecordTools, { id, symbol }: ClipRecord) {
-  const record = await api.call((client) => client.updateClip(id, { symbol }));
+export async function correctCloudSymbol({ api, journal }: RecordTools, clip: ClipRecord) {
+  const { id } = clip;
+  const record = await api.call((client) => client.updateClip(id, { symbol: cloudTickerOf(clip) || null }));
   if (!journal.get(id)) return;
   await journal
     .update(id, { ...METADATA_OWED, cloud_updated_at: record?.updated_at ?? null })

@@ -1,0 +1,26 @@
+import type { ClipRecord } from "#model/clip.ts";
+import { knownTicker, tradesOf } from "#model/trades.ts";
+
+/** The service takes no longer ticker. */
+const MAX_LENGTH = 32;
+const BETWEEN = " + ";
+const MORE = `${BETWEEN}…`;
+
+/** The ticker under which the cloud library has a clip; empty where none is known. A merged clip is named after its trades. */
+export function cloudTickerOf(clip: ClipRecord): string {
+  if (!isNamedAfterTrades(clip)) return knownTicker(clip);
+  const names = [...new Set(tradesOf(clip).map(knownTicker))].filter(Boolean);
+  const all = names.join(BETWEEN);
+  if (all.length <= MAX_LENGTH) return all;
+  while (names.join(BETWEEN).length > MAX_LENGTH - MORE.length) names.pop();
+  return names.join(BETWEEN) + MORE;
+}
+
+const isNamedAfterTrades = ({ merge, symbolEditedAt }: ClipRecord): boolean =>
+  merge !== undefined && symbolEditedAt === undefined;
+
+/** Whether nobody has typed the ticker that the cloud has: it follows from a merged clip's trades. */
+export const isDerivedTicker = (inCloud: string, clip: ClipRecord): boolean =>
+  inCloud.includes(BETWEEN) ||
+  // Earlier versions called a merged clip after its first trade.
+  (isNamedAfterTrades(clip) && inCloud === knownTicker(clip));
