@@ -3,7 +3,7 @@ import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
 import { chartsOf, type ShownChart } from "./axis/charts.ts";
 import { textHeightBy } from "./axis/panes.ts";
-import { axisOfRow, priceOfRow, readPriceAxes } from "./axis/priceAxis.ts";
+import { axisOfRow, priceOfRow, readPriceAxes, type Tag } from "./axis/priceAxis.ts";
 import { symbolInLegend, symbolInTitle } from "./axis/symbol.ts";
 import { liftCrosshair } from "./picture/crosshair.ts";
 import { findHints, type Line } from "./picture/lines.ts";
@@ -59,6 +59,10 @@ export interface Scan {
   sightings: Sighting[];
   /** See `Roles`. */
   brackets?: number;
+  /** The prices that the chart tags on its axis, among them the last one. */
+  tags?: Tag[];
+  /** The row could not be read, and the P&L was told by the last price. */
+  isCovered?: true;
 }
 
 /** One look at a chart. What cannot be read is absent. */
@@ -140,6 +144,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       isGone: isGone && phrases.length > 0,
       sightings,
       brackets,
+      tags: axis?.tags,
     };
   }
 
@@ -188,6 +193,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     isGone: false,
     sightings,
     brackets: roles.brackets,
+    tags: axis?.tags,
   };
 }
 

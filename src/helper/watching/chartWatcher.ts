@@ -7,11 +7,14 @@ import type { Recorder } from "../recording/recorder.ts";
 import type { Session } from "../session.ts";
 import { type Look, looksBetween, RecentFrames } from "./changeSearch.ts";
 import { CONFIRMATIONS, Confirmation } from "./confirmation.ts";
+import { PnlByPrice } from "./pnlByPrice.ts";
 import { ReaderThread } from "./readerThread.ts";
 
 /** In "on-trade" mode nothing is recorded until an entry is believed, so the scan that confirms it comes soon. */
 const SECOND_LOOK_MS = 300;
 const FRESH_MS = 150;
+/** Looks that lie further apart are told as lost sight: the computer has slept, or was busy. */
+const MISSED_MS = 3000;
 
 export const chartDetector = (connection: Connection): Detector => ({
   description: {
@@ -38,10 +41,12 @@ export const chartDetector = (connection: Connection): Detector => ({
 /** Looks at a session's chart at its interval, and reports what it has seen. */
 export class ChartWatcher implements Watcher {
   private readonly confirmation = new Confirmation();
+  private readonly pnlByPrice = new PnlByPrice();
   private readonly recent: RecentFrames;
   private earlier: Pick<Scan, "sightings" | "brackets"> = { sightings: [] };
   /** The last look that was clear. */
   private before: Look | undefined;
+  private lookedAt: number | undefined;
   private timer: NodeJS.Timeout | undefined;
   private isStopped = false;
   private failure: string | undefined;
@@ -115,11 +120,12 @@ export class ChartWatcher implements Watcher {
   /** Also looks at the pictures since the last scan: on a busy computer a trade may come and go between two scans. */
   private async scan(frame: Frame, title: string | undefined): Promise<void> {
     const began = performance.now();
-    const { held } = this.confirmation;
+    const { held, isLeaving } = this.confirmation;
     const { sightings: earlier, brackets } = this.earlier;
     const look = async (frame: Frame): Promise<Look> => {
       const { picture } = frame;
-      const scan = await this.thread.scan({ picture, title, held: held?.anchor, earlier, brackets });
+      const read = await this.thread.scan({ picture, title, held: held?.anchor, earlier, brackets });
+      const scan = held && !isLeaving ? this.pnlByPrice.uncover(read, held) : read;
       return { frame, scan, isClear: this.isClear(scan) };
     };
     const latest = await look(frame);
@@ -140,7 +146,11 @@ export class ChartWatcher implements Watcher {
     const { frame, scan } = look;
     const { takenAt } = frame;
     const { recorder } = this.session;
+    const { lookedAt = takenAt } = this;
+    if (takenAt - lookedAt > MISSED_MS) this.tellNothingSeen(lookedAt);
+    this.lookedAt = Math.max(lookedAt, takenAt);
     const { observation, reading } = this.confirmation.judge(scan, takenAt);
+    this.pnlByPrice.learn(scan, this.confirmation.held);
     // Asked again, as the position may be believed only since this scan was made: then the scan did not look for it.
     if (this.isClear(scan)) {
       this.before = look;
@@ -153,9 +163,9 @@ export class ChartWatcher implements Watcher {
     this.connection.event("chart-watcher-status", this.status());
   }
 
-  /** The window is minimised or closed. */
-  private tellNothingSeen(): void {
-    this.last.lastObservation = { detected: false, priceAxisReadable: false };
+  /** The window was minimised or closed, or nobody has looked at it. */
+  private tellNothingSeen(observedAt?: number): void {
+    this.last.lastObservation = { detected: false, priceAxisReadable: false, observedAt };
     this.connection.event("chart-watcher-status", this.status());
   }
 

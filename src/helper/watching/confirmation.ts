@@ -1,5 +1,5 @@
 import type { ChartObservation } from "#contract/capture.ts";
-import { beginsAnew, shareOf } from "#model/positionResult.ts";
+import { newness, shareOf } from "#model/positionResult.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import type { Scan } from "../reader/readChart.ts";
 import type { Anchor } from "../reader/roles/heldPosition.ts";
@@ -8,12 +8,10 @@ export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
 /** The scans must also agree for this long, as some follow each other closely. */
 const STANDS_MS = { open: 250, change: 250, close: 2000 };
 /**
- * When another chart or another position follows, the trade is over if the position's place was empty for this long. The
- * more speaks for another position, the shorter the gap may be: it may also come from a line that moves, for example when
- * the position is added to.
+ * When another chart or another position follows, the trade is over if the position's place was empty for this long. A
+ * shorter gap may also come from a line that moves, for example when the position is added to.
  */
 const EMPTY_MS = 700;
-const EMPTY_WITH_NEW_PNL_MS = 250;
 
 /** The "position" event. */
 interface PositionReading
@@ -28,7 +26,7 @@ interface PositionReading
   price?: number;
 }
 
-interface Held {
+export interface Held {
   size: number;
   anchor: Anchor;
   seen: ChartObservation;
@@ -44,6 +42,8 @@ interface Pending {
   first: ChartObservation;
   /** See `Confirmation.gap`. */
   gap?: Pending;
+  /** Of a gap: when a scan no longer showed the position's place empty. */
+  endedAt?: number;
   /** All of the scans showed it elsewhere, and the first one with a new P&L. */
   isNext?: boolean;
 }
@@ -51,9 +51,10 @@ interface Pending {
 /** What speaks for another position in place of the held one. */
 interface News {
   hasMoved: boolean;
-  hasNewPnl: boolean;
+  /** See `newnessOfPnl`. */
+  newness?: number;
 }
-const NO_NEWS: News = { hasMoved: false, hasNewPnl: false };
+const NO_NEWS: News = { hasMoved: false };
 
 export interface Verdict {
   /** What the scan saw, without the figures of a position that is not believed yet. */
@@ -78,6 +79,11 @@ export class Confirmation {
     return (this.pending ?? this.held ?? { size: 0 }).size === 0;
   }
 
+  /** The held position's place was empty, but not for long enough yet. */
+  get isLeaving(): boolean {
+    return this.gap !== undefined;
+  }
+
   /** Whether the scan of this moment was the first to show what is not believed yet. */
   isNews(at: number): boolean {
     return this.pending?.since === at;
@@ -92,7 +98,8 @@ export class Confirmation {
     const { observation, anchor } = scan;
     const news = held && anchor ? newsOf(held, observation) : NO_NEWS;
     const { gap } = this;
-    if (held && gap && isNextAfter(gap, news, at))
+    if (gap && !scan.isGone) gap.endedAt ??= at;
+    if (held && gap && isNextAfter(gap, news))
       return { observation: withoutPosition(observation), reading: this.endBefore(scan, held, gap, at) };
 
     const size = anchor ? observation.position : scan.isGone && !mayStillCome ? 0 : undefined;
@@ -109,7 +116,7 @@ export class Confirmation {
     this.pending = this.count(size, scan, at, news);
     const { scans, since, first, symbol, isNext } = this.pending;
     // Its price may have been misread, so one scan alone does not move the held position.
-    const isHeld = size === held?.size && !news.hasNewPnl && !isNext;
+    const isHeld = size === held?.size && !beginsAnew(news.newness) && !isNext;
     if (isHeld) this.held = { ...held, seen: observation };
     const doubtful = held && size !== 0 && !isHeld ? withoutPosition(observation) : observation;
     const change = size === 0 ? "close" : held ? "change" : "open";
@@ -147,7 +154,7 @@ export class Confirmation {
       until: at,
       scans: (before?.scans ?? 0) + 1,
       first: before?.first ?? observation,
-      isNext: isNext && (before?.isNext ?? news.hasNewPnl),
+      isNext: isNext && (before?.isNext ?? beginsAnew(news.newness)),
       gap: held && size !== 0 ? gap : undefined,
     };
   }
@@ -199,23 +206,35 @@ export class Confirmation {
 
 const lengthOf = ({ since, until }: Pending): number => until - since;
 
-/** Whether a position that shows after a gap is another one. */
-const isNextAfter = (gap: Pending, { hasMoved, hasNewPnl }: News, at: number): boolean =>
-  hasNewPnl ? hasMoved || at - gap.since >= EMPTY_WITH_NEW_PNL_MS : hasMoved && lengthOf(gap) >= EMPTY_MS;
+/**
+ * Whether a position that shows after a gap is another one. Its P&L decides: the shorter the gap, and the more so in its
+ * old place, the nearer to zero it must be. In doubt the trade goes on.
+ */
+function isNextAfter({ since, endedAt = since }: Pending, { hasMoved, newness }: News): boolean {
+  const emptyMs = endedAt - since;
+  if (newness === undefined) return hasMoved && emptyMs >= EMPTY_MS;
+  return newness > (EMPTY_MS / emptyMs) * (hasMoved ? 1 : 2);
+}
 
 const newsOf = ({ anchor, seen }: Held, now: ChartObservation): News => ({
   hasMoved: standsElsewhere(now, anchor),
-  hasNewPnl: hasNewPnl(seen, now),
+  newness: newnessOfPnl(seen, now),
 });
 
+const beginsAnew = (newness = 0): boolean => newness > 1;
+
 /** Whether the P&L begins anew, and does not go on from what the contracts that are left were worth. */
-export function hasNewPnl(before: ChartObservation, now: ChartObservation): boolean {
+export const hasNewPnl = (before: ChartObservation, now: ChartObservation): boolean =>
+  beginsAnew(newnessOfPnl(before, now));
+
+/** How many times nearer the P&L is to zero than to what the contracts that are left were worth. */
+function newnessOfPnl(before: ChartObservation, now: ChartObservation): number | undefined {
   const [held, size] = [before.position ?? 0, now.position ?? 0];
   const kept = held * size > 0 ? Math.min(Math.abs(held), Math.abs(size)) : 0;
   if (before.pnl === undefined || now.pnl === undefined || before.currency !== now.currency || kept === 0)
-    return false;
+    return undefined;
   const whole = { pnl: before.pnl, unit: before.currency, quantity: Math.abs(held) };
-  return beginsAnew(shareOf(whole, kept), now.pnl);
+  return newness(shareOf(whole, kept), now.pnl);
 }
 
 /**

@@ -173,9 +173,9 @@ export class TradeKeeper {
   private follow(observation: ChartObservation): void {
     const { open: trade, options } = this;
     if (!trade) return;
-    const { observedAt = options.now(), detected } = observation;
+    const { observedAt = options.now(), detected, pnl } = observation;
     trade.sight.look(observation, observedAt);
-    if (!detected) return;
+    if (!detected && pnl === undefined) return;
     const before = trade.metadata;
     for (const change of trade.follow(observation, observedAt))
       void this.record("level change", () =>

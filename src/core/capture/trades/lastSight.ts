@@ -6,35 +6,47 @@ const TELLING_MS = 5000;
 /** Tells whether the chart showed how a position ended. Only then its last P&L is the trade's result. */
 export class LastSight {
   private seenAt = 0;
-  /** Since when the chart has not shown whether the position is there. No picture at all is no look at the chart. */
+  /** Since when the chart has not shown whether the position is there. */
   private lostAt?: number;
+  /** Since when it has not shown the position's size: what a covered row is worth is told by the price alone. */
+  private sizeLostAt?: number;
   private goneAt?: number;
 
-  look({ detected, positionLinePresent, positionOffScreen }: ChartObservation, at: number): void {
+  look(seen: ChartObservation, at: number): void {
+    const { detected, pnl, positionLinePresent, positionOffScreen } = seen;
     if (detected) this.see(at);
-    else if (positionLinePresent === false && !positionOffScreen) this.goneAt ??= at;
-    else this.lostAt ??= at;
+    else if (pnl === undefined && positionLinePresent === false && !positionOffScreen) this.goneAt ??= at;
+    else {
+      this.sizeLostAt ??= at;
+      if (pnl === undefined) this.lostAt ??= at;
+      else this.lostAt = this.goneAt = undefined;
+    }
   }
 
   see(at: number): void {
     this.seenAt = at;
-    this.lostAt = this.goneAt = undefined;
+    this.lostAt = this.sizeLostAt = this.goneAt = undefined;
   }
 
   /** The helper that has watched the position is lost. */
   lose(): void {
     this.lostAt ??= this.seenAt;
+    this.sizeLostAt ??= this.seenAt;
   }
 
   leave(at: number): void {
     this.goneAt = at;
   }
 
+  /** Whether a part that is found closed may have been closed long ago. */
   isStale(at: number): boolean {
-    return this.lostAt !== undefined && at - this.lostAt > TELLING_MS;
+    return isLongAgo(this.sizeLostAt, at);
   }
 
   get hasShownEnd(): boolean {
-    return this.goneAt !== undefined && !this.isStale(this.goneAt);
+    return this.goneAt !== undefined && !isLongAgo(this.lostAt, this.goneAt);
   }
 }
+
+const isLongAgo = (lostAt: number | undefined, now: number): boolean =>
+  lostAt !== undefined && now - lostAt > TELLING_MS;

@@ -1,6 +1,6 @@
 import type { ClipRecord, PositionShare } from "#model/clip.ts";
 import type { PnlUnit } from "#model/pnlUnits.ts";
-import { beginsAnew, isPerContract, shareOf } from "#model/positionResult.ts";
+import { isPerContract, newness, shareOf } from "#model/positionResult.ts";
 
 const UNREAD: PositionShare = { pnl: 0, quantity: 0, estimated: true };
 
@@ -21,7 +21,7 @@ export class TradeResult {
   read(pnl: number | undefined, toldUnit: PnlUnit | undefined): void {
     const unit = toldUnit ?? this.held?.unit ?? this.banked?.unit;
     if (pnl === undefined) return;
-    if (this.wasGone && this.held && beginsAnew(this.held, pnl))
+    if (this.wasGone && this.held && newness(this.held, pnl) > 1)
       this.banked = together(this.banked, this.held);
     this.wasGone = false;
     this.held = { pnl, unit, quantity: Math.abs(this.position) };

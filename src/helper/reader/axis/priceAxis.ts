@@ -30,7 +30,7 @@ const PLAY = 0.17;
 const TAG_REACH = 3;
 
 /** A price on a ground of its own; other tags may have pushed it off its place. */
-interface Tag {
+export interface Tag {
   price: number;
   y: number;
   ground: Colour;

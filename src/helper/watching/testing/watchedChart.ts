@@ -11,6 +11,8 @@ export interface Pace {
   fps: number;
   takeMs: [number, number];
   scanMs: [number, number];
+  /** From which second until which one the computer sleeps, if it does. */
+  asleep?: [number, number];
 }
 
 interface ShownPosition {
@@ -18,6 +20,10 @@ interface ShownPosition {
   quantity: number;
   entryPrice: number;
   pnl: number;
+  /** The last price, where the chart tags it. */
+  price?: number;
+  /** Something lies over the numbers of its row. */
+  isCovered?: boolean;
 }
 
 interface Told {
@@ -32,15 +38,18 @@ const SCREEN = { width: 1920, height: 1080 };
 /** All that the watcher tells of a chart while time passes. */
 export async function watchChart(
   shownAt: (second: number) => ShownPosition | undefined,
-  { fps, takeMs, scanMs }: Pace,
+  { fps, takeMs, scanMs, asleep: [asleepFrom, asleepUntil] = [0, 0] }: Pace,
   pass: () => Promise<unknown>,
 ): Promise<Told[]> {
   const { next } = randomFrom(fps);
-  const wait = ([least, most]: [number, number]) =>
-    new Promise((done) => setTimeout(done, least + next() * (most - least)));
   const startedAt = Date.now();
   const { now } = new SteadyClock(() => performance.now());
   const secondsNow = () => (now() - startedAt) / 1000;
+  const wait = ([least, most]: [number, number]) => {
+    const second = secondsNow();
+    const rest = second >= asleepFrom && second < asleepUntil ? (asleepUntil - second) * 1000 : 0;
+    return new Promise((done) => setTimeout(done, rest + least + next() * (most - least)));
+  };
   const pictures = new Map<Picture, ShownPosition | undefined>();
   const source = {
     name: () => "NQ1! 21,450.25",
@@ -78,13 +87,16 @@ export async function watchChart(
 function scanOf(shown: ShownPosition | undefined, isHeld: boolean): Scan {
   const seen = { priceAxisReadable: true, positionLinePresent: shown !== undefined };
   if (!shown) return { observation: { ...seen, detected: false }, isGone: isHeld, sightings: [] };
-  const { quantity: position, entryPrice, pnl } = shown;
+  const { quantity: position, entryPrice, pnl, price, isCovered } = shown;
+  const tags = [entryPrice, price ?? entryPrice].map((each) => ({ price: each, y: each, ground: 0 }));
+  if (isCovered) return { observation: { ...seen, detected: false }, isGone: false, sightings: [], tags };
   const observation = { ...seen, detected: true, position, pnl, currency: "USD", entryPrice } as const;
   const line = { y: entryPrice, colour: 0, ground: 0, isSolid: true, left: 0, length: 0 };
   return {
     observation: { ...observation, entryPriceTolerance: 0.5 },
-    anchor: { symbol: "NQ1!", line, x: 0, textHeight: 10, entryPrice },
+    anchor: { symbol: "NQ1!", line, x: 0, textHeight: 10, entryPrice, tolerance: 0.5 },
     isGone: false,
     sightings: [],
+    tags,
   };
 }
