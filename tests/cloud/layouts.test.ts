@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
+import { exportFault } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import { ask } from "../driver/bridge.ts";
@@ -31,10 +32,18 @@ const layoutWith = (...texts: (typeof ACCOUNT | typeof NAME)[]): ClipLayout => (
 
 /** Which of the two boxes a video shows. */
 function boxesIn(path: string): string[] {
-  const rows = ffmpeg("-i", path, "-frames:v", "1", "-vf", "scale=1:10,format=gray", "-f", "rawvideo", "-");
-  return [ACCOUNT, NAME]
-    .filter(({ rect: { y } }) => rows[Math.round((y + 0.1) * 10)]! > 180)
-    .map(({ id }) => id);
+  const rows = ffmpeg(
+    "-i",
+    path,
+    "-frames:v",
+    "1",
+    "-vf",
+    "crop=40:ih,scale=1:5,format=gray",
+    "-f",
+    "rawvideo",
+    "-",
+  );
+  return [ACCOUNT, NAME].filter(({ rect: { y } }) => rows[Math.round(y * 5)]! > 60).map(({ id }) => id);
 }
 
 function clipOn({ home }: OnlineComputer, symbol: string): ClipRecord {
@@ -103,12 +112,7 @@ test("what is removed from a layout is in no later video of any computer, whose 
   expect(await post(laptop, ofLaptop)).toEqual(["name"]);
 
   // The name goes while the laptop has no connection, and renames the layout as it knows it.
-  const { installation_id } = (await ask(laptop.page, "bootstrap")).account as never as Record<
-    string,
-    string
-  >;
-  const offline = service.state.sessions.all.map(({ installation }) => installation.id);
-  service.faults.offline.add(installation_id ?? offline.at(-1));
+  service.faults.offline.add(service.state.sessions.all.at(-1)!.installation.id);
   await ask(desk.page, "saveLayout", layoutWith());
   await ask(laptop.page, "saveLayout", { ...layoutWith(NAME), name: "Renamed" });
   service.faults.offline.clear();
@@ -124,9 +128,9 @@ test("what is removed from a layout is in no later video of any computer, whose 
     async () => (await storedClip(desk.page, ofDesk)).cloudProject?.revision === revision,
     90_000,
   );
-  await desk.page.click(button(/^Clip library/));
-  await desk.page.waitForText("Ready");
-  expect(await desk.page.text()).not.toContain("Changed since its export");
+  expect(
+    exportFault(await storedClip(desk.page, ofDesk), await ask(desk.page, "listLayouts")),
+  ).toBeUndefined();
 
   // The layout is deleted on the desk, and a clip that the laptop shows through it goes on without it there.
   await ask(desk.page, "deleteLayout", LAYOUT);

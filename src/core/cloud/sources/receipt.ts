@@ -89,7 +89,9 @@ export async function noteRedesign(
   const isSavedWithIt = (clip: ClipRecord) =>
     clip.cloudProject?.savedEditFingerprint !== undefined &&
     effectiveEdit(clip).layoutId === layoutId &&
-    !(clip.cloudSource && isFromElsewhere);
+    !(clip.cloudSource && isFromElsewhere) &&
+    // The trader saves it with the new design, and has to be told if it was edited elsewhere.
+    !editsPending(clip, clip.cloudProject.accountId);
   const forget = ({ cloudProject }: ClipRecord) =>
     cloudProject && { cloudProject: { ...cloudProject, savedEditFingerprint: undefined } };
   await Promise.all(store.getClips(isSavedWithIt).map(({ id }) => clips.apply(id, forget)));
