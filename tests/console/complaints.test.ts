@@ -215,6 +215,18 @@ test("a mail that a colleague sends while this one is confirmed is named first",
   expect(wentOut()).toBe(before + 2);
 });
 
+test("an outage can be announced although the history cannot be read", async () => {
+  const before = wentOut();
+  await write(first, "We are looking into it");
+  first.service.faults.fail(HISTORY, { times: 99, status: 500 });
+  await first.press("Send");
+  await first.page.waitForText("So what went out last is not known.");
+  await first.fill("Reason", "Outage");
+  await first.press("Send it");
+  await first.page.waitForText("Delivery so far");
+  expect(wentOut()).toBe(before + 1);
+});
+
 test("a mail that was sent is kept for its next recipients, and goes once it was left unchanged", async () => {
   await second.fill(/^Addresses/, "@staff");
   await second.press("Accounts", "tab");

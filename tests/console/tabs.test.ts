@@ -361,12 +361,17 @@ test("a refund is whole cents, may have happened when its answer is lost, and co
   await staff.page.waitForText("A partial refund is a whole number of cents above zero.");
   staff.service.faults.fail("POST /v1/developer/accounts/:id/actions", { when: "after", drop: true });
   await refund("100");
-  await staff.page.waitFor("the doubt, within sight", () => {
-    const doubt = document.querySelector("dialog [role=alert]");
-    const body = document.querySelector(".vl-dialog-body")!.getBoundingClientRect();
+  await staff.page.waitFor("the doubt and the refund, within sight", () => {
+    const alerts = [...document.querySelectorAll("dialog [role=alert]")];
+    const { top, bottom } = document.querySelector(".vl-dialog-body")!.getBoundingClientRect();
     return (
-      doubt?.textContent.includes("this action may have been carried out") &&
-      doubt.getBoundingClientRect().bottom <= body.bottom + 1
+      /Refund created · .*this action may have been carried out/.test(
+        alerts.map((alert) => alert.textContent).join(),
+      ) &&
+      alerts.every((alert) => {
+        const place = alert.getBoundingClientRect();
+        return place.top >= top && place.bottom <= bottom + 1;
+      })
     );
   });
   await refund("250");

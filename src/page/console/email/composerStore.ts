@@ -55,7 +55,7 @@ useAccountStore.subscribe((account) => {
 export async function sendMessage(
   command: Extract<DeveloperCommand, { type: "developer.email.send" }>,
 ): Promise<boolean> {
-  const { draft, recipients } = useComposerStore.getState();
+  const { draft, recipients, doubt } = useComposerStore.getState();
   const [sender, isLive] = [author, !command.test_only];
   const change = (outcome: Partial<ComposerState>) => {
     if (sender === author) useComposerStore.setState(outcome);
@@ -74,7 +74,7 @@ export async function sendMessage(
       FIRST_PAGE,
       (page) => lastGoneOut(page)?.id,
       {
-        canWait: true,
+        canWait: doubt !== undefined,
       },
     ));
   if (obstacle) {

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { BroadcastDocument } from "#contract/account/broadcast.ts";
 import type { BroadcastRow, RowPage, Unchecked } from "#contract/account/staffAnswers.ts";
 import { useAccountStore } from "../../store/index.ts";
-import { Alert, Button, Dialog } from "../../ui/index.ts";
+import { Alert, Button, Dialog, Spinner } from "../../ui/index.ts";
 import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
 import { type DeveloperPanel, usePanel } from "../developerStore.ts";
 import { formatCount, formatDateTime, joinPresent, listOf } from "../formats.ts";
@@ -157,22 +157,30 @@ function Doubt() {
 
 /** What was last sent to others, from whichever console, so that nobody gets a message twice. */
 function LastGoneOut({ panel }: { panel: DeveloperPanel<RowPage<BroadcastRow>> }) {
+  const isInDoubt = useComposerStore((state) => state.doubt !== undefined);
   const last = lastGoneOut(panel.data);
-  if (panel.error)
-    return (
-      <Failure
-        message={`${panel.error} Nothing can be sent until the history is read.`}
-        onRetry={readHistory}
-      />
-    );
-  if (panel.loading || !last) return null;
+  if (panel.error) {
+    const consequence = isInDoubt
+      ? "Nothing can be sent until the history is read."
+      : "So what went out last is not known.";
+    return <Failure message={`${panel.error} ${consequence}`} onRetry={readHistory} />;
+  }
+  // Its place is taken from the start, so that the buttons don't move under a press.
   return (
     <Alert title="Went out last">
-      {joinPresent([
-        last.subject,
-        `${formatCount(last.recipient_count)} ${last.recipient_count === 1 ? "recipient" : "recipients"}`,
-        formatDateTime(last.created_at),
-      ])}
+      {panel.loading ? (
+        <>
+          <Spinner /> Reading the history.
+        </>
+      ) : last ? (
+        joinPresent([
+          last.subject,
+          `${formatCount(last.recipient_count)} ${last.recipient_count === 1 ? "recipient" : "recipients"}`,
+          formatDateTime(last.created_at),
+        ])
+      ) : (
+        "Nothing yet."
+      )}
     </Alert>
   );
 }
