@@ -7,7 +7,7 @@ import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
 import { type DeveloperPanel, usePanel } from "../developerStore.ts";
 import { formatCount, formatDateTime, joinPresent, listOf } from "../formats.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
-import { bringIntoView, Failure, ReadFailure, timeOfReading } from "../widgets/panelStates.tsx";
+import { bringIntoView, Failure, timeOfReading } from "../widgets/panelStates.tsx";
 import { sendMessage, useComposerStore } from "./composerStore.ts";
 import { EMAIL_HISTORY_PANEL, lastGoneOut, readHistory } from "./history.ts";
 import { describeSkip } from "./recipients.ts";
@@ -123,9 +123,9 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
             </p>
             {!isTest && (
               <>
-                {reach && (
-                  <ReadFailure
-                    panel={{ error: lookUp.error, loadedAt: lookUp.answeredAt }}
+                {reach && lookUp.error && (
+                  <Failure
+                    message={`${lookUp.error} The recipients were last looked up on ${timeOfReading(lookUp.answeredAt ?? 0)}.`}
                     onRetry={onResolve}
                   />
                 )}
