@@ -123,14 +123,9 @@ test("what is removed from a layout is in no later video of any computer, whose 
   expect(boxesIn((await storedClip(desk.page, ofDesk)).exportPath!)).toEqual([]);
   await ask(laptop.page, "renderClip", ofDesk.id, "clean");
   const { revision } = service.state.clips.find(service.trader, ofDesk.id)!.project!;
-  await waitUntil(
-    "the new version on the desk",
-    async () => (await storedClip(desk.page, ofDesk)).cloudProject?.revision === revision,
-    90_000,
-  );
-  expect(
-    exportFault(await storedClip(desk.page, ofDesk), await ask(desk.page, "listLayouts")),
-  ).toBeUndefined();
+  const taken = await ask(desk.page, "ensureCloudClipSource", ofDesk.id);
+  expect(taken.cloudProject?.revision).toBe(revision);
+  expect(exportFault(taken, await ask(desk.page, "listLayouts"))).toBeUndefined();
 
   // The layout is deleted on the desk, and a clip that the laptop shows through it goes on without it there.
   await ask(desk.page, "deleteLayout", LAYOUT);
