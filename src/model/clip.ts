@@ -323,6 +323,8 @@ export const clipSchema = z.object({
       revision: z.int().min(1).optional(),
       savedEditFingerprint: z.string().optional(),
       localEditsPending: z.boolean(),
+      /** The clip's layout has a new design since. Earlier builds dropped the fingerprint to say so. */
+      hasOldDesign: z.boolean().optional(),
     })
     .optional(),
   cloudSource: z

@@ -165,14 +165,18 @@ export function fieldsOfSavedEdit(
     layoutId,
     userEdit: clip.userEdit && { ...clip.userEdit, selectedLayoutId: layoutId },
   };
-  // Earlier versions gave a layout another id on each computer.
-  const isAnother =
-    layout &&
-    recipe.layout &&
-    (layout.id !== recipe.layout.id || designOf(layout) !== designOf(recipe.layout));
-  const savedEditFingerprint = isAnother ? undefined : cloudEditFingerprint({ ...clip, ...edit });
+  // Earlier versions gave a layout another id on each computer, and one that was deleted here is left out.
+  const isSameLayout = layoutId === recipe.layout?.id;
+  const hasOldDesign =
+    layout && recipe.layout && (!isSameLayout || designOf(layout) !== designOf(recipe.layout));
   return {
     ...edit,
-    cloudProject: { accountId, revision: project.revision, savedEditFingerprint, localEditsPending: false },
+    cloudProject: {
+      accountId,
+      revision: project.revision,
+      savedEditFingerprint: isSameLayout ? cloudEditFingerprint({ ...clip, ...edit }) : undefined,
+      localEditsPending: false,
+      hasOldDesign: hasOldDesign ?? false,
+    },
   };
 }

@@ -78,7 +78,7 @@ export function editsPending(clip: ClipRecord, accountId: string | null): boolea
 
 /**
  * The layout has a new design, which the cloud's projects of its clips lack. They are saved anew, but still give way to a
- * newer edit: only the receipt's fingerprint goes. A design that has come from another computer is saved there with the clips
+ * newer edit. A design that has come from another computer is saved there with the clips
  * that were recorded there.
  */
 export async function noteRedesign(
@@ -87,20 +87,18 @@ export async function noteRedesign(
   isFromElsewhere = false,
 ): Promise<void> {
   const isSavedWithIt = (clip: ClipRecord) =>
-    clip.cloudProject?.savedEditFingerprint !== undefined &&
+    clip.cloudProject?.revision !== undefined &&
     effectiveEdit(clip).layoutId === layoutId &&
-    !(clip.cloudSource && isFromElsewhere) &&
-    // The trader saves it with the new design, and has to be told if it was edited elsewhere.
-    !editsPending(clip, clip.cloudProject.accountId);
-  const forget = ({ cloudProject }: ClipRecord) =>
-    cloudProject && { cloudProject: { ...cloudProject, savedEditFingerprint: undefined } };
-  await Promise.all(store.getClips(isSavedWithIt).map(({ id }) => clips.apply(id, forget)));
+    !(clip.cloudSource && isFromElsewhere);
+  const note = ({ cloudProject }: ClipRecord) =>
+    cloudProject && { cloudProject: { ...cloudProject, hasOldDesign: true } };
+  await Promise.all(store.getClips(isSavedWithIt).map(({ id }) => clips.apply(id, note)));
 }
 
 /** Whether the cloud's project of the clip has an earlier design of its layout. */
 export const lacksDesign = (clip: ClipRecord, accountId: string | null): boolean => {
-  const receipt = receiptOf(clip, accountId);
-  return receipt?.revision !== undefined && receipt.savedEditFingerprint === undefined;
+  const { revision, savedEditFingerprint, hasOldDesign } = receiptOf(clip, accountId) ?? {};
+  return revision !== undefined && (hasOldDesign ?? savedEditFingerprint === undefined);
 };
 
 /** Whether the account's cloud library is known to hold the very edit that the clip shows. */
@@ -117,8 +115,7 @@ export const revisionOf = (clip: ClipRecord, accountId: string | null): number |
  */
 export function isMadeOn(project: CloudClipProject, clip: ClipRecord, accountId: string | null): boolean {
   const saved = receiptOf(clip, accountId)?.savedEditFingerprint;
-  // Where only the layout has a new design since, or an earlier version has saved the clip, the number is all that is
-  // known.
+  // Where a layout was left out, or an earlier version has saved the clip, the number is all that is known.
   return saved === undefined
     ? revisionOf(clip, accountId) === project.revision
     : isSameEdit(editFingerprintOf(project, clip), saved);
