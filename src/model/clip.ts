@@ -114,6 +114,8 @@ const exportOutcomeSchema = z.object({
   layoutId: z.string().nullable().optional(),
   /** The file was made without the removed camera. Earlier builds kept it in layouts. */
   withoutCamera: z.boolean().optional(),
+  /** The camera's picture or sound is in the file. Earlier builds did not note it. */
+  showsTrader: z.boolean().optional(),
   fileBytes: z.number(),
   encodeSeconds: z.number(),
   /** The edit and the layout by their `updatedAt`, what both show together, and the ticker, as the export read them. */
@@ -135,15 +137,18 @@ const exportOutcomeSchema = z.object({
 });
 export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;
 
-/** The part of it that tells whether its video still shows the clip as it is. */
-export const exportOriginSchema = exportOutcomeSchema.pick({
-  layoutId: true,
-  madeFrom: true,
-  withoutCamera: true,
-  startedAt: true,
-  completedAt: true,
-  encodeSeconds: true,
-});
+/** The part of it that tells whether its video still shows the clip as it is, and how to make the next version. */
+export const exportOriginSchema = exportOutcomeSchema
+  .pick({
+    layoutId: true,
+    madeFrom: true,
+    withoutCamera: true,
+    startedAt: true,
+    completedAt: true,
+    encodeSeconds: true,
+  })
+  // Earlier builds did not note them of a post.
+  .extend({ settings: exportSettingsSchema.optional() });
 export type ExportOrigin = z.infer<typeof exportOriginSchema>;
 
 /**

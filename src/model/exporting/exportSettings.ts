@@ -123,6 +123,15 @@ export function normalizeExportSettings(settings: unknown): ExportSettings {
 export const lastingExportSettings = (settings: unknown): ExportSettings =>
   normalizeExportSettings({ ...Object(settings), includeCameraAudio: undefined });
 
+/** What a new version of a video takes over from the earlier one. Where it is made, and what follows, is no part of that. */
+export function choicesOfVersion(earlier: { settings?: unknown } | undefined): Partial<ExportSettings> {
+  if (!earlier?.settings) return {};
+  const { resolution, quality, frameRate, includeCameraAudio, allowUpscale } = normalizeExportSettings(
+    earlier.settings,
+  );
+  return { resolution, quality, frameRate, includeCameraAudio, allowUpscale };
+}
+
 /** What became of the requested size. */
 export const exportResolutionOutcomeSchema = z.object({
   requested: z.literal(EXPORT_RESOLUTIONS),

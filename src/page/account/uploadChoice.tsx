@@ -2,7 +2,7 @@ import { Clapperboard, Film } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import { clipName } from "#model/trades.ts";
 import { wholePercent } from "../logic/cloudStateTexts.ts";
-import { type UploadSource, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { type UploadSource, useAccountStore, useShowsTrader, useVelmoraStore } from "../store/index.ts";
 import { toast } from "../store/toasts.ts";
 import { Alert, Button, Dialog, Spinner } from "../ui/index.ts";
 import "./cloud.css";
@@ -30,7 +30,7 @@ function UploadChoiceDialog({ prompt }: { prompt: { clipId: string } }) {
   const [chosen, setChosen] = useState<UploadSource>("export");
   const [phase, setPhase] = useState<Phase>("idle");
   const [problem, setProblem] = useState<string>();
-  const exportBlocked = Boolean(clip?.webcamPath) && !cameraMayGo;
+  const exportBlocked = useShowsTrader(clip) && !cameraMayGo;
   const source = exportBlocked ? "raw" : chosen;
   const busy = phase !== "idle";
 

@@ -2,6 +2,7 @@ import { Download, Folder, Info } from "lucide-react";
 import { useState } from "react";
 import type { ListedClip } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { wouldShowTrader } from "#model/exporting/cameraConsent.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { useCloudRenderStatus } from "../cloudRendering/useCloudRenderStatus.ts";
 import { clipLine } from "../logic/clipLine.ts";
@@ -45,9 +46,18 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
   const boot = useVelmoraStore((state) => state.boot)!;
   const { closeExportDialog, confirmExport, setExportLayout } = useVelmoraStore.getState();
   const section = useAccountStore((state) => state.section);
-  const [settings, setSettings] = useState(() =>
-    defaultExportSettings(clip, boot.settings, activeAccountId(section)),
-  );
+  const posted = useAccountStore((state) => state.cloudClips[clip.id]?.posted_origin);
+  const userEdit = unsavedCameraOf(useVelmoraStore.getState(), clip, target) ?? clip.userEdit;
+  const exported = { ...clip, userEdit };
+  const layout = target.kind === "layout" ? target.layout : undefined;
+  const postingOf = (settings: ExportSettings) =>
+    postingAvailability(section, wouldShowTrader(exported, layout, settings));
+  const [settings, setSettings] = useState(() => {
+    const before = posted ?? clip.lastExport;
+    const initial = defaultExportSettings(clip, boot.settings, activeAccountId(section), before);
+    // What becomes possible only later does not turn itself on.
+    return { ...initial, postToProfile: initial.postToProfile && postingOf(initial).available };
+  });
   const choose = (choice: Partial<ExportSettings>) => setSettings((now) => ({ ...now, ...choice }));
 
   const { preview, footage, failure, loading } = useExportPreview(clip.id, target, settings);
@@ -56,14 +66,13 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
   const mode = cloudOnly
     ? "cloud"
     : (settings.exportMode ?? (boot.settings.cloudRenderingEnabled ? "cloud" : "local"));
-  const posting = postingAvailability(section, clip);
   const originalSize = summary.shape.aspect === "original";
   const invitation = originalSize
     ? "Choose the export mode, quality and frame rate. The original dimensions stay the same."
     : "Choose the export mode, resolution, quality and frame rate.";
-  const userEdit = unsavedCameraOf(useVelmoraStore.getState(), clip, target) ?? clip.userEdit;
-  const layout = target.kind === "layout" ? target.layout : undefined;
-  const cameraSound = describeCameraSound({ ...clip, userEdit }, layout);
+  const cameraSound = describeCameraSound(exported, layout);
+  const posting = postingOf(settings);
+  const postToProfile = posting.available && settings.postToProfile;
   const otherLayout = layout && layout.id !== effectiveEdit(clip).layoutId ? layout.id : CURRENT_LAYOUT;
 
   return (
@@ -83,14 +92,9 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
             variant="primary"
             icon={<Download />}
             disabledReason={summary.blocker}
-            onClick={() =>
-              confirmExport({
-                ...settings,
-                postToProfile: posting.available && settings.postToProfile,
-              })
-            }
+            onClick={() => confirmExport({ ...settings, postToProfile })}
           >
-            Export clip
+            {postToProfile ? "Export and post" : "Export clip"}
           </Button>
         </>
       }
@@ -139,6 +143,7 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
           <ExportSwitches
             clip={clip}
             hasSound={cameraSound !== undefined}
+            posting={posting}
             settings={settings}
             isOriginalSize={originalSize}
             onChange={choose}
@@ -163,6 +168,7 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
           cameraSound={cameraSound}
           settings={settings}
           mode={mode}
+          publicPage={postToProfile ? section?.account.safe_profile?.username : undefined}
           throughLayout={layout !== undefined}
           summary={summary}
           loading={loading}

@@ -14,6 +14,8 @@ export interface ExportSummaryPanelProps {
   cameraSound: string | undefined;
   settings: ExportSettings;
   mode: "cloud" | "local";
+  /** Whose page the video is posted on; absent when it is not. */
+  publicPage: string | null | undefined;
   throughLayout: boolean;
   summary: ExportSummary;
   loading: boolean;
@@ -22,11 +24,12 @@ export interface ExportSummaryPanelProps {
 
 /** What the user will get, kept true while the choices change. */
 export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
-  const { clip, cameraSound, settings, mode, throughLayout, summary, loading, failure } = props;
+  const { clip, cameraSound, settings, mode, publicPage, throughLayout, summary, loading, failure } = props;
   const sound = (settings.includeCameraAudio && cameraSound) || "Muted";
   const folder = summary.directory ?? OWN_FOLDER;
   const estimated = summary.estimatedSecondsLabel !== "—" || summary.estimatedSizeLabel !== "—";
   const rows = [
+    ...(publicPage ? [["Public page", `Posted on @${publicPage}`]] : []),
     ["Shape set by", summary.shape.origin],
     ["Quality", qualityProfile(settings.quality).label],
     ["Frame rate", FRAME_RATE_OPTIONS.find(({ value }) => value === settings.frameRate)?.label ?? "—"],

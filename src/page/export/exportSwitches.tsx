@@ -1,7 +1,7 @@
 import type { ListedClip } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
-import { postingAvailability } from "../logic/posting.ts";
-import { useAccountStore, useVelmoraStore } from "../store/index.ts";
+import type { PostAvailability } from "../logic/posting.ts";
+import { useVelmoraStore } from "../store/index.ts";
 import { ToggleSetting } from "../ui/index.ts";
 import { Group } from "./exportGroup.tsx";
 
@@ -9,18 +9,16 @@ interface ExportSwitchesProps {
   clip: ListedClip;
   /** Whether the export has the sound of a camera to include. */
   hasSound: boolean;
+  posting: PostAvailability;
   settings: ExportSettings;
   isOriginalSize: boolean;
   onChange: (choice: Partial<ExportSettings>) => void;
 }
 
 /** The choices that are on or off, such as the camera's sound, or a post once the export has finished. */
-export function ExportSwitches({ clip, hasSound, settings, isOriginalSize, onChange }: ExportSwitchesProps) {
+export function ExportSwitches(props: ExportSwitchesProps) {
+  const { clip, hasSound, posting, settings, isOriginalSize, onChange } = props;
   const platform = useVelmoraStore((state) => state.boot!.platform);
-  const posting = postingAvailability(
-    useAccountStore((state) => state.section),
-    clip,
-  );
   return (
     <Group title="Also" wide>
       <div className="export-switches">

@@ -45,16 +45,16 @@ test("a post is found by its page's address, unless the service says otherwise",
 });
 
 test.each([
-  [on, "ada", undefined, true],
-  [on, null, undefined, false],
-  [{ ...on, sync_enabled: false }, "ada", undefined, false],
-  [on, "ada", "camera.webm", false],
-  [{ ...on, consent: { media_tracks_enabled: true } }, "ada", "camera.webm", true],
+  [on, "ada", false, true],
+  [on, null, false, false],
+  [{ ...on, sync_enabled: false }, "ada", false, false],
+  [on, "ada", true, false],
+  [{ ...on, consent: { media_tracks_enabled: true } }, "ada", true, true],
 ])(
   "posting needs cloud sync, an address and a consent to the camera",
-  (cloud, username, webcamPath, available) => {
+  (cloud, username, showsTrader, available) => {
     const section = { cloud, account: { safe_profile: { username } } } as AccountSection;
-    expect(postingAvailability(section, { webcamPath }).available).toBe(available);
+    expect(postingAvailability(section, showsTrader).available).toBe(available);
   },
 );
 

@@ -25,7 +25,8 @@ export type PostPhase = "idle" | "exporting" | "posting";
 /** Whether an export can be published on the account's public page, and what is missing. */
 export function postingAvailability(
   section: AccountSection | null,
-  { webcamPath }: Pick<ListedClip, "webcamPath">,
+  /** Whether the video has the trader's face or voice. */
+  showsTrader: boolean,
 ): PostAvailability {
   if (section?.cloud.sync_enabled !== true) {
     return {
@@ -39,11 +40,11 @@ export function postingAvailability(
       reason: "Choose a username on the Velmora website before publishing; your page needs an address.",
     };
   }
-  if (webcamPath && !section.cloud.consent?.media_tracks_enabled) {
+  if (showsTrader && !section.cloud.consent?.media_tracks_enabled) {
     return {
       available: false,
       reason:
-        "This clip has a camera recording, and cloud sync consent covers the chart only. Turn on media tracks under Settings → Account → Cloud sync to post it.",
+        "This video has your face or voice in it, and cloud sync consent covers the chart only. To post it, export it without camera and camera sound, or turn on media tracks under Settings → Account → Cloud sync.",
     };
   }
   return { available: true };

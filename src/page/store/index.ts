@@ -31,4 +31,5 @@ export { useStoreFields, useVelmoraStore } from "./store.ts";
 export { useRecording } from "./useRecording.ts";
 export { useSendsFootage } from "./useSendsFootage.ts";
 export { useSettings } from "./useSettings.ts";
+export { useShowsTrader } from "./useShowsTrader.ts";
 export { useWholeClip } from "./useWholeClip.ts";

@@ -4,6 +4,7 @@ import { FOLDER_IS_AWAY, forgetLostExport, isFolderAway } from "#core/library/in
 import { type RenderService, stillInTime } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { describeInput, MAX_PROJECT_BYTES, readSavedInputs, videoContentType } from "../project/inputs.ts";
 import { prepareCloudRenderInputs } from "../project/prepareInputs.ts";
@@ -70,8 +71,7 @@ export class LibrarySources implements UploadSourceProvider {
       await this.savedProjectOf(clip);
     }
     if (source === "raw" || (!source && !includeMediaTracks)) return this.screenOnly(clip);
-    // An export counts as showing the camera even where its edit hides it: the sound may be in it.
-    const camera = Boolean(clip.webcamPath);
+    const camera = showsTrader(clip);
     const exported = clip.exportPath && (await video(clip.exportPath, camera).catch(() => undefined));
     if (!source) return exported || this.screenOnly(clip);
     if (!exported) {

@@ -974,6 +974,18 @@ describe("a post", () => {
     expect([view(clip).state, count(POST)]).toEqual(["synced", 0]);
   });
 
+  test("of a filmed clip without face and voice needs no consent to them, and takes neither along", async () => {
+    const lastExport = { completedAt: "2026-01-02T10:00:00.000Z", encodeSeconds: 1, showsTrader: false };
+    const clip = rig.addClip(1000, {
+      webcamPath: rig.file(500, ".webm"),
+      exportPath: rig.file(500, ".mp4"),
+      lastExport: lastExport as ClipRecord["lastExport"],
+    });
+    await upload(clip, { source: "export", postWhenSynced: true });
+    expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
+    expect(inCloud(clip)?.objects).not.toHaveProperty("editable_camera");
+  });
+
   test("keeps what its video was made from when the clip is exported anew", async () => {
     const exported = (completedAt: string) => {
       const exportPath = rig.file(500, ".mp4");

@@ -2,6 +2,7 @@ import type { AccountErrorRecord, DesktopAccountErrorCode } from "#contract/acco
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { accountError, isPassing, publicClipPageUrl, toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
 import { editsPending, lacksDesign } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
@@ -44,11 +45,11 @@ interface QueueFacts {
 }
 
 /**
- * Which file is uploaded unasked after an export: the screen recording, if the export may show a camera that is to stay
- * on this computer.
+ * Which file is uploaded unasked after an export: the screen recording, if the export shows a camera that is to stay on
+ * this computer.
  */
-export const fileAfterExport = ({ webcamPath, cloudSource }: ClipRecord, mediaTracks: boolean) =>
-  webcamPath && !mediaTracks && !cloudSource ? "raw" : "export";
+export const fileAfterExport = (clip: ClipRecord, mediaTracks: boolean) =>
+  showsTrader(clip) && !mediaTracks && !clip.cloudSource ? "raw" : "export";
 
 /** What a wish to upload makes of a clip's entry. */
 export function enqueued(

@@ -412,6 +412,26 @@ test("an export's choices hold for the next one and for automatic ones, but sile
   expect(renders[1]!.settings).toMatchObject({ ...choices, includeCameraAudio: true });
 });
 
+test.each([
+  ["the last one, when none is public", undefined, false],
+  ["the public one, whatever was exported since", { settings: { includeCameraAudio: true } }, true],
+])("a new version of a clip's video keeps the choices of %s", async (_, posted_origin, isVoiceIn) => {
+  const cloud = { view: () => ({ posted_origin }) };
+  const { store, exporter, renders } = await setUp(undefined, {
+    cloud,
+    session: {},
+    activity: {},
+    state: {},
+  });
+  const settings = { ...DEFAULT_EXPORT_SETTINGS, includeCameraAudio: false };
+  const lastExport = { settings } as ClipRecord["lastExport"];
+  const clip = { ...trade(await footage(1)), lastExport };
+  await store.upsertClip(clip);
+  void exporter.export(clip.id, {}).catch(() => {});
+  await started(renders, 1);
+  expect(renders[0]!.settings.includeCameraAudio).toBe(isVoiceIn);
+});
+
 test("a camera that an earlier build placed in one layout keeps its proportions in the file of another", async () => {
   const { store, exporter, renders } = await setUp();
   const frame = { x: 0, y: 0.5, width: 0.64, height: 0.36 };

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
-import type { DesktopEvent, Share } from "#contract/desktopApi.ts";
+import type { DesktopEvent, ExportSettingsPatch, Share } from "#contract/desktopApi.ts";
 import { CloudRenderFallback, outcomeOf, type RenderOrder } from "#core/cloud/index.ts";
 import { describeError, FULL_DISK, isFilledFile, isNodeError } from "#core/common/index.ts";
 import { FOLDER_IS_AWAY, isFolderAway } from "#core/library/index.ts";
@@ -10,7 +10,7 @@ import { withDrawnBoxes, withNotedCamera } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
-import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
+import { choicesOfVersion, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { sameData } from "#model/sameData.ts";
@@ -246,6 +246,11 @@ export class ClipExporter {
     return id ? this.services.layouts.getLayout(id) : undefined;
   }
 
+  /** What was chosen for the video whose place the next one takes: the public one, or else the last. */
+  private choicesBefore({ id, lastExport }: ClipRecord): ExportSettingsPatch {
+    return choicesOfVersion(this.services.account?.cloud.view(id).posted_origin ?? lastExport);
+  }
+
   private goesToCloud(clip: ClipRecord, { trigger, settings }: ExportRequest): boolean {
     const { store, account } = this.services;
     const stored = store.getSettings();
@@ -371,7 +376,8 @@ export class ClipExporter {
     // With the receipt of its own edit, which tells the cloud whether a newer one has been saved since.
     const { userEdit, autoEdit, cloudProject } = shown;
     const rendering = { ...stored, userEdit, autoEdit, cloudProject, template };
-    const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...patch });
+    const chosen = patch ?? (trigger === "manual" ? this.choicesBefore(rendering) : {});
+    const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...chosen });
     const plan = await planExport(this.services, rendering, template, layout, settings);
     const { directory, outputPath } = plan.destination;
     // A clip whose folder was renamed this moment must not get an empty one in its place.

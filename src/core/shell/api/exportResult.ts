@@ -4,6 +4,7 @@ import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
 import { describeLost, withoutLost } from "#model/editing/lostFootage.ts";
 import { REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { wouldShowTrader } from "#model/exporting/cameraConsent.ts";
 import { versionsIn } from "#model/exporting/exportFreshness.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -35,6 +36,9 @@ export const exportedFields = (
     outputPath: result.outputPath,
     fileBytes: result.fileBytes,
     layoutId: layout?.id ?? null,
+    showsTrader:
+      (effectiveEdit(exported).camera?.hidden && !circumstances.withoutCamera) ||
+      wouldShowTrader(exported, layout, result.settings),
     madeFrom: versionsIn(exported, layout),
     ...circumstances,
     encodeSeconds: Math.round(circumstances.encodeSeconds * 100) / 100,

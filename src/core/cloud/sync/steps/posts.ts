@@ -9,6 +9,7 @@ import {
 } from "#core/account/index.ts";
 import { isoNow, parseTime, SerialQueue } from "#core/common/index.ts";
 import { exportOriginSchema } from "#model/clip.ts";
+import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { CAMERA_NOT_CONSENTED } from "../../sources/uploadSource.ts";
 import { refusal } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
@@ -188,7 +189,8 @@ export class Posts {
   /** The consent to the camera may have ended since the export was uploaded, or have kept it from being uploaded. */
   private assertCameraMayShow(clipId: string, video: string | null): void {
     const { clips, gate } = this.use;
-    if (video !== "raw" && clips.getClip(clipId)?.webcamPath && !gate.mediaTracksConsented())
+    const clip = clips.getClip(clipId);
+    if (video !== "raw" && clip && showsTrader(clip, video ?? "") && !gate.mediaTracksConsented())
       throw refusal(CAMERA_NOT_CONSENTED);
   }
 

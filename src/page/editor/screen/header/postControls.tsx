@@ -13,7 +13,7 @@ import {
   postButtonModel,
   postingAvailability,
 } from "../../../logic/posting.ts";
-import { isSignedIn, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
+import { isSignedIn, useAccountStore, useShowsTrader, useVelmoraStore } from "../../../store/index.ts";
 import { Button, Menu } from "../../../ui/index.ts";
 import { useClip, useDocument, useEditor } from "../context.ts";
 import type { Editor } from "../editor.ts";
@@ -34,7 +34,7 @@ export function PostControls() {
   const { status, checking, check } = usePostStatus(clipId);
   const post = postButtonModel(
     useUploadButton(),
-    postingAvailability(section, clip),
+    postingAvailability(section, useShowsTrader(clip)),
     phase === "posting" && exporting ? "exporting" : phase,
     ratio,
   );

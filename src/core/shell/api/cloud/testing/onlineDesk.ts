@@ -66,6 +66,7 @@ export async function onlineDesk({
       id,
       rawPath: file("recording.mp4", 2),
       webcamPath: isFilmed ? file("camera.webm", 1) : undefined,
+      webcamHasAudio: isFilmed,
       thumbnailPath: file("still.jpg", 0),
       recordedSize: size,
       ...fields,

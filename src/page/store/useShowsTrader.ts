@@ -1,0 +1,21 @@
+import type { ListedClip } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { wouldShowTrader } from "#model/exporting/cameraConsent.ts";
+import { choicesOfVersion, DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
+import { useAccountStore } from "./account/accountStore.ts";
+import { useVelmoraStore } from "./store.ts";
+
+/** Whether the next version of the clip's video, as the editor shows it, has the trader's face or voice. */
+export function useShowsTrader(clip: ListedClip | undefined): boolean {
+  const layouts = useVelmoraStore((state) => state.boot?.layouts);
+  const unsavedCamera = useVelmoraStore(({ editorClip, unsavedCamera }) =>
+    editorClip && editorClip.id === clip?.id ? unsavedCamera : undefined,
+  );
+  const posted = useAccountStore((state) => clip && state.cloudClips[clip.id]?.posted_origin);
+  if (!clip) return false;
+  const { layoutId } = effectiveEdit(clip);
+  const layout = layouts?.find(({ id }) => id === layoutId);
+  const userEdit = unsavedCamera?.(layout) ?? clip.userEdit;
+  const choices = choicesOfVersion(posted ?? clip.lastExport);
+  return wouldShowTrader({ ...clip, userEdit }, layout, { ...DEFAULT_EXPORT_SETTINGS, ...choices });
+}
