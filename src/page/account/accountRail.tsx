@@ -35,7 +35,6 @@ export function AccountRail({ onSignIn }: { onSignIn: () => void }) {
 function SignedIn({ section }: { section: AccountSection }) {
   const picture = useAccountStore((state) => state.profile?.avatar_url);
   const online = useAccountStore((state) => state.online);
-  const busy = useAccountStore((state) => state.busy);
   const { loadProfile, send } = useAccountStore.getState();
   const accountId = activeAccountId(section);
   const name = section.account.safe_profile?.display_name;
@@ -45,7 +44,7 @@ function SignedIn({ section }: { section: AccountSection }) {
     if (accountId && online) void loadProfile();
   }, [accountId, online, loadProfile]);
 
-  const link = { size: "small", variant: "ghost", disabled: busy } as const;
+  const link = { size: "small", variant: "ghost" } as const;
   return (
     <div className="account-rail">
       <div className="account-rail-identity">

@@ -36,13 +36,12 @@ export function AccountSettings() {
 
 function CloudSync(section: AccountSection) {
   const { cloud } = section;
-  const busy = useAccountStore((state) => state.busy);
   const { openCloudConsent, updateCloudPreferences, exitLocalOnly, send } = useAccountStore.getState();
   if (!cloud.sync_enabled) {
     return (
       <Card title="Cloud sync" description={cloud.asks_anew ? ENDED_ELSEWHERE : OFF}>
         {isSignedIn(section) ? (
-          <Button variant="primary" disabled={busy} onClick={() => openCloudConsent()}>
+          <Button variant="primary" onClick={() => openCloudConsent()}>
             Turn on cloud sync
           </Button>
         ) : (
@@ -58,11 +57,7 @@ function CloudSync(section: AccountSection) {
     <Card
       title="Cloud sync"
       description={`On — ${synced} synced, ${queued} queued, ${uploading} uploading, ${error} need attention.`}
-      actions={
-        <Button disabled={busy} onClick={() => send({ type: "account.cloud.disable" })}>
-          Turn off cloud sync
-        </Button>
-      }
+      actions={<Button onClick={() => send({ type: "account.cloud.disable" })}>Turn off cloud sync</Button>}
     >
       <p className="cloud-sync-note">
         Turning off cloud sync stops new cloud-library uploads; enabled cloud rendering can still upload
@@ -72,14 +67,12 @@ function CloudSync(section: AccountSection) {
       <ToggleSetting
         label={AUTO_UPLOAD_LABEL}
         checked={cloud.consent?.auto_upload === true}
-        disabled={busy}
         onChange={(auto_upload) => updateCloudPreferences({ auto_upload })}
       />
       <ToggleSetting
         label={MEDIA_TRACKS_LABEL}
         description="Off: only the screen recording is uploaded. On: camera video and audio recorded with a clip are uploaded too."
         checked={cloud.consent?.media_tracks_enabled === true}
-        disabled={busy}
         onChange={(media_tracks_enabled) => updateCloudPreferences({ media_tracks_enabled })}
       />
     </Card>

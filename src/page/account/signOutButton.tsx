@@ -9,7 +9,7 @@ import { Button, type ButtonProps, Dialog } from "../ui/index.ts";
  * Signs out. It asks first where posts or cloud copies are still to be deleted, which only their own account
  * can do.
  */
-export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant" | "disabled">) {
+export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant">) {
   const clips = useAccountStore((state) => state.cloudClips);
   const [leaving, setLeaving] = useState(false);
   const unfinished = unfinishedRemovals(Object.values(clips));

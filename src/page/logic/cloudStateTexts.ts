@@ -62,11 +62,12 @@ export const isGivenUp = ({ error }: CloudClipView): boolean =>
 
 /** Why a clip was not uploaded or posted. A failed upload that Velmora tries again by itself is not a problem yet. */
 export function sharingProblem(view: CloudClipView | undefined): string | undefined {
-  if (!view?.error || view.posted || view.deleting) return undefined;
-  const { error, state, to_be_posted } = view;
-  if (isGivenUp(view)) return `${state === "error" ? "Upload failed" : "Not posted"}. ${error.message}`;
+  if (!view?.error || view.deleting || view.to_be_taken_down) return undefined;
+  const { error, state, to_be_posted, posted } = view;
+  const version = posted ? "The newer version is not posted" : "Not posted";
+  if (isGivenUp(view)) return `${state === "error" ? "Upload failed" : version}. ${error.message}`;
   return to_be_posted && state === "synced"
-    ? `Not posted yet. ${error.message} Velmora keeps trying.`
+    ? `${version} yet. ${error.message} Velmora keeps trying.`
     : undefined;
 }
 
@@ -86,7 +87,8 @@ export function cloudChip(
       state,
     };
   if (view.posted) {
-    const description = public_url ? `On your public profile at ${public_url}` : "On your public profile.";
+    const place = public_url ? `On your public profile at ${public_url}` : "On your public profile.";
+    const description = [sharingProblem(view), place].filter(Boolean).join(" ");
     return { label: "Posted", description, state, link: public_url };
   }
   if (view.to_be_posted && state === "synced")

@@ -21,7 +21,7 @@ interface ProfileClipCardProps {
 }
 
 export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipCardProps) {
-  const busy = useAccountStore((state) => state.changingPosts.includes(clip.id));
+  const busy = useAccountStore((state) => state.unposting.includes(clip.id));
   const openPostedClip = useAccountStore((state) => state.openPostedClip);
   const leaving = useAccountStore(({ cloudClips }) =>
     Object.values(cloudClips).some((view) => view.to_be_taken_down && view.public_url === clip.page_url),

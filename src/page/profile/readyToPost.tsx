@@ -3,7 +3,7 @@ import { useState } from "react";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { ListedClip } from "#model/clip.ts";
 import { clipName } from "#model/trades.ts";
-import { WaitingPost } from "../account/waitingPost.tsx";
+import { useWaitsForPost, WaitingPost } from "../account/waitingPost.tsx";
 import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
 import { isReadyToPost, SYNC_BUTTON } from "../logic/posting.ts";
@@ -114,8 +114,8 @@ interface ReadyRowProps {
 }
 
 function ReadyRow({ clip, syncing, onPost }: ReadyRowProps) {
-  const changing = useAccountStore((state) => state.changingPosts);
-  const waits = useAccountStore((state) => state.cloudClips[clip.id]?.to_be_posted);
+  const isPosting = useAccountStore((state) => state.posting.length > 0);
+  const waits = useWaitsForPost(clip.id);
   const post = useDeliberatePress(onPost);
   return (
     <>
@@ -125,13 +125,7 @@ function ReadyRow({ clip, syncing, onPost }: ReadyRowProps) {
       {waits ? (
         <WaitingPost clipId={clip.id} size="small" />
       ) : (
-        <Button
-          size="small"
-          icon={<Upload />}
-          busy={changing.includes(clip.id)}
-          disabled={changing.length > 0 || !syncing}
-          {...post}
-        >
+        <Button size="small" icon={<Upload />} disabled={isPosting || !syncing} {...post}>
           Post
         </Button>
       )}

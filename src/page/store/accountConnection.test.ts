@@ -39,6 +39,7 @@ beforeEach(() => {
   };
 });
 
+const earlier = { posted: true, posted_video: "dawn", to_be_posted: true };
 test.each<[string, Partial<CloudClipView>[], object, string[]]>([
   ["made", [{ posted: true }], {}, ["is posted"]],
   ["made while its editor is open, whose button says it", [{ posted: true }], { editorClip: clip }, []],
@@ -54,9 +55,23 @@ test.each<[string, Partial<CloudClipView>[], object, string[]]>([
     ["was not posted", "is posted"],
   ],
   ["called off", [{ to_be_taken_down: true, error: failure("away") }], {}, []],
+  [
+    "to replace an earlier version, uploaded and made",
+    [earlier, { ...earlier, percent: 50 }, { posted: true, posted_video: "noon" }],
+    {},
+    ["is posted"],
+  ],
+  [
+    "to replace an earlier version, and refused",
+    [earlier, { ...earlier, to_be_posted: false, error: failure("never") }],
+    {},
+    ["was not posted"],
+  ],
+  ["to replace an earlier version, and called off", [earlier, { ...earlier, to_be_posted: false }], {}, []],
 ])("a post that was asked for and is %s is told once", (_, views, screen, told) => {
   useVelmoraStore.setState(screen);
-  for (const view of [{ to_be_posted: true }, ...views])
+  const { posted, posted_video } = views.includes(earlier) ? earlier : {};
+  for (const view of [{ to_be_posted: true, posted, posted_video }, ...views])
     push({ type: "cloud-clip", payload: { clip_id: clip.id, state: "synced", ...view } as CloudClipView });
   const titles = useVelmoraStore.getState().toasts.map(({ title }) => title);
   expect(titles).toEqual(told.map((what) => `${clip.symbol} ${what}`));

@@ -36,7 +36,7 @@ function tellOfPost(view: CloudClipView, earlier: CloudClipView): void {
   const ticker = clipName(clip);
   const tell = (...notice: Parameters<typeof toast>) => useVelmoraStore.setState(toast(...notice));
   const problem = sharingProblem(view);
-  if (view.posted) {
+  if (view.posted && (!earlier.posted || view.posted_video !== earlier.posted_video)) {
     if (screen !== "profile" || editorClip)
       tell("success", `${ticker} is posted`, "Everybody can see it on your public page.", {
         action: { label: "Open profile", view: "profile" },

@@ -46,7 +46,7 @@ test("nothing of one account shows to the next, not even what arrives late", asy
   answer[3]!(refused(sectionOf("bob")));
   await Promise.all([...late, own]);
 
-  expect(state()).toMatchObject({ profile: null, postedClips: [], changingPosts: [] });
+  expect(state()).toMatchObject({ profile: null, postedClips: [], posting: [] });
   expect(state().cloudClips).toEqual({});
   expect(state().profileError).toBe("It failed.");
 });
@@ -132,11 +132,11 @@ test("each of several take-downs in a row is sent at once", async () => {
   const posts = ["p1", "p2", "p3"].map((id) => ({ ...post, id }));
   useAccountStore.setState({ postedClips: posts });
   const takenDown = posts.map(({ id }) => state().unpostClip(id));
-  expect([answer.length, state().changingPosts]).toEqual([3, ["p1", "p2", "p3"]]);
+  expect([answer.length, state().unposting]).toEqual([3, ["p1", "p2", "p3"]]);
   for (const [index, { id }] of posts.entries())
     answer[index]!({ type: "unposted-clip", clip_id: id, cloud: cloud(id, "synced") });
   await Promise.all(takenDown);
-  expect(state()).toMatchObject({ postedClips: [], changingPosts: [] });
+  expect(state()).toMatchObject({ postedClips: [], unposting: [] });
 });
 
 test("a post whose take-down had to wait leaves the page once it is done", async () => {
@@ -169,6 +169,16 @@ test.each<[string, AccountResult, object]>([
   answer[0]!(result);
   await enabled;
   expect(state()).toMatchObject({ consentPrompt: null, consentSubmitting: false, ...after });
+});
+
+test("what asked for the consent goes on with it, and is not taken for an upload", async () => {
+  const goOn = vi.fn();
+  state().openCloudConsent({ clipId: "a", goOn });
+  const enabled = state().enableCloudSync({ autoUpload: true, mediaTracks: false, uploadExisting: false });
+  expect(goOn).not.toHaveBeenCalled();
+  answer[0]!({ type: "state", account: sectionOf("ann") });
+  await enabled;
+  expect([goOn.mock.calls.length, state().uploadPrompt]).toEqual([1, null]);
 });
 
 test("the end of a cancelled code does not end the password sign-in begun since", async () => {

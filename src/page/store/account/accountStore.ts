@@ -71,7 +71,8 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     profileError: null,
     postedClips: [],
     morePostedClips: null,
-    changingPosts: [],
+    posting: [],
+    unposting: [],
     lastError: null,
     busy: false,
     online: globalThis.navigator?.onLine !== false,
@@ -92,11 +93,11 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         if (isRenamed && epoch === get().epoch) void loadProfile();
       }
       if (type === "cloud-clip") {
-        const { cloudClips, changingPosts, loadProfile, loadPostedClips } = get();
+        const { cloudClips, posting, unposting, loadProfile, loadPostedClips } = get();
         const earlier = cloudClips[payload.clip_id];
         set(withCloudClip(get(), payload));
         // A post or take-down that was started here brings the new figures with its answer.
-        if (earlier && earlier.posted !== payload.posted && changingPosts.length === 0)
+        if (earlier && earlier.posted !== payload.posted && posting.length + unposting.length === 0)
           void Promise.all([loadProfile(), loadPostedClips()]);
       }
       if (type === "account-notice" && payload.error) set({ lastError: payload.error });

@@ -51,8 +51,11 @@ export const cloudActions: AccountActions<
     });
     set({ consentSubmitting: false, consentPrompt: null });
     const message = refusalOf(result, "Velmora could not turn on cloud sync.");
-    if (message !== undefined) set({ consentOutcome: { ...prompt, message } });
-    else if (prompt?.clipId && get().section?.cloud.sync_enabled) get().openUploadPrompt(prompt.clipId);
+    if (message !== undefined) set({ consentOutcome: { clipId: prompt?.clipId, message } });
+    else if (get().section?.cloud.sync_enabled) {
+      if (prompt?.goOn) prompt.goOn();
+      else if (prompt?.clipId) get().openUploadPrompt(prompt.clipId);
+    }
     return outcomeOf(message);
   },
 

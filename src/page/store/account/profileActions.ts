@@ -45,12 +45,13 @@ export const profileActions: AccountActions<
 
   /** Posts a clip or takes it down, and changes the list of posts, their count and the clip's cloud state at once. */
   async function changePost(type: `account.profile.${"post" | "unpost"}`, clipId: string): Promise<Outcome> {
-    const { changingPosts, epoch } = get();
-    set({ changingPosts: [...changingPosts, clipId], profileError: null });
+    const { epoch } = get();
+    const changing = type === "account.profile.post" ? "posting" : "unposting";
+    set({ [changing]: [...get()[changing], clipId], profileError: null });
     const result = await get().send({ type, clip_id: clipId });
     const refusal = refusalOf(result, UNREACHABLE);
     set({
-      changingPosts: get().changingPosts.filter((id) => id !== clipId),
+      [changing]: get()[changing].filter((id) => id !== clipId),
       ...(refusal && epoch === get().epoch && { profileError: refusal }),
     });
     if (result?.type !== "posted-clip" && result?.type !== "unposted-clip") return outcomeOf(refusal);
@@ -128,6 +129,7 @@ export const profileActions: AccountActions<
 
     postClip: (clipId) => changePost("account.profile.post", clipId),
     async callOffPost(clip_id) {
+      set({ posting: get().posting.filter((id) => id !== clip_id) });
       // An error needs no message here: the post is called off even while the service cannot be reached, and the clip's
       // cloud state shows it.
       await get().send({ type: "account.profile.call-off", clip_id });

@@ -28,6 +28,13 @@ export type UploadSource = "raw" | "export";
 
 type FieldsOf<Type extends AccountCommand["type"]> = Omit<Extract<AccountCommand, { type: Type }>, "type">;
 
+/** What has asked for the consent to cloud sync, and goes on once it is given. */
+export interface ConsentPrompt {
+  clipId?: string;
+  /** Absent: the clip's upload. */
+  goOn?: () => void;
+}
+
 /** What the page knows of the account. */
 export interface AccountStoreState {
   /** Rises with every change of account: an answer asked for under an older one is for somebody else. */
@@ -45,8 +52,8 @@ export interface AccountStoreState {
   signIn: SignInState;
   /** The clips' cloud states by clip id. They stay after a sign-out, and go when another account signs in. */
   cloudClips: Record<string, CloudClipView>;
-  /** The consent dialog is open; `clipId` names the clip whose upload asked for it. */
-  consentPrompt: { clipId?: string } | null;
+  /** The consent dialog is open. */
+  consentPrompt: ConsentPrompt | null;
   /** The consent that this computer asks for anew was put off. */
   consentDeclined: boolean;
   consentSubmitting: boolean;
@@ -60,8 +67,10 @@ export interface AccountStoreState {
   postedClips: PostedClipView[];
   /** The service's cursor for older posts that have not been listed yet. */
   morePostedClips: string | null;
-  /** The clips that are being posted, and the posts that are being taken down. */
-  changingPosts: readonly string[];
+  /** The clips that are being posted. */
+  posting: readonly string[];
+  /** The posts that are being taken down, each by the id that was asked for. */
+  unposting: readonly string[];
   lastError: AccountErrorRecord | null;
   /** A command is under way. */
   busy: boolean;
@@ -84,7 +93,7 @@ export interface AccountStoreState {
   /** Rejects with a message for the ticker picker to show. Changes nothing in the store. */
   searchTickers(query: FieldsOf<"tickers.search">): Promise<Ticker[]>;
   refreshCloudList(): Promise<void>;
-  openCloudConsent(prompt?: { clipId?: string }): void;
+  openCloudConsent(prompt?: ConsentPrompt): void;
   closeCloudConsent(): void;
   enableCloudSync(choice: ConsentChoice): Promise<Outcome>;
   updateCloudPreferences(patch: FieldsOf<"account.cloud.preferences">): Promise<void>;

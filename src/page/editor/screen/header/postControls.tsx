@@ -3,7 +3,7 @@ import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { clipName } from "#model/trades.ts";
-import { WaitingPost } from "../../../account/waitingPost.tsx";
+import { useWaitsForPost, WaitingPost } from "../../../account/waitingPost.tsx";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import { sharingProblem } from "../../../logic/cloudStateTexts.ts";
 import {
@@ -27,14 +27,16 @@ export function PostControls() {
   const editor = useEditor();
   const clip = useClip();
   const clipId = clip.id;
-  const { section, cloudClips, postedClips, changingPosts, unpostClip, openPostedClip } = useAccountStore();
+  const { section, cloudClips, postedClips, unposting, unpostClip, openPostedClip } = useAccountStore();
   const cloud = cloudClips[clipId];
   const { isAsked: exporting, ratio } = useRunningExport(clip);
   const [phase, setPhase] = useState<PostPhase>("idle");
   const { status, checking, check } = usePostStatus(clipId);
+  const waits = useWaitsForPost(clipId);
+  const posting = postingAvailability(section, useShowsTrader(clip));
   const post = postButtonModel(
     useUploadButton(),
-    postingAvailability(section, useShowsTrader(clip)),
+    posting,
     phase === "posting" && exporting ? "exporting" : phase,
     ratio,
   );
@@ -47,7 +49,7 @@ export function PostControls() {
   useEffect(() => {
     if (isUntold) void useAccountStore.getState().loadPostedClips();
   }, [isUntold]);
-  const busy = changingPosts.some((id) => id === clipId || id === publicId);
+  const busy = unposting.some((id) => id === clipId || id === publicId);
   const leaving = cloud?.to_be_taken_down ?? false;
   const isSaidToStay = useDocument(({ notice }) => notice?.endsWith(STILL_PUBLIC) ?? false);
   useEffect(() => {
@@ -60,6 +62,15 @@ export function PostControls() {
     if (await postFromStage(editor)) void check();
     setPhase("idle");
   };
+  /** "Post" was pressed, and the consent that it asked for is given. */
+  const [goesOn, setGoesOn] = useState(false);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what may be posted is looked at once the consent is known here
+  useEffect(() => {
+    if (!goesOn) return;
+    setGoesOn(false);
+    if (posting.available) void runPost();
+    else editor.document.notify(posting.reason);
+  }, [goesOn]);
   const removePost = async () => {
     const outcome = await unpostClip(publicId ?? clipId);
     if (!outcome.ok) {
@@ -75,8 +86,7 @@ export function PostControls() {
     if (!outcome.ok) editor.document.reportFailure("Post not opened", outcome.message);
   };
 
-  if (isSignedIn(section) && cloud?.to_be_posted)
-    return <WaitingPost clipId={clipId} variant="ghost" density="compact" />;
+  if (isSignedIn(section) && waits) return <WaitingPost clipId={clipId} variant="ghost" density="compact" />;
   if (!posted || !isSignedIn(section)) {
     const refusal = post.action === "post" && cloud?.state !== "error" && sharingProblem(cloud);
     return (
@@ -88,7 +98,9 @@ export function PostControls() {
         disabledReason={post.action === "blocked" ? post.notice : undefined}
         busy={busy}
         disabled={exporting || checking || (post.disabled && !post.notice)}
-        onClick={() => (post.action === "post" ? runPost() : askForAccess(editor, post.action))}
+        onClick={() =>
+          post.action === "post" ? runPost() : askForAccess(editor, post.action, () => setGoesOn(true))
+        }
       >
         <span className="vl-truncate">
           {busy ? "Removing…" : checking ? "Checking post…" : refusal ? "Not posted" : post.label}
@@ -117,7 +129,7 @@ export function PostControls() {
             variant="ghost"
             density="compact"
             icon={isOlder ? <TriangleAlert /> : <Check />}
-            busy={busy || phase !== "idle"}
+            busy={busy}
             hint="Manage this published clip"
           >
             {busy || leaving ? "Removing…" : "Posted"}

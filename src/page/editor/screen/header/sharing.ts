@@ -21,9 +21,12 @@ export function useOlderPosted(): boolean {
   return isOlderPosted(clip, view, layouts ?? []);
 }
 
-/** Opens what has to be done before a clip can leave this computer: the consent to cloud sync, or the sign-in. */
-export function askForAccess({ document }: Editor, action: string): void {
-  if (action === "consent") useAccountStore.getState().openCloudConsent({ clipId: document.clip.id });
+/**
+ * Opens what has to be done before a clip can leave this computer: the consent to cloud sync, after which `goOn` is called
+ * or the upload is offered, or the sign-in.
+ */
+export function askForAccess({ document }: Editor, action: string, goOn?: () => void): void {
+  if (action === "consent") useAccountStore.getState().openCloudConsent({ clipId: document.clip.id, goOn });
   if (action !== "sign-in") return;
   openSettingsTab("account");
   useVelmoraStore.getState().setView("settings");
