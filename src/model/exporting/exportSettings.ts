@@ -123,12 +123,17 @@ export function normalizeExportSettings(settings: unknown): ExportSettings {
 export const lastingExportSettings = (settings: unknown): ExportSettings =>
   normalizeExportSettings({ ...Object(settings), includeCameraAudio: undefined });
 
-/** What a new version of a video takes over from the earlier one. Where it is made, and what follows, is no part of that. */
-export function choicesOfVersion(earlier: { settings?: unknown } | undefined): Partial<ExportSettings> {
-  if (!earlier?.settings) return {};
-  const { resolution, quality, frameRate, includeCameraAudio, allowUpscale } = normalizeExportSettings(
-    earlier.settings,
-  );
+type Version = { settings?: Partial<ExportSettings> | undefined } | undefined;
+
+/**
+ * What a new version of a clip's video takes over from the public one, or else from the last one. A voice that was left out
+ * of either stays out. Where the video is made, and what follows, is no part of that.
+ */
+export function keptChoices(last: Version, posted: Version): Partial<ExportSettings> {
+  const earlier = posted?.settings ?? last?.settings;
+  if (!earlier) return {};
+  const { resolution, quality, frameRate, allowUpscale } = normalizeExportSettings(earlier);
+  const includeCameraAudio = [last, posted].every((each) => each?.settings?.includeCameraAudio !== false);
   return { resolution, quality, frameRate, includeCameraAudio, allowUpscale };
 }
 

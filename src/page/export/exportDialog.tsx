@@ -53,8 +53,7 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
   const postingOf = (settings: ExportSettings) =>
     postingAvailability(section, wouldShowTrader(exported, layout, settings));
   const [settings, setSettings] = useState(() => {
-    const before = posted ?? clip.lastExport;
-    const initial = defaultExportSettings(clip, boot.settings, activeAccountId(section), before);
+    const initial = defaultExportSettings(clip, boot.settings, activeAccountId(section), posted);
     // What becomes possible only later does not turn itself on.
     return { ...initial, postToProfile: initial.postToProfile && postingOf(initial).available };
   });

@@ -1,8 +1,8 @@
-import type { ListedClip } from "#model/clip.ts";
+import type { ExportOrigin, ListedClip } from "#model/clip.ts";
 import { hasCameraSound } from "#model/effectiveEdit.ts";
 import {
-  choicesOfVersion,
   type ExportSettings,
+  keptChoices,
   normalizeExportSettings,
 } from "#model/exporting/exportSettings.ts";
 import { type AppSettings, exportChoicesOf } from "#model/settings.ts";
@@ -13,11 +13,10 @@ export function defaultExportSettings(
   stored: Pick<AppSettings, "exportSettings" | "postingAccountId">,
   /** Who is signed in. */
   accountId: string | null,
-  /** The clip's public video, or else its last one. A voice that was left out of it is not brought back unasked. */
-  earlier?: { settings?: object | undefined },
+  posted?: ExportOrigin,
 ): ExportSettings {
   const choices = exportChoicesOf(stored, accountId);
   const settings = normalizeExportSettings({ ...choices, destinationDirectory: undefined });
-  const { includeCameraAudio } = { ...settings, ...choicesOfVersion(earlier) };
+  const { includeCameraAudio } = { ...settings, ...keptChoices(clip.lastExport, posted) };
   return { ...settings, includeCameraAudio: hasCameraSound(clip) && includeCameraAudio };
 }

@@ -341,6 +341,7 @@ test("what the trader asks for takes the place of the automatic export, and the 
     },
     activity: { recordExport: async () => {} },
     cloud: {
+      view: () => ({}),
       awaitedExports: async () => [...awaited],
       awaitExport: async (id: string, revision: string) => void awaited.set(id, revision),
       giveUpExport: async (id: string, revision: string) =>
@@ -413,24 +414,28 @@ test("an export's choices hold for the next one and for automatic ones, but sile
 });
 
 test.each([
-  ["the last one, when none is public", undefined, false],
-  ["the public one, whatever was exported since", { settings: { includeCameraAudio: true } }, true],
-])("a new version of a clip's video keeps the choices of %s", async (_, posted_origin, isVoiceIn) => {
-  const cloud = { view: () => ({ posted_origin }) };
-  const { store, exporter, renders } = await setUp(undefined, {
-    cloud,
-    session: {},
-    activity: {},
-    state: {},
-  });
-  const settings = { ...DEFAULT_EXPORT_SETTINGS, includeCameraAudio: false };
-  const lastExport = { settings } as ClipRecord["lastExport"];
-  const clip = { ...trade(await footage(1)), lastExport };
-  await store.upsertClip(clip);
-  void exporter.export(clip.id, {}).catch(() => {});
-  await started(renders, 1);
-  expect(renders[0]!.settings.includeCameraAudio).toBe(isVoiceIn);
-});
+  ["the last one", false, undefined, false],
+  ["the public one", true, false, false],
+  ["neither", true, true, true],
+])(
+  "a new version of a clip's video is made without the voice that was left out of %s",
+  async (_, last, posted, isIn) => {
+    const settingsWith = (includeCameraAudio: boolean) => ({
+      ...DEFAULT_EXPORT_SETTINGS,
+      includeCameraAudio,
+    });
+    const posted_origin = posted === undefined ? undefined : { settings: settingsWith(posted) };
+    const state = { hydrate: async () => {} };
+    const account = { cloud: { view: () => ({ posted_origin }) }, session: {}, state };
+    const { store, exporter, renders } = await setUp(undefined, account);
+    const lastExport = { settings: settingsWith(last) } as ClipRecord["lastExport"];
+    const clip = { ...trade(await footage(1)), lastExport };
+    await store.upsertClip(clip);
+    void exporter.export(clip.id, {}).catch(() => {});
+    await started(renders, 1);
+    expect(renders[0]!.settings.includeCameraAudio).toBe(isIn);
+  },
+);
 
 test("a camera that an earlier build placed in one layout keeps its proportions in the file of another", async () => {
   const { store, exporter, renders } = await setUp();

@@ -8,9 +8,10 @@ import { removeUnfinished } from "#core/render/index.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { withDrawnBoxes, withNotedCamera } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
-import { choicesOfVersion, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
+import { keptChoices, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { sameData } from "#model/sameData.ts";
@@ -204,7 +205,12 @@ export class ClipExporter {
     const clip = asked ?? this.services.clips.current(id);
     if (settings || clipNeedsExport(clip, this.services.layouts.getLayouts())) return undefined;
     const isInLayout = layoutIdOfFile(clip) === (layout?.id ?? clip.userEdit?.selectedLayoutId ?? null);
-    return isInLayout && (await isFilledFile(clip.exportPath)) ? clip : undefined;
+    // The public version may lack the voice that a later file has.
+    const { includeCameraAudio: hasVoice = true } = clip.lastExport?.settings ?? {};
+    const isAsQuiet = !hasVoice || this.keptChoices(clip).includeCameraAudio !== false;
+    // Of a file of an earlier build nobody knows that it shows no face. A new one says so.
+    const mayGo = !showsTrader(clip) || this.services.account?.state.mediaTracksConsented();
+    return isInLayout && isAsQuiet && mayGo && (await isFilledFile(clip.exportPath)) ? clip : undefined;
   }
 
   /**
@@ -246,9 +252,8 @@ export class ClipExporter {
     return id ? this.services.layouts.getLayout(id) : undefined;
   }
 
-  /** What was chosen for the video whose place the next one takes: the public one, or else the last. */
-  private choicesBefore({ id, lastExport }: ClipRecord): ExportSettingsPatch {
-    return choicesOfVersion(this.services.account?.cloud.view(id).posted_origin ?? lastExport);
+  private keptChoices({ id, lastExport }: ClipRecord): ExportSettingsPatch {
+    return keptChoices(lastExport, this.services.account?.cloud.view(id).posted_origin);
   }
 
   private goesToCloud(clip: ClipRecord, { trigger, settings }: ExportRequest): boolean {
@@ -376,7 +381,7 @@ export class ClipExporter {
     // With the receipt of its own edit, which tells the cloud whether a newer one has been saved since.
     const { userEdit, autoEdit, cloudProject } = shown;
     const rendering = { ...stored, userEdit, autoEdit, cloudProject, template };
-    const chosen = patch ?? (trigger === "manual" ? this.choicesBefore(rendering) : {});
+    const chosen = patch ?? (trigger === "manual" ? this.keptChoices(rendering) : {});
     const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...chosen });
     const plan = await planExport(this.services, rendering, template, layout, settings);
     const { directory, outputPath } = plan.destination;
