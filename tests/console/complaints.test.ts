@@ -115,7 +115,7 @@ test("after a lost answer nothing more is refunded until the account could be re
   expect(refundsOf(customer)).toBe(1);
 });
 
-test("a colleague's lock is named, and one that cannot wait is done although the account cannot be read", async () => {
+test("a lock waits for no reading of the account, and a colleague's is named", async () => {
   const { trader, faults } = first.service;
   for (const console of [first, second]) await console.openAccount(trader.email);
   for (const { press, fill } of [first, second]) {
@@ -123,14 +123,12 @@ test("a colleague's lock is named, and one that cannot wait is done although the
     await fill(/^Reason/, "Stolen clips");
     await fill(/to confirm$/, trader.email);
   }
-  faults.fail(ACCOUNT, { times: 99, status: 500 });
-  await confirm(first, "Lock the account");
-  await first.page.waitForText("Press again to do it all the same.");
-  expect(trader.status).toBe("active");
+  const reading = faults.hold(ACCOUNT);
   await confirm(first, "Lock the account");
   await first.page.waitForText("Unlock the account");
   expect(trader.status).toBe("locked");
 
+  reading.release();
   faults.heal();
   await confirm(second, "Lock the account");
   await second.page.waitForText("account.lock · Stolen clips");
@@ -222,9 +220,19 @@ test("an outage can be announced although the history cannot be read", async () 
   await first.press("Send");
   await first.page.waitForText("So what went out last is not known.");
   await first.fill("Reason", "Outage");
+  const readings = first.service.faults.requests(HISTORY).length;
   await first.press("Send it");
   await first.page.waitForText("Delivery so far");
   expect(wentOut()).toBe(before + 1);
+  expect(first.service.faults.requests(HISTORY)).toHaveLength(readings);
+});
+
+test("tests that fill the history's first page don't hide that something has gone out", async () => {
+  const rows = [{ id: "bc_1", subject: "We are back", test_only: true }];
+  first.service.faults.fail(HISTORY, { status: 200, body: { rows, next_cursor: "older" } });
+  await first.press("Send");
+  await first.page.waitForText("The latest messages were all tests.");
+  await first.press("Cancel");
 });
 
 test("a mail that was sent is kept for its next recipients, and goes once it was left unchanged", async () => {

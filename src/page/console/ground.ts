@@ -4,21 +4,21 @@ import { useDeveloperStore } from "./developerStore.ts";
 import type { Maybe } from "./formats.ts";
 
 /**
- * Nothing that cannot be undone is done on a copy. A dialog reads what its deed rests on when it opens, and once more
- * here, right before the deed. Answers why that has to wait for another press: by then the dialog shows what is new.
+ * Neither money nor a mail goes out on a copy. A dialog reads what they rest on when it opens, and once more here, right
+ * before they go. Answers why that has to wait for another press: by then the dialog shows what is new.
  */
 export async function whyNotYet<Answer>(
   panel: string,
   read: DeveloperCommand,
   groundOf: (answer: Maybe<Unchecked<Answer>>) => unknown,
-  /** What cannot wait until its ground can be read, such as a lock, is done once the operator knows how old that is. */
+  /** What cannot wait until its ground can be read, such as news of an outage, goes once the operator knows that. */
   { canWait }: { canWait: boolean },
 ): Promise<string | null> {
   const { panels, load } = useDeveloperStore.getState();
   const shown = panels[panel];
+  if (shown?.error && !canWait) return null;
   const reply = await load(panel, read);
-  if (!reply.ok)
-    return canWait ? UNREAD : shown?.error ? null : `${UNREAD} Press again to do it all the same.`;
+  if (!reply.ok) return canWait ? UNREAD : `${UNREAD} Press again to do it all the same.`;
   const [before, now] = [shown?.data, reply.payload].map((answer) =>
     JSON.stringify(groundOf(answer as Maybe<Unchecked<Answer>>)),
   );

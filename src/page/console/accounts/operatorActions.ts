@@ -116,16 +116,11 @@ export const chosenInvoice = (detail: Detail, { invoiceId }: AccountActionForm) 
 export const isOffered = (detail: Detail, { label }: OperatorAction): boolean =>
   visibleAccountActions(detail).some((action) => action.label === label);
 
-/** What an action rests on: that it is still offered, and for a refund all that was paid and paid back. */
-export const groundOf = (action: OperatorAction) => (detail: Maybe<Detail>) => [
-  isOffered(detail ?? {}, action),
-  ...(action.id === "refund_invoice" ? moneyMoved(detail?.billing) : []),
-];
-
-const moneyMoved = (billing: Detail["billing"]) =>
+/** What a refund rests on: all that was paid and paid back. */
+export const moneyMoved = (detail: Maybe<Detail>) =>
   [
-    ...listOf(billing?.invoices).map(({ id, status, amount_paid_cents }) => [id, status, amount_paid_cents]),
-    ...listOf(billing?.ledger).map(({ id, kind, amount_cents }) => [id, kind, amount_cents]),
+    ...listOf(detail?.billing?.invoices).map((row) => [row.id, row.status, row.amount_paid_cents]),
+    ...listOf(detail?.billing?.ledger).map((row) => [row.id, row.kind, row.amount_cents]),
   ]
     .map((row) => row.join())
     .sort();

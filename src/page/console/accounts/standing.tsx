@@ -5,7 +5,7 @@ import { joinPresent, listOf } from "../formats.ts";
 import { whyNotYet } from "../ground.ts";
 import { Failure, ReadFailure, timeOfReading } from "../widgets/panelStates.tsx";
 import { accountDetailCommand, accountDetailPanel, type Detail } from "./accountFacts.tsx";
-import { groundOf, isOffered, newsSince, type OperatorAction } from "./operatorActions.ts";
+import { isOffered, moneyMoved, newsSince, type OperatorAction } from "./operatorActions.ts";
 
 /** How an account stands while the dialog of an action is open. The dialog reads it anew. */
 export function useStanding(accountId: string, detail: Detail, action: OperatorAction) {
@@ -24,7 +24,8 @@ export function useStanding(accountId: string, detail: Detail, action: OperatorA
   return {
     panel,
     read,
-    whyNotYet: () => whyNotYet(panelId, command, groundOf(action), { canWait: isRefund }),
+    /** Only money waits for another reading. The service refuses whatever else can no longer be done. */
+    whyNotYet: async () => (isRefund ? whyNotYet(panelId, command, moneyMoved, { canWait: true }) : null),
     isLedgerKnown: isReadAnew && !emptySections.includes("billing"),
     /** A refund lacks the ledger that it must be counted from. */
     lacksLedger: isRefund && (panel.error !== null || (isReadAnew && emptySections.includes("billing"))),

@@ -178,6 +178,8 @@ function LastGoneOut({ panel }: { panel: DeveloperPanel<RowPage<BroadcastRow>> }
           `${formatCount(last.recipient_count)} ${last.recipient_count === 1 ? "recipient" : "recipients"}`,
           formatDateTime(last.created_at),
         ])
+      ) : panel.data?.next_cursor ? (
+        "The latest messages were all tests. History has the earlier ones."
       ) : (
         "Nothing yet."
       )}
