@@ -33,4 +33,5 @@ test("a time is written in the zone where the computer is now", () => {
   const inLondon = write(evening);
   vi.stubEnv("TZ", "Asia/Tokyo");
   expect([inLondon, write(evening)]).toEqual(["3/2/26, 20:30", "3/3/26, 05:30"]);
+  expect(write(new Date("+275760-09-13T00:00:00Z")), "beyond the last day there").toBe("");
 });

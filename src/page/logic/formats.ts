@@ -20,11 +20,15 @@ export function formatPnl(pnl: number | undefined, unit: PnlUnit = "USD"): strin
 
 /**
  * Writes times in the computer's time zone, also after that has changed: an `Intl` formatter keeps the zone in which it
- * was made. So each time is moved by the zone's present offset, and then written as if it were UTC.
+ * was made. So each time is moved by the zone's present offset, and then written as if it were UTC. A time that no calendar
+ * has is left blank.
  */
 export function localTime(options: Intl.DateTimeFormatOptions): (time: Date | number) => string {
   const { format } = new Intl.DateTimeFormat(undefined, { ...options, timeZone: "UTC" });
-  return (time) => format(Number(time) - new Date(time).getTimezoneOffset() * 60_000);
+  return (time) => {
+    const moved = new Date(Number(time) - new Date(time).getTimezoneOffset() * 60_000);
+    return Number.isNaN(moved.getTime()) ? "" : format(moved);
+  };
 }
 
 /** Whole minutes and two-digit seconds: "62:05" is an hour and two minutes. */

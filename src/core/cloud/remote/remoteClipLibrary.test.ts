@@ -176,6 +176,13 @@ test("an odd record costs no other clip, and a service that names ever new pages
   expect(stored()).toBeDefined();
 });
 
+test("a clip that closed after the last day of all calendars is not taken from the list", async () => {
+  const { remote, cloud, stored } = await setUp();
+  cloud.facts.closed_at = "+275760-09-13T00:00:00.000Z";
+  await remote.refresh();
+  expect(stored()).toBeUndefined();
+});
+
 test("a still that storage refuses is fetched again, one that is another file than was listed is not", async () => {
   const { remote, upload, cloud, stored, faults, pass } = await setUp();
   const still = upload("thumbnail", "image/jpeg");
