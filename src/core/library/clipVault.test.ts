@@ -7,6 +7,7 @@ import {
   rmSync,
   type StatsFs,
   statSync,
+  symlinkSync,
   truncateSync,
   writeFileSync,
 } from "node:fs";
@@ -95,6 +96,27 @@ describe("adoption", () => {
     const sidecar = JSON.parse(readFileSync(join(vault.directoryFor("a"), "clip.json"), "utf8"));
     expect(sidecar).toMatchObject({ schemaVersion: 1, clip: adopted });
     expect(await vault.adopt(adopted)).toEqual({ clip: adopted, adopted: false });
+  });
+
+  test("writes over nothing behind a link that lies in the clip's folder", async () => {
+    const elsewhere = join(folder, "elsewhere");
+    mkdirSync(elsewhere);
+    mkdirSync(vault.directoryFor("a"), { recursive: true });
+    const clip = { ...recorded("1.m4s"), webcamPath: write("camera.webm") };
+    for (const name of ["1.m4s", "init.mp4", "camera.webm"]) writeFileSync(join(elsewhere, name), "mine");
+    symlinkSync(elsewhere, join(vault.directoryFor("a"), "camera"));
+    const { clip: adopted } = await vault.adopt(clip);
+    expect(adopted.webcamPath).toBe(clip.webcamPath);
+    expect(adopted.vault!.warnings).toMatchObject([expect.stringContaining("is a link to another place")]);
+
+    rmSync(join(vault.directoryFor("a"), "source"), { recursive: true });
+    symlinkSync(elsewhere, join(vault.directoryFor("a"), "source"));
+    await expect(vault.adopt(clip)).rejects.toThrow("is a link to another place");
+    expect(readdirSync(elsewhere).map((name) => readFileSync(join(elsewhere, name), "utf8"))).toEqual([
+      "mine",
+      "mine",
+      "mine",
+    ]);
   });
 
   test("takes only its own part of a session's camera recording, also when that fails at first", async () => {

@@ -137,7 +137,7 @@ const ROWS: Row[] = [
     ({ folder }) => {
       for (const name of ["camera", "exports", "proxy", "market"])
         symlinkSync(join(home(), "private"), join(folder, name));
-      return { merge: undefined };
+      return {};
     },
   ],
   [
@@ -358,7 +358,7 @@ async function liveWithFolders() {
   const storageFolder = dirname(storage.newPath());
   const begunUnasked = [
     ...readdirSync(storageFolder),
-    ...store.getClips().filter(({ exportPath }) => exportPath),
+    ...store.getClips().filter(({ exportPath, status }) => exportPath || status === "rendering"),
   ];
   const found = store.getClips(({ id }) => !GOOD.some((good) => good === id));
   await forEach(found, async ({ id }) => {
