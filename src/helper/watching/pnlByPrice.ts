@@ -11,13 +11,16 @@ interface Look {
   tags: Tag[];
 }
 
-/** Two looks' tags of the last price, and what the position makes when it rises by one. */
+/** How the P&L follows one of the tags: what the position makes when its price rises by one. */
 interface Course {
   from: Tag;
   to: Tag;
   pnl: number;
   perPoint: number;
 }
+
+/** Prices are rounded, so a course over a few ticks may miss the entry price by this share of the way there. */
+const LEEWAY = 0.1;
 
 /**
  * Tells what a position is worth while something covers its row. Its P&L follows the last price, whose tag on the axis is
@@ -32,7 +35,8 @@ export class PnlByPrice {
     if (pnl === undefined || isCovered || position !== held?.size) return;
     if (position !== this.position.position || currency !== this.position.currency) this.looks = [];
     this.position = { position, currency };
-    if (pnl !== this.looks.at(-1)?.pnl) this.looks = [...this.looks, { pnl, tags }].slice(-LOOKS);
+    if (tags.length > 0 && pnl !== this.looks.at(-1)?.pnl)
+      this.looks = [...this.looks, { pnl, tags }].slice(-LOOKS);
   }
 
   /** The scan with the held position and its P&L, where its line is there and its row could not be read. */
@@ -47,47 +51,57 @@ export class PnlByPrice {
   }
 
   private worthAt(tags: Tag[], entry: Held["anchor"]): number | undefined {
-    const course = this.course(entry);
+    const course = this.courseFrom(entry);
     if (!course) return undefined;
-    const { from, to, pnl, perPoint } = course;
+    const grounds = [course.from.ground, course.to.ground];
     const isStill = ({ price }: Tag) =>
       this.looks.every((look) => look.tags.some((tag) => tag.price === price));
-    const prices = tags.filter(
-      (tag) => [from, to].some(({ ground }) => alike(ground, tag.ground)) && !isStill(tag),
+    const [last, ...others] = tags.filter(
+      (tag) => grounds.some((ground) => alike(ground, tag.ground)) && !isStill(tag),
     );
-    return prices.length === 1
-      ? Math.round((pnl + perPoint * (prices[0]!.price - to.price)) * 100) / 100
-      : undefined;
+    if (!last || others.length > 0) return undefined;
+    const distances = this.looks.map((look) => {
+      const distance = last.price - lastPriceOf(look, course);
+      return { distance, pnl: look.pnl + distance * course.perPoint };
+    });
+    const [nearest] = distances.sort((a, b) => Math.abs(a.distance) - Math.abs(b.distance));
+    return Math.round(nearest!.pnl * 100) / 100;
   }
 
-  /**
-   * The move of a tag that all looks agree with best, among those by which the position was worth nothing at its entry
-   * price.
-   */
-  private course({ entryPrice = Number.NaN, tolerance = 0 }: Held["anchor"]): Course | undefined {
-    const { looks, position } = this;
+  /** The course that all looks agree with best, among those by which the position was worth nothing at its entry price. */
+  private courseFrom({ entryPrice = Number.NaN, tolerance = 0 }: Held["anchor"]): Course | undefined {
+    const { looks } = this;
+    const side = Math.sign(this.position.position ?? 0);
     const courses = looks.flatMap((before, index) =>
-      looks.slice(index + 1).flatMap((after) =>
-        before.tags.flatMap((from) =>
-          after.tags.map((to): Course => {
-            const perPoint = (after.pnl - before.pnl) / (to.price - from.price);
-            return { from, to, pnl: after.pnl, perPoint };
-          }),
+      looks
+        .slice(index + 1)
+        .flatMap(({ pnl, tags }) =>
+          before.tags.flatMap((from) =>
+            tags.map(
+              (to): Course => ({ from, to, pnl, perPoint: (pnl - before.pnl) / (to.price - from.price) }),
+            ),
+          ),
         ),
-      ),
     );
+    const isLikely = ({ to, pnl, perPoint }: Course) => {
+      const miss = Math.abs(to.price - pnl / perPoint - entryPrice);
+      return miss <= tolerance + Math.abs(to.price - entryPrice) * LEEWAY;
+    };
+    const missOf = (course: Course) =>
+      looks.reduce((sum, look) => sum + Math.abs(lastPriceOf(look, course) - priceBy(course, look)), 0);
     return courses
-      .filter(({ perPoint }) => perPoint * position.position! > 0 && Number.isFinite(perPoint))
-      .filter(({ to, pnl, perPoint }) => Math.abs(to.price - pnl / perPoint - entryPrice) <= tolerance)
-      .map((course) => ({ course, miss: this.missOf(course) }))
+      .filter((course) => Number.isFinite(course.perPoint) && course.perPoint * side > 0 && isLikely(course))
+      .map((course) => ({ course, miss: missOf(course) }))
       .sort((a, b) => a.miss - b.miss)[0]?.course;
   }
+}
 
-  /** How far the looks' tags are in all from where their P&L would have the last price. */
-  private missOf({ to, pnl, perPoint }: Course): number {
-    return this.looks.reduce((sum, look) => {
-      const price = to.price + (look.pnl - pnl) / perPoint;
-      return sum + Math.min(...look.tags.map((tag) => Math.abs(tag.price - price)));
-    }, 0);
-  }
+/** Where the last price stood when the position was worth this. */
+const priceBy = ({ to, pnl, perPoint }: Course, look: Look): number => to.price + (look.pnl - pnl) / perPoint;
+
+/** The tag that is nearest to there. */
+function lastPriceOf(look: Look, course: Course): number {
+  const expected = priceBy(course, look);
+  const prices = look.tags.map(({ price }) => price);
+  return prices.sort((a, b) => Math.abs(a - expected) - Math.abs(b - expected))[0] ?? Number.NaN;
 }
