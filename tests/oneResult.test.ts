@@ -108,7 +108,9 @@ test("a trade has one result wherever it is told, scaled out of, turned, or merg
     await untilState(desk, clip_id, "synced");
     await desk.send({ type: "account.profile.post", clip_id });
     const { public_url } = await untilState(desk, clip_id, "synced");
-    expect(await (await fetch(public_url!)).text()).toContain(` · ${amount} USD`);
+    const page = await (await fetch(public_url!)).text();
+    expect(page).toContain(` · ${amount} USD`);
+    expect(page).toContain(clip_id === merged.id ? "NQ1! unknown" : "NQ1! long");
     const observed = () => service.state.clips.find(service.trader, clip_id)?.metadata?.observed;
     await expect.poll(observed, { timeout: 60_000 }).toMatchObject({ realised_pnl: { amount } });
   }
@@ -120,6 +122,7 @@ test("a trade has one result wherever it is told, scaled out of, turned, or merg
 
   const written = await captioned(page, merged, `Long ${formatPnlValue(TURNED, "USD")}`);
   expect(written.equals(await captioned(page, merged, "{side} {pnl}"))).toBe(true);
+  expect(written.equals(await captioned(page, merged, "{side} {upnl}")), "once it was closed").toBe(true);
   expect(written.equals(await captioned(page, merged, "Long"))).toBe(false);
 
   for (const { id } of [scaledOut, turned]) await ask(page, "deleteClip", id);

@@ -25,7 +25,3 @@ export const shareOf = (whole: PositionShare, quantity: number): PositionShare =
  */
 export const newness = (before: PositionShare, pnl: number): number =>
   Math.abs(pnl - before.pnl) / Math.abs(pnl) || 0;
-
-/** A position that was only hidden goes on near its last result, a new one near zero. */
-export const beginsAnew = (before: PositionShare, pnl: number): boolean =>
-  Math.abs(pnl) < Math.abs(pnl - before.pnl);

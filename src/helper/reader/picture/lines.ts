@@ -99,10 +99,14 @@ export function findLines(surface: Surface, hints: Hints, size: number): Line[] 
 export function hasLineLike(surface: Surface, line: Line, rows: number[], textHeight: number): boolean {
   return rows.some((row) => {
     const found = trace(surface, row, 0, surface.width, textHeight, line.colour);
-    if (!found || found.length < Math.min(line.length, textHeight * 30) * 0.5) return false;
+    if (!found || found.length < seenLength(line, textHeight)) return false;
     return found.isSolid || !line.isSolid || hasNoGaps(surface, found);
   });
 }
+
+/** A line counts as seen where so much of it shows. */
+export const seenLength = ({ length }: Line, textHeight: number): number =>
+  Math.min(length, textHeight * 30) * 0.5;
 
 function hasNoGaps(surface: Surface, { y, left, length, ground }: Line): boolean {
   const row = Array.from({ length }, (_, step) => surface.at(left + step, Math.floor(y)));

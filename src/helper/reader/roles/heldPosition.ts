@@ -1,6 +1,6 @@
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { PriceAxis } from "../axis/priceAxis.ts";
-import { hasLineLike, type Line, rowsAround } from "../picture/lines.ts";
+import { hasLineLike, type Line, rowsAround, seenLength } from "../picture/lines.ts";
 import { alike, type Box, type Colour, commonest, contrast, meet, type Surface } from "../picture/surface.ts";
 import { isWhole, type Row } from "../rows/rowReader.ts";
 
@@ -95,7 +95,8 @@ export function lookFor(
   const isGone =
     !positionOffScreen &&
     !positionLinePresent &&
-    !isUnder(panels, { left: held.x - textHeight * 4, right: held.x, y }) &&
+    (!isUnder(panels, { left: held.x - textHeight * 4, right: held.x, y }) ||
+      isTellingBeside(panels, line, y, textHeight)) &&
     !isCovered(held, surface, y, axis);
   // What hides its place may hide the line, too.
   return {
@@ -103,6 +104,18 @@ export function lookFor(
     positionLinePresent: positionLinePresent || (isGone ? false : undefined),
     isGone,
   };
+}
+
+/** Whether enough of a line's place lies beside the panels that the line would be seen there. */
+function isTellingBeside(panels: Box[], line: Line, y: number, textHeight: number): boolean {
+  const { left, length } = line;
+  const over = panels.filter((panel) => isUnder([panel], { left, right: left + length, y }));
+  const ends = [left, ...over.flatMap((panel) => [panel.left, panel.right]), left + length];
+  return ends.some((from) => {
+    const next = Math.min(...ends.filter((end) => end > from));
+    const isOpen = !isUnder(over, { left: from + 1, right: next - 1, y });
+    return isOpen && next - from > seenLength(line, textHeight) * 1.5;
+  });
 }
 
 const REDS = [0x4536f2];
