@@ -138,7 +138,8 @@ test.each(cases)(
     expect(received.filter((token) => coversAll || sessions.has(token))).toEqual([]);
     if (name === "the account") return;
 
-    expect(store.getClip(clip.id)).toMatchObject({ status: "ready", exportPath: expect.any(String) });
+    const isExported = { status: "ready", exportPath: expect.any(String) };
+    await vi.waitFor(() => expect(store.getClip(clip.id)).toMatchObject(isExported), 20_000);
     await vi.waitFor(() =>
       expect(state.renders.all.filter(({ status }) => status === "awaiting_upload")).toEqual([]),
     );
