@@ -1,11 +1,12 @@
 import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { sha256Of } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import { type Service, startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
-import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
+import { editableClip, ffmpeg, streamsOf, writeLibrary } from "../driver/clips.ts";
 import { cloudViews, giveConsent, untilState } from "../driver/cloud.ts";
 import { openInEditor, savedEdit, storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
@@ -15,6 +16,7 @@ import { testWithKeychain } from "../driver/secretStore.ts";
 
 const button = (name: string | RegExp) => ({ role: "button", name });
 const FINALIZE = "POST /v1/clips/:clipId/uploads/:uploadId/finalize";
+const POST_SWITCH = { role: "switch", name: "Post to your profile when it finishes" };
 
 const testOn = testWithKeychain.extend<{ service: Service; desk: OnlineComputer }>({
   // biome-ignore lint/correctness/noEmptyPattern: Vitest reads the names of the fixtures from it
@@ -37,13 +39,13 @@ function clipOn({ home }: OnlineComputer, symbol: string): ClipRecord {
   return clip;
 }
 
-async function start(computer: OnlineComputer, clips: ClipRecord[] = []) {
+async function start(computer: OnlineComputer, clips: ClipRecord[] = [], consents = true) {
   if (clips.length > 0) writeLibrary(computer.home, clips);
   await computer.open();
   await computer.page.resize(1180, 780);
   await skipGuides(computer.page, computer.service.trader);
   await computer.signIn(computer.service.trader);
-  await giveConsent(computer);
+  if (consents) await giveConsent(computer);
 }
 
 /** The checksum of the video that everybody sees. */
@@ -91,9 +93,9 @@ testOn(
     await openInEditor(desk.page, clip);
     await desk.page.click(button("Export"));
     await desk.page.click(button("Cloud"));
-    await desk.page.click({ role: "switch", name: "Post to your profile when it finishes" });
+    await desk.page.click(POST_SWITCH);
     const polled = service.faults.hold("GET /v1/cloud-renders/:jobId");
-    await desk.page.click(button("Export clip"));
+    await desk.page.click(button("Export and post"));
     await polled.reached;
     await desk.close("kill");
     polled.release();
@@ -101,6 +103,100 @@ testOn(
     await desk.open();
     await waitUntil("the post", () => published(service, clip), 90_000);
     expect(published(service, clip)).toBe(await exportOf(desk, clip));
+  },
+);
+
+testOn(
+  "the first Post goes on once its consent is given, and an export says whether it is posted",
+  async ({ service, desk }) => {
+    const [posted, next] = [clipOn(desk, "AAA"), clipOn(desk, "BBB")];
+    await start(desk, [posted, next], false);
+    const { page } = desk;
+    await openInEditor(page, posted);
+    await page.click(button("Post"));
+    await page.click(button("Turn on cloud sync"));
+    await waitUntil("the post", () => published(service, posted), 90_000);
+    expect(published(service, posted)).toBe(await exportOf(desk, posted));
+
+    await page.click(button("Export"));
+    await page.click(POST_SWITCH);
+    await page.click(button("Export and post"));
+    // The choice is remembered for the next clip, whose dialog says so before anybody scrolls.
+    await page.resize(1280, 680);
+    await openInEditor(page, next);
+    await page.click(button("Export"));
+    await page.locate(button("Export and post"));
+    await page.waitForText("Posted on @");
+    await page.click(POST_SWITCH);
+    await page.click(button("Export clip"));
+    await waitUntil("the export", async () => (await storedClip(page, next)).exportPath, 90_000);
+    await untilState(desk, posted.id, "synced");
+    expect(published(service, next)).toBeUndefined();
+  },
+);
+
+testOn(
+  "a filmed trade is posted without face and voice under a consent to the chart, and its next version has neither",
+  async ({ service, desk }) => {
+    const clip = clipOn(desk, "XYZ");
+    const webcamPath = join(clip.vault!.directory, "camera.mp4");
+    ffmpeg(..."-f lavfi -i color=magenta:s=160x120:r=10:d=4 -f lavfi -i sine=440:d=4".split(" "), webcamPath);
+    const { segments } = clip.autoEdit!;
+    const lengths = { sourceDurationSeconds: 4, estimatedDurationSeconds: 3 };
+    const updatedAt = "2026-01-02T11:00:00.000Z";
+    // The camera was taken out, which leaves its sound.
+    const userEdit = { ...lengths, segments, overlays: [], tracks: [], elements: [], updatedAt };
+    await start(desk, [{ ...clip, webcamPath, webcamHasAudio: true, userEdit }]);
+    const { page } = desk;
+    await openInEditor(page, clip);
+    await page.click(button("Export"));
+    await page.waitForText("This video has your face or voice in it");
+    await page.click({ role: "switch", name: "Include camera sound" });
+    await page.click(POST_SWITCH);
+    await page.click(button("Export and post"));
+    const first = await waitUntil("the post", () => published(service, clip), 90_000);
+
+    await page.locate(button("Posted"), 90_000);
+    await page.press("Delete");
+    await page.waitForText("Your public page shows an earlier version.");
+    await page.click(button("Posted"));
+    await page.click({ role: "menuitem", name: "Post this version" });
+    await waitUntil("the next version", () => published(service, clip) !== first, 90_000);
+    const { exportPath } = await storedClip(page, clip);
+    expect([published(service, clip), streamsOf(exportPath!)]).toEqual([
+      await exportOf(desk, clip),
+      ["video"],
+    ]);
+    expect(service.state.clips.find(service.trader, clip.id)!.objects).not.toHaveProperty("editable_camera");
+  },
+);
+
+testOn(
+  "while the service takes its time for a post, all that takes something back can be pressed, and holds",
+  async ({ service, desk }) => {
+    const clip = clipOn(desk, "XYZ");
+    await start(desk, [clip]);
+    await desk.send({ type: "account.cloud.upload", clip_id: clip.id, source: "raw" });
+    await untilState(desk, clip.id, "synced");
+    const { page } = desk;
+    const post = service.faults.hold("POST /v1/clips/:clipId/post");
+    await page.click(button("Profile"));
+    await page.click(button("Post"));
+    await page.click(button("Post raw footage"));
+    await post.reached;
+    await openInEditor(page, clip);
+    await page.locate(button("Waiting to post"));
+    await page.click(button("Clip library"));
+    await page.click(button("Settings"));
+    await page.click({ role: "tab", name: "Account" });
+    await page.locate({ role: "switch", name: "Include webcam and microphone tracks" });
+    await page.locate(button("Sign out"));
+    await page.click(button("Turn off cloud sync"));
+    await page.locate(button("Turn on cloud sync"));
+    post.release();
+    const isTakenDown = () => service.faults.requests("DELETE /v1/clips/:clipId/post").length > 0;
+    await waitUntil("the take-down", isTakenDown, 30_000);
+    await waitUntil("the end of the post", () => !published(service, clip), 30_000);
   },
 );
 

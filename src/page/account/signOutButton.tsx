@@ -63,7 +63,8 @@ export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant">) {
 
 /** What was asked to be taken away from the service and is still there. */
 function unfinishedRemovals(clips: CloudClipView[]): string[] {
-  const posts = clips.filter(({ posted, to_be_taken_down }) => posted && to_be_taken_down).length;
+  // Also one that the service has yet to answer: it may be public by now.
+  const posts = clips.filter(({ to_be_taken_down }) => to_be_taken_down).length;
   const copies = clips.filter((clip) => clip.deleting && !isGivenUp(clip)).length;
   return [
     posts > 0 &&

@@ -1258,6 +1258,19 @@ describe("a post", () => {
     expect([inCloud(clip)?.post, view(clip).posted]).toEqual([undefined, false]);
   });
 
+  test("that the service makes long after sync was switched off is taken down, and not taken for a newer one", async () => {
+    const clip = await upload(rig.addClip());
+    const { reached, release } = service.faults.hold(POST);
+    const posted = rig.cloud.post(clip.id);
+    await reached;
+    await rig.cloud.withdraw();
+    await new Promise((resolve) => setTimeout(resolve, 2100));
+    release();
+    await posted;
+    await rig.later();
+    expect([inCloud(clip)?.post, view(clip).posted]).toEqual([undefined, false]);
+  });
+
   test("goes once however often it is asked for meanwhile, and ends with a deletion", async () => {
     const clip = await upload(rig.addClip());
     const { reached, release } = service.faults.hold(POST, "after");

@@ -115,7 +115,9 @@ export class Posts {
       // The post is down already, or the trader wants it to stay.
       if (entry?.unpost_owed === false) return;
       const record = this.pressed.delete(clip_id) || !entry ? undefined : await this.recordOf(clip_id);
-      if (record?.post && (await this.isPostedAnew(clip_id, record.cloud_id)))
+      // A post that was asked for here and never answered may be younger than the press that took it back.
+      const mayBeOurs = record && entry?.post_asked != null && !isAnothersVideo(entry, record);
+      if (record?.post && !mayBeOurs && (await this.isPostedAnew(clip_id, record.cloud_id)))
         return journal.update(clip_id, { unpost_owed: false });
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
       if (journal.get(clip_id)) await this.note(clip_id, NOT_POSTED);
@@ -264,6 +266,8 @@ export class Posts {
       posted_origin:
         (origin?.completedAt === heldVideo(asked) && exportOriginSchema.safeParse(origin).data) || null,
       post_asked: null,
+      // Taken back before the service made it, it is still no newer one.
+      post_seen_at: (latest.unpost_owed && posted?.posted_at) || undefined,
       // Meanwhile the trader may have wished for another video.
       post_when_synced: isHeldVideoToBePosted(latest) ? false : undefined,
       // A failed upload keeps its reason, and so does a post that was taken back meanwhile.
