@@ -49,6 +49,8 @@ export class Faults {
   /** The computers that have no connection, by installation id. */
   readonly offline = new Set<unknown>();
   private absence: { answer: Absence; until: number } | undefined;
+  /** Keeps each request waiting before the service works on it, and before its answer leaves. */
+  turn?: (when: "before" | "after", request: LoggedRequest) => Promise<unknown>;
 
   constructor(private readonly clock: ServiceClock) {}
 
@@ -95,6 +97,7 @@ export class Faults {
       const route = `${method} ${routeOptions.url ?? url}`;
       const logged = { route, url, headers, body: Buffer.isBuffer(body) ? { bytes: body.length } : body };
       if (this.log.push(logged) > MAX_LOGGED_REQUESTS) this.log.shift();
+      await this.turn?.("before", logged);
       const isOffline = this.offline.has(headers["x-velmora-installation-id"]);
       const fault = isOffline ? { drop: true } : (this.resting() ?? this.take(route));
       watched.set(request, { logged, fault });
@@ -104,6 +107,7 @@ export class Faults {
     });
     server.addHook("onSend", async (request, reply, payload) => {
       const { logged, fault } = watched.get(request) ?? {};
+      if (logged) await this.turn?.("after", logged);
       const replaced = fault?.when === "after" ? await disturb(fault, reply) : undefined;
       if (logged && !fault?.drop) logged.status = reply.statusCode;
       return replaced ?? payload;

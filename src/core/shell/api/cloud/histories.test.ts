@@ -1,0 +1,254 @@
+import { writeFileSync } from "node:fs";
+import { expect, test, vi } from "vitest";
+import { isPassing } from "#core/account/index.ts";
+import { sha256Of } from "#core/common/index.ts";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
+import { startService } from "#simulators/service/index.ts";
+import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
+import { takeTurns } from "./testing/turns.ts";
+import {
+  editIn,
+  editOf,
+  RENDERED,
+  videoOf,
+  type WholeComputer,
+  wholeComputer,
+} from "./testing/wholeComputer.ts";
+
+/**
+ * Two computers of one account live through deeds that overlap. Then the last word is public, or nothing with the reason
+ * told, and no edit has gone back to an earlier one.
+ *
+ * "all" lets the service answer what waits, "before post" all until the next such request comes, which is then held until
+ * "go on". `HISTORY="desk post, before post, desk call off"` lives one of yours, and `SEEDS=100` more random ones.
+ */
+
+const FIXED = [
+  "desk post, all, desk edit, desk post, before post, desk call off",
+  "desk post, all, desk edit, desk post, before post, desk sync off",
+  "desk post, desk edit",
+  "desk post, after post, desk kill, desk sign out",
+  "desk post, before post, desk call off, failures, go on",
+  "desk post, before post, desk delete copy, desk upload",
+  "desk delete copy, desk edit, desk upload, all, laptop post",
+  "laptop post, all, desk delete copy, desk edit, desk upload, all, laptop export",
+  "desk offline or back, desk post, all, laptop edit, laptop post, all, desk offline or back, an hour",
+  "laptop post, desk edit, desk post",
+  "web delete copy, desk post",
+  "laptop post, after look, laptop edit, laptop save, all, laptop edit",
+  "desk post, after edit, desk delete copy, desk edit, desk upload, all",
+];
+const SCENES = [
+  ...Array(4).fill("edit, post"),
+  ...["post", "edit, save", "call off", "call off", "take down", "delete copy, edit, upload"],
+  ...["sync off, sync on", "sign out, sign in", "offline or back", "export", "quit", "kill"],
+];
+const ANSWERS = ["all", "all", "go on", "before post", "after post", "before look", "failures, go on", ""];
+const ROUTES: Record<string, string> = {
+  post: "POST /v1/clips/:clipId/post",
+  look: "GET /v1/clips/:clipId",
+  edit: "GET /v1/clips/:clipId/project",
+};
+
+function randomHistory(seed: number): string {
+  const random = seededRandom(seed);
+  const pick = (list: readonly string[]) => list[Math.floor(random() * list.length)]!;
+  const scene = (who: string) => pick(SCENES).replace(/(^|, )/g, `$1${who} `);
+  return Array.from({ length: 7 }, () => [scene(pick(["desk", "laptop"])), pick(ANSWERS)])
+    .flat()
+    .filter(Boolean)
+    .join(", ");
+}
+
+interface Press {
+  by: string;
+  /** What the stage showed, and the newest that another computer may have saved. */
+  edits: [from: number, to: number];
+  /** Taken back; "perhaps" where the computer could not know of it. */
+  isOver?: boolean | "perhaps";
+}
+
+const CONSENT = { copy_version: 1, media_tracks_enabled: true, auto_upload: true, upload_existing: false };
+
+async function live(history: string): Promise<string[]> {
+  const service = await startService();
+  const { state, trader, faults } = service;
+  vi.useFakeTimers({ toFake: ["Date"] });
+  vi.spyOn(RenderFarm.prototype, "render").mockImplementation(async ({ clip }, footage) => {
+    const path = state.storage.newPath();
+    const bytes = Buffer.from(videoOf(clip as ClipRecord));
+    writeFileSync(path, bytes);
+    const final = { path, size: bytes.length, content_type: "video/mp4", checksum_sha256: sha256Of(bytes) };
+    const recording = footage.type === "library" ? footage.source : [...footage.files.values()][0]!;
+    return { final, preview: state.storage.copy(recording), result: RENDERED } as never;
+  });
+  const pass = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000);
+  const computers: Record<string, WholeComputer> = {
+    desk: await wholeComputer(service, true),
+    laptop: await wholeComputer(service, false),
+  };
+  const { id } = computers.desk!.clip!;
+  const copy = () => state.clips.find(trader, id);
+  const saved = () => (copy()?.project?.recipe as { clip: ClipRecord } | undefined)?.clip;
+  const presses: Press[] = [];
+  const [told, found] = [new Set<string>(), new Set<string>()];
+  const newest = new Map<string, number>();
+  let edits = 0;
+
+  const takeBack = (by?: string) => {
+    for (const press of presses) press.isOver ||= press.by === by || "perhaps";
+  };
+  /** Ends what this computer has asked to be posted, and does not know to be public. */
+  const endWaiting = (by: string) => {
+    if (!computers[by]!.account.cloud.view(id).to_be_posted) return;
+    const press = presses.findLast((each) => each.by === by);
+    for (const other of presses) if (other !== press) other.isOver ||= "perhaps";
+    if (press) press.isOver = true;
+  };
+  /** Each is done only where the page offers it. */
+  const deeds: Record<string, (who: string, computer: WholeComputer) => unknown> = {
+    edit: (_, { request }) =>
+      request("saveClipEdit", id, {
+        ...{ sourceDurationSeconds: 60, estimatedDurationSeconds: 60, updatedAt: new Date().toISOString() },
+        segments: [{ start: 0, end: 60, speed: 1, kind: "context" }],
+        overlays: [{ id: "a", text: `${++edits}`, startSeconds: 0, endSeconds: 9, position: "top" }],
+      }),
+    post(by, { clip, account, request }) {
+      if (account.state.blockedReason() || clip?.status === "rendering") return;
+      if (account.cloud.view(id).to_be_posted) return;
+      told.clear();
+      presses.push({ by, edits: [editOf(clip), edits] });
+      return request("renderClip", id, "clean", undefined, "post");
+    },
+    export: (_, { request, clip }) =>
+      clip?.status !== "rendering" && request("renderClip", id, "clean", undefined),
+    save: (_, { request }) => request("saveClipCloudEdits", id),
+    upload: (_, { send }) => send({ type: "account.cloud.upload", clip_id: id, source: "export" }),
+    "call off"(who, { account, send }) {
+      if (!account.cloud.view(id).to_be_posted) return;
+      endWaiting(who);
+      return send({ type: "account.profile.call-off", clip_id: id });
+    },
+    "take down"(who, { account, send }) {
+      if (!account.cloud.view(id).posted) return;
+      takeBack(who);
+      return send({ type: "account.profile.unpost", clip_id: id });
+    },
+    "delete copy"(who, { send }) {
+      takeBack(who);
+      return send({ type: "account.cloud.delete-cloud-copy", clip_id: id });
+    },
+    "sync off"(who, { send }) {
+      endWaiting(who);
+      takeBack();
+      return send({ type: "account.cloud.disable" });
+    },
+    "sync on": (_, { account, send }) =>
+      /consent|sync_off/.test(`${account.state.blockedReason()}`) &&
+      send({ type: "account.cloud.enable", ...CONSENT }),
+    "sign out"(who, { send }) {
+      endWaiting(who);
+      return send({ type: "account.logout" });
+    },
+    "sign in": (_, { account, signIn }) => !account.session.accountId && signIn(),
+    "offline or back"(_, { account }) {
+      const { installation_id } = account.session.view();
+      if (!faults.offline.delete(installation_id)) faults.offline.add(installation_id);
+    },
+    look: (_, computer) => computer.look(),
+  };
+  const act = async (who: string, deed: string) => {
+    const computer = computers[who]!;
+    const isHere = computer.clip && !remoteClipNeedsDownload(computer.clip);
+    if (!isHere && !/sign|sync|look/.test(deed)) return;
+    const answer = await Promise.resolve(deeds[deed]!(who, computer)).catch(({ message }) => ({ message }));
+    const { message, error } = (answer ?? {}) as { message?: string; error?: { message: string } };
+    if (message || error) told.add(message ?? error!.message);
+  };
+  const watch = (when: string) => {
+    for (const { account, told: notices } of Object.values(computers)) {
+      const { error } = account.cloud.view(id);
+      if (error && !isPassing(error)) told.add(error.message);
+      for (const notice of notices.splice(0)) told.add(notice);
+    }
+    const { desk, laptop } = computers;
+    const held = { desk: desk!.clip, laptop: laptop!.clip, [`copy ${copy()?.cloud_id}`]: saved() };
+    for (const [name, clip] of Object.entries(held)) {
+      const before = newest.get(name) ?? 0;
+      if (clip && editOf(clip) < before) found.add(`${name} went back to edit ${editOf(clip)} at "${when}"`);
+      if (clip) newest.set(name, editOf(clip));
+    }
+  };
+
+  const everybody = async (...all: string[]) => {
+    for (const deed of all) for (const who of Object.keys(computers)) await act(who, deed);
+  };
+  await everybody("sign in", "sync on");
+  await act("desk", "edit");
+  await act("desk", "export");
+  await computers.desk!.account.cloud.idle();
+  pass(60);
+  await computers.laptop!.look();
+  await vi.waitFor(() => expect(computers.laptop!.clip).toBeDefined(), 20_000);
+  await computers.laptop!.request("ensureCloudClipSource", id);
+  const turns = takeTurns(service);
+  try {
+    for (const step of history.split(", ")) {
+      pass(1);
+      const [, who = "", deed = ""] = /^(\S+) ?(.*)/.exec(step)!;
+      if (step === "go on") turns.release();
+      if (step === "go on" || step === "all") await turns.until();
+      else if (who === "before" || who === "after") await turns.until(`${who} ${ROUTES[deed]}`);
+      else if (step === "failures") faults.fail("*", { status: 503, code: "service_unavailable", times: 3 });
+      else if (step === "an hour") {
+        pass(3600);
+        void everybody("look");
+      } else if (deed === "quit" || deed === "kill") {
+        const next = computers[who]!.restart(deed);
+        // Its start waits for answers.
+        await turns.until();
+        computers[who] = await next;
+      } else if (who === "web") {
+        takeBack();
+        const record = copy();
+        if (record) state.clips.remove(record);
+      } else void act(who, deed);
+      await turns.calm();
+      watch(step);
+    }
+    faults.heal();
+    turns.release();
+    await turns.until();
+    for (let hour = 0; hour < 4; hour++) {
+      void everybody("sign in", "sync on", "look");
+      await turns.until();
+      watch("the end");
+      pass(3600);
+    }
+    const edit = editIn(copy()?.post?.video);
+    const isOf = ({ edits: [from, to] }: Press) => edit !== undefined && from <= edit && edit <= to;
+    const last = presses.findLast(({ isOver }) => !isOver);
+    if (edit !== undefined && !presses.some((press) => isOf(press) && press.isOver !== true))
+      found.add(`public is edit ${edit}, which nobody wants to be`);
+    else if (last && !isOf(last) && told.size === 0)
+      found.add(`public is ${edit === undefined ? "nothing" : `edit ${edit}`}, without a word`);
+    return [...found];
+  } finally {
+    turns.end();
+    await Promise.all(Object.values(computers).map(({ end }) => end()));
+    await service.stop();
+  }
+}
+
+const { HISTORY, SEEDS = 3 } = process.env;
+const random = Array.from({ length: Number(SEEDS) }, () =>
+  randomHistory(Math.floor(Math.random() * 2 ** 31)),
+);
+
+test.each(HISTORY ? [HISTORY] : [...FIXED, ...random])(
+  "the last word is public, or nothing: %s",
+  async (history) => {
+    expect(await live(history)).toEqual([]);
+  },
+);
