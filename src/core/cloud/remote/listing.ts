@@ -52,13 +52,13 @@ export async function listCloudClips(
   const isBehind = (clip: ClipRecord) => {
     const newest = listed.get(clip.id)?.project_revision ?? 0;
     const known = receiptOf(clip, owned.accountId)?.revision ?? newest;
-    if (clip.cloudSource || newest <= known) return false;
-    // An edit that was made here stays, and the version is read for its layout alone.
-    const isRead = owned.versionsRead.get(clip.id) === newest;
-    owned.versionsRead.set(clip.id, newest);
-    return !isRead || !editsPending(clip, owned.accountId);
+    // An edit that was made here stays, and the version is read once, for its layout alone.
+    const isRead = editsPending(clip, owned.accountId) && owned.versionsRead.get(clip.id) === newest;
+    return !clip.cloudSource && newest > known && !isRead;
   };
-  return owned.use.store.getClips(isBehind).map(({ id }) => id);
+  const behind = owned.use.store.getClips(isBehind).map(({ id }) => id);
+  for (const id of behind) owned.versionsRead.set(id, listed.get(id)!.project_revision!);
+  return behind;
 }
 
 async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boolean> {

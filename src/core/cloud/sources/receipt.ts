@@ -78,8 +78,7 @@ export function editsPending(clip: ClipRecord, accountId: string | null): boolea
 
 /**
  * The layout has a new design, which the cloud's projects of its clips lack. They are saved anew, but still give way to a
- * newer edit. A design that has come from another computer is saved there with the clips
- * that were recorded there.
+ * newer edit. A design that has come from another computer is saved there with the clips that were recorded there.
  */
 export async function noteRedesign(
   { store, clips }: { store: Pick<ClipStore, "getClips">; clips: Pick<ClipChanges, "apply"> },

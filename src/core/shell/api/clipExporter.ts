@@ -225,7 +225,9 @@ export class ClipExporter {
     await this.latest?.bring([before.id]);
     const { userEdit } = run.asked ?? this.services.clips.current(before.id);
     const { template } = request;
-    const layout = this.savedLayout(request.layout?.id) ?? request.layout;
+    const layout = this.savedLayout(request.layout?.id);
+    // As when a cloud export from before the last start is made here instead.
+    if (request.layout && !layout) throw new Error("That layout no longer exists.");
     if (userEdit?.updatedAt === before.userEdit?.updatedAt) return { ...request, layout };
     return {
       ...request,
