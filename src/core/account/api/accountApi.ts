@@ -32,6 +32,7 @@ export class AccountApiClient {
   private readonly api: ApiClient;
   private readonly logger: Logger;
   private tokens?: TokenSource;
+  private gate?: { blockedReason(): string | null };
 
   constructor({ appVersion, logger = silentLogger, ...options }: Options) {
     this.origin = resolveApiOrigin(options);
@@ -42,6 +43,7 @@ export class AccountApiClient {
       clientHeader: `desktop/${appVersion}`,
       getAccessToken: async () => (await this.tokens?.getAccessToken()) ?? null,
       signInCount: () => this.tokens?.signInCount,
+      mayShareClips: () => !this.gate?.blockedReason(),
       onUnauthorized: (error) => this.handleUnauthorized(error),
       fetch: async (url, request) => {
         const answer = await fetch(url, request);
@@ -65,6 +67,11 @@ export class AccountApiClient {
 
   bindTokens(tokens: TokenSource): void {
     this.tokens = tokens;
+  }
+
+  /** Whatever shares a clip passes here, also where it was asked for before "off". */
+  bindGate(gate: { blockedReason(): string | null }): void {
+    this.gate = gate;
   }
 
   async call<T>(operation: (api: ApiClient) => Promise<T>): Promise<T> {

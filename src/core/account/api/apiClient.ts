@@ -53,13 +53,15 @@ export const usableOf = <T>(schema: z.ZodType<T>, list: unknown): T[] =>
 export function createApiClient(settings: TransportOptions) {
   const transport = new ApiTransport(settings);
   const send =
-    (method: Operation["method"], traits?: Pick<Operation, "auth" | "idempotent">) =>
+    (method: Operation["method"], traits?: Pick<Operation, "auth" | "idempotent" | "sharesClip">) =>
     <T = unknown>(path: string, body?: unknown, options?: CallOptions) =>
       transport.request<T>({ method, path, body, ...traits }, options);
   const post = send("POST");
   const postKeyed = send("POST", { idempotent: true });
   const postSignedOut = send("POST", { auth: "none" });
-  const put = send("PUT");
+  const sharing = { sharesClip: true };
+  const [put, share] = [send("PUT", sharing), send("POST", sharing)];
+  const shareKeyed = send("POST", { ...sharing, idempotent: true });
   const patch = send("PATCH");
   const remove = (path: string, options?: CallOptions) => send("DELETE")(path, undefined, options);
   const get = <T = unknown>(path: string, query?: Query, options?: CallOptions) =>
@@ -100,23 +102,26 @@ export function createApiClient(settings: TransportOptions) {
     listMyPostedClips: (cursor?: string) =>
       get<Page<PublicClip>>("/v1/me/profile/clips", { cursor: cursor || undefined }),
     postClip: (clipId: string, options?: CallOptions) =>
-      post<PublicClip>(route`/v1/clips/${clipId}/post`, undefined, options),
+      share<PublicClip>(route`/v1/clips/${clipId}/post`, undefined, options),
     unpostClip: (clipId: string, options?: CallOptions) => remove(route`/v1/clips/${clipId}/post`, options),
 
     listClips: (query: { limit: number; cursor?: string | null }, options?: CallOptions) =>
       get<Page<CloudClipRecord>>("/v1/clips", query, options),
     createClip: (body: CreateClipRequest, options?: CallOptions) =>
-      postKeyed<CloudClipRecord>("/v1/clips", body, options),
+      shareKeyed<CloudClipRecord>("/v1/clips", body, options),
     getClip: (clipId: string, options?: CallOptions) =>
       get<CloudClipRecord>(route`/v1/clips/${clipId}`, undefined, options),
     updateClip: (clipId: string, body: UpdateClipRequest, options?: CallOptions) =>
-      patch<CloudClipRecord>(route`/v1/clips/${clipId}`, body, options),
+      send("PATCH", sharing)<CloudClipRecord>(route`/v1/clips/${clipId}`, body, options),
+    /** For a clip that is in the cloud already, also once sync is off. */
+    correctSymbol: (clipId: string, symbol: string | null) =>
+      patch<CloudClipRecord>(route`/v1/clips/${clipId}`, { symbol }),
     deleteClip: (clipId: string, options?: CallOptions) => remove(route`/v1/clips/${clipId}`, options),
 
     createClipUpload: (clipId: string, body: CreateUploadRequest, options?: CallOptions) =>
-      postKeyed<UploadSession>(route`/v1/clips/${clipId}/uploads`, body, options),
+      shareKeyed<UploadSession>(route`/v1/clips/${clipId}/uploads`, body, options),
     finalizeClipUpload: (clipId: string, uploadId: string, body: StoredObject, options?: CallOptions) =>
-      post<{ updated_at: string }>(route`/v1/clips/${clipId}/uploads/${uploadId}/finalize`, body, options),
+      share<{ updated_at: string }>(route`/v1/clips/${clipId}/uploads/${uploadId}/finalize`, body, options),
     createClipDownloadUrl: (
       clipId: string,
       body: { object_kind: ObjectKind; disposition: "attachment" },

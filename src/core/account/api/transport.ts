@@ -13,6 +13,8 @@ export interface Operation {
   auth?: "none";
   /** Carries an idempotency key, and so may be sent again. */
   idempotent?: boolean;
+  /** Brings something of a clip into the cloud library, or onto the public page. */
+  sharesClip?: boolean;
 }
 
 export interface CallOptions {
@@ -33,6 +35,8 @@ export interface TransportOptions {
   installationId: string;
   fetch: (url: string, request: RequestInit) => Promise<Response>;
   getAccessToken: () => Promise<string | null>;
+  /** Asked likewise: cloud sync may have been switched off since. */
+  mayShareClips: () => boolean;
   /** Changes when somebody signs in. */
   signInCount: () => number | undefined;
   /** Answers whether the request is to be sent once more. */
@@ -81,7 +85,8 @@ export class ApiTransport {
       const headers = await this.headers(operation, key);
       // Another account has signed in since: what the first one asked for must not go out in its name.
       if (headers.Authorization && signIn !== this.options.signInCount()) throw aborted();
-      if (options.isWanted?.() === false) throw aborted();
+      const isBarred = operation.sharesClip && !this.options.mayShareClips();
+      if (isBarred || options.isWanted?.() === false) throw aborted();
       return interruptible(signal, timeoutMs, `Request timed out after ${timeoutMs}ms`, (stop) =>
         this.send(operation, headers, stop),
       );

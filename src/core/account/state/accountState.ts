@@ -65,6 +65,7 @@ export class AccountState extends EventEmitter<{
   ) {
     super();
     this.cache = new AccountCache(directory, logger);
+    api.bindGate(this);
     session.on("status", ({ status }) => {
       this.rebuild();
       // Uploads go to addresses that need no token, so they would not stop by themselves at a sign-out.
@@ -167,11 +168,18 @@ export class AccountState extends EventEmitter<{
     return this.rebuild();
   }
 
-  /** No consent exists without the service's acknowledgement. An "off" that is pressed meanwhile holds. */
+  /**
+   * No consent exists without the service's acknowledgement. It covers nothing that was asked for before, and an "off" that
+   * is pressed meanwhile holds.
+   */
   async enableCloudSync(choices: Omit<CloudConsent, "consented_at">): Promise<AccountSection> {
     const { copy_version, media_tracks_enabled, auto_upload } = choices;
     const { offPresses } = this;
-    const me = await this.telling.run(() => this.switchSync(true));
+    const me = await this.telling.run(async () => {
+      const answer = await this.switchSync(true);
+      if (!this.consent) await this.steerQueue((queue) => queue.withdraw());
+      return answer;
+    });
     if (offPresses !== this.offPresses) return this.rebuild();
     this.logger.info("cloud_sync_enabled", { copy_version, media_tracks: media_tracks_enabled });
     const consented_at = isoNow(systemClock);
@@ -246,11 +254,12 @@ export class AccountState extends EventEmitter<{
   }
 
   /** Holds at once. */
-  private say(word: Word): Promise<void> {
-    const { words } = this.cache.facts;
-    const saved = this.cache.change({ words: { ...words, [this.ownerOfClips ?? ""]: word } });
+  private async say(word: Word): Promise<void> {
+    const { ownerOfClips } = this;
+    if (ownerOfClips === null) return;
+    const saved = this.cache.change({ words: { ...this.cache.facts.words, [ownerOfClips]: word } });
     this.rebuild();
-    return saved;
+    await saved;
   }
 
   private tryLater(): void {

@@ -27,6 +27,8 @@ import { asExported, CANCELLED_EXPORT, exportedFields } from "./exportResult.ts"
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
+type CloudChoice = Pick<RenderOrder, "despiteSwitch">;
+
 interface RunningExport {
   renderRevision: string;
   ended: Promise<ClipRecord>;
@@ -258,12 +260,14 @@ export class ClipExporter {
     return keptChoices(lastExport, this.services.account?.cloud.view(id).posted_origin);
   }
 
-  private goesToCloud(clip: ClipRecord, { trigger, settings }: ExportRequest): boolean {
+  /** Undefined where the export is made here. The switch counts as it is when the export is asked for. */
+  private goesToCloud(clip: ClipRecord, { trigger, settings }: ExportRequest): CloudChoice | undefined {
     const { store, account } = this.services;
     const stored = store.getSettings();
     const { exportMode } = exportChoicesOf(stored, account?.session.accountId ?? null);
     const chosen = trigger === "automatic" ? undefined : (settings?.exportMode ?? exportMode);
-    return clip.cloudSource !== undefined || (chosen ? chosen === "cloud" : stored.cloudRenderingEnabled);
+    const isForCloud = chosen ? chosen === "cloud" : stored.cloudRenderingEnabled;
+    return clip.cloudSource || isForCloud ? { despiteSwitch: !stored.cloudRenderingEnabled } : undefined;
   }
 
   private async exportByItself(clip: ClipRecord): Promise<void> {
@@ -305,7 +309,7 @@ export class ClipExporter {
     run: RunningExport,
     clip: ClipRecord,
     request: ExportRequest,
-    inCloud: boolean,
+    inCloud: CloudChoice | undefined,
   ): Promise<ClipRecord> {
     const { renderRevision } = run;
     const signal = this.media.work.signalOf(clip.id);
@@ -348,12 +352,11 @@ export class ClipExporter {
     run: RunningExport,
     clip: ClipRecord,
     { template: askedTemplate, layout: askedLayout, settings: patch, trigger = "manual" }: ExportRequest,
-    inCloud: boolean,
+    inCloud: CloudChoice | undefined,
     signal: AbortSignal,
   ): Promise<ClipRecord> {
     const { store, clips, account, shell } = this.services;
     const exportedBy = account?.session.accountId ?? null;
-    const despiteSwitch = !store.getSettings().cloudRenderingEnabled;
     const owner = account?.state.ownerOfClips ?? null;
     await this.media.adopt(clip);
     // Once the application quits, no export is noted that the next start would call interrupted.
@@ -399,7 +402,7 @@ export class ClipExporter {
     const source = withNotedCamera({ ...rendering, recordedSize: plan.recordedSize }, ownLayout);
     const order = { clip: source, template, layout, settings, outputPath };
     const began = performance.now();
-    const fromCloud = inCloud ? await this.renderInCloud({ ...order, despiteSwitch }) : undefined;
+    const fromCloud = inCloud ? await this.renderInCloud({ ...order, ...inCloud }) : undefined;
     const { completed, result } = fromCloud ?? (await this.renderHere(order, began, signal));
     await account?.activity
       .recordExport(completed, trigger, exportedBy)

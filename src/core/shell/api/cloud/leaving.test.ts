@@ -149,3 +149,21 @@ test.each(cases)(
     if (work === "a cloud export") expect(kept).not.toContain("export");
   },
 );
+
+test("nothing is shared after all when the service, once sync is off, asks for a newer sign-in", async () => {
+  const { clip, start, faults, pass } = await onlineDesk();
+  const { signIn, send, cloud } = await start();
+  await signIn();
+  await send({ type: "account.cloud.enable", ...CONSENT });
+  await send({ type: "account.cloud.upload", clip_id: clip.id, source: "raw" });
+  await cloud.idle();
+  const { reached, release } = faults.hold("POST /v1/clips/:clipId/post");
+  const posting = send({ type: "account.profile.post", clip_id: clip.id });
+  await reached;
+  const off = send({ type: "account.cloud.disable" });
+  pass(2 * 3600);
+  release();
+  expect(await posting).toMatchObject({ type: "error" });
+  await off;
+  expect(faults.requests("POST /v1/clips/:clipId/post")).toMatchObject([{ status: 401 }]);
+});
