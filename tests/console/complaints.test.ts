@@ -123,7 +123,10 @@ test("a lock waits for no reading of the account, and a colleague's is named", a
     await fill(/^Reason/, "Stolen clips");
     await fill(/to confirm$/, trader.email);
   }
-  const reading = faults.hold(ACCOUNT);
+  const reading = faults.hold(ACCOUNT, "before", { times: 9 });
+  faults.fail(ACTION, { status: 500 });
+  await first.page.click({ role: "button", name: "Lock the account", nth: -1 });
+  await first.page.waitForText("this action may have been carried out");
   await confirm(first, "Lock the account");
   await first.page.waitForText("Unlock the account");
   expect(trader.status).toBe("locked");

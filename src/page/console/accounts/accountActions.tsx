@@ -129,7 +129,8 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
       }
       onOutcome({ tone: "error", text: reply.message });
       // It was refused because the account has changed, or it may have been carried out: the account tells.
-      await standing.read();
+      const reading = standing.read();
+      if (isRefund) await reading;
     }
     setWorking(false);
   }
