@@ -37,6 +37,12 @@ const FILTERED_READS = {
 const NO_CONNECTION =
   /^(ECONNREFUSED|ENOTFOUND|EAI_AGAIN|ENETUNREACH|EHOSTUNREACH|UND_ERR_CONNECT_TIMEOUT|UNABLE_TO_.*|.*CERT.*)$/;
 
+/**
+ * How long a refund or a mail to 2,000 people may take the service. Whoever gives up sooner finds no trace of it yet, and
+ * does it a second time.
+ */
+const UNREPEATABLE = { timeoutMs: 60_000 };
+
 /** What to say of a write that may have been carried out. The usual texts for its code would say that it was not. */
 export function outcomeUnknown(
   command: DataCommand,
@@ -72,7 +78,11 @@ function ask(client: ApiClient, command: DataCommand): Promise<unknown> {
     case "developer.accounts.get":
       return client.developerGetAccount(command.account_id);
     case "developer.accounts.action":
-      return client.developerAccountAction(command.account_id, command.request);
+      return client.developerAccountAction(
+        command.account_id,
+        command.request,
+        command.request.action === "refund_invoice" ? UNREPEATABLE : undefined,
+      );
     case "developer.errors.get":
       return client.developerGetServerError(command.error_id);
     case "developer.email.resolve":
@@ -83,7 +93,7 @@ function ask(client: ApiClient, command: DataCommand): Promise<unknown> {
       return client.developerGetBroadcast(command.broadcast_id);
     case "developer.email.send": {
       const { type: _, ...broadcast } = command;
-      return client.developerSendBroadcast(broadcast);
+      return client.developerSendBroadcast(broadcast, UNREPEATABLE);
     }
     default:
       return client[FILTERED_READS[command.type]](developerFilterOf(command));

@@ -1,8 +1,10 @@
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import { DEVELOPER_PAYLOAD_LIMIT_BYTES, type DeveloperLiveStatus } from "#contract/account/staff.ts";
+import { AccountApiClient } from "#core/account/index.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import type { Fault } from "#simulators/service/index.ts";
+import { type DataCommand, developerData } from "./developerData.ts";
 import { DeveloperLiveService } from "./liveFeed.ts";
 
 const TICKETS = "POST /v1/developer/live/tickets";
@@ -113,6 +115,17 @@ describe("commands", () => {
       if (inDoubt) expect(JSON.stringify(result)).not.toMatch(/not completed|try again|retries/i);
     }
     expect(staffRequests()).toHaveLength(2);
+  });
+
+  test("a refund and a mail are not given up as soon as a lock, which may be repeated", async () => {
+    const baseUrl = service.state.origins.api;
+    const api = new AccountApiClient({ baseUrl, appVersion: "1", installationId: "i", timeoutMs: 100 });
+    service.faults.fail("*", { times: 9, wait: 500, status: 200, body: {} });
+    const act = (request: object) =>
+      developerData(api, { type: "developer.accounts.action", account_id: "a", request } as DataCommand);
+    await expect(act({ action: "lock" })).rejects.toMatchObject({ code: "timeout" });
+    await act({ action: "refund_invoice" });
+    await developerData(api, { type: "developer.email.send" } as DataCommand);
   });
 
   test.each<[string, () => unknown]>([

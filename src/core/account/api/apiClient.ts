@@ -174,13 +174,14 @@ export function createApiClient(settings: TransportOptions) {
     developerGetAccount: (accountId: string) => get(route`/v1/developer/accounts/${accountId}`),
     developerGetServerError: (errorId: string) => get(route`/v1/developer/errors/${errorId}`),
     developerGetBroadcast: (broadcastId: string) => get(route`/v1/developer/email/broadcasts/${broadcastId}`),
-    developerAccountAction: (accountId: string, action: object) =>
-      post(route`/v1/developer/accounts/${accountId}/actions`, action),
+    developerAccountAction: (accountId: string, action: object, options?: CallOptions) =>
+      post(route`/v1/developer/accounts/${accountId}/actions`, action, options),
     developerCreateLiveTicket: (body: { streams: readonly string[] }) =>
       post("/v1/developer/live/tickets", body),
     developerResolveRecipients: (body: { entries: string[] }) => post("/v1/developer/email/recipients", body),
     developerPreviewBroadcast: (document: object) => post("/v1/developer/email/preview", document),
     /** Carries no idempotency key, and so is never sent twice. */
-    developerSendBroadcast: (broadcast: object) => post("/v1/developer/email/broadcasts", broadcast),
+    developerSendBroadcast: (broadcast: object, options?: CallOptions) =>
+      post("/v1/developer/email/broadcasts", broadcast, options),
   };
 }
