@@ -128,7 +128,8 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
         return onClose();
       }
       onOutcome({ tone: "error", text: reply.message });
-      // It was refused because the account has changed, or it may have been carried out: the account tells.
+      // It was refused because the account has changed, or it may have been carried out: the account tells. Only money
+      // has to wait for that.
       const reading = standing.read();
       if (isRefund) await reading;
     }
