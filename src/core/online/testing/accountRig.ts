@@ -44,7 +44,12 @@ export async function accountRig(shared?: Service) {
     stagingDirectory: join(userDataPath, "uploads"),
   };
 
-  async function launch(env: Record<string, string> = service.environment, keychainReady?: Promise<void>) {
+  /** `waits`: until the service has answered what a start asks it. */
+  async function launch(
+    env: Record<string, string> = service.environment,
+    keychainReady?: Promise<void>,
+    waits = true,
+  ) {
     const application = { userDataPath, appVersion: "1.2.3", packaged: false, platform: "linux" };
     const graph = (await buildAccountGraph({
       ...application,
@@ -63,7 +68,8 @@ export async function accountRig(shared?: Service) {
       () => [],
       logger,
     );
-    await hydrateAccountGraph(graph);
+    const hydrated = hydrateAccountGraph(graph);
+    if (waits) await hydrated;
     /** Every answer has to keep the contract. */
     const send = async (command: AccountCommand) => accountResultSchema.parse(await channel.answer(command));
     const signIn = ({ email, password }: Account = service.trader) =>

@@ -204,12 +204,8 @@ async function live(history: string): Promise<string[]> {
       else if (step === "an hour") {
         pass(3600);
         void everybody("look");
-      } else if (deed === "quit" || deed === "kill") {
-        const next = computers[who]!.restart(deed);
-        // Its start waits for answers.
-        await turns.until();
-        computers[who] = await next;
-      } else if (who === "web") {
+      } else if (deed === "quit" || deed === "kill") computers[who] = await computers[who]!.restart(deed);
+      else if (who === "web") {
         takeBack();
         const record = copy();
         if (record) state.clips.remove(record);

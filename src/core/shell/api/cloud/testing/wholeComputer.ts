@@ -78,7 +78,7 @@ export async function wholeComputer(service: Service, recorded: boolean, before?
     getLayout: (id: string) => layouts.getLayout(id),
     changeClip: (id: string, change: Parameters<typeof clips.apply>[1]) => clips.apply(id, change),
   });
-  const account = await rig.launch();
+  const account = await rig.launch(service.environment, undefined, !before);
   clips.on("changed", ({ id }) => account.cloud.noteChange(id));
 
   const answers = new Map<string, (frame: object, args: unknown[]) => Promise<unknown>>();
