@@ -356,13 +356,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return { clip, view: this.view(clipId) };
   }
 
-  /** Withdraws a post that has not been made yet. An earlier one stays, and so does the upload. */
+  /** Withdraws a post that is not known to be made yet. An earlier one stays, and so does the upload. */
   async callOffPost(clipId: string): Promise<CloudClipView> {
     this.takeBack(`post of ${clipId}`);
-    const { posted, post_asked } = await this.entryOf(clipId);
-    if (!posted) return this.unpost(clipId);
-    await this.journal.update(clipId, calledOff(this.journal.of(clipId), this.use.api.serviceTime));
-    if (post_asked !== null) this.worker.hurry(clipId);
+    const entry = await this.entryOf(clipId);
+    await this.journal.update(clipId, calledOff(entry, this.use.api.serviceTime));
+    this.worker.hurry(clipId);
     return this.view(clipId);
   }
 
