@@ -339,6 +339,7 @@ export class ChromiumShell implements Shell {
     return {
       browser: canWait ? Promise.all([browser, this.afterFirstPage]).then(([started]) => started) : browser,
       display: () => this.display,
+      leave: (text) => this.server.leave(text),
       mediaSchemes: this.mediaSchemes,
       files: this.files,
       settled: this.firstPageSettled,

@@ -10,6 +10,7 @@ import {
   BRIDGE_BINDING,
   BRIDGE_RECEIVER,
   bridgeScript,
+  MEDIA_DETOUR,
   type PageMessage,
   pack,
   unpack,
@@ -17,8 +18,8 @@ import {
 import { Surface } from "./surface.ts";
 
 const LOAD_WAIT_MS = 30_000;
-/** In letters. Chromium ends on a message of 100 MB, and a letter can take several bytes. */
-const MOST_AT_ONCE = 4 * 1024 ** 2;
+/** Chromium's debugging pipe takes 0.2 s for a million letters, and ends on a hundred times as many. */
+const MOST_BY_PIPE = 100_000;
 
 /** What a window needs of the shell it belongs to. */
 export interface WindowHost {
@@ -27,6 +28,8 @@ export interface WindowHost {
   /** The display that shows the windows, when there is one that can be asked. */
   display(): XDesktop | undefined;
   mediaSchemes: string[];
+  /** Keeps a long message, and answers the address from which the page fetches it. */
+  leave(text: string): string;
   files: PageFiles;
   /** The page has loaded and fallen quiet. */
   settled(): void;
@@ -213,13 +216,8 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     const run = (call: string) =>
       this.tell("Runtime.evaluate", { contextId, expression: `${BRIDGE_RECEIVER}.${call}` });
     const text = JSON.stringify(values).slice(1, -1);
-    if (text.length <= MOST_AT_ONCE) {
-      run(`${method}(${text})`);
-      return;
-    }
-    for (let at = 0; at < text.length; at += MOST_AT_ONCE)
-      run(`takePart(${JSON.stringify(text.slice(at, at + MOST_AT_ONCE))})`);
-    run(`${method}(...${BRIDGE_RECEIVER}.joinParts())`);
+    if (text.length <= MOST_BY_PIPE) run(`${method}(${text})`);
+    else run(`collect("${method}", "${MEDIA_DETOUR}${encodeURIComponent(this.host.leave(`[${text}]`))}")`);
   }
 
   private focusChanged(focused: boolean): void {

@@ -10,6 +10,10 @@ type Handler = (request: MediaRequest) => Promise<MediaResponse>;
 /** Every window starts with an empty document, as dark as the application. */
 const BLANK_DOCUMENT = '<title>Velmora</title><body style="background:#0c0d10">';
 const BLANK_PATH = "/velmora-blank/";
+/** Long messages to the pages. */
+const LETTER_SCHEME = "velmora-letter";
+/** A page that was left meanwhile never fetches its letter. */
+const LETTER_KEPT_MS = 60_000;
 /** An answer is not worth keeping: at the next start its address has another port. */
 const NOT_KEPT = { "cache-control": "no-store" };
 
@@ -27,9 +31,18 @@ export class LoopbackServer {
   private readonly token = randomBytes(32).toString("hex");
   private readonly server = createServer((request, response) => void this.answer(request, response));
 
+  private readonly letters = new Map<string, string>();
+  private lastLetter = 0;
+
   private port = 0;
 
-  constructor(private readonly files: PageFiles) {}
+  constructor(private readonly files: PageFiles) {
+    this.handlers.set(LETTER_SCHEME, async ({ url }) => {
+      const body = this.letters.get(url);
+      this.letters.delete(url);
+      return { status: body === undefined ? 404 : 200, headers: {}, body: body ?? "" };
+    });
+  }
 
   async start(): Promise<void> {
     await new Promise<void>((resolve, reject) => {
@@ -43,6 +56,14 @@ export class LoopbackServer {
   /** Where Chromium fetches what a page asked for under `url`. */
   addressFor(url: string): string {
     return `${this.origin}/${this.token}?${encodeURIComponent(url)}`;
+  }
+
+  /** Keeps a text until a page fetches it from the address that this answers. */
+  leave(text: string): string {
+    const address = `${LETTER_SCHEME}://letter/${++this.lastLetter}`;
+    this.letters.set(address, text);
+    setTimeout(() => this.letters.delete(address), LETTER_KEPT_MS).unref();
+    return address;
   }
 
   /** Every address that begins so shows the blank document. */

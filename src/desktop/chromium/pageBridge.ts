@@ -152,20 +152,40 @@ function installBridge(
   if (top && (page.document as { hasFocus(): boolean }).hasFocus()) say({ type: "focus", focused: true });
   if (top) listen("visibilitychange", () => say({ type: "visibility" }));
 
-  const parts: string[] = [];
-  const receive = {
-    takePart(text: string) {
-      parts.push(text);
-    },
-    joinParts: (): unknown => JSON.parse(`[${parts.splice(0).join("")}]`),
-    answer(id: number, ok: boolean, value: unknown) {
-      const request = waiting.get(id);
-      waiting.delete(id);
+  const deliver: Record<"answer" | "push", (...message: unknown[]) => void> = {
+    answer(id, ok, value) {
+      const request = waiting.get(id as number);
+      waiting.delete(id as number);
       if (ok) request?.resolve(unpackValue(value));
       else request?.reject(new Error(String(value)));
     },
-    push(channel: string, payload: unknown) {
-      for (const listener of [...(listeners.get(channel) ?? [])]) listener(unpackValue(payload));
+    push(channel, payload) {
+      for (const listener of [...(listeners.get(channel as string) ?? [])]) listener(unpackValue(payload));
+    },
+  };
+  const fetchLetter = fetch;
+  /** Settles when all messages have arrived that were sent so far; absent when none is on its way. */
+  let earlier: Promise<void> | undefined;
+  const inOrder = (method: "answer" | "push", message: unknown[] | Promise<unknown[]>) => {
+    const arrived = Promise.all([message, earlier])
+      .then(([values]) => deliver[method](...values))
+      .catch((error) => void setTimeout(() => Promise.reject(error)))
+      .then(() => {
+        if (earlier === arrived) earlier = undefined;
+      });
+    earlier = arrived;
+  };
+  const take =
+    (method: "answer" | "push") =>
+    (...message: unknown[]) =>
+      earlier ? inOrder(method, message) : deliver[method](...message);
+  const receive = {
+    answer: take("answer"),
+    push: take("push"),
+    /** A long message waits at this address. */
+    collect(method: "answer" | "push", address: string) {
+      const message = fetchLetter(address).then((letter) => letter.json() as Promise<unknown[]>);
+      inOrder(method, message);
     },
   };
   Object.defineProperty(page, receiver, { value: Object.freeze(receive) });
