@@ -29,7 +29,6 @@ import {
   isHeldVideoToBePosted,
   isInLine,
   isUnfinishedCopy,
-  isWithdrawn,
   postEnded,
   postedAs,
   renderedInCloud,
@@ -88,8 +87,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Whether the clip may be uploaded unasked. One that the trader took out of the cloud waits until it is chosen again. */
   takesUnasked(clipId: string, takesNewClips: boolean): boolean {
-    const entry = this.journal.get(clipId);
-    return entry ? this.isWanted(clipId) && !isWithdrawn(entry) : takesNewClips;
+    return this.journal.get(clipId) ? this.isWanted(clipId) : takesNewClips;
   }
 
   /** Whether the cloud has a video of the clip, be it one that is being replaced. */

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { sha256Of } from "#core/common/index.ts";
@@ -182,4 +182,35 @@ test("a change that cannot be written stands, is reported, and goes with the nex
   rmSync(directory);
   await journal.update("b", {});
   expect([journal.lastError(), storedJournal(path).a?.state]).toEqual([null, "paused"]);
+});
+
+test("in a large journal a change costs only itself, is there after a kill, and gives way to what an earlier version wrote", async () => {
+  const { open, path } = journals();
+  const first = open();
+  const ids = Array.from({ length: 500 }, (_, index) => `clip-${index}`);
+  await Promise.all(ids.map((id) => first.update(id, { state: "synced" })));
+  const whole = readFileSync(path, "utf8");
+  await first.update("clip-7", { state: "paused" });
+  await first.remove("clip-8");
+  expect(readFileSync(path, "utf8")).toBe(whole);
+  expect(statSync(`${path}.changes`).size).toBeLessThan(5000);
+
+  const afterKill = open();
+  await afterKill.load();
+  const statesIn = (journal: CloudSyncJournal) =>
+    ["clip-7", "clip-8", "clip-9"].map((id) => journal.get(id)?.state);
+  expect(statesIn(afterKill)).toEqual(["paused", undefined, "synced"]);
+  await afterKill.update("clip-9", { state: "error" });
+  await afterKill.close();
+  expect(storedJournal(path)["clip-9"].state).toBe("error");
+
+  const next = open();
+  await next.load();
+  await next.update("clip-7", { state: "synced" });
+  await next.update("clip-7", { state: "queued" });
+  const { writing: _unknownToIt, ...ofEarlierVersion } = JSON.parse(readFileSync(path, "utf8"));
+  writeFileSync(path, JSON.stringify(ofEarlierVersion));
+  const last = open();
+  await last.load();
+  expect(last.get("clip-7")?.state).toBe("synced");
 });

@@ -20,6 +20,7 @@ import {
   writeFileAtomic,
 } from "#core/common/index.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
+import { ChangesFile } from "./changesFile.ts";
 import {
   type EntryPatch,
   emptyEntry,
@@ -37,6 +38,8 @@ const fileSchema = z.object({
   /** The account that the journal belongs to; absent from what earlier versions wrote. */
   account_id: z.string().nullish(),
   clips: z.record(z.string(), z.unknown()),
+  /** Names this writing to the file of changes. */
+  writing: z.string().optional(),
 });
 
 const FILE_NAME = "cloud-sync-journal.json";
@@ -76,6 +79,9 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private readonly unsealed = new Map<string, string>();
   private readonly writes = new SerialQueue();
   private nextWrite: Promise<void> | undefined;
+  private readonly changes: ChangesFile;
+  /** The clips whose entries are not on the disk as they are. */
+  private changedIds = new Set<string>();
   private loading: Promise<void> | undefined;
   private file: "unread" | "unreadable" | "known" | "closed" = "unread";
   private writeFailure: JournalWriteError | null = null;
@@ -83,6 +89,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   constructor(private readonly options: Options) {
     super();
     this.filePath = join(options.directory, FILE_NAME);
+    this.changes = new ChangesFile(`${this.filePath}.changes`);
     this.clock = options.clock ?? systemClock;
     this.logger = options.logger ?? silentLogger;
   }
@@ -162,6 +169,8 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   /** Resolves when every change so far has been written, or has failed to be. What follows stays in memory. */
   close(): Promise<void> {
     return this.writes.run(async () => {
+      // Earlier versions read this file alone.
+      if (this.file === "known" && !this.changes.isEmpty) await this.writeWhole().catch(() => {});
       this.file = "closed";
     });
   }
@@ -169,6 +178,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private changed(before: JournalEntry, entry: JournalEntry): Promise<void> {
     if (before.upload && before.upload.upload_id !== entry.upload?.upload_id)
       this.unsealed.delete(before.upload.upload_id);
+    this.changedIds.add(entry.clip_id);
     // Changes that arrive during a write share the next one.
     this.nextWrite ??= this.writes.run(() => this.write());
     const written = this.nextWrite;
@@ -231,7 +241,15 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
 
   private async stored() {
     const bytes = await readFileOrNull(this.filePath);
-    return bytes && fileSchema.parse(JSON.parse(bytes.toString("utf8")));
+    const stored = bytes && fileSchema.parse(JSON.parse(bytes.toString("utf8")));
+    const changes = stored ? await this.changes.read(stored.writing) : [];
+    if (!stored || changes.length === 0) return stored;
+    for (const [clipId, entry] of changes)
+      if (entry) stored.clips[clipId] = entry;
+      else delete stored.clips[clipId];
+    // The next step may put this file aside, and the changes only apply to it here.
+    await writeFileAtomic(this.filePath, textOf({ ...stored, writing: undefined }));
+    return stored;
   }
 
   private folderOf(accountId: string): string {
@@ -242,20 +260,33 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
     this.nextWrite = undefined;
     if (this.file === "closed") return;
     if (this.file === "unread") throw this.writeFailure;
-    const clips = Object.fromEntries(this.entries);
-    const account_id = this.options.accountId ?? undefined;
+    const changed = this.changedIds;
+    this.changedIds = new Set();
     try {
       if (this.file === "unreadable") await quarantineFile(this.filePath, this.clock);
       this.file = "known";
-      await writeFileAtomic(this.filePath, `${JSON.stringify({ version: 1, account_id, clips }, null, 2)}\n`);
+      if (this.changes.hasRoom)
+        await this.changes.add(Array.from(changed, (id) => [id, this.entries.get(id) ?? null]));
+      else await this.writeWhole();
       this.writeFailure = null;
     } catch (error) {
+      for (const id of changed) this.changedIds.add(id);
       this.writeFailure = new JournalWriteError(describeError(error));
       this.logger.warn("cloud_sync_journal_write_failed", { error: this.writeFailure.reason });
       throw this.writeFailure;
     }
   }
+
+  private async writeWhole(): Promise<void> {
+    const writing = ChangesFile.newName();
+    const account_id = this.options.accountId ?? undefined;
+    const text = textOf({ version: 1, account_id, clips: Object.fromEntries(this.entries), writing });
+    await writeFileAtomic(this.filePath, text);
+    await this.changes.begin(writing, text.length);
+  }
 }
+
+const textOf = (content: object) => `${JSON.stringify(content, null, 2)}\n`;
 
 async function moveJournal(from: string, to: string): Promise<void> {
   await mkdir(to, { recursive: true });
