@@ -497,6 +497,18 @@ describe("an upload", () => {
     },
   );
 
+  test("of footage gives way as soon as the export is made for whose post was asked meanwhile", async () => {
+    const clip = rig.addClip(3 * CHUNK);
+    const release = await halfway(clip, { source: "raw" });
+    await rig.cloud.awaitExport(clip.id, "new", true);
+    const exported = rig.change(clip.id, { renderRevision: "new", exportPath: rig.file(500, ".mp4") });
+    await rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot: exported, unasked: true });
+    release();
+    await rig.later();
+    expect(same(inCloud(clip)?.post?.video, exported.exportPath)).toBe(true);
+    expect(inCloud(clip)?.objects).not.toHaveProperty("source");
+  });
+
   test("of footage that is interrupted gives way to the export that has finished meanwhile", async () => {
     const clip = rig.addClip(3 * CHUNK);
     const release = await halfway(clip, { source: "raw" });

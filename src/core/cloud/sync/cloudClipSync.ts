@@ -143,9 +143,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const isUnwanted = wish.unasked && journal.get(clipId) && !this.isWanted(clipId);
     if (!copyIsWished() || isUnwanted) return this.view(clipId);
     const postWhenSynced = wish.postWhenSynced && postIsWished();
-    // An upload under way would go on with its earlier file, and the post would show that one. Another upload may have
-    // begun by itself while the cloud was asked.
-    const mayRestart = postWhenSynced || !isRunning(before);
+    const { awaited_export, post_when_synced } = before;
+    const isAwaitedPost =
+      post_when_synced && awaited_export !== null && awaited_export === wish.projectSnapshot?.renderRevision;
+    // An upload under way would go on with its earlier file, and the post would wait for that one, or even show it. Another
+    // upload may have begun by itself while the cloud was asked.
+    const mayRestart = postWhenSynced || isAwaitedPost || !isRunning(before);
     if (mayRestart && wish.source && wish.source !== journal.of(clipId).source)
       await this.worker.restart(clipId);
 
