@@ -64,6 +64,26 @@ test("a withdrawn consent does not come back from the file", async () => {
   });
 });
 
+test.each([
+  ["had sync on goes on", true, true, { sync_enabled: true, asks_anew: false }],
+  ["had seen it end elsewhere is asked anew", true, false, { sync_enabled: false, asks_anew: true }],
+  ["had it off stays off", false, true, { sync_enabled: false, asks_anew: false }],
+])("whoever %s with the file of an earlier version", async (_, hasConsented, server_sync_enabled, cloud) => {
+  const { rig, dispose } = await consented();
+  await dispose();
+  const consent = { ...CHOICES, consented_at: "2026-03-02T14:30:00.000Z" };
+  const facts = { account_id: rig.trader.id, safe_profile: null, fetched_at: null };
+  const file = {
+    version: 1,
+    ...facts,
+    cloud: { server_sync_enabled, retention_ends_at: null },
+    consent: hasConsented ? consent : null,
+  };
+  writeFileSync(rig.file("account-state.json"), JSON.stringify(file));
+  const { state } = await rig.launch();
+  expect(state.section().cloud).toMatchObject(cloud);
+});
+
 test("a withdrawal holds on this computer although the service could not be told", async () => {
   const { rig, send } = await consented();
   rig.faults.fail("PATCH /v1/me/preferences", { drop: true });
