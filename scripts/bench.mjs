@@ -1,6 +1,6 @@
 /**
  * `npm run bench [-- NAME]`: one line per figure, or per figure whose name begins so: name, value, unit, the value it is
- * compared with, ratio.
+ * compared with, ratio. A figure that has a bound and exceeds it says so, and fails the run.
  */
 import { readdirSync } from "node:fs";
 import { join } from "node:path";
@@ -27,9 +27,13 @@ for (const file of files) {
   for (const [name, measure] of Object.entries(module.figures)) {
     if (wanted && !name.startsWith(wanted)) continue;
     found = true;
-    const { value, unit, baseline } = await measure();
+    const { value, unit, baseline, most = Number.POSITIVE_INFINITY } = await measure();
+    const isTooMuch = value > most * baseline;
+    if (isTooMuch) process.exitCode = 1;
     console.log(
-      [name, value.toFixed(1), unit, baseline.toFixed(1), (value / baseline).toFixed(2)].join("\t"),
+      [name, value.toFixed(1), unit, baseline.toFixed(1), (value / baseline).toFixed(2)]
+        .concat(isTooMuch ? `more than ${most}` : [])
+        .join("\t"),
     );
   }
 }

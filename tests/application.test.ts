@@ -15,7 +15,8 @@ import type { DesktopApi, RequestKey, StartCaptureInput } from "#contract/deskto
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { clipSchema } from "#model/clip.ts";
 import type { ScenarioStep } from "#simulators/capture-helper/scenario.ts";
-import { ask, command } from "./driver/bridge.ts";
+import { ask, command, wholeClips } from "./driver/bridge.ts";
+import { clipsOnDisk } from "./driver/clips.ts";
 import { ELECTRON } from "./driver/electron.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
 import { isRunning } from "./driver/processes.ts";
@@ -300,10 +301,11 @@ describe.concurrent("beside a chart", () => {
     renameSync(join(trash, readdirSync(trash)[0]!), exported.vault!.directory);
     await application.quit();
     const state = JSON.parse(readFileSync(join(application.home, "user-data/velmora-state.json"), "utf8"));
-    expect(state).toMatchObject({ clips: [], deletedClipIds: [id] });
+    expect(await clipsOnDisk(application.home)).toEqual([]);
+    expect(state.deletedClipIds).toEqual([id]);
     expect(state).not.toHaveProperty("openTrade");
     const again = await openAgain();
-    expect((await ask(again.page, "bootstrap")).clips).toEqual([exported]);
+    expect(await wholeClips(again.page)).toEqual([exported]);
   });
 
   test("quitting during a trade loses nothing", async (context) => {

@@ -109,6 +109,7 @@ export type DesktopEvent =
   | { type: "permissions"; payload: PermissionSnapshot }
   | { type: "clip-created"; payload: ClipRecord }
   | { type: "clip-updated"; payload: ClipRecord }
+  | { type: "older-clips"; payload: { clips: ListedClip[]; olderClips: number } }
   | { type: "clips-removed"; payload: { ids: string[]; transient?: true } }
   | {
       type: "render-progress";
@@ -139,7 +140,10 @@ export interface DesktopBootstrap {
   nativeEngine: NativeEngineStatus;
   capture: CaptureStatus;
   settings: AppSettings;
+  /** The newest. */
   clips: ListedClip[];
+  /** How many are still to come, in events. */
+  olderClips: number;
   layouts: ClipLayout[];
   account: AccountBootstrapSection;
   /** Holds one folder per clip. */

@@ -434,18 +434,31 @@ export const clipSchema = z.object({
 });
 export type ClipRecord = z.infer<typeof clipSchema>;
 
-/** The lists that grow with the trade: readings for every second of it, and its recorded fragments. */
-type LongList = "segments" | "pnlTimeline" | "levelTimeline";
+type CloudProject = NonNullable<ClipRecord["cloudProject"]>;
 
 /**
- * What every screen needs of a clip: all but its long lists. Whoever exports, uploads or edits a clip asks for the whole
- * record.
+ * What every screen needs of a clip: all but what grows with its trade. Its fragments are only counted. Whoever exports,
+ * uploads or edits a clip asks for the whole record.
  */
-export type ListedClip = Omit<ClipRecord, LongList> & { segments: { length: number } };
+export type ListedClip = Omit<
+  ClipRecord,
+  "segments" | "pnlTimeline" | "levelTimeline" | "lastExport" | "cloudProject"
+> & {
+  segments: { length: number };
+  lastExport?: Omit<ExportOutcome, "segments">;
+  cloudProject?: Omit<CloudProject, "savedEditFingerprint">;
+};
 
-export function listedClip(clip: ListedClip | ClipRecord): ListedClip {
-  const { pnlTimeline: _pnl, levelTimeline: _levels, ...listed } = clip as ClipRecord;
-  return { ...listed, segments: { length: clip.segments.length } };
+export function listedClip(clip: ClipRecord): ListedClip {
+  const { pnlTimeline: _pnl, levelTimeline: _levels, ...listed } = clip;
+  const { segments: _played, ...lastExport } = clip.lastExport ?? {};
+  const { savedEditFingerprint: _edit, ...cloudProject } = clip.cloudProject ?? {};
+  return {
+    ...listed,
+    segments: { length: clip.segments.length },
+    ...(clip.lastExport && { lastExport: lastExport as ExportOutcome }),
+    ...(clip.cloudProject && { cloudProject: cloudProject as CloudProject }),
+  };
 }
 
 /** The time by which the library is ordered. */

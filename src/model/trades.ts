@@ -36,7 +36,7 @@ export interface ClipTrade
 }
 
 /** Where a clip's recording shows a trade, in source seconds, and what that had made when the stretch ended. */
-export interface ShownStretch extends Pick<ClipRecord, "pnl" | "pnlUnit"> {
+export interface ShownStretch extends Pick<ListedClip, "pnl" | "pnlUnit"> {
   start: number;
   end: number;
 }
@@ -65,7 +65,7 @@ export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {
  * What another clip stores once the ticker of this one was corrected; nothing where it doesn't show its trade, or got a
  * ticker later.
  */
-export function withTickerOf(clip: ClipRecord, other: ClipRecord): Partial<ClipRecord> | undefined {
+export function withTickerOf(clip: ListedClip, other: ListedClip): Partial<ClipRecord> | undefined {
   if (other.merge) return withPartRenamed(clip, { ...other, merge: other.merge });
   if (positionOf(other) !== positionOf(clip) || renamedAt(other) >= renamedAt(clip)) return undefined;
   const { symbol, symbolEditedAt } = clip;
@@ -74,12 +74,12 @@ export function withTickerOf(clip: ClipRecord, other: ClipRecord): Partial<ClipR
 }
 
 /** The clip in which the clip's position was first recorded. */
-const positionOf = ({ id, continuesClipId = id }: Pick<ClipRecord, "id" | "continuesClipId">): string =>
+const positionOf = ({ id, continuesClipId = id }: Pick<ListedClip, "id" | "continuesClipId">): string =>
   continuesClipId;
 
 function withPartRenamed(
-  clip: ClipRecord,
-  merged: ClipRecord & { merge: MergeInfo },
+  clip: ListedClip,
+  merged: ListedClip & { merge: MergeInfo },
 ): Partial<ClipRecord> | undefined {
   const { symbol, symbolEditedAt } = clip;
   const { merge } = merged;
@@ -161,7 +161,7 @@ const factsOf = (recorded: Facts): Facts => ({
   detectedExitPrice: recorded.detectedExitPrice,
 });
 
-const renamedAt = ({ symbolEditedAt }: Pick<ClipRecord, "symbolEditedAt">): number =>
+const renamedAt = ({ symbolEditedAt }: Pick<ListedClip, "symbolEditedAt">): number =>
   Date.parse(symbolEditedAt ?? "") || 0;
 
 function wholeTrades<Part extends ClipTrade>(recordings: Part[]): Part[] {

@@ -201,7 +201,7 @@ together(
   async ({ computer }) => {
     const trader = new Trader(computer);
     const userData = join(computer.home, "user-data");
-    const [state, drive] = [join(userData, "velmora-state.json"), join(computer.home, "Videos")];
+    const [library, drive] = [join(userData, "velmora-clips.jsonl"), join(computer.home, "Videos")];
     await trader.opensApplication({ overlayEnabled: false });
     await trader.startsSession();
     await trader.enters();
@@ -219,14 +219,15 @@ together(
     // One start finds no library that can be read, and a computer whose drive is not mounted.
     renameSync(drive, `${drive} away`);
     mkdirSync(drive);
-    renameSync(state, `${state} held`);
-    symlinkSync(state, state);
+    renameSync(library, `${library} held`);
+    symlinkSync(library, library);
     await trader.opensApplication();
     expect(await trader.clips()).toEqual([]);
     await computer.application.quit();
-    renameSync(`${state} held`, state);
+    renameSync(`${library} held`, library);
     await trader.opensApplication();
-    expect(await ask(trader.page, "bootstrap")).toMatchObject({ clips, settings: { overlayEnabled: false } });
+    expect(await trader.clips()).toEqual(clips);
+    expect((await ask(trader.page, "bootstrap")).settings.overlayEnabled).toBe(false);
     await trader.startsSession();
     await trader.enters();
     await trader.losesApplication();
@@ -238,7 +239,7 @@ together(
     // The drive is back, and the library is damaged: the clip's folder knows it all.
     renameSync(drive, `${drive} covered`);
     renameSync(`${drive} away`, drive);
-    writeFileSync(state, "{");
+    writeFileSync(library, "{");
     await trader.opensApplication();
     expect(await trader.clips()).toEqual(clips);
   },

@@ -7,7 +7,7 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { XDesktop } from "#desktop/x11/xDesktop.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import { ask } from "../driver/bridge.ts";
-import { editableClip, writeLibrary } from "../driver/clips.ts";
+import { clipsOnDisk, editableClip, writeLibrary } from "../driver/clips.ts";
 import { startManagedDisplay, type VirtualDisplay } from "../driver/display.ts";
 import {
   type DrivenApplication,
@@ -191,8 +191,8 @@ describe("during a trade", () => {
     process.kill(application.pid!, "SIGUSR2");
     await waitUntil("the box", () => application.output.includes("Velmora has to close"), 60_000);
     expect(readFileSync(join(home, "logs", "velmora.log"), "utf8")).toContain("Error: Out of the blue.");
-    const { clips } = JSON.parse(readFileSync(join(home, "user-data", "velmora-state.json"), "utf8"));
-    expect(clips.filter(({ id }: { id: string }) => id !== damaged.id)).toMatchObject([
+    const clips = await clipsOnDisk(home);
+    expect(clips.filter(({ id }) => id !== damaged.id)).toMatchObject([
       { status: "raw", vault: { directory: expect.stringContaining(home) } },
     ]);
     const keyboard = await RealPointer.open(display.name);

@@ -1,6 +1,8 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { silentLogger } from "#core/common/index.ts";
+import { ClipStore } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 
@@ -62,6 +64,14 @@ export function editableClip(
   };
 }
 
+/** What the next start will find. */
+export async function clipsOnDisk(home: string): Promise<ClipRecord[]> {
+  const store = new ClipStore(join(home, "user-data/velmora-state.json"), { logger: silentLogger });
+  await store.load();
+  return store.getClips();
+}
+
+/** As an earlier version has stored it. */
 export function writeLibrary(home: string, clips: ClipRecord[]): void {
   mkdirSync(join(home, "user-data"), { recursive: true });
   writeFileSync(join(home, "user-data/velmora-state.json"), JSON.stringify({ schemaVersion: 4, clips }));

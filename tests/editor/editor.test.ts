@@ -3,7 +3,6 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
-  readFileSync,
   renameSync,
   rmSync,
   writeFileSync,
@@ -18,7 +17,7 @@ import { DEFAULT_TEXT_STYLE } from "#page/editor/model/limits.ts";
 import { createEditorState, toUserEdit } from "#page/editor/model/savedEdit.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import { ask } from "../driver/bridge.ts";
-import { clipFolder, editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
+import { clipFolder, clipsOnDisk, editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import {
   boxOf,
   enterWorkspace,
@@ -616,7 +615,7 @@ test("a 24x segment plays from its proxy, also after saves have deleted that twi
 test("a broken recording and a save that fails say so, and the edit stays", async () => {
   await openInEditor(page, broken);
   await page.waitForText("That file will not play");
-  const userData = join(home, "user-data/velmora-state.json");
+  const userData = join(home, "user-data/velmora-clips.jsonl");
   renameSync(userData, `${userData}.kept`);
   mkdirSync(join(userData, "in-the-way"), { recursive: true });
   await keys("Delete");
@@ -654,6 +653,6 @@ test("leaving, closing the window and quitting save first; after a restart every
   await openInEditor(page, fast);
   await keys("Delete");
   await application.quit();
-  const { clips } = JSON.parse(readFileSync(join(home, "user-data/velmora-state.json"), "utf8"));
-  expect(cut(clips.find(({ id }: ClipRecord) => id === fast.id).userEdit)).toBe("39-40@1");
+  const clips = await clipsOnDisk(home);
+  expect(cut(clips.find(({ id }) => id === fast.id)!.userEdit!)).toBe("39-40@1");
 });

@@ -273,6 +273,7 @@ describe("a deletion that a quit cuts off", () => {
 describe("a lost library", () => {
   const edit = { sourceDurationSeconds: 1, estimatedDurationSeconds: 1, segments: [], overlays: [] };
   const statePath = () => join(drive, "..", "state.json");
+  const clipsPath = () => join(drive, "..", "state-clips.jsonl");
   async function reopen(root: string): Promise<void> {
     store = new ClipStore(statePath(), { logger: silentLogger });
     await store.load();
@@ -285,9 +286,9 @@ describe("a lost library", () => {
     ["lost one record", (text: string) => text.replace('"symbol"', '"lost"')],
   ])("has every clip again that a folder describes, when its file %s", async (_, damage) => {
     for (const id of [A, B]) await addClipIn(join(clipsRoot, id), id);
-    const damaged = damage(readFileSync(statePath(), "utf8"));
-    rmSync(statePath());
-    if (damaged) writeFileSync(statePath(), damaged);
+    const damaged = damage(readFileSync(clipsPath(), "utf8"));
+    rmSync(clipsPath());
+    if (damaged) writeFileSync(clipsPath(), damaged);
     renameSync(join(drive, "Velmora"), join(drive, "moved"));
     const newRoot = join(drive, "moved", "Clips");
     await reopen(newRoot);
@@ -307,7 +308,7 @@ describe("a lost library", () => {
     const cloudSource = { accountId: "me", remote: true as const, downloadState: "ready" as const };
     for (const id of ["edited here", "edited there"])
       await addClipIn(join(clipsRoot, id), id, edited("2026-02"));
-    rmSync(statePath());
+    rmSync(clipsPath());
     store = new ClipStore(statePath(), { logger: silentLogger });
     await addClip("edited here", { cloudSource, ...edited("2026-01") });
     await addClip("edited there", { cloudSource, ...edited("2026-03") });
@@ -325,18 +326,23 @@ describe("a lost library", () => {
       userEdit: { ...edit, sourceDurationSeconds, updatedAt: `2026-0${sourceDurationSeconds}` },
     });
     for (const id of [A, B]) await addClipIn(join(clipsRoot, id), id, edited(1));
-    const backup = readFileSync(statePath(), "utf8");
+    const backup = readFileSync(clipsPath(), "utf8");
+    const clipsOfEarlierBuild = store.getClips();
     vi.setSystemTime(Date.now() + 3_600_000);
     onTestFinished(() => void vi.useRealTimers());
     await addClipIn(join(clipsRoot, A), A, edited(2));
     const editOf = (id: string) => store.getClip(id)!.userEdit!.sourceDurationSeconds;
-    const ofEarlierBuild = backup.replace('"writtenAt"', '"unknown"');
-    const withDamagedEdit = readFileSync(statePath(), "utf8").replace('"2026-02"', "2");
-    for (const damaged of [backup, ofEarlierBuild, withDamagedEdit]) {
-      writeFileSync(statePath(), damaged);
+    const withDamagedEdit = readFileSync(clipsPath(), "utf8").replace('"2026-02"', "2");
+    for (const damaged of [backup, "", withDamagedEdit]) {
+      const putBack = () => {
+        writeFileSync(clipsPath(), damaged);
+        if (!damaged) writeFileSync(statePath(), JSON.stringify({ clips: clipsOfEarlierBuild }));
+      };
+      putBack();
       const opened = new ClipStore(statePath(), { logger: silentLogger });
       await opened.load();
       expect(opened.isFromBackup(await libraryTimeIn(clipsRoot))).toBe(damaged === backup);
+      putBack();
       await reopen(clipsRoot);
       expect([editOf(A), editOf(B)]).toEqual([2, 1]);
     }
@@ -346,7 +352,7 @@ describe("a lost library", () => {
 
   test("whose drive was not there at first is built again once it is", async () => {
     await addClipIn(join(clipsRoot, A), A);
-    writeFileSync(statePath(), "{");
+    writeFileSync(clipsPath(), "{");
     await reopen(join(drive, "unplugged"));
     await store.updateSettings({ overlayEnabled: false });
     await reopen(clipsRoot);

@@ -2,7 +2,7 @@ import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join, parse, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import type { ClipRecord, ClipVaultInfo, SegmentRef } from "#model/clip.ts";
+import type { ClipRecord, ClipVaultInfo, ListedClip, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import {
   consoleLogger,
@@ -120,7 +120,7 @@ export class ClipVault {
     return join(this.clipsRoot, folderNameFor(clipId));
   }
 
-  exportsDirectoryFor(clip: ClipRecord): string {
+  exportsDirectoryFor(clip: ListedClip): string {
     return join(clip.vault?.directory ?? this.directoryFor(clip.id), EXPORTS_FOLDER);
   }
 

@@ -9,6 +9,7 @@ import { settleInterruptedExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
 import { readSidecar } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
+import { withNewerEdit } from "./store/newerEdit.ts";
 
 /**
  * Asks the folders that no clip claims whose they are. A clip whose folder is gone follows it to where it lies now, as
@@ -61,15 +62,6 @@ export async function followFoundFolders(
   // All in one write.
   await Promise.all([...found.values()].map((clip) => store.restoreClip(clip)));
   return unreadable.filter((name) => !claimed.has(name));
-}
-
-/** Another computer may have edited the clip since its folder was written. */
-function withNewerEdit(clip: ClipRecord, known: ClipRecord | undefined): ClipRecord {
-  const editedAt = ({ userEdit }: ClipRecord) => userEdit?.updatedAt ?? "";
-  if (!known || editedAt(known) <= editedAt(clip)) return clip;
-  const { userEdit, template, layoutId, cloudProject } = known;
-  // The last export shows the earlier edit.
-  return { ...clip, userEdit, template, layoutId, cloudProject, status: "raw" };
 }
 
 const isMoved = (from: string, to: string): Promise<boolean> =>

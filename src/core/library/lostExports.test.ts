@@ -17,7 +17,7 @@ test("a clip whose exported file was deleted by hand is no longer ready, but one
   rmSync(join(folder, "away"), { recursive: true });
   const changed: object[] = [];
   await forgetLostExports(
-    { getClips: () => clips },
+    { listClips: () => clips, getClip: (id) => clips.find((clip) => clip.id === id) },
     {
       stillOf: async ({ exportPath }) => `still of ${exportPath ?? "the recording"}`,
       apply: async (id, change) => changed.push({ id, ...change(clips.find((clip) => clip.id === id)!) }),

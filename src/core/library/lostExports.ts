@@ -1,5 +1,5 @@
 import { dirname } from "node:path";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
 import { exists } from "../common/index.ts";
 import { isNotFound } from "./diskPresence.ts";
@@ -16,18 +16,24 @@ interface Tools {
 /** How many files are looked for at once, so that the page's requests are not held up. */
 const AT_ONCE = 50;
 
-export async function forgetLostExports(store: Pick<ClipStore, "getClips">, tools: Tools): Promise<void> {
-  const exported = store.getClips(({ status, exportPath }) => status === "ready" && Boolean(exportPath));
+export async function forgetLostExports(
+  store: Pick<ClipStore, "listClips" | "getClip">,
+  tools: Tools,
+): Promise<void> {
+  const exported = store.listClips(({ status, exportPath }) => status === "ready" && Boolean(exportPath));
   for (let first = 0; first < exported.length; first += AT_ONCE) {
     const some = exported.slice(first, first + AT_ONCE);
     const lost = await Promise.all(some.map(hasLostExport));
     // One by one, as each gets a new still.
-    for (const clip of some.filter((_, index) => lost[index])) await forgetLostExport(clip, tools);
+    for (const { id } of some.filter((_, index) => lost[index])) {
+      const clip = store.getClip(id);
+      if (clip) await forgetLostExport(clip, tools);
+    }
   }
 }
 
 /** If the folder is missing, too, the drive may come back with it. */
-const hasLostExport = async ({ exportPath }: ClipRecord): Promise<boolean> =>
+const hasLostExport = async ({ exportPath }: ListedClip): Promise<boolean> =>
   exportPath !== undefined && (await isNotFound(exportPath)) && (await exists(dirname(exportPath)));
 
 /** Notes that the clip's exported file is gone, if so, and shows the recording in place of its still. */

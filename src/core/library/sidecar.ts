@@ -6,7 +6,7 @@ import { parseJson, writeFileAtomic } from "../common/index.ts";
 import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
 import { withOwnFiles } from "./ownFiles.ts";
-import { normaliseClips } from "./store/storedClips.ts";
+import { readStoredClip } from "./store/storedClips.ts";
 
 const CLIP_SIDECAR_VERSION = 1;
 const READABLE_BY_ALL = 0o644;
@@ -51,7 +51,7 @@ export async function readSidecar(
   if (!places[1]) return undefined;
   if (!places[0]?.isDirectory() || !places[1].isFile()) throw new Error(`${path} lies behind a link.`);
   const sidecar = parseJson(await readFile(path));
-  const [described] = isRecord(sidecar) ? normaliseClips([sidecar.clip]).clips : [];
+  const described = isRecord(sidecar) ? readStoredClip(sidecar.clip) : undefined;
   if (!isRecord(sidecar) || !described?.vault) throw new Error(`${path} describes no clip.`);
   const id = currentClipId(described.id);
   const known = storedClip(id);

@@ -5,7 +5,7 @@ import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { describeError, isFilledFile } from "#core/common/index.ts";
 import { type ClipStore, type ClipVault, ownFolder } from "#core/library/index.ts";
 import { removeUnfinished, type Video } from "#core/render/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
@@ -119,9 +119,9 @@ export class ClipMergeService {
   /** Merges that the last exit cut off have left failed cards; this clears away what they had written. */
   async clearInterrupted(): Promise<void> {
     const { store, clipVault } = this.options;
-    for (const { id, merge, status, rawPath, cloudSource } of store.getClips())
-      if (merge && status === "failed" && !rawPath && !cloudSource)
-        await removeMergedMedia(clipVault.directoryFor(id));
+    const isCutOff = ({ merge, status, rawPath, cloudSource }: ListedClip) =>
+      merge !== undefined && status === "failed" && !rawPath && !cloudSource;
+    for (const { id } of store.getClips(isCutOff)) await removeMergedMedia(clipVault.directoryFor(id));
   }
 
   private now(): string {

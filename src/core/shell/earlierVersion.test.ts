@@ -2,6 +2,7 @@ import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from "no
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { type CloudRenderHooks, CloudRenderService } from "#core/cloud/index.ts";
+import { ClipStore } from "#core/library/index.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import type { Shell } from "#desktop/shell.ts";
 import { buildServices } from "./start.ts";
@@ -9,6 +10,7 @@ import { buildServices } from "./start.ts";
 /** All that version 0.1 had stored of a trader's work when the power failed. These files are never changed. */
 const STORED = join(import.meta.dirname, "testing/earlierVersion");
 const HOME = "/home/ada";
+const STATE = "userData/velmora-state.json";
 /** Each version writes these anew. */
 const NOT_KEPT = /\/(schemaVersion|writtenAt|installation\.json\/label)$/;
 
@@ -40,6 +42,13 @@ test("what an earlier version has stored is all there after a start, also once i
     existsSync(join(home, name)) ? readFileSync(join(home, name), "utf8") : "null";
   for (const name of files) writeFileSync(join(home, name), textOf(name).replaceAll(HOME, home));
   const contents = () => Object.fromEntries(files.map((name) => [name, JSON.parse(textOf(name))]));
+  /** As `contents`, with the clips where earlier versions have them. */
+  const contentsNow = async () => {
+    const stored = new ClipStore(join(home, STATE));
+    await stored.load();
+    const now = contents();
+    return { ...now, [STATE]: { ...now[STATE], clips: stored.getClips() } };
+  };
   const before = contents();
 
   const shell = {
@@ -63,7 +72,7 @@ test("what an earlier version has stored is all there after a start, also once i
   const renders = new CloudRenderService({ account, appVersion: "9.0.0", hooks: {} as CloudRenderHooks });
   await Promise.all([account.state.hydrate(), account.activity.load(), renders.isSaved("any clip")]);
   await account.cloud.journal.load();
-  expect(losses(before, contents())).toEqual([]);
+  expect(losses(before, await contentsNow())).toEqual([]);
   expect(account.session.accountId).toBe("acct_ada");
   // One of them has only its folder to tell of it.
   expect(store.getClips()).toHaveLength(4);
@@ -73,7 +82,7 @@ test("what an earlier version has stored is all there after a start, also once i
   await layouts.flush();
   await account.state.updateCloudConsent({});
   await account.cloud.journal.remove("any clip");
-  expect(losses(before, contents())).toEqual([]);
+  expect(losses(before, await contentsNow())).toEqual([]);
 
   const { clipId, symbol, takeProfit } = store.getOpenTrade()!;
   expect(await controller.recoverOrphanedCaptures()).toBe(1);

@@ -9,7 +9,7 @@ import {
   readSidecar,
 } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 
 const MEGABYTE = 1024 ** 2;
@@ -84,13 +84,13 @@ export class SparePreviews {
   }
 
   private async deleteSpare(bytes: number): Promise<void> {
-    const { clips, vault, renderer } = this.parts;
+    const { store, clips, vault, renderer } = this.parts;
     const hasRoom = async () => (await freeBytes(vault.root())) >= bytes;
     if (await hasRoom()) return;
-    for (const clip of this.spareClips().reverse()) {
-      const { id } = clip;
+    for (const { id } of this.spareClips().toReversed()) {
       const path = this.pathOf(id);
-      if (!(await renderer.isIntact(clip))) this.kept.add(path);
+      const clip = store.getClip(id);
+      if (!clip || !(await renderer.isIntact(clip))) this.kept.add(path);
       // An export or a merge may have begun to read it meanwhile.
       if (!this.spareClips().some((spare) => spare.id === id)) continue;
       // Windows deletes nothing that is being read. Only a recursive deletion is tried again.
@@ -104,11 +104,11 @@ export class SparePreviews {
   }
 
   /** The newest first. */
-  private spareClips(): ClipRecord[] {
+  private spareClips(): readonly ListedClip[] {
     const { store } = this.parts;
     const isMerging =
-      store.getClips(({ merge, status }) => Boolean(merge) && status === "rendering").length > 0;
-    return store.getClips(({ id, rawPath, segments, lostFootage, cloudSource, status }) => {
+      store.listClips(({ merge, status }) => Boolean(merge) && status === "rendering").length > 0;
+    return store.listClips(({ id, rawPath, segments, lostFootage, cloudSource, status }) => {
       const path = this.pathOf(id);
       const isReadable = segments.length > 0 && !lostFootage && !cloudSource && !this.kept.has(path);
       return isReadable && rawPath === path && status !== "rendering" && !isMerging;

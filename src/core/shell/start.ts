@@ -47,6 +47,8 @@ const CAPTURE_PATIENCE_MS = 6_000;
 /** What start-up has built so far: a quit at any moment ends exactly this. */
 interface Running {
   store?: ClipStore;
+  /** What is wrong with the clips' folders, where that takes longer to find out. */
+  lateNotice?: Promise<DesktopNotice | undefined>;
   backend?: CaptureBackend;
   account?: AccountGraph;
   remote?: RemoteClipLibrary;
@@ -176,7 +178,11 @@ export async function buildServices(
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
   const isFromBackup = store.isFromBackup(await libraryTimeIn(clipsRoot));
-  const foldersNotice = await reconcile(store, clipsRoot, reconciler);
+  const compared = store.whole.then(() => reconcile(store, clipsRoot, reconciler));
+  // With the clips of many years, the window opens meanwhile and shows the newest.
+  if (!store.isWhole) running.lateNotice = compared;
+  const foldersNotice = store.isWhole ? await compared : undefined;
+  store.whole = compared.then(() => {});
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
   const isSessionOn = () => controller.isSessionOn;
@@ -238,19 +244,21 @@ function openApplication(
   running.panels = panels;
   const { packaged, pageAddress } = shell.info;
   running.unregisterIpc = registerIpc(
-    { ...services, mainWindow, panels },
+    { ...services, mainWindow, panels, lateNotice: running.lateNotice },
     { packaged, pageAddress, pageServer },
   );
   mainWindow.open();
   // This takes its time; the page is told of each recovered clip as of any new trade.
-  void recoverRecordings(controller, store, clips, renderer, reconciler);
-  void finishDeletions(store, vault);
-  void lookForExports(store, clips, renderer);
+  void store.whole.then(() => {
+    void recoverRecordings(controller, store, clips, renderer, reconciler);
+    void finishDeletions(store, vault);
+    void lookForExports(store, clips, renderer);
+  });
 
   shell.on("window-focus", (window) => {
     if (window !== mainWindow.current) return;
-    reconciler
-      .onFocus()
+    store.whole
+      .then(() => reconciler.onFocus())
       .then((looked) => looked && lookForExports(store, clips, renderer))
       .catch((error) =>
         console.warn("[clips] Could not re-read the Clips folder on focus:", describeError(error)),

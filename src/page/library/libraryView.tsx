@@ -31,7 +31,8 @@ function Clips({ clips }: { clips: readonly ListedClip[] }) {
   const viewMode = settings?.libraryViewMode ?? "grid";
   const rows = viewMode === "rows";
   const found = useMemo(() => findClips(clips, search), [clips, search]);
-  const total = countClips(clips.length);
+  const olderClips = useVelmoraStore((state) => state.boot?.olderClips ?? 0);
+  const total = countClips(clips.length + olderClips);
   const Clip = rows ? ClipRow : ClipCard;
 
   return (
@@ -54,6 +55,7 @@ function Clips({ clips }: { clips: readonly ListedClip[] }) {
         />
         <span className="library-count vl-num vl-muted" role="status">
           {found.length} of {total}
+          {olderClips > 0 && " · still reading older ones…"}
         </span>
       </div>
       <Windowed
@@ -66,7 +68,7 @@ function Clips({ clips }: { clips: readonly ListedClip[] }) {
       >
         {(clip) => <Clip clip={clip} mergeable />}
       </Windowed>
-      {found.length === 0 && (
+      {found.length === 0 && olderClips === 0 && (
         <EmptyState
           icon={<SearchX />}
           title={`No clip matches “${search.trim()}”`}

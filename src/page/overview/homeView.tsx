@@ -22,20 +22,22 @@ export function HomeView() {
         <CaptureCard boot={boot} />
         <OndrelPromo />
       </div>
-      <RecentClips clips={boot.clips} />
-      <OverviewJournal clips={boot.clips} />
+      <RecentClips {...boot} />
+      <OverviewJournal clips={boot.clips} olderClips={boot.olderClips} />
     </Page>
   );
 }
 
-function RecentClips({ clips }: Pick<DesktopBootstrap, "clips">) {
+function RecentClips({ clips, olderClips }: Pick<DesktopBootstrap, "clips" | "olderClips">) {
   const setView = useVelmoraStore((state) => state.setView);
   return (
     <section className="home-recent" data-tour="overview-recent">
       <header>
         <div>
           <h2>Recent clips</h2>
-          <p className="vl-muted">{clipsSummaryLine(clips)}</p>
+          <p className="vl-muted">
+            {olderClips > 0 ? "Still reading your older clips…" : clipsSummaryLine(clips)}
+          </p>
         </div>
         <Button variant="ghost" className="home-all-clips" onClick={() => setView("library")}>
           Open clip library

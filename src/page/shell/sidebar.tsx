@@ -39,7 +39,7 @@ const PRIVACY_DETAIL =
 export function Sidebar() {
   const setView = useVelmoraStore((state) => state.setView);
   const active = useVelmoraStore((state) => isCaptureActive(state.boot));
-  const clips = useVelmoraStore((state) => state.boot?.clips.length ?? 0);
+  const clips = useVelmoraStore(({ boot }) => (boot ? boot.clips.length + boot.olderClips : 0));
   const unseen = useVelmoraStore((state) => state.unseenClipIds.length);
   const exitLocalOnly = useAccountStore((state) => state.exitLocalOnly);
 

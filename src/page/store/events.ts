@@ -9,6 +9,8 @@ import type { AppFields } from "./state.ts";
 import { editorClosed, isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
 import { pushToast } from "./toasts.ts";
 
+type OlderClips = Extract<DesktopEvent, { type: "older-clips" }>["payload"];
+
 /** The change that one pushed event makes; empty when nothing changes. */
 export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partial<AppFields> {
   if (event.type === "capture-preview") {
@@ -33,6 +35,8 @@ export function applyDesktopEvent(state: AppFields, event: DesktopEvent): Partia
       return clipCreated(state, event.payload);
     case "clip-updated":
       return clipUpdated(state, event.payload);
+    case "older-clips":
+      return olderClips(state, event.payload);
     case "clips-removed":
       return clipsRemoved(state, event.payload.ids, event.payload.transient === true);
     case "render-progress": {
@@ -94,6 +98,13 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
       ),
     }),
   };
+}
+
+/** Those that were announced meanwhile are here already, and know more. */
+function olderClips(state: AppFields, { clips, olderClips: left }: OlderClips): Partial<AppFields> {
+  const known = new Set([...state.boot!.clips.map(({ id }) => id), ...state.deletedClipIds]);
+  const older = clips.filter(({ id }) => !known.has(id));
+  return withBoot(state, { clips: [...state.boot!.clips, ...older], olderClips: left });
 }
 
 function clipUpdated(state: AppFields, clip: ClipRecord): Partial<AppFields> {

@@ -216,6 +216,7 @@ const defaultBoot = (clips: ClipRecord[]): StubBoot => ({
   capture: idleCapture,
   settings: { ...DEFAULT_SETTINGS, guides: { welcomeCompleted: true, tutorials: {} } },
   clips,
+  olderClips: 0,
   layouts: devLayouts,
   clipsFolder: "~/Movies/Velmora/Clips",
   account: { status: "unavailable", version: 1, reason: "This page runs without the desktop application." },

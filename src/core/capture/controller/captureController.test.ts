@@ -1638,7 +1638,7 @@ describe("an interrupted recording", () => {
 
   test("has its footage on a full disk too, where the library cannot be written", async () => {
     const rig = createRig();
-    const state = defaultStatePath(rig.folder);
+    const state = join(rig.folder, "velmora-clips.jsonl");
     const footage = () => storedClips(rig).map(({ segments }) => segments.length);
     rig.helper.record("session-1", rig.now, rig.now + 20_000);
     mkdirSync(state);

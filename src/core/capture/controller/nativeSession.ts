@@ -153,10 +153,12 @@ export class NativeSession {
   }
 
   private clipFiles(): string[] {
-    // The library copies every clip that it hands out, and a large one has hundreds of thousands of files.
     const folder = this.cacheFolder + sep;
     const isHere = (path: string) => path.startsWith(folder);
-    const clips = this.library.getClips(({ segments }) => segments.some(({ path }) => isHere(path)));
+    // Only what could not be copied into its clip's folder is still here.
+    const clips = this.library.getClips(
+      ({ vault, segments }) => segments.length > 0 && (!vault || vault.warnings !== undefined),
+    );
     const files = clips.flatMap(({ segments }) =>
       segments.flatMap(({ path, initializationPath }) => [path, initializationPath]),
     );

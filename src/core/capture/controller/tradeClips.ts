@@ -1,6 +1,6 @@
 import { exists } from "#core/common/index.ts";
 import { clipIdForSession } from "#core/library/index.ts";
-import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import type { ClipRecord, ListedClip, SegmentRef } from "#model/clip.ts";
 import { withCarriedEdit } from "#model/editing/laterFootage.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { tickerOf, withTickerOf } from "#model/trades.ts";
@@ -140,7 +140,7 @@ export class TradeClips {
   /** The clip with the ticker that was typed for another recording of its position. */
   private named(clip: ClipRecord): ClipRecord {
     if (!clip.continuesClipId) return clip;
-    const isTyped = (other: ClipRecord) => !other.merge && withTickerOf(other, clip) !== undefined;
+    const isTyped = (other: ListedClip) => !other.merge && withTickerOf(other, clip) !== undefined;
     const [typed] = this.library.getClips(isTyped);
     return typed ? { ...clip, ...withTickerOf(typed, clip) } : clip;
   }

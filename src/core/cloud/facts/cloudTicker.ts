@@ -1,4 +1,4 @@
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { knownTicker, tradesOf } from "#model/trades.ts";
 
 /** The service takes no longer ticker. */
@@ -7,7 +7,7 @@ const BETWEEN = " + ";
 const MORE = `${BETWEEN}…`;
 
 /** The ticker under which the cloud library has a clip; empty where none is known. A merged clip is named after its trades. */
-export function cloudTickerOf(clip: ClipRecord): string {
+export function cloudTickerOf(clip: ListedClip): string {
   if (!isNamedAfterTrades(clip)) return knownTicker(clip);
   const names = [...new Set(tradesOf(clip).map(knownTicker))].filter(Boolean);
   const all = names.join(BETWEEN);
@@ -16,11 +16,11 @@ export function cloudTickerOf(clip: ClipRecord): string {
   return names.join(BETWEEN) + MORE;
 }
 
-const isNamedAfterTrades = ({ merge, symbolEditedAt }: ClipRecord): boolean =>
+const isNamedAfterTrades = ({ merge, symbolEditedAt }: ListedClip): boolean =>
   merge !== undefined && symbolEditedAt === undefined;
 
 /** Whether nobody has typed the ticker that the cloud has: it follows from a merged clip's trades. */
-export const isDerivedTicker = (inCloud: string, clip: ClipRecord): boolean =>
+export const isDerivedTicker = (inCloud: string, clip: ListedClip): boolean =>
   inCloud.includes(BETWEEN) ||
   // Earlier versions called a merged clip after its first trade.
   (isNamedAfterTrades(clip) && inCloud === knownTicker(clip));

@@ -1,7 +1,7 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { isGone, isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { isClipId } from "#core/library/index.ts";
-import { type ClipRecord, clipSchema } from "#model/clip.ts";
+import { type ClipRecord, clipSchema, type ListedClip } from "#model/clip.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending, receiptOf } from "../sources/receipt.ts";
@@ -49,14 +49,18 @@ export async function listCloudClips(
     await followTickers(owned, listed);
   });
   await readVersions(owned, listed);
-  const isBehind = (clip: ClipRecord) => {
+  const isOlder = (clip: ListedClip) => {
     const newest = listed.get(clip.id)?.project_revision ?? 0;
-    const known = receiptOf(clip, owned.accountId)?.revision ?? newest;
-    // An edit that was made here stays, and the version is read once, for its layout alone.
-    const isRead = editsPending(clip, owned.accountId) && owned.versionsRead.get(clip.id) === newest;
-    return !clip.cloudSource && newest > known && !isRead;
+    return !clip.cloudSource && newest > (receiptOf(clip, owned.accountId)?.revision ?? newest);
   };
-  const behind = owned.use.store.getClips(isBehind).map(({ id }) => id);
+  // An edit that was made here stays, and the version is read once, for its layout alone.
+  const isUnread = (clip: ClipRecord) =>
+    !editsPending(clip, owned.accountId) ||
+    owned.versionsRead.get(clip.id) !== listed.get(clip.id)?.project_revision;
+  const behind = owned.use.store
+    .getClips(isOlder)
+    .filter(isUnread)
+    .map(({ id }) => id);
   for (const id of behind) owned.versionsRead.set(id, listed.get(id)!.project_revision!);
   return behind;
 }
@@ -91,7 +95,7 @@ async function forgetDeleted(
   signal: AbortSignal,
 ): Promise<void> {
   const { store, account } = owned.use;
-  const isMissing = (clip: ClipRecord) =>
+  const isMissing = (clip: ListedClip) =>
     clip.cloudSource?.accountId === owned.accountId &&
     clip.cloudSource.downloadState === "pending" &&
     !clip.rawPath &&
@@ -117,15 +121,15 @@ async function readVersions(
   owned: AccountClips,
   listed: ReadonlyMap<string, CloudClipRecord>,
 ): Promise<void> {
-  const newVersionOf = ({ id, cloudSource }: ClipRecord) => {
+  const newVersionOf = ({ id, cloudSource }: ListedClip) => {
     const revision = listed.get(id)?.project_revision;
     const isNew = Number.isSafeInteger(revision) && revision !== cloudSource?.latestProjectRevision;
     return isNew ? revision! : undefined;
   };
   // Clips that have been downloaded know their trade.
-  const isUntold = ({ quantity, pnlUnit, cloudSource }: ClipRecord) =>
+  const isUntold = ({ quantity, pnlUnit, cloudSource }: ListedClip) =>
     (quantity === 0 || pnlUnit === undefined) && cloudSource?.sourceSha256 === undefined;
-  const isUnread = (clip: ClipRecord) =>
+  const isUnread = (clip: ListedClip) =>
     clip.cloudSource?.accountId === owned.accountId &&
     (newVersionOf(clip) !== undefined || (isUntold(clip) && !owned.askedForTrade.has(clip.id)));
   const read = new Map<string, SavedEdit | undefined>();

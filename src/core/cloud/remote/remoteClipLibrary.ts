@@ -3,7 +3,7 @@ import { rm } from "node:fs/promises";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { editsPending, lacksDesign, revisionOf } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import { ProjectConflict } from "../sync/steps/projectRules.ts";
@@ -159,7 +159,8 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
       const exporting = await exports?.unsettledEdits(id);
       await account.cloud.saveProjectEdits(id, { expectedRevision, exporting });
     };
-    for (const { id } of store.getClips(isOwed)) {
+    const isOwn = ({ cloudSource }: ListedClip) => cloudSource?.accountId === accountId;
+    for (const { id } of store.getClips(isOwn).filter(isOwed)) {
       try {
         await save(id).catch(async (error) => {
           if (!(error instanceof ProjectConflict)) throw error;

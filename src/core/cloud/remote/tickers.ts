@@ -2,7 +2,7 @@ import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { toDesktopApiError } from "#core/account/index.ts";
 import { parseTime } from "#core/common/index.ts";
 import type { ClipChanges } from "#core/library/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { knownTicker, tickerOf } from "#model/trades.ts";
@@ -32,7 +32,7 @@ export async function followTickers(
   owned: AccountClips,
   listed: ReadonlyMap<string, CloudClipRecord>,
 ): Promise<void> {
-  const isUnsettled = (clip: ClipRecord) => {
+  const isUnsettled = (clip: ListedClip) => {
     const record = listed.get(clip.id);
     if (!record || clip.cloudSymbol !== undefined) return record !== undefined;
     const inCloud = tickerOfRecord(record);

@@ -1,7 +1,7 @@
 import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipChanges, ClipStore } from "#core/library/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 
@@ -48,8 +48,10 @@ export const hasRecordingsOf = ({ cloudSource }: ClipRecord, { source, camera }:
   cloudSource?.sourceSha256 === source.sha256 && cloudSource.cameraSha256 === camera?.sha256;
 
 /** The clip's receipt for this account. A clip has only one, so that of another account may have taken its place. */
-export const receiptOf = ({ cloudProject }: ClipRecord, accountId: string | null | undefined) =>
-  cloudProject?.accountId === accountId ? cloudProject : undefined;
+export const receiptOf = <Project extends { accountId: string }>(
+  { cloudProject }: { cloudProject?: Project },
+  accountId: string | null | undefined,
+): Project | undefined => (cloudProject?.accountId === accountId ? cloudProject : undefined);
 
 /** The receipt of a clip that is being edited: it tells whether the cloud has the new edit. */
 export function receiptAfterEdit(
@@ -85,7 +87,7 @@ export async function noteRedesign(
   layoutId: string,
   isFromElsewhere = false,
 ): Promise<void> {
-  const isSavedWithIt = (clip: ClipRecord) =>
+  const isSavedWithIt = (clip: ListedClip) =>
     clip.cloudProject?.revision !== undefined &&
     effectiveEdit(clip).layoutId === layoutId &&
     !(clip.cloudSource && isFromElsewhere);

@@ -28,11 +28,20 @@ async function load(content: unknown) {
 
 const verified = { durationSeconds: 1, width: 2, height: 2, codec: "h264" };
 const onDisk = () => JSON.parse(readFileSync(path, "utf8"));
-const namesBeside = () => readdirSync(dirname(path)).filter((name) => name !== "velmora-state.json");
+const OWN_FILES = /^velmora-(state\.json|clips\.jsonl|clips-\w+\.lists)$/;
+const namesBeside = () => readdirSync(dirname(path)).filter((name) => !OWN_FILES.test(name));
+const clipsPath = () => join(dirname(path), "velmora-clips.jsonl");
+
+/** What the next start will find. */
+async function clipsOnDisk() {
+  const store = openStore();
+  await store.load();
+  return store.getClips();
+}
 
 /** Puts a folder where the library's file belongs, so that the file can be neither read nor replaced. */
-function occupy(): void {
-  mkdirSync(join(path, "occupied"), { recursive: true });
+function occupy(file = path): void {
+  mkdirSync(join(file, "occupied"), { recursive: true });
 }
 
 const openTrade = {
@@ -62,20 +71,15 @@ describe("reading", () => {
     const store = openStore();
     expect(await store.load()).toEqual({ status: "empty", clipCount: 0 });
     await store.upsertClip(rawClip({ id: "a" }));
-    const written = readFileSync(path, "utf8");
-    expect(written).toBe(
-      `${JSON.stringify(
-        {
-          schemaVersion: 4,
-          writtenAt: JSON.parse(written).writtenAt,
-          settings: DEFAULT_SETTINGS,
-          clips: [rawClip({ id: "a" })],
-          deletedClipIds: [],
-        },
-        null,
-        2,
-      )}\n`,
-    );
+    expect(await clipsOnDisk()).toEqual([rawClip({ id: "a" })]);
+    await store.updateSettings({});
+    const content = {
+      schemaVersion: 5,
+      settings: DEFAULT_SETTINGS,
+      deletedClipIds: [],
+      unfinishedDeletions: [],
+    };
+    expect(readFileSync(path, "utf8")).toBe(`${JSON.stringify(content, null, 2)}\n`);
   });
 
   test.each([
@@ -99,7 +103,7 @@ describe("reading", () => {
     const { report } = await load(
       `\uFEFF${JSON.stringify({ schemaVersion: 4, clips: [rawClip({ id: "a" })] })}`,
     );
-    expect(report).toEqual({ status: "loaded", clipCount: 1 });
+    expect(report).toEqual({ status: "loaded", clipCount: 1, migratedFrom: 4 });
   });
 
   test("what a killed write left is cleared away, and nothing else", async () => {
@@ -126,11 +130,8 @@ describe("reading", () => {
       clips: [{ ...rawClip({ id: "a" }), userEdit: { segments: "woven" } }],
     };
     const { store, report } = await load(stored);
-    expect(report).toEqual({ status: "loaded", clipCount: 1 });
+    expect(report).toMatchObject({ status: "loaded", clipCount: 1 });
     expect(store.getClip("a")).toEqual(rawClip({ id: "a" }));
-    expect(onDisk()).toEqual(stored);
-    await store.upsertClip(rawClip({ id: "a", symbol: "NQ" }));
-    await store.upsertClip(rawClip({ id: "b" }));
     const copies = namesBeside();
     expect(copies).toHaveLength(1);
     expect(JSON.parse(readFileSync(join(dirname(path), copies[0]!), "utf8"))).toEqual(stored);
@@ -252,7 +253,7 @@ describe("reading", () => {
       failureReason: expect.stringContaining("The export was interrupted when Velmora closed."),
       exportPath,
     });
-    expect(onDisk().clips[0].status).toBe("failed");
+    expect(await clipsOnDisk()).toMatchObject([{ status: "failed" }]);
   });
 });
 
@@ -292,7 +293,7 @@ describe("ids of earlier builds", () => {
     });
     expect(existsSync(moved)).toBe(true);
     expect(store.isClipDeleted(clipIdForSession("session-2"))).toBe(true);
-    expect(onDisk()).toMatchObject({ schemaVersion: 4, clips: [{ id: newId }] });
+    expect(await clipsOnDisk()).toMatchObject([{ id: newId }]);
   });
 
   test("a folder moved by a start that ended before it could write so is found", async () => {
@@ -327,18 +328,18 @@ describe("changing", () => {
     expect(store.getClip("b")).toBeDefined();
     await Promise.all(writes);
     await store.upsertClip(rawClip({ id: "a", symbol: "NQ" }));
-    expect(onDisk().clips).toMatchObject([{ id: "b" }, { id: "a", symbol: "NQ" }]);
+    expect(await clipsOnDisk()).toMatchObject([{ id: "a", symbol: "NQ" }, { id: "b" }]);
     expect(namesBeside()).toEqual([]);
   });
 
   test("changes made together are answered once they are on the disk", async () => {
     const store = openStore();
     const ids = Array.from({ length: 50 }, (_, index) => `clip-${index}`);
-    const idsOnDisk = () => (onDisk().clips as { id: string }[]).map(({ id }) => id);
+    const idsOnDisk = async () => (await clipsOnDisk()).map(({ id }) => id);
     await Promise.all(
       ids.map(async (id) => {
         await store.upsertClip(rawClip({ id }));
-        expect(idsOnDisk()).toContain(id);
+        expect(await idsOnDisk()).toContain(id);
       }),
     );
   });
@@ -350,7 +351,7 @@ describe("changing", () => {
     expect(await store.removeClip("a")).toBe(true);
     await store.upsertClip(rawClip({ id: "a" }));
     expect(store.getClips()).toEqual([]);
-    expect(onDisk()).toMatchObject({ clips: [], deletedClipIds: ["a"] });
+    expect([await clipsOnDisk(), onDisk().deletedClipIds]).toEqual([[], ["a"]]);
   });
 
   test("callers hold copies only", async () => {
@@ -396,11 +397,11 @@ describe("changing", () => {
 
 test("what could not be written is tried once more when the application ends", async () => {
   const store = openStore();
-  occupy();
+  occupy(clipsPath());
   await expect(store.upsertClip(rawClip({ id: "a" }))).rejects.toThrow("could not write");
-  rmSync(path, { recursive: true });
+  rmSync(clipsPath(), { recursive: true });
   await store.close();
-  expect(onDisk().clips).toMatchObject([{ id: "a" }]);
+  expect(await clipsOnDisk()).toMatchObject([{ id: "a" }]);
 });
 
 describe("a library that cannot be read for a while", () => {
@@ -429,16 +430,16 @@ describe("a library that cannot be read for a while", () => {
     const store = await startBlind();
     rmSync(path, { recursive: true });
     put(stored);
-    await expect(store.upsertClip(rawClip({ id: "old" }))).rejects.toThrow(
-      "Restart Velmora to get your clips back.",
-    );
+    await store.upsertClip(rawClip({ id: "new" }));
+    await expect(store.updateSettings({})).rejects.toThrow("Restart Velmora to get your clips back.");
     expect(onDisk()).toEqual(stored);
+    expect((await clipsOnDisk()).map(({ id }) => id).sort()).toEqual(["new", "old"]);
   });
 
   test("is moved aside when it stays unreadable", async () => {
     const store = await startBlind();
-    await store.upsertClip(rawClip({ id: "new" }));
-    expect(onDisk().clips).toMatchObject([{ id: "new" }]);
+    await store.updateSettings({ overlayEnabled: false });
+    expect(onDisk().settings.overlayEnabled).toBe(false);
     const [aside] = namesBeside();
     expect(existsSync(join(dirname(path), aside!, "occupied"))).toBe(true);
   });
@@ -448,8 +449,7 @@ describe("a library that cannot be read for a while", () => {
     path = join(dirname(path), `${"long".repeat(57)}.json`);
     const { store, report } = await load("damaged");
     expect(report.error).toContain(" The file could not be moved aside, so nothing was written over it.");
-    await expect(store.upsertClip(rawClip({ id: "new" }))).rejects.toThrow("nothing was written over it");
-    expect(store.getClip("new")).toBeDefined();
+    await expect(store.updateSettings({})).rejects.toThrow("nothing was written over it");
     expect(readFileSync(path, "utf8")).toBe("damaged");
   });
 });

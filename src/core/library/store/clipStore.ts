@@ -1,7 +1,9 @@
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   type ClipRecord,
   cameToBe,
+  type ListedClip,
   type OpenPosition,
   type OpenTradeSnapshot,
   openPositionSchema,
@@ -11,7 +13,9 @@ import type { GuideSettings } from "#model/guides.ts";
 import { isRecord } from "#model/isRecord.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { consoleLogger, describeError } from "../../common/index.ts";
+import { isLegacyId } from "../clipIds.ts";
 import { settleInterruptedExport } from "../interruptedExport.ts";
+import { ClipFile } from "./clipFile.ts";
 import { copyJson } from "./copyJson.ts";
 import {
   confirmClipIsGone,
@@ -20,19 +24,20 @@ import {
   pathsToVerify,
   rootFolderName,
 } from "./diskListing.ts";
+import { clipsFromLast, parseState } from "./earlierLibrary.ts";
 import { type ClipIdMigration, migrateLegacyClipIds } from "./legacyClips.ts";
-import { CLIP_STORE_SCHEMA_VERSION, type LibraryState, StateWriter } from "./stateText.ts";
-import { normaliseClips, normaliseDeletedClipIds } from "./storedClips.ts";
+import { withNewerEdit } from "./newerEdit.ts";
+import { normaliseDeletedClipIds, readListedClip, readStoredClip } from "./storedClips.ts";
 import {
   freshSettings,
   normaliseSettings,
   patchSettings,
   type StoreSettingsPatch,
 } from "./storedSettings.ts";
-import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFile.ts";
+import { StoreFile, type StoreFileOptions } from "./storeFile.ts";
 
 export interface ClipStoreLoadReport {
-  /** "recovered": the file could not be read; the store runs on defaults. */
+  /** "recovered": the state file could not be read; the store runs on default settings. */
   status: "empty" | "loaded" | "recovered";
   clipCount: number;
   error?: string;
@@ -47,30 +52,62 @@ export interface ClipStoreLoadReport {
 export const defaultStatePath = (userDataFolder: string): string =>
   join(userDataFolder, "velmora-state.json");
 
+const clipsPathBeside = (statePath: string): string =>
+  statePath.replace(/(-state)?(\.json)?$/, "-clips.jsonl");
+
+/** Earlier ones had the clips in the state file. */
+const CLIP_STORE_SCHEMA_VERSION = 5;
+const CLIPS_PER_TURN = 20;
+/** Without a page, the older clips are read after this time. */
+const LONGEST_START_MS = 15_000;
+/** The start waits until so many clips are read. */
+const MOST_AT_ONCE = 2000;
+
+/** The content of the state file: all that there is little of. */
+interface LibraryState {
+  settings: AppSettings;
+  deletedClipIds: ReadonlySet<string>;
+  /** Deleted clips whose folders may still be there. */
+  unfinishedDeletions: readonly string[];
+  openTrade?: OpenTradeSnapshot;
+  openPosition?: OpenPosition;
+  /** Stored records that could be neither read nor preserved elsewhere; they stay in the file. */
+  unreadableClips?: readonly unknown[];
+}
+
 /**
- * The library: clips, settings, tombstones of deleted clips and the open trade. It lives in memory and writes
- * itself whole after every change. Stored records are never changed, only replaced.
+ * The library: clips, settings, tombstones of deleted clips and the open trade. What every screen needs of it lives in
+ * memory, and each change is written at once. Stored records are never changed, only replaced.
  */
 export class ClipStore {
   private readonly file: StoreFile;
-  private readonly writer = new StateWriter();
-  private state: LibraryState = { settings: freshSettings(), clips: [], deletedClipIds: [] };
+  private readonly clips: ClipFile;
+  private state: LibraryState = {
+    settings: freshSettings(),
+    deletedClipIds: new Set(),
+    unfinishedDeletions: [],
+  };
   private committedGuides: GuideSettings = this.state.settings.guides;
+  /** Settles when every clip has been read. Whoever asks for all of them before waits until that is done at once. */
+  whole: Promise<void> = Promise.resolve();
+  isWhole = true;
+  /** To be called once the page shows the newest clips: until then, the others would only hold it up. */
+  readRest: () => void = () => {};
   private loadReport: ClipStoreLoadReport = { status: "empty", clipCount: 0 };
   private lastWriteError: string | undefined;
-  /** When the file was written from which the library was read. */
+  /** When the library was written that was read, in epoch milliseconds. */
   private loadedFrom = 0;
   private isTimeNoted = false;
-  private withoutEdit: string[] = [];
+  /** The clips that were read without their edit or their footage, which their folders may tell. */
+  private readonly incomplete: string[] = [];
+  /** What the state file holds. That of an earlier build holds the clips, too, and has to be replaced. */
+  private writtenState: LibraryState | undefined = this.state;
 
   constructor(path: string, options: StoreFileOptions = {}) {
     const logger = options.logger ?? consoleLogger("clips");
-    this.file = new StoreFile(
-      path,
-      { file: "state file", content: "clips", entry: "clip record" },
-      logger,
-      options,
-    );
+    const wording = { file: "state file", content: "clips", entry: "clip record" };
+    this.file = new StoreFile(path, wording, logger, options);
+    this.clips = new ClipFile(clipsPathBeside(path), logger, options);
   }
 
   /** Reads the library once, before anything else uses it. */
@@ -79,9 +116,9 @@ export class ClipStore {
     return this.getLoadReport();
   }
 
-  /** The library's file could not be opened, so its clips are unknown. */
+  /** A file of the library could not be opened, so nobody knows all its clips. */
   get isUnread(): boolean {
-    return this.file.isUnread;
+    return this.file.isUnread || this.clips.isUnread;
   }
 
   getLoadReport(): ClipStoreLoadReport {
@@ -100,7 +137,7 @@ export class ClipStore {
 
   /** Completes when every write queued so far has ended, well or not. */
   async settled(): Promise<void> {
-    await this.file.settled();
+    await Promise.all([this.clips.settled(), this.file.settled()]);
   }
 
   /** Tries once more to write what could not be written, for example because the disk was full. */
@@ -109,40 +146,57 @@ export class ClipStore {
     if (this.lastWriteError) await this.flush();
   }
 
-  /** Newest first, by the time the clip came to be. Only those that are wanted are copied. */
-  getClips(isWanted: (clip: ClipRecord) => boolean = () => true): ClipRecord[] {
-    return copyJson(this.state.clips.filter(isWanted)).sort((a, b) => {
-      const [timeA, timeB] = [cameToBe(a), cameToBe(b)];
-      return timeA === timeB ? 0 : timeA < timeB ? 1 : -1;
-    });
+  /** What every screen needs of the clips that are wanted, newest first. Callers never change it. */
+  listClips(isWanted: (clip: ListedClip) => boolean = () => true): readonly ListedClip[] {
+    return newestFirst(this.clips.list().filter(isWanted));
+  }
+
+  /** Some of the newest clips, which are known before all others. */
+  newestClips(isWanted: (clip: ListedClip) => boolean): readonly ListedClip[] {
+    return newestFirst(this.clips.list(MOST_AT_ONCE).filter(isWanted));
+  }
+
+  /** The whole records of the clips that are wanted, newest first: for a few, since the disk is asked for each. */
+  getClips(isWanted?: (clip: ListedClip) => boolean): ClipRecord[] {
+    return this.listClips(isWanted).map(({ id }) => this.clips.whole(id)!);
+  }
+
+  get clipCount(): number {
+    return this.clips.size;
   }
 
   getClipIds(): string[] {
-    return this.state.clips.map(({ id }) => id);
+    return this.clips.list().map(({ id }) => id);
   }
 
+  /** Callers never change it. */
+  getListedClip(id: string): ListedClip | undefined {
+    return this.clips.listed(id);
+  }
+
+  /** The whole record. Its long lists come from the disk. */
   getClip(id: string): ClipRecord | undefined {
-    return copyJson(this.state.clips.find((clip) => clip.id === id));
+    return this.clips.whole(id);
   }
 
   isClipDeleted(id: string): boolean {
-    return this.state.deletedClipIds.includes(id);
+    return this.state.deletedClipIds.has(id);
   }
 
   /** Neither in the library nor deleted: the clip is back once its folder is found. */
   isClipMissing(id: string): boolean {
-    return !this.state.clips.some((clip) => clip.id === id) && !this.isClipDeleted(id);
+    return !this.clips.listed(id) && !this.isClipDeleted(id);
   }
 
   /** When the library was last written, in epoch milliseconds. */
   get writtenAt(): number {
-    return this.writer.writtenAt || this.loadedFrom;
+    return Math.max(this.clips.writtenAt, this.loadedFrom);
   }
 
   /** Whether the clips' folders, or this clip's, know more than the file from which the library was read. */
   isOutdated(folderTime = 0, clipId?: string): boolean {
-    const lacksEdit = clipId ? this.withoutEdit.includes(clipId) : this.withoutEdit.length > 0;
-    return lacksEdit || folderTime > this.loadedFrom;
+    const isIncomplete = clipId ? this.incomplete.includes(clipId) : this.incomplete.length > 0;
+    return isIncomplete || folderTime > this.loadedFrom;
   }
 
   /**
@@ -155,7 +209,7 @@ export class ClipStore {
 
   /** The deleted clips whose folders may still be there. */
   getUnfinishedDeletions(): readonly string[] {
-    return this.state.unfinishedDeletions ?? [];
+    return this.state.unfinishedDeletions;
   }
 
   /** The deleted clip's folder has left. When it is found again, the user has put it back. */
@@ -208,18 +262,18 @@ export class ClipStore {
   /** Stores the record, unless the user deleted that clip. */
   async upsertClip(clip: ClipRecord): Promise<void> {
     if (this.isClipDeleted(clip.id)) return;
-    const record = copyJson(clip);
-    const { clips } = this.state;
-    const index = clips.findIndex(({ id }) => id === record.id);
-    this.state = { ...this.state, clips: index < 0 ? [record, ...clips] : clips.with(index, record) };
+    this.clips.put(clip);
     await this.flush();
   }
 
   /** Stores the record of a clip whose folder was found, even if the user had deleted the clip. */
-  restoreClip(clip: ClipRecord): Promise<void> {
-    const deletedClipIds = this.state.deletedClipIds.filter((id) => id !== clip.id);
+  async restoreClip(clip: ClipRecord): Promise<void> {
+    if (!this.isClipDeleted(clip.id)) return this.upsertClip(clip);
+    const deletedClipIds = new Set(this.state.deletedClipIds);
+    deletedClipIds.delete(clip.id);
     this.state = { ...this.state, deletedClipIds };
-    return this.upsertClip(clip);
+    this.clips.put(clip);
+    await this.flush();
   }
 
   /**
@@ -227,7 +281,7 @@ export class ClipStore {
    * which `finishDeletion` has to tell.
    */
   async removeClip(id: string): Promise<boolean> {
-    const clip = this.state.clips.find((candidate) => candidate.id === id);
+    const clip = this.clips.listed(id);
     if (!clip) return false;
     this.dropClips([id]);
     if (!clip.cloudSource)
@@ -238,46 +292,43 @@ export class ClipStore {
 
   /** Takes out the record of a clip that is not on this computer. It may come again from where it was. */
   async forgetClip(id: string): Promise<void> {
-    this.state = { ...this.state, clips: this.state.clips.filter((clip) => clip.id !== id) };
+    this.clips.drop(id);
     await this.flush();
   }
 
   /** The paths by which to judge whether clips without a folder directly in the Clips folder still have their media. */
   pathsToVerify(clipsRoot: string): string[] {
-    return this.state.clips.flatMap((clip) => pathsToVerify(clip, clipsRoot));
+    return this.clips.list().flatMap((clip) => pathsToVerify(this.withPaths(clip), clipsRoot));
   }
 
   /** The names of the folders directly in the Clips folder that belong to a clip. */
   vaultFolderNames(clipsRoot: string): Set<string> {
-    const names = this.state.clips.flatMap(
-      ({ vault }) => (vault && rootFolderName(vault.directory, clipsRoot)) ?? [],
-    );
+    const names = this.clips
+      .list()
+      .flatMap(({ vault }) => (vault && rootFolderName(vault.directory, clipsRoot)) ?? []);
     return new Set(names);
   }
 
   /** Drops the clips whose media is gone: the listing proposes them, a fresh look at the disk decides. */
   async reconcileWithDisk(listing: DiskListing): Promise<{ removedIds: string[] }> {
-    const gone: ClipRecord[] = [];
-    for (const clip of this.state.clips.filter((candidate) => looksGone(candidate, listing)))
-      if (await confirmClipIsGone(clip, listing)) gone.push(clip);
+    const gone: ListedClip[] = [];
+    for (const clip of this.clips.list()) {
+      const judged = this.withPaths(clip);
+      if (looksGone(judged, listing) && (await confirmClipIsGone(judged, listing))) gone.push(clip);
+    }
     // A record that was replaced during the checks may have media now.
-    const current = new Set(this.state.clips);
-    const removedIds = gone.filter((clip) => current.has(clip)).map(({ id }) => id);
+    const removedIds = gone.filter((clip) => this.clips.listed(clip.id) === clip).map(({ id }) => id);
     if (removedIds.length === 0) return { removedIds };
     this.dropClips(removedIds);
     await this.flush();
     return { removedIds };
   }
 
-  /** Queues one write of the state as it is when its turn comes. */
+  /** Writes what has changed. The clips come first: the state file may be the only one that has them yet. */
   async flush(): Promise<void> {
-    let written = this.state;
     try {
-      await this.file.write(() => {
-        written = this.state;
-        return this.writer.write(written);
-      });
-      this.committedGuides = written.settings.guides;
+      await this.clips.save();
+      if (this.state !== this.writtenState) await this.writeState();
       this.lastWriteError = undefined;
     } catch (error) {
       this.lastWriteError = describeError(error);
@@ -285,70 +336,152 @@ export class ClipStore {
     }
   }
 
+  private async writeState(): Promise<void> {
+    let written = this.state;
+    await this.file.write(() => {
+      written = this.state;
+      const { settings, deletedClipIds, ...others } = written;
+      const content = {
+        schemaVersion: CLIP_STORE_SCHEMA_VERSION,
+        settings,
+        deletedClipIds: [...deletedClipIds],
+        ...others,
+      };
+      return `${JSON.stringify(content, null, 2)}\n`;
+    });
+    this.committedGuides = written.settings.guides;
+    this.writtenState = written;
+  }
+
   private dropClips(ids: readonly string[]): void {
-    const dropped = new Set(ids);
-    this.state = {
-      ...this.state,
-      clips: this.state.clips.filter(({ id }) => !dropped.has(id)),
-      deletedClipIds: [...new Set([...this.state.deletedClipIds, ...ids])],
-    };
+    for (const id of ids) this.clips.drop(id);
+    this.state = { ...this.state, deletedClipIds: new Set([...this.state.deletedClipIds, ...ids]) };
+  }
+
+  /** A clip in a folder of its own is judged by that, any other by its fragments. */
+  private withPaths(clip: ListedClip): ClipRecord {
+    return clip.vault || clip.cloudSource ? { ...clip, segments: [] } : this.clips.whole(clip.id)!;
   }
 
   private async readLibrary(): Promise<ClipStoreLoadReport> {
-    const reading = await this.file.read();
-    if (reading.type === "missing") return { status: "empty", clipCount: 0 };
-    if (reading.type === "failed") return recovered(reading);
-    const stored = reading.value;
-    if (!isRecord(stored))
-      return recovered(
-        await this.file.quarantine(`${this.file.path} does not contain a Velmora state object.`),
-      );
+    const rejected: unknown[] = [];
+    const unread = await this.clips.load((stored) => {
+      const clip = readListedClip(stored);
+      if (!clip) rejected.push(stored);
+      else if (isRecord(stored) && stored.userEdit && !clip.userEdit) this.incomplete.push(clip.id);
+      return clip;
+    });
+    this.incomplete.push(...this.clips.withoutLists);
+    this.loadedFrom = this.clips.writtenAt;
+    this.isTimeNoted = this.loadedFrom > 0;
 
+    const report = await this.readState(rejected);
+    if (this.clips.size > MOST_AT_ONCE && this.state === this.writtenState) {
+      this.settle(this.clips.list(MOST_AT_ONCE));
+      this.isWhole = false;
+      const begun = new Promise<void>((begin) => {
+        this.readRest = begin;
+        setTimeout(begin, LONGEST_START_MS);
+      });
+      this.whole = begun.then(async () => {
+        await this.readOn(rejected, report);
+        this.isWhole = true;
+      });
+    } else {
+      await this.readOn(rejected, report);
+    }
+    report.clipCount = this.clips.size;
+    if (report.status === "empty" && report.clipCount > 0) report.status = "loaded";
+    return unread ? { ...report, error: unread.error } : report;
+  }
+
+  /** Reads the clips that nobody has asked for yet, and notes on the report what is wrong with them. */
+  private async readOn(rejected: unknown[], report: ClipStoreLoadReport): Promise<void> {
+    await this.clips.readAll();
+    const interrupted = this.settle(this.clips.list());
+    if (interrupted > 0) report.interruptedRenderCount = interrupted;
+    if (this.incomplete.length > 0) this.clips.keepOriginal();
+    // Rejected records must be copied elsewhere before the write below replaces the file that holds them.
+    if (rejected.length > 0) Object.assign(report, await this.keepRejected(rejected));
+    await this.flush().catch((error) => {
+      report.error = describeError(error);
+    });
+  }
+
+  private settle(clips: readonly ListedClip[]): number {
+    const interrupted = clips.filter(({ status }) => status === "rendering");
+    for (const { id } of interrupted) this.clips.put(settleInterruptedExport(this.clips.whole(id)!));
+    return interrupted.length;
+  }
+
+  private async readState(rejected: unknown[]): Promise<ClipStoreLoadReport> {
+    const reading = await this.file.readJson(parseState);
+    if (reading.type === "missing") return { status: "empty", clipCount: 0 };
+    const stored = reading.type === "read" ? reading.value : undefined;
+    if (!isRecord(stored)) {
+      const { error, quarantinePath } =
+        reading.type === "failed"
+          ? reading
+          : await this.file.quarantine(`${this.file.path} does not contain a Velmora state object.`);
+      return { status: "recovered", clipCount: 0, error, quarantinePath };
+    }
+
+    const report: ClipStoreLoadReport = { status: "loaded", clipCount: 0 };
     const version = typeof stored.schemaVersion === "number" ? stored.schemaVersion : 1;
+    if (version !== CLIP_STORE_SCHEMA_VERSION) report.migratedFrom = version;
     const settings = normaliseSettings(stored.settings, version);
-    const { clips: readable, rejected, withoutEdit } = normaliseClips(stored.clips);
-    const {
-      clips: moved,
-      deletedClipIds,
-      changed,
-      ...clipIdMigration
-    } = await migrateLegacyClipIds(readable, normaliseDeletedClipIds(stored.deletedClipIds));
-    const clips = moved.map(settleInterruptedExport);
-    const interruptedRenderCount = moved.filter(({ status }) => status === "rendering").length;
     const openTrade = this.readOpenTrade(stored.openTrade);
     const openPosition = openPositionSchema.safeParse(stored.openPosition).data;
+    const deletedClipIds = normaliseDeletedClipIds(stored.deletedClipIds);
     this.state = {
       settings,
-      clips,
-      deletedClipIds,
+      deletedClipIds: new Set(deletedClipIds),
       unfinishedDeletions: normaliseDeletedClipIds(stored.unfinishedDeletions),
       ...(openTrade && { openTrade }),
       ...(openPosition && { openPosition }),
     };
     this.committedGuides = settings.guides;
+    if (stored.clips === undefined) this.writtenState = this.state;
+    else await this.takeOver(stored, report, rejected);
+    for (const id of this.state.deletedClipIds) this.clips.drop(id);
+    return report;
+  }
 
-    const report: ClipStoreLoadReport = { status: "loaded", clipCount: clips.length };
-    if (interruptedRenderCount > 0) report.interruptedRenderCount = interruptedRenderCount;
+  /** Takes the clips over from the state file of an earlier build, which may have run after this one. */
+  private async takeOver(
+    stored: Record<string, unknown>,
+    report: ClipStoreLoadReport,
+    rejected: unknown[],
+  ): Promise<void> {
+    const legacy: ClipRecord[] = [];
+    let count = 0;
+    for (const entry of clipsFromLast(stored.clips)) {
+      const clip = readStoredClip(entry);
+      if (!clip) rejected.unshift(entry);
+      else if (isLegacyId(clip.id)) legacy.unshift(clip);
+      else this.clips.put(withNewerEdit(clip, this.clips.listed(clip.id)));
+      if (clip && !clip.userEdit && isRecord(entry) && entry.userEdit) this.incomplete.push(clip.id);
+      if (++count % CLIPS_PER_TURN === 0) await nextTurn();
+    }
+    const { clips, deletedClipIds, changed, ...migration } = await migrateLegacyClipIds(
+      legacy,
+      [...this.state.deletedClipIds],
+      this.clips.list(),
+    );
+    for (const clip of clips.reverse()) this.clips.put(clip);
+    this.state = { ...this.state, deletedClipIds: new Set(deletedClipIds) };
     if (changed) {
-      report.clipIdMigration = clipIdMigration;
-      for (const failure of clipIdMigration.directoryFailures)
+      report.clipIdMigration = migration;
+      for (const failure of migration.directoryFailures)
         this.file.report(
           `Velmora could not move a clip folder onto its new id (${failure}); the clip still plays from where it is.`,
         );
     }
-    if (version !== CLIP_STORE_SCHEMA_VERSION) report.migratedFrom = version;
-    // Rejected records must be copied elsewhere before the write below replaces the file that holds them.
-    const rejection = rejected.length > 0 ? await this.keepRejected(rejected) : {};
-    if (withoutEdit.length > 0) this.file.keepOriginal();
-    this.withoutEdit = withoutEdit;
-    this.isTimeNoted = stored.writtenAt !== undefined;
-    this.loadedFrom = Date.parse(String(stored.writtenAt)) || latestTimeIn(clips) + FOLDER_DELAY_MS;
-    if (changed || interruptedRenderCount > 0)
-      await this.flush().catch((error) => {
-        report.error = describeError(error);
-      });
-    void this.writer.prepare(clips);
-    return { ...report, ...rejection };
+    if (this.incomplete.length > 0) this.file.keepOriginal();
+    this.isTimeNoted ||= stored.writtenAt !== undefined;
+    const writtenAt =
+      Date.parse(String(stored.writtenAt)) || latestTimeIn(this.clips.list()) + FOLDER_DELAY_MS;
+    this.loadedFrom = Math.max(this.loadedFrom, writtenAt);
   }
 
   private readOpenTrade(stored: unknown): OpenTradeSnapshot | undefined {
@@ -369,6 +502,12 @@ export class ClipStore {
   }
 }
 
+const newestFirst = (clips: ListedClip[]): ListedClip[] =>
+  clips.sort((a, b) => {
+    const [timeA, timeB] = [cameToBe(a), cameToBe(b)];
+    return timeA === timeB ? 0 : timeA < timeB ? 1 : -1;
+  });
+
 /** A power cut may have taken the library's last write, but not its folders'. */
 const CERTAINLY_LATER_MS = 60_000;
 
@@ -376,7 +515,7 @@ const CERTAINLY_LATER_MS = 60_000;
 const FOLDER_DELAY_MS = 10_000;
 
 /** Those builds have not noted when they wrote the library. It was not before the latest time that it tells. */
-function latestTimeIn(clips: readonly ClipRecord[]): number {
+function latestTimeIn(clips: readonly ListedClip[]): number {
   const times = clips.flatMap(({ vault, userEdit, lastExport }) => [
     vault?.adoptedAt ?? "",
     userEdit?.updatedAt ?? "",
@@ -384,10 +523,3 @@ function latestTimeIn(clips: readonly ClipRecord[]): number {
   ]);
   return Date.parse(times.sort().at(-1) || "1970");
 }
-
-const recovered = ({ error, quarantinePath }: FailedReading): ClipStoreLoadReport => ({
-  status: "recovered",
-  clipCount: 0,
-  error,
-  quarantinePath,
-});

@@ -46,7 +46,7 @@ export class LayoutStore {
   }
 
   async load(): Promise<LayoutStoreLoadReport> {
-    const reading = await this.file.read();
+    const reading = await this.file.readJson();
     if (reading.type !== "read") return this.runOnBuiltIns(reading);
     // The first builds stored the bare list.
     const stored = Array.isArray(reading.value)

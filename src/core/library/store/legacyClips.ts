@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { describeError, isNodeError } from "../../common/index.ts";
 import { folderNameFor } from "../clipFolder.ts";
-import { currentClipId, isLegacyId } from "../clipIds.ts";
+import { currentClipId } from "../clipIds.ts";
 import { movedClip } from "../movedClip.ts";
 
 export interface ClipIdMigration {
@@ -21,12 +21,13 @@ export interface MigratedClips extends ClipIdMigration {
   changed: boolean;
 }
 
-/** Gives clips with an id of earlier builds the id that their session has today, and renames their folders to match. */
+/** Gives clips with an id of earlier builds the one that their session has today, and renames their folders to match. */
 export async function migrateLegacyClipIds(
   clips: readonly ClipRecord[],
   deletedClipIds: readonly string[],
+  others: readonly { id: string }[],
 ): Promise<MigratedClips> {
-  const taken = new Set(clips.map(({ id }) => id));
+  const taken = new Set([...clips, ...others].map(({ id }) => id));
   const result: MigratedClips = {
     migrated: 0,
     superseded: 0,
@@ -38,10 +39,6 @@ export async function migrateLegacyClipIds(
   };
 
   for (const clip of clips) {
-    if (!isLegacyId(clip.id)) {
-      result.clips.push(clip);
-      continue;
-    }
     const id = currentClipId(clip.id);
     if (taken.has(id)) {
       result.superseded += 1;

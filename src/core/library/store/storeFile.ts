@@ -34,7 +34,11 @@ export interface FailedReading {
   error: string;
   quarantinePath?: string;
 }
-export type StoreReading = { type: "missing" } | { type: "read"; value: unknown } | FailedReading;
+export type StoreReading<Content = unknown> =
+  { type: "missing" } | { type: "read"; value: Content } | FailedReading;
+
+/** The decoder drops the byte-order mark that some editors put in front. */
+export const parseText = (bytes: Buffer): unknown => JSON.parse(new TextDecoder().decode(bytes));
 
 /** With the pauses between them, five seconds: a virus scanner or a backup may hold the file at the start. */
 const READ_ATTEMPTS = 42;
@@ -42,8 +46,8 @@ const READ_ATTEMPTS = 42;
 const TEMPORARY_ENDING = /^\.\d+\.\d+\.tmp$/;
 
 /**
- * The JSON file of a store that lives in memory and writes itself whole. Writes are atomic and never overlap,
- * and none replaces a file that could neither be read nor moved aside.
+ * The file of a store that lives in memory. Writes never overlap, and none replaces a file that could neither be read
+ * nor moved aside.
  */
 export class StoreFile {
   /** The file could not be opened, but may be intact. */
@@ -67,7 +71,7 @@ export class StoreFile {
     this.retryDelay = Math.max(0, options.retryDelayMilliseconds ?? 120);
   }
 
-  async read(): Promise<StoreReading> {
+  async readBytes(): Promise<StoreReading<Buffer>> {
     let bytes: Buffer | null;
     try {
       bytes = await this.withRetries(READ_ATTEMPTS, () => readFileOrNull(this.path));
@@ -79,9 +83,14 @@ export class StoreFile {
     }
     if (!bytes) return { type: "missing" };
     await this.removeKilledWrites();
+    return { type: "read", value: bytes };
+  }
+
+  async readJson(parse = parseText): Promise<StoreReading> {
+    const reading = await this.readBytes();
+    if (reading.type !== "read") return reading;
     try {
-      // The decoder drops the byte-order mark that some editors put in front.
-      return { type: "read", value: JSON.parse(new TextDecoder().decode(bytes)) };
+      return { type: "read", value: parse(reading.value) };
     } catch (error) {
       return this.quarantine(`${this.path} is not valid JSON: ${describeError(error)}`);
     }
@@ -122,21 +131,25 @@ export class StoreFile {
     return { error, path };
   }
 
+  /** Replaces the whole file, in one step, by what `serialise` gives when its turn comes. */
+  write(serialise: () => string): Promise<void> {
+    return this.save(async () => {
+      this.temporaryFiles += 1;
+      const temporary = `${this.path}.${process.pid}.${this.temporaryFiles}.tmp`;
+      await writeFileAtomic(this.path, serialise(), undefined, temporary);
+    });
+  }
+
   /**
-   * Queues one write of what `serialise` gives when its turn comes. That is the whole store as it is then, so a
-   * write that has not begun yet answers everyone who asks for one meanwhile.
+   * Queues `work`, which saves all that has changed when its turn comes. So one that has not begun yet answers everyone
+   * who asks for one meanwhile.
    */
-  write(serialise: () => string | Iterable<Uint8Array>): Promise<void> {
+  save(work: () => Promise<void>): Promise<void> {
     this.waitingWrite ??= this.lane.run(async () => {
       this.waitingWrite = undefined;
       try {
         await this.secureOriginal();
-        const content = serialise();
-        await this.withRetries(this.attempts, () => {
-          this.temporaryFiles += 1;
-          const temporary = `${this.path}.${process.pid}.${this.temporaryFiles}.tmp`;
-          return writeFileAtomic(this.path, content, undefined, temporary);
-        });
+        await this.withRetries(this.attempts, work);
       } catch (error) {
         const message = `Velmora could not write ${this.path}: ${describeError(error)}`;
         this.report(message);
@@ -161,7 +174,7 @@ export class StoreFile {
       const kept = `${this.path}.original-${fileStamp()}.json`;
       await copyFile(this.path, kept);
       this.losesContent = false;
-      this.report(`${this.path} held edits that cannot be read. It was preserved at ${kept}.`);
+      this.report(`${this.path} held something that cannot be read. It was preserved at ${kept}.`);
     }
     if (!this.originalAtRisk) return;
     if (this.isUnread && (await readFileOrNull(this.path).catch(() => null)))

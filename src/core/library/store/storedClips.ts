@@ -1,4 +1,4 @@
-import { type ClipRecord, clipSchema, templateSchema } from "#model/clip.ts";
+import { type ClipRecord, clipSchema, type ListedClip, templateSchema } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 
 /** Fields that can be rebuilt, or lost, without losing the clip. */
@@ -15,30 +15,6 @@ const DISPENSABLE: readonly unknown[] = [
 const STATUSES: readonly unknown[] = clipSchema.shape.status.options;
 const MAX_ID_LENGTH = 512;
 
-interface StoredClips {
-  clips: ClipRecord[];
-  /** Records that cannot be read, as they were stored. */
-  rejected: unknown[];
-  /** The clips that were read without the user's edit. */
-  withoutEdit: string[];
-}
-
-/** Reads the stored records one by one. */
-export function normaliseClips(stored: unknown): StoredClips {
-  const read: StoredClips = { clips: [], rejected: [], withoutEdit: [] };
-  if (stored === undefined || stored === null) return read;
-  if (!Array.isArray(stored)) return { ...read, rejected: [stored] };
-  for (const entry of stored) {
-    const clip = readClip(entry);
-    if (!clip) read.rejected.push(entry);
-    else {
-      read.clips.push(clip);
-      if (entry.userEdit && !clip.userEdit) read.withoutEdit.push(clip.id);
-    }
-  }
-  return read;
-}
-
 /** Tombstones of deleted clips. */
 export function normaliseDeletedClipIds(stored: unknown): string[] {
   if (!Array.isArray(stored)) return [];
@@ -48,7 +24,8 @@ export function normaliseDeletedClipIds(stored: unknown): string[] {
   return [...new Set(ids)];
 }
 
-function readClip(entry: unknown): ClipRecord | undefined {
+/** Nothing when it cannot be read. */
+export function readStoredClip(entry: unknown): ClipRecord | undefined {
   if (!isRecord(entry)) return undefined;
   const record = migrateClip(entry);
   const whole = clipSchema.safeParse(record);
@@ -56,6 +33,15 @@ function readClip(entry: unknown): ClipRecord | undefined {
   for (const { path } of whole.error.issues)
     if (DISPENSABLE.includes(path[0])) delete record[String(path[0])];
   return clipSchema.safeParse(record).data;
+}
+
+/** A clip without its long lists. */
+export function readListedClip(entry: unknown): ListedClip | undefined {
+  if (!isRecord(entry)) return undefined;
+  const { segments, ...others } = entry;
+  const clip = readStoredClip({ ...others, segments: [] });
+  const length = isRecord(segments) ? Number(segments.length) : 0;
+  return clip && { ...clip, segments: { length } };
 }
 
 /** Brings a record of an earlier build into today's form. */

@@ -49,7 +49,7 @@ export function answerRequests(
         throw new UntrustedSenderError();
       }
       if (CLIP_REQUESTS.has(key) && typeof args[0] === "string")
-        assertMayUse(account, store.getClip(args[0]));
+        assertMayUse(account, store.getListedClip(args[0]));
       const checked = schemas[key].safeParse(args);
       if (!checked.success) throw new Error(describeFaults(checked.error));
       const handler = handlers[key] as (...values: unknown[]) => unknown;

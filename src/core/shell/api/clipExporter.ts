@@ -5,7 +5,7 @@ import { CloudRenderFallback, outcomeOf, type RenderOrder } from "#core/cloud/in
 import { describeError, FULL_DISK, isFilledFile, isNodeError } from "#core/common/index.ts";
 import { FOLDER_IS_AWAY, isFolderAway } from "#core/library/index.ts";
 import { removeUnfinished } from "#core/render/index.ts";
-import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
+import { type ClipRecord, type ListedClip, remoteClipNeedsDownload } from "#model/clip.ts";
 import { withDrawnBoxes, withNotedCamera } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
@@ -74,7 +74,7 @@ export class ClipExporter {
   exportLeftBehind(): void {
     const { store } = this.services;
     // An export that is "rendering" though none runs here has been saved for the cloud.
-    const isLeft = ({ id, awaitsExport, status }: ClipRecord) =>
+    const isLeft = ({ id, awaitsExport, status }: ListedClip) =>
       awaitsExport === true && status !== "rendering" && !this.running.has(id);
     for (const clip of store.getClips(isLeft))
       if (store.getSettings().autoExportEnabled) void this.exportByItself(clip);
@@ -241,7 +241,7 @@ export class ClipExporter {
   /** Deletes what exports that the last exit cut off had written of their videos. */
   async clearInterrupted(): Promise<void> {
     const { store, vault } = this.services;
-    for (const clip of store.getClips())
+    for (const clip of store.listClips())
       if (!clip.cloudSource) await removeUnfinished(vault.exportsDirectoryFor(clip));
   }
 

@@ -1,5 +1,5 @@
 import { describeError, exists, isFilledFile } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { ClipWork } from "./clipWork.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -63,9 +63,14 @@ export class ClipMedia {
    */
   async adoptLeftBehind(): Promise<void> {
     const { store, vault } = this.services;
-    const isLeftBehind = (clip: ClipRecord) =>
-      !clip.cloudSource && clip.segments.length > 0 && vault.lacksMedia(clip);
-    for (const clip of store.getClips(isLeftBehind)) await this.adopt(clip).catch(() => {});
+    const mayBeLeft = ({ cloudSource, segments, vault: folder, webcamPath }: ListedClip) =>
+      !cloudSource &&
+      segments.length > 0 &&
+      (!folder ||
+        folder.warnings !== undefined ||
+        !(webcamPath ?? folder.directory).startsWith(folder.directory));
+    for (const clip of store.getClips(mayBeLeft))
+      if (vault.lacksMedia(clip)) await this.adopt(clip).catch(() => {});
   }
 
   /** Answers the clip with its whole recording as one playable file. */

@@ -17,7 +17,7 @@ test.each([
     current: { isVisible: () => false, send() {} },
     show: () => shown("main window"),
   } as unknown as MainWindow;
-  const store = { getClip: () => ({ status, exportPath }) } as unknown as ClipStore;
+  const store = { getListedClip: () => ({ status, exportPath }) } as unknown as ClipStore;
   const events = new PageEvents(desk.shell, mainWindow, store, undefined);
   events.notify({ level: "success", title: "Exported", message: "", clipId: "a" });
   desk.window.navigate("velmora-render-notice://open");

@@ -14,7 +14,7 @@ export class PageEvents {
   constructor(
     private readonly shell: Shell,
     private readonly mainWindow: MainWindow,
-    private readonly store: Pick<ClipStore, "getClip">,
+    private readonly store: Pick<ClipStore, "getListedClip">,
     private readonly account: Services["account"],
   ) {
     this.corner = new CornerWindow(shell);
@@ -41,7 +41,7 @@ export class PageEvents {
     return (
       "clipId" in payload &&
       payload.clipId !== undefined &&
-      !mayUse(this.account, this.store.getClip(payload.clipId))
+      !mayUse(this.account, this.store.getListedClip(payload.clipId))
     );
   }
 
@@ -50,7 +50,7 @@ export class PageEvents {
   }
 
   private openClip(id: string): void {
-    const { status, exportPath } = this.store.getClip(id) ?? {};
+    const { status, exportPath } = this.store.getListedClip(id) ?? {};
     // Until an export is done, the file is that of the one before.
     if (status === "ready" && exportPath && existsSync(exportPath)) this.shell.revealInFolder(exportPath);
     else this.mainWindow.show();

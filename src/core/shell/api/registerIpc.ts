@@ -64,7 +64,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   const accountChannel = new AccountChannel(
     account,
     (event) => mainWindow.current?.send(IPC_ACCOUNT.event, event),
-    () => store.getClips((clip) => !clip.cloudSource),
+    () => [...store.listClips((clip) => !clip.cloudSource)],
   );
   const stopAccount = mainWindow.handle(IPC_ACCOUNT.command, (frame, [command]) =>
     isTrustedFrame(frame, rules)
@@ -103,7 +103,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
     if (controller.isSessionOver) exporter.exportLeftBehind();
   };
   controller.on("session", aroundSession);
-  exporter.exportLeftBehind();
+  void store.whole.then(() => exporter.exportLeftBehind());
   clips.on("changed", tellChanged);
   remote?.on("event", forward);
   account?.cloudQueues.on("project-saved", projects.changed);

@@ -37,4 +37,6 @@ export interface Services {
   panels: CapturePanels;
   /** What start-up has to say, told once the page listens. */
   startupNotices: readonly DesktopNotice[];
+  /** One more, that is known only once all clips are read. */
+  lateNotice?: Promise<DesktopNotice | undefined>;
 }

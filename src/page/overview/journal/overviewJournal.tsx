@@ -16,8 +16,14 @@ const WeekdayChart = onDemand(async () => (await charts()).WeekdayChart);
 
 const RECENT_TRADES = 6;
 
+interface OverviewJournalProps {
+  clips: readonly ListedClip[];
+  /** How many are still to come. */
+  olderClips: number;
+}
+
 /** How the trading is going, computed from the clips. */
-export const OverviewJournal = memo(({ clips }: { clips: readonly ListedClip[] }) => {
+export const OverviewJournal = memo(({ clips, olderClips }: OverviewJournalProps) => {
   const [unit, setUnit] = useState<PnlUnit>();
   const journal = useMemo(() => buildJournal(clips, unit), [clips, unit]);
   const note = omissionNote(journal);
@@ -37,7 +43,11 @@ export const OverviewJournal = memo(({ clips }: { clips: readonly ListedClip[] }
       <header className="journal-header">
         <div>
           <h2>Your trading journal</h2>
-          <p className="vl-muted">Built from your clips · All time · Local closing dates</p>
+          <p className="vl-muted" role="status">
+            {olderClips > 0
+              ? "Still reading your older clips. These figures are not complete yet."
+              : "Built from your clips · All time · Local closing dates"}
+          </p>
         </div>
         {journal.availableUnits.length > 1 ? (
           <div className="journal-unit">

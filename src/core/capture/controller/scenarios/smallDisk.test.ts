@@ -30,7 +30,9 @@ test.runIf(SmallDisk.canBeMade).for(Array.from({ length: DAYS }, (_, seed) => se
     });
     await day.play(TRADES);
 
-    const left = rig.store.getClips((clip) => clip.segments.length > 0 && !rig.vault.isAdopted(clip));
+    const left = rig.store
+      .getClips(({ segments }) => segments.length > 0)
+      .filter((clip) => !rig.vault.isAdopted(clip));
     for (const clip of left) await rig.store.upsertClip((await rig.vault.adopt(clip)).clip);
     await rig.controller.start(SOURCE);
     await rig.controller.stop();

@@ -1,7 +1,7 @@
 import { isGone } from "#core/account/index.ts";
 import { OPENING_DEADLINE_MS } from "#core/cloud/index.ts";
 import { describeError, withTimeLimit } from "#core/common/index.ts";
-import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
+import { type ClipRecord, type ListedClip, remoteClipNeedsDownload } from "#model/clip.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import type { ProjectStates } from "./projectStates.ts";
@@ -29,7 +29,7 @@ export class LatestEdits {
     const { store, account, remote } = this.services;
     const accountId = account?.session.accountId;
     if (!remote || !accountId) return;
-    const isSynced = ({ id, cloudProject, cloudSource }: ClipRecord) => {
+    const isSynced = ({ id, cloudProject, cloudSource }: ListedClip) => {
       const owner = cloudSource ?? (cloudProject?.revision ? cloudProject : undefined);
       return ids.includes(id) && owner?.accountId === accountId;
     };

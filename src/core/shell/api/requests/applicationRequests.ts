@@ -1,7 +1,8 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
 import { buildAccountBootstrapSection } from "#core/online/index.ts";
 import { assertSafeExportDirectory } from "#core/render/index.ts";
-import { listedClip } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { changeSettings } from "../../changeSettings.ts";
 import type { Handlers } from "../answering.ts";
 import type { RenderingSwitch } from "../cloud/renderingSwitch.ts";
@@ -9,6 +10,11 @@ import { mayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import { mediaEnableNotice } from "./mediaNotice.ts";
+
+/** More than any screen shows at first. */
+const FIRST_CLIPS = 500;
+const CLIPS_AT_ONCE = 2000;
+const BETWEEN_PARTS_MS = 20;
 
 /** The page's first answer, and the settings. */
 export function applicationRequests(
@@ -30,20 +36,42 @@ export function applicationRequests(
     if (notice) events.notify({ level: "warning", ...notice });
   }
 
-  let { startupNotices } = services;
+  let { startupNotices, lateNotice } = services;
   /** Tells what the start has dropped. The window's first focus may look again before the page has asked for this. */
   let startupReport = reconciler.lastReport();
   /** Called after the answer to "bootstrap", with which the page begins to listen to events. */
   function tellStartupNotices(): void {
     for (const payload of startupNotices) mainWindow.current?.send(IPC.event, { type: "notice", payload });
     startupNotices = [];
+    void lateNotice?.then(
+      (payload) => payload && mainWindow.current?.send(IPC.event, { type: "notice", payload }),
+    );
+    lateNotice = undefined;
     startupReport = undefined;
     onPageListens?.();
+  }
+
+  const isUsable = (clip: ListedClip) => mayUse(services.account, clip);
+  let listing = 0;
+  /** Sends them as they are by then, so few at a time that the page stays ready for every press. */
+  async function sendOlderClips(sent: readonly ListedClip[]): Promise<void> {
+    const own = ++listing;
+    store.readRest();
+    await store.whole;
+    const known = new Set(sent.map(({ id }) => id));
+    const clips = store.listClips((clip) => !known.has(clip.id) && isUsable(clip));
+    for (let at = 0; own === listing && (at === 0 || at < clips.length); at += CLIPS_AT_ONCE) {
+      const part = clips.slice(at, at + CLIPS_AT_ONCE).flatMap(({ id }) => store.getListedClip(id) ?? []);
+      const olderClips = Math.max(0, clips.length - at - CLIPS_AT_ONCE);
+      mainWindow.current?.send(IPC.event, { type: "older-clips", payload: { clips: part, olderClips } });
+      await pause(BETWEEN_PARTS_MS);
+    }
   }
 
   return {
     async bootstrap() {
       const account = await buildAccountBootstrapSection(services.account?.state);
+      const clips = store.newestClips(isUsable).slice(0, FIRST_CLIPS);
       const answer: DesktopBootstrap = {
         platform,
         version,
@@ -52,13 +80,15 @@ export function applicationRequests(
         nativeEngine: backend.getStatus(),
         capture: controller.getStatus(),
         settings: store.getSettings(),
-        clips: store.getClips((clip) => mayUse(services.account, clip)).map(listedClip),
+        clips,
+        olderClips: store.clipCount - clips.length,
         layouts: layouts.getLayouts(),
         account,
         clipsFolder: vault.shownRoot(),
         library: startupReport ?? reconciler.lastReport(),
       };
       setImmediate(tellStartupNotices);
+      if (answer.olderClips > 0) setImmediate(() => void sendOlderClips(clips));
       return answer;
     },
 

@@ -1,0 +1,384 @@
+import { closeSync, existsSync, openSync, readSync } from "node:fs";
+import { readdir, stat } from "node:fs/promises";
+import { basename, dirname, extname, join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
+import { gunzipSync, gzipSync } from "node:zlib";
+import { type ClipRecord, type ListedClip, listedClip } from "#model/clip.ts";
+import { type Logger, parseJson, removeFile, writeFileAt, writeFileAtomic } from "../../common/index.ts";
+import { copyJson } from "./copyJson.ts";
+import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFile.ts";
+
+/** All of a clip that grows with its trade. */
+type LongLists = Pick<ClipRecord, "segments" | "pnlTimeline" | "levelTimeline"> & {
+  /** What the last export plays. */
+  played?: NonNullable<ClipRecord["lastExport"]>["segments"];
+  savedEditFingerprint?: string;
+};
+
+/** A clip's long lists: packed in memory until they are on the disk, and then only where they stand. */
+interface StoredLists {
+  packed?: Buffer;
+  file: string;
+  at: number;
+  bytes: number;
+}
+
+interface StoredClip {
+  /** Absent until somebody asks: a file of many years takes its time to be understood. */
+  clip?: ListedClip;
+  /** As it stands in the file, until then. */
+  text?: Buffer;
+  lists?: StoredLists;
+}
+
+/**
+ * The beginning of a line: `["id", when it was written, where its long lists are or 0, the clip]`. The clip is null once
+ * it has left the library.
+ */
+const LINE = /^\["((?:[^"\\]|\\.)+)",(\d+),(?:0|\["([^"]+)",(\d+),(\d+)\]),(?=[{n])/;
+const LONGEST_BEGINNING = 1000;
+const NEWLINE = 10;
+const NO_LISTS = JSON.stringify({ segments: [] } satisfies LongLists);
+const LISTS_ENDING = ".lists";
+const LINES_PER_TURN = 200;
+const PIECE_BYTES = 4 * 1024 * 1024;
+/** Outdated lines and lists may take so much more room than all others before the files are renewed. */
+const SPARE_BYTES = 16 * 1024 * 1024;
+const OWNER_ONLY = 0o600;
+
+/**
+ * The clips on the disk. Each change adds a line, so that it costs the same in a library of any size. The clips' long
+ * lists stand in a second file, and are read when somebody asks for a whole clip.
+ */
+export class ClipFile {
+  /** When a clip was last written, in epoch milliseconds. */
+  writtenAt = 0;
+  /** The clips whose long lists are gone, as when only the other file was restored from a backup. */
+  readonly withoutLists: string[] = [];
+  private readonly file: StoreFile;
+  private accept: (stored: unknown) => ListedClip | undefined = () => undefined;
+  private clips = new Map<string, StoredClip>();
+  /** The clips whose last change is not on the disk yet. */
+  private changed = new Set<string>();
+  private end = 0;
+  private listsFile: string;
+  private listsEnd = 0;
+  /** What is not outdated of both files. */
+  private neededBytes = 0;
+
+  constructor(
+    private readonly path: string,
+    logger: Logger,
+    options: StoreFileOptions,
+  ) {
+    const wording = { file: "clip file", content: "clips", entry: "clip record" };
+    this.file = new StoreFile(path, wording, logger, options);
+    this.listsFile = this.newListsFile();
+  }
+
+  /** Finds what was last written of each clip. `accept` reads one, when somebody asks for it or `readAll` comes to it. */
+  async load(accept: (stored: unknown) => ListedClip | undefined): Promise<FailedReading | undefined> {
+    this.accept = accept;
+    const reading = await this.file.readBytes();
+    if (reading.type === "missing") return undefined;
+    if (reading.type === "failed") return reading;
+    const { value: bytes } = reading;
+    let from = 0;
+    for (let until = bytes.indexOf(NEWLINE); until >= 0; until = bytes.indexOf(NEWLINE, from)) {
+      this.find(bytes.subarray(from, until));
+      from = until + 1;
+    }
+    // What follows the last line break was cut off by a kill or a power cut.
+    this.end = from;
+    if (this.end === 0 && bytes.length > 0) this.keepOriginal();
+    for (const { text, lists } of this.clips.values()) this.neededBytes += text!.length + (lists?.bytes ?? 0);
+    await this.findLists();
+    return undefined;
+  }
+
+  /** Reads every clip that nobody has asked for yet, with pauses for everything else. */
+  async readAll(): Promise<void> {
+    let count = 0;
+    for (const id of [...this.clips.keys()].reverse()) {
+      this.listed(id);
+      if (++count % LINES_PER_TURN === 0) await nextTurn();
+    }
+  }
+
+  private find(line: Buffer): void {
+    const [beginning, spelled, writtenAt, file, at, size] =
+      LINE.exec(line.toString("latin1", 0, LONGEST_BEGINNING)) ?? [];
+    if (beginning === undefined) {
+      this.keepOriginal();
+      return;
+    }
+    const id = JSON.parse(`"${Buffer.from(spelled!, "latin1")}"`);
+    this.writtenAt = Math.max(this.writtenAt, Number(writtenAt));
+    const text = line.subarray(beginning.length, -1);
+    // The clip that was stored last is the last one.
+    this.clips.delete(id);
+    if (text.length <= "null".length) return;
+    const lists = file ? { file, at: Number(at), bytes: Number(size) } : undefined;
+    this.clips.set(id, { text, ...(lists && { lists }) });
+  }
+
+  /** Has the next write keep a copy of the file first. */
+  keepOriginal(): void {
+    this.file.keepOriginal();
+  }
+
+  get isUnread(): boolean {
+    return this.file.isUnread;
+  }
+
+  /** Callers never change what is listed. */
+  listed(id: string): ListedClip | undefined {
+    const stored = this.clips.get(id);
+    if (!stored?.text) return stored?.clip;
+    stored.clip = this.accept(parseJson(stored.text) ?? stored.text.toString());
+    stored.text = undefined;
+    if (!stored.clip) this.clips.delete(id);
+    return stored.clip;
+  }
+
+  /** Those stored last come first. Callers never change what is listed. */
+  list(most = Number.POSITIVE_INFINITY): ListedClip[] {
+    const ids = [...this.clips.keys()].reverse().slice(0, most);
+    return ids.flatMap((id) => this.listed(id) ?? []);
+  }
+
+  get size(): number {
+    return this.clips.size;
+  }
+
+  /** A copy of the whole record. */
+  whole(id: string): ClipRecord | undefined {
+    const listed = this.listed(id);
+    if (!listed) return undefined;
+    const stored = this.clips.get(id)!;
+    const clip = copyJson(listed);
+    const { lastExport, cloudProject } = clip;
+    const { played, savedEditFingerprint, ...lists } = this.listsOf(stored) ?? { segments: [] };
+    return {
+      ...clip,
+      ...lists,
+      ...(lastExport && { lastExport: { ...lastExport, ...(played && { segments: played }) } }),
+      ...(cloudProject && {
+        cloudProject: { ...cloudProject, ...(savedEditFingerprint && { savedEditFingerprint }) },
+      }),
+    } as ClipRecord;
+  }
+
+  /** Holds at once in memory; `save` brings it to the disk. */
+  put(clip: ClipRecord): void {
+    this.clips.set(clip.id, {
+      clip: copyJson(listedClip(clip)),
+      lists: this.listsToStore(clip, this.clips.get(clip.id)),
+    });
+    this.changed.add(clip.id);
+  }
+
+  drop(id: string): void {
+    if (this.clips.delete(id)) this.changed.add(id);
+  }
+
+  /** Completes when every change made so far is on the disk. */
+  async save(): Promise<void> {
+    if (this.changed.size > 0) await this.file.save(() => this.writeChanges());
+    if (this.end + this.listsEnd > 2 * this.neededBytes + SPARE_BYTES)
+      await this.file.save(() => this.renew()).catch(() => {});
+  }
+
+  /** Completes when every write queued so far has ended, well or not. */
+  settled(): Promise<void> {
+    return this.file.settled();
+  }
+
+  private listsToStore(clip: ClipRecord, known: StoredClip | undefined): StoredLists | undefined {
+    const text = JSON.stringify(listsIn(clip));
+    const isEmpty = text === NO_LISTS;
+    const stored = known?.lists && this.readLists(known.lists);
+    // Lists that cannot be read at the moment are not replaced by none.
+    if (known?.lists && (stored === text || (isEmpty && stored === undefined))) return known.lists;
+    if (isEmpty) return undefined;
+    const packed = gzipSync(text);
+    return { packed, file: "", at: 0, bytes: packed.length };
+  }
+
+  private listsOf({ lists }: StoredClip): LongLists | undefined {
+    if (!lists) return { segments: [] };
+    const text = this.readLists(lists);
+    return text === undefined ? undefined : JSON.parse(text);
+  }
+
+  /** Their text; nothing when the file is damaged, or was not restored with the other one. */
+  private readLists({ packed, file, at, bytes }: StoredLists): string | undefined {
+    try {
+      return gunzipSync(packed ?? readPart(join(dirname(this.path), file), at, bytes)).toString();
+    } catch {
+      return undefined;
+    }
+  }
+
+  private async writeChanges(): Promise<void> {
+    const { changed } = this;
+    const clips = Array.from(changed, (id) => [id, this.clips.get(id)] as const);
+    this.changed = new Set();
+    try {
+      await this.writeLists(
+        clips.flatMap(([, stored]) => stored?.lists ?? []).filter(({ packed }) => packed),
+      );
+      const writtenAt = Date.now();
+      const lines = Buffer.from(clips.map(([id, stored]) => lineOf(id, stored, writtenAt)).join(""));
+      await writeFileAt(this.path, this.end, lines);
+      this.end += lines.length;
+      this.writtenAt = writtenAt;
+    } catch (error) {
+      this.changed = new Set([...changed, ...this.changed]);
+      throw error;
+    }
+  }
+
+  private async writeLists(waiting: readonly StoredLists[]): Promise<void> {
+    if (waiting.length === 0) return;
+    const file = this.listsFile;
+    const packed = Buffer.concat(waiting.map((lists) => lists.packed!));
+    await writeFileAt(join(dirname(this.path), file), this.listsEnd, packed);
+    for (const lists of waiting) {
+      Object.assign(lists, { file, at: this.listsEnd, packed: undefined });
+      this.listsEnd += lists.bytes;
+    }
+  }
+
+  /** Writes both files anew, without what is outdated. Until then whole clips are read from the old ones. */
+  private async renew(): Promise<void> {
+    const clips = [...this.clips];
+    const listsFile = this.newListsFile();
+    const folder = dirname(this.path);
+    try {
+      await this.writeChanges();
+      const moved = await this.copyLists(clips, listsFile);
+      const placeOf = (lists: StoredLists) => moved.get(lists) ?? lists;
+      const writtenAt = Date.now();
+      let end = 0;
+      const content = inBatches(clips, ([id, stored]) =>
+        lineOf(id, { ...stored, lists: stored.lists && placeOf(stored.lists) }, writtenAt),
+      );
+      await writeFileAtomic(
+        this.path,
+        (function* () {
+          for (const lines of content) {
+            end += lines.length;
+            yield lines;
+          }
+        })(),
+        OWNER_ONLY,
+        `${this.path}.${process.pid}.0.tmp`,
+      );
+      const old = this.listsFile;
+      for (const [lists, place] of moved) Object.assign(lists, place);
+      this.listsFile = listsFile;
+      this.listsEnd = [...moved.values()].reduce((sum, { bytes }) => sum + bytes, 0);
+      this.end = end;
+      this.neededBytes = end + this.listsEnd;
+      await removeFile(join(folder, old)).catch(() => {});
+    } catch (error) {
+      // Not at every change: as a rule the disk is full.
+      this.neededBytes = this.end + this.listsEnd;
+      await removeFile(join(folder, listsFile)).catch(() => {});
+      throw error;
+    }
+  }
+
+  /** Answers where each clip's lists stand in the new file. */
+  private async copyLists(
+    clips: readonly (readonly [string, StoredClip])[],
+    file: string,
+  ): Promise<Map<StoredLists, StoredLists>> {
+    const moved = new Map<StoredLists, StoredLists>();
+    const folder = dirname(this.path);
+    let pieces: Buffer[] = [];
+    let [at, written] = [0, 0];
+    const write = async () => {
+      await writeFileAt(join(folder, file), written, Buffer.concat(pieces));
+      [pieces, written] = [[], at];
+    };
+    for (const [, { lists }] of clips) {
+      if (!lists || !existsSync(join(folder, lists.file))) continue;
+      pieces.push(readPart(join(folder, lists.file), lists.at, lists.bytes));
+      moved.set(lists, { file, at, bytes: lists.bytes });
+      at += lists.bytes;
+      if (at - written > PIECE_BYTES) await write();
+    }
+    await write();
+    return moved;
+  }
+
+  private newListsFile(): string {
+    return `${basename(this.path, extname(this.path))}-${Date.now().toString(36)}${LISTS_ENDING}`;
+  }
+
+  /** Goes on in the newest file of lists, and removes those that a killed renewal has left. */
+  private async findLists(): Promise<void> {
+    const folder = dirname(this.path);
+    const used = Array.from(this.clips.values()).flatMap(({ lists }) => lists ?? []);
+    const sizes = new Map<string, number>();
+    for (const file of new Set(used.map((lists) => lists.file))) {
+      const found = await stat(join(folder, file)).catch(() => undefined);
+      sizes.set(file, found?.size ?? 0);
+    }
+    for (const [id, { lists }] of this.clips)
+      if (lists && lists.at + lists.bytes > sizes.get(lists.file)!) this.withoutLists.push(id);
+    const newest = used.at(-1)?.file;
+    if (newest) {
+      this.listsFile = newest;
+      this.listsEnd = used.reduce(
+        (last, { file, at, bytes }) => (file === newest ? Math.max(last, at + bytes) : last),
+        sizes.get(newest)!,
+      );
+    }
+    const names = await readdir(folder);
+    // They belong to a file of clips that was moved aside.
+    if (names.some((name) => name.startsWith(`${basename(this.path)}.`))) return;
+    const own = `${basename(this.path, extname(this.path))}-`;
+    const left = names.filter(
+      (name) => name.startsWith(own) && name.endsWith(LISTS_ENDING) && !sizes.has(name),
+    );
+    await Promise.allSettled(left.map((name) => removeFile(join(folder, name))));
+  }
+}
+
+const lineOf = (id: string, stored: StoredClip | undefined, writtenAt: number): string => {
+  const { file, at, bytes } = stored?.lists ?? {};
+  const beginning = JSON.stringify([id, writtenAt, file ? [file, at, bytes] : 0]).slice(0, -1);
+  return `${beginning},${stored?.text ?? JSON.stringify(stored?.clip ?? null)}]\n`;
+};
+
+function* inBatches<Item>(items: readonly Item[], textOf: (item: Item) => string): Iterable<Buffer> {
+  for (let at = 0; at < items.length; at += LINES_PER_TURN)
+    yield Buffer.from(
+      items
+        .slice(at, at + LINES_PER_TURN)
+        .map(textOf)
+        .join(""),
+    );
+}
+
+function readPart(path: string, at: number, size: number): Buffer {
+  const bytes = Buffer.alloc(size);
+  const file = openSync(path, "r");
+  try {
+    readSync(file, bytes, 0, size, at);
+  } finally {
+    closeSync(file);
+  }
+  return bytes;
+}
+
+const listsIn = (clip: ClipRecord): LongLists => ({
+  segments: clip.segments,
+  pnlTimeline: clip.pnlTimeline,
+  levelTimeline: clip.levelTimeline,
+  played: clip.lastExport?.segments,
+  savedEditFingerprint: clip.cloudProject?.savedEditFingerprint,
+});
