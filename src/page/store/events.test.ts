@@ -1,5 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import type { DesktopEvent, DesktopNotice } from "#contract/desktopApi.ts";
+import { listedClip } from "#model/clip.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { devClip } from "../testing/clips.ts";
 import { applyDesktopEvent } from "./events.ts";
@@ -167,4 +168,12 @@ test("what is said of a clip takes the place of what was said before, unless tha
     "Exported at 1080x1920",
     "Exported at 1080x1920",
   ]);
+});
+
+test("older clips come in parts below the newest, without those that are here already or were deleted", () => {
+  const [shown, gone, older] = [devClip(0), devClip(20), devClip(21)];
+  fold({ type: "clips-removed", payload: { ids: [gone.id] } });
+  const before = ids();
+  fold({ type: "older-clips", payload: { clips: [shown, gone, older].map(listedClip), olderClips: 7 } });
+  expect([ids(), state().boot!.olderClips]).toEqual([[...before, older.id], 7]);
 });

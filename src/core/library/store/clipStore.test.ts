@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
@@ -6,6 +6,7 @@ import { DEFAULT_SETTINGS } from "#model/settings.ts";
 import { silentLogger } from "../../common/index.ts";
 import { ClipStore, clipIdForSession } from "../index.ts";
 import { rawClip, temporaryFolder } from "../testing/clips.ts";
+import { clipsFromLast, parseState } from "./earlierLibrary.ts";
 
 let path: string;
 beforeEach(() => {
@@ -451,5 +452,70 @@ describe("a library that cannot be read for a while", () => {
     expect(report.error).toContain(" The file could not be moved aside, so nothing was written over it.");
     await expect(store.updateSettings({})).rejects.toThrow("nothing was written over it");
     expect(readFileSync(path, "utf8")).toBe("damaged");
+  });
+});
+
+describe("a library that grows", () => {
+  const trade = (n: number, readings = 1000) =>
+    rawClip({
+      id: `clip-${n}`,
+      closedAt: new Date(Date.UTC(2026, 0, 1) + n * 60_000).toISOString(),
+      pnlTimeline: Array.from({ length: readings }, (_, at) => ({
+        atSeconds: at,
+        pnl: (at * n) % 997,
+        unit: "USD",
+      })),
+    });
+  const sizes = () =>
+    readdirSync(dirname(path)).reduce((sum, name) => sum + statSync(join(dirname(path), name)).size, 0);
+
+  test("writes an edit without what grows with the trade, and reads all of it again", async () => {
+    const store = openStore();
+    await Promise.all(Array.from({ length: 50 }, (_, n) => store.upsertClip(trade(n))));
+    const before = sizes();
+    await store.upsertClip({ ...store.getClip("clip-7")!, symbol: "NQ" });
+    expect(sizes() - before).toBeLessThan(1000);
+    expect((await clipsOnDisk()).find(({ id }) => id === "clip-7")).toEqual({ ...trade(7), symbol: "NQ" });
+  });
+
+  test("gives back the room of what is outdated, and loses nothing by that", async () => {
+    const store = openStore();
+    await store.upsertClip(trade(1));
+    const note = "x".repeat(2_000_000);
+    for (let n = 0; n < 30; n += 1)
+      await store.upsertClip({ ...trade(2, 1000 + n), failureReason: note + n });
+    expect(sizes()).toBeLessThan(45_000_000);
+    await store.upsertClip(trade(3));
+    expect(store.getClip("clip-1")).toEqual(trade(1));
+    expect((await clipsOnDisk()).map(({ id, failureReason }) => [id, failureReason?.slice(-2)])).toEqual([
+      ["clip-3", undefined],
+      ["clip-2", "29"],
+      ["clip-1", undefined],
+    ]);
+    expect((await clipsOnDisk())[1]!.pnlTimeline).toHaveLength(1029);
+  });
+
+  test("shows its newest clips before the others are read, and knows every clip that is asked for", async () => {
+    const store = openStore();
+    const count = 2100;
+    await Promise.all(Array.from({ length: count }, (_, n) => store.upsertClip(trade(n, 1))));
+    const opened = openStore();
+    expect(await opened.load()).toMatchObject({ clipCount: count });
+    expect(opened.isWhole).toBe(false);
+    expect(opened.newestClips(() => true)[0]!.id).toBe(`clip-${count - 1}`);
+    expect(opened.getClip("clip-0")).toEqual(trade(0, 1));
+    opened.readRest();
+    await opened.whole;
+    expect(opened.listClips()).toHaveLength(count);
+  });
+
+  test("of an earlier version is read clip by clip where it is too long for one text", () => {
+    const clips = [trade(1, 3), { ...trade(2, 0), symbol: '"clips": [{\\', note: ["]", { clips: [1] }] }];
+    const state = { settings: { clips: [0] }, clips, deletedClipIds: ["a"] };
+    for (const text of [JSON.stringify(state), JSON.stringify(state, null, 2)]) {
+      const read = parseState(Buffer.from(text), 10) as typeof state;
+      expect([...clipsFromLast(read.clips)]).toEqual(clips.toReversed());
+      expect(read).toMatchObject({ settings: state.settings, deletedClipIds: ["a"] });
+    }
   });
 });
