@@ -82,15 +82,19 @@ export const CONFORMANCE: ConformanceCheck[] = [
       }),
   },
   {
-    name: "carries answers of any size, each to its request",
+    name: "carries answers of any size, each to its request, in the order in which they were given",
     run: (shell) =>
       withWindow(shell, {}, async (window) => {
         const library = "Zürich".repeat(15 * 1024 ** 2);
         window.handle("ask", (_, [text]) => (text === "library" ? library : text));
         await window.loadPage("index.html");
-        const answers = await window.run(`Promise.all(["library", "a clip"].map(desk.ask)).then(
-          ([library, clip]) => [library.length, library.slice(-6), clip])`);
-        assert.deepEqual(answers, [library.length, "Zürich", "a clip"]);
+        const answers = await window.run(`(async () => {
+          const order = [];
+          const ask = (name) => desk.ask(name).then((answer) => (order.push(name), answer));
+          const [library, clip] = await Promise.all(["library", "a clip"].map(ask));
+          return [library.length, library.slice(-6), clip, order.join()];
+        })()`);
+        assert.deepEqual(answers, [library.length, "Zürich", "a clip", "library,a clip"]);
       }),
   },
   {

@@ -153,14 +153,15 @@ function installBridge(
   if (top) listen("visibilitychange", () => say({ type: "visibility" }));
 
   const deliver: Record<"answer" | "push", (...message: unknown[]) => void> = {
-    answer(id, ok, value) {
+    answer(id, ok, value, isPlain) {
       const request = waiting.get(id as number);
       waiting.delete(id as number);
-      if (ok) request?.resolve(unpackValue(value));
+      if (ok) request?.resolve(isPlain ? value : unpackValue(value));
       else request?.reject(new Error(String(value)));
     },
-    push(channel, payload) {
-      for (const listener of [...(listeners.get(channel as string) ?? [])]) listener(unpackValue(payload));
+    push(channel, payload, isPlain) {
+      for (const listener of [...(listeners.get(channel as string) ?? [])])
+        listener(isPlain ? payload : unpackValue(payload));
     },
   };
   const fetchLetter = fetch;
@@ -184,8 +185,12 @@ function installBridge(
     push: take("push"),
     /** A long message waits at this address. */
     collect(method: "answer" | "push", address: string) {
-      const message = fetchLetter(address).then((letter) => letter.json() as Promise<unknown[]>);
-      inOrder(method, message);
+      const read = async () => {
+        const text = await (await fetchLetter(address)).text();
+        // What holds no tagged record is as it was sent. To copy it would take longer than all the rest.
+        return [...JSON.parse(text), !text.includes('"$":')];
+      };
+      inOrder(method, read());
     },
   };
   Object.defineProperty(page, receiver, { value: Object.freeze(receive) });
