@@ -29,6 +29,7 @@ import {
   isHeldVideoToBePosted,
   isInLine,
   isUnfinishedCopy,
+  isWithdrawn,
   postEnded,
   postedAs,
   renderedInCloud,
@@ -87,7 +88,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Whether the clip may be uploaded unasked. One that the trader took out of the cloud waits until it is chosen again. */
   takesUnasked(clipId: string, takesNewClips: boolean): boolean {
-    return this.journal.get(clipId) ? this.isWanted(clipId) : takesNewClips;
+    const entry = this.journal.get(clipId);
+    return entry ? this.isWanted(clipId) && !isWithdrawn(entry) : takesNewClips;
   }
 
   /** Whether the cloud has a video of the clip, be it one that is being replaced. */

@@ -255,6 +255,10 @@ export function withdrawn(entry: JournalEntry, clip: ClipRecord | undefined): En
   return hasWish(entry) ? gone : null;
 }
 
+/** Such an entry only says until the next consent why its clip is not uploaded. */
+export const isWithdrawn = ({ state, queued_at, synced_at }: JournalEntry): boolean =>
+  state === "blocked" && queued_at === null && synced_at === null;
+
 /**
  * What becomes of an entry that a backup has brought back. Since then the clip may have been uploaded and deleted in the
  * cloud, or posted and taken down, so all that would make it leave again waits for the trader.

@@ -45,7 +45,7 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
  */
 export async function correctCloudSymbol({ api, journal }: RecordTools, clip: ClipRecord) {
   const { id } = clip;
-  const record = await api.call((client) => client.updateClip(id, { symbol: cloudTickerOf(clip) || null }));
+  const record = await api.call((client) => client.correctSymbol(id, cloudTickerOf(clip) || null));
   if (!journal.get(id)) return;
   await journal
     .update(id, { ...METADATA_OWED, cloud_updated_at: record?.updated_at ?? null })

@@ -239,9 +239,9 @@ export class Posts {
 
   /** `version` is that of the clip's record; absent where an existing post is only renewed. */
   private async publish(clip_id: string, version?: string): Promise<PublicClip> {
-    const { api, journal, gate, clips, siteOrigin, logger } = this.use;
+    const { api, journal, clips, siteOrigin, logger } = this.use;
     const asked = journal.of(clip_id);
-    const isWanted = () => !gate.blockedReason() && !journal.of(clip_id).unpost_owed;
+    const isWanted = () => !journal.of(clip_id).unpost_owed;
     const options = { timeoutMs: POST_DEADLINE_MS, isWanted };
     this.publishing.add(clip_id);
     let posted: PublicClip;

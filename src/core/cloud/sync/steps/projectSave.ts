@@ -149,7 +149,7 @@ async function sendRecordings(
 
 /** The service also answers 409 while it is still taking in the recordings, so an upload's save is repeated. */
 async function putProject(
-  { api, sleep }: TransferTools,
+  { api, journal, sleep }: TransferTools,
   clipId: string,
   body: PutProjectRequest,
   {
@@ -162,7 +162,9 @@ async function putProject(
   const put = async () => {
     throwIfAborted(signal);
     prepared.assertOwner();
-    const options = { signal, totalTimeoutMs: PROJECT_DEADLINE_MS };
+    // The trader may have deleted the cloud copy since.
+    const isWanted = () => journal.of(clipId).deletion_attempts === null;
+    const options = { signal, totalTimeoutMs: PROJECT_DEADLINE_MS, isWanted };
     return checkedProject(await api.call((client) => client.putClipProject(clipId, body, options)));
   };
   if (!explicit) {

@@ -4,6 +4,7 @@ import { CloudRenderFallback } from "../../project/failures.ts";
 import type { UploadSource } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
+import { heldVideo } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
 import { postEndedElsewhere } from "../queueRules.ts";
 import { sendFacts, unlessGone } from "./cloudRecord.ts";
@@ -59,10 +60,12 @@ export async function sendLatePoster(use: Collaborators, parcel: Parcel, signal:
   try {
     const uploaded = await sendPoster(use, parcel, signal);
     logger.info("cloud_clip_thumbnail_backfilled", { clip_id, uploaded });
-    const { state, posted } = journal.of(clip_id);
+    const entry = journal.of(clip_id);
+    // To post the clip anew would show this video in place of another computer's.
+    const isPublic = entry.posted && entry.posted_video === heldVideo(entry);
     // Otherwise another video has been chosen meanwhile, which is sent with its own poster.
-    if (state === "synced")
-      await journal.update(clip_id, { thumbnail_uploaded: true, republish_owed: uploaded && posted });
+    if (entry.state === "synced")
+      await journal.update(clip_id, { thumbnail_uploaded: true, republish_owed: uploaded && isPublic });
   } finally {
     await parcel.discard();
   }
