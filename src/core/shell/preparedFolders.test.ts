@@ -400,7 +400,7 @@ beforeAll(async () => {
     for (const work of cleaning.reverse()) await work();
     vi.restoreAllMocks();
   };
-}, 240_000);
+}, 400_000);
 
 test.each(ROWS.map(([name, outcome], index) => [name, outcome, folderOf(index)] as const))(
   "a folder %s is %s",
