@@ -36,6 +36,11 @@ export interface CloudExport {
   synced: boolean;
 }
 
+const CLOSED_BEFORE_POST = {
+  status: "failed",
+  failureReason: "Velmora was closed before this clip was exported and posted. Press Post to publish it.",
+} as const;
+
 /** Where the cloud render service meets the library and the page. */
 export class CloudExports {
   readonly renders: CloudRenderService;
@@ -76,7 +81,12 @@ export class CloudExports {
       const clip = services.store.getClip(id);
       if (clip?.status === "ready" && clip.renderRevision === renderRevision)
         await uploadExport(account, events, clip, account.state.ownerOfClips);
-      else await account.cloud.giveUpExport(id, renderRevision).catch(() => {});
+      else {
+        // Whether the export had begun says the clip itself.
+        const isUntold = account.cloud.view(id).to_be_posted && clip?.renderRevision !== renderRevision;
+        await account.cloud.giveUpExport(id, renderRevision).catch(() => {});
+        if (clip && isUntold) await services.clips.apply(id, () => CLOSED_BEFORE_POST).catch(() => {});
+      }
     }
   }
 

@@ -38,6 +38,7 @@ const FIXED = [
   "web delete copy, desk post",
   "laptop post, after look, laptop edit, laptop save, all, laptop edit",
   "desk post, after edit, desk delete copy, desk edit, desk upload, all",
+  "desk edit, desk post, before edit, desk quit, all",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
@@ -94,6 +95,7 @@ async function live(history: string): Promise<string[]> {
   const presses: Press[] = [];
   const [told, found] = [new Set<string>(), new Set<string>()];
   const newest = new Map<string, number>();
+  const ended = new Set<WholeComputer>();
   let edits = 0;
 
   const takeBack = (by?: string) => {
@@ -164,12 +166,14 @@ async function live(history: string): Promise<string[]> {
     if (!isHere && !/sign|sync|look/.test(deed)) return;
     const answer = await Promise.resolve(deeds[deed]!(who, computer)).catch(({ message }) => ({ message }));
     const { message, error } = (answer ?? {}) as { message?: string; error?: { message: string } };
-    if (message || error) told.add(message ?? error!.message);
+    // Nobody hears the answers of a process that has ended.
+    if ((message || error) && !ended.has(computer)) told.add(message ?? error!.message);
   };
   const watch = (when: string) => {
-    for (const { account, told: notices } of Object.values(computers)) {
+    for (const { account, clip, told: notices } of Object.values(computers)) {
       const { error } = account.cloud.view(id);
       if (error && !isPassing(error)) told.add(error.message);
+      if (clip?.failureReason) told.add(clip.failureReason);
       for (const notice of notices.splice(0)) told.add(notice);
     }
     const { desk, laptop } = computers;
@@ -204,8 +208,10 @@ async function live(history: string): Promise<string[]> {
       else if (step === "an hour") {
         pass(3600);
         void everybody("look");
-      } else if (deed === "quit" || deed === "kill") computers[who] = await computers[who]!.restart(deed);
-      else if (who === "web") {
+      } else if (deed === "quit" || deed === "kill") {
+        ended.add(computers[who]!);
+        computers[who] = await computers[who]!.restart(deed);
+      } else if (who === "web") {
         takeBack();
         const record = copy();
         if (record) state.clips.remove(record);
