@@ -136,7 +136,7 @@ export interface AppFields {
   unsavedCamera?: (layout: ClipLayout | undefined) => ClipUserEdit | undefined;
 }
 
-export interface StagedClip {
+interface StagedClip {
   clipId: string;
   edit: string | null;
   template: ClipTemplate;
