@@ -1043,6 +1043,9 @@ describe("a post", () => {
     const clip = await upload(rig.addClip());
     service.faults.fail(POST, { status, times: hours });
     expect((await rig.cloud.enqueue(clip.id, { postWhenSynced: true })).error?.verdict).toBe("away");
+    // To save an edit takes no post back.
+    editTo(clip, 10);
+    await rig.cloud.saveProjectEdits(clip.id, { expectedRevision: 1 });
     for (let hour = 0; hour < hours; hour++) await rig.later();
     expect([view(clip).posted, count(POST)]).toEqual([true, hours + 1]);
   });

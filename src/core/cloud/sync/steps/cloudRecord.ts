@@ -46,9 +46,14 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
 export async function correctCloudSymbol({ api, journal }: RecordTools, clip: ClipRecord) {
   const { id } = clip;
   const record = await api.call((client) => client.correctSymbol(id, cloudTickerOf(clip) || null));
-  if (!journal.get(id)) return;
+  const entry = journal.get(id);
+  if (!entry) return;
   await journal
-    .update(id, { ...METADATA_OWED, cloud_updated_at: record?.updated_at ?? null })
+    .update(id, {
+      ...METADATA_OWED,
+      post_asked: entry.post_asked && "",
+      cloud_updated_at: record?.updated_at ?? null,
+    })
     .catch(() => {});
 }
 

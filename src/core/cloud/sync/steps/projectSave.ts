@@ -92,7 +92,9 @@ export async function saveProjectEdits(
     throw error instanceof CloudRenderFallback ? new Error(error.reason) : error;
   });
   // An older edit that still waits for its upload must not overwrite this one.
-  if (journal.get(clipId)) await journal.update(clipId, { project_snapshot: null });
+  const entry = journal.get(clipId);
+  // The record's new version is none that a post has given it.
+  if (entry) await journal.update(clipId, { project_snapshot: null, post_asked: entry.post_asked && "" });
   return saved;
 }
 
