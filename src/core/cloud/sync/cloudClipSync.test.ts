@@ -499,14 +499,19 @@ describe("an upload", () => {
 
   test("of footage gives way as soon as the export is made for whose post was asked meanwhile", async () => {
     const clip = rig.addClip(3 * CHUNK);
-    const release = await halfway(clip, { source: "raw" });
+    const { reached, release } = service.faults.hold(STORAGE, "before", { skip: 2 });
+    await rig.cloud.enqueue(clip.id, { source: "raw" });
+    await reached;
     await rig.cloud.awaitExport(clip.id, "new", true);
     const exported = rig.change(clip.id, { renderRevision: "new", exportPath: rig.file(500, ".mp4") });
     await rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot: exported, unasked: true });
     release();
     await rig.later();
     expect(same(inCloud(clip)?.post?.video, exported.exportPath)).toBe(true);
-    expect(inCloud(clip)?.objects).not.toHaveProperty("source");
+    const sent = service.faults
+      .requests(UPLOADS)
+      .map(({ body }) => (body as { object_kind: string }).object_kind);
+    expect(sent.slice(0, 2)).toEqual(["source", "export"]);
   });
 
   test("of footage that is interrupted gives way to the export that has finished meanwhile", async () => {

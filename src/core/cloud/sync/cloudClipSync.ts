@@ -145,6 +145,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const isUnwanted = wish.unasked && journal.get(clipId) && !this.isWanted(clipId);
     if (!copyIsWished() || isUnwanted) return this.view(clipId);
     const postWhenSynced = wish.postWhenSynced && postIsWished();
+    // An edit that was saved while the clip was exported is not replaced by the older one that the export shows.
+    const snapshotNow = () => {
+      const clip = wish.projectSnapshot && clips.getClip(clipId);
+      return clip && isSaved(clip, accountId) ? clip : wish.projectSnapshot;
+    };
     const { awaited_export, post_when_synced } = before;
     const isAwaitedPost =
       post_when_synced && awaited_export !== null && awaited_export === wish.projectSnapshot?.renderRevision;
@@ -152,7 +157,13 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // upload may have begun by itself while the cloud was asked.
     const mayRestart = postWhenSynced || isAwaitedPost || !isRunning(before);
     if (mayRestart && wish.source && wish.source !== journal.of(clipId).source)
-      await this.worker.restart(clipId);
+      // The next run may begin before this one's end is heard of here, and must not send the earlier file again.
+      await this.worker.restart(
+        clipId,
+        wish.source === "export"
+          ? { source: "export", project_snapshot: structuredClone(snapshotNow()) }
+          : undefined,
+      );
 
     // While signed out nobody knows the consent; the upload looks at it when it begins.
     const isAway = gate.blockedReason() === "not_signed_in" && wish.includeMediaTracks === true;
@@ -164,12 +175,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       now: isoNow(clock),
       pressedAt: api.serviceTime,
     };
-    // An edit that was saved while the clip was exported is not replaced by the older one that the export shows.
-    const projectSnapshot =
-      wish.projectSnapshot && clip && isSaved(clip, accountId) ? clip : wish.projectSnapshot;
     const patch = enqueued(
       journal.of(clipId),
-      { ...wish, postWhenSynced, includeMediaTracks, projectSnapshot },
+      { ...wish, postWhenSynced, includeMediaTracks, projectSnapshot: snapshotNow() },
       facts,
     );
     this.worker.hurry(clipId);

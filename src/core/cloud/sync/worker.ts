@@ -126,10 +126,10 @@ export class Worker {
   }
 
   /** Puts the clip's upload, if it is under way, back in line; resolves when it has ended. */
-  async restart(clipId: string): Promise<void> {
+  async restart(clipId: string, choice: EntryPatch = {}): Promise<void> {
     if (!isRunning(this.use.journal.of(clipId))) return;
     // What a full disk does not take now is written with the next change.
-    const stopped = this.stop(clipId, { state: "queued" }).catch(() => {});
+    const stopped = this.stop(clipId, { state: "queued", ...choice }).catch(() => {});
     await Promise.all([stopped, this.runOf(clipId)?.ended]);
   }
 
