@@ -506,6 +506,21 @@ test("after a refused save the designer stays, also when the next one succeeds",
   expect(await page.getByLabel("Layout name").inputValue()).toBe("Named");
 });
 
+test("the export dialog says when the trader's picture is left out, and leads to the editor, which shows it", async () => {
+  await openView("Clip library", {
+    prepare: ({ boot }) => {
+      for (const clip of boot.clips) Object.assign(clip, { webcamPath: "/camera.webm", status: "raw" });
+    },
+  });
+  const card = page.locator(".clip-card").first();
+  await card.locator(".clip-thumbnail").focus();
+  await card.getByRole("button", { name: "Export clip" }).click();
+  await page.getByText("Without the camera picture.").waitFor();
+  await page.getByRole("dialog").getByRole("button", { name: "Open editor" }).click();
+  await skipTour(page);
+  await page.getByRole("main", { name: "Clip editor" }).waitFor();
+});
+
 test("the default layout is given up by the button that chose it, and the strategies say which default holds", async () => {
   await openView("Layouts");
   const strategies = page.getByRole("tab", { name: "Editing strategies" });
