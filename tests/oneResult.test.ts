@@ -24,14 +24,14 @@ const journal = (page: DrivenWindow) =>
     "[...document.querySelectorAll('.journal-metric, .journal-omissions')].map((said) => said.innerText)",
   );
 
-/** The last picture of an export with this caption over the merged clip's last trade. */
-async function captioned(page: DrivenWindow, { id, merge }: ClipRecord, content: string): Promise<Buffer> {
+/** The last picture of an export with this caption from the exit of the merged clip's last trade on. */
+async function captioned(page: DrivenWindow, { id }: ClipRecord, content: string): Promise<Buffer> {
   const clip = await storedClip(page, { id });
   const caption = {
     kind: "text" as const,
     id: "caption",
     trackId: "row",
-    startSeconds: merge!.parts.at(-1)!.offsetSeconds,
+    startSeconds: clip.markers.findLast(({ type }) => type === "exit")!.offsetSeconds,
     endSeconds: clip.durationSeconds,
     content,
     style: DEFAULT_TEXT_STYLE,

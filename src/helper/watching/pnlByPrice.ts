@@ -19,7 +19,9 @@ interface Course {
   perPoint: number;
 }
 
-/** Prices are rounded, so a course over a few ticks may miss the entry price by this share of the way there. */
+/** With fewer looks, too many courses agree with all of them. */
+const LEAST_LOOKS = 3;
+/** Prices are rounded, so a course may miss by this share: the entry price of the way there, and the P&L of its reach. */
 const LEEWAY = 0.1;
 
 /**
@@ -60,18 +62,21 @@ export class PnlByPrice {
       (tag) => grounds.some((ground) => alike(ground, tag.ground)) && !isStill(tag),
     );
     if (!last || others.length > 0) return undefined;
-    const distances = this.looks.map((look) => {
+    const byLook = this.looks.map((look) => {
       const distance = last.price - lastPriceOf(look, course);
       return { distance, pnl: look.pnl + distance * course.perPoint };
     });
-    const [nearest] = distances.sort((a, b) => Math.abs(a.distance) - Math.abs(b.distance));
+    const [nearest] = byLook.sort((a, b) => Math.abs(a.distance) - Math.abs(b.distance));
     return Math.round(nearest!.pnl * 100) / 100;
   }
 
   /** The course that all looks agree with best, among those by which the position was worth nothing at its entry price. */
   private courseFrom({ entryPrice = Number.NaN, tolerance = 0 }: Held["anchor"]): Course | undefined {
     const { looks } = this;
+    if (looks.length < LEAST_LOOKS) return undefined;
     const side = Math.sign(this.position.position ?? 0);
+    const amounts = looks.map(({ pnl }) => pnl);
+    const reach = Math.max(...amounts) - Math.min(...amounts);
     const courses = looks.flatMap((before, index) =>
       looks
         .slice(index + 1)
@@ -88,20 +93,19 @@ export class PnlByPrice {
       return miss <= tolerance + Math.abs(to.price - entryPrice) * LEEWAY;
     };
     const missOf = (course: Course) =>
-      looks.reduce((sum, look) => sum + Math.abs(lastPriceOf(look, course) - priceBy(course, look)), 0);
-    return courses
+      looks.reduce((sum, look) => sum + Math.abs(pnlAt(lastPriceOf(look, course), course) - look.pnl), 0);
+    const [best] = courses
       .filter((course) => Number.isFinite(course.perPoint) && course.perPoint * side > 0 && isLikely(course))
-      .map((course) => ({ course, miss: missOf(course) }))
-      .sort((a, b) => a.miss - b.miss)[0]?.course;
+      .map((course) => ({ course, miss: missOf(course) / looks.length }))
+      .sort((a, b) => a.miss - b.miss);
+    return best && best.miss <= reach * LEEWAY ? best.course : undefined;
   }
 }
 
-/** Where the last price stood when the position was worth this. */
-const priceBy = ({ to, pnl, perPoint }: Course, look: Look): number => to.price + (look.pnl - pnl) / perPoint;
+const pnlAt = (price: number, { to, pnl, perPoint }: Course): number => pnl + (price - to.price) * perPoint;
 
-/** The tag that is nearest to there. */
-function lastPriceOf(look: Look, course: Course): number {
-  const expected = priceBy(course, look);
-  const prices = look.tags.map(({ price }) => price);
-  return prices.sort((a, b) => Math.abs(a - expected) - Math.abs(b - expected))[0] ?? Number.NaN;
+/** The tag whose price fits the look's P&L best. */
+function lastPriceOf({ pnl, tags }: Look, course: Course): number {
+  const missOf = ({ price }: Tag) => Math.abs(pnlAt(price, course) - pnl);
+  return tags.toSorted((a, b) => missOf(a) - missOf(b))[0]!.price;
 }
