@@ -1,6 +1,6 @@
 import type { ChartObservation } from "#contract/capture.ts";
 import type { Tag } from "../reader/axis/priceAxis.ts";
-import { alike } from "../reader/picture/surface.ts";
+import { alike, median } from "../reader/picture/surface.ts";
 import type { Scan } from "../reader/readChart.ts";
 import type { Held } from "./confirmation.ts";
 
@@ -62,12 +62,11 @@ export class PnlByPrice {
       (tag) => grounds.some((ground) => alike(ground, tag.ground)) && !isStill(tag),
     );
     if (!last || others.length > 0) return undefined;
-    const byLook = this.looks.map((look) => {
-      const distance = last.price - lastPriceOf(look, course);
-      return { distance, pnl: look.pnl + distance * course.perPoint };
-    });
-    const [nearest] = byLook.sort((a, b) => Math.abs(a.distance) - Math.abs(b.distance));
-    return Math.round(nearest!.pnl * 100) / 100;
+    // One of the looks may have been misread.
+    const told = this.looks.map(
+      (look) => look.pnl + (last.price - lastPriceOf(look, course)) * course.perPoint,
+    );
+    return Math.round(median(told) * 100) / 100;
   }
 
   /** The course that all looks agree with best, among those by which the position was worth nothing at its entry price. */
