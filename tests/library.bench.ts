@@ -31,7 +31,10 @@ const MEGABYTE = 1024 ** 2;
 
 /** A start with the trades of one year and of ten, and an edit there, beside a library of 50 clips. */
 export const figures: Record<string, () => Promise<Figure>> = Object.fromEntries(
-  Object.entries({ year: TRADES_A_YEAR, decade: 10 * TRADES_A_YEAR }).flatMap(([name, clips]) => [
+  [
+    { name: "year", clips: TRADES_A_YEAR, completeMs: 3000 },
+    { name: "decade", clips: 10 * TRADES_A_YEAR, completeMs: 20_000 },
+  ].flatMap(({ name, clips, completeMs }) => [
     [
       `library-${name}-first-page`,
       async () => ({
@@ -43,12 +46,7 @@ export const figures: Record<string, () => Promise<Figure>> = Object.fromEntries
     ],
     [
       `library-${name}-complete`,
-      async () => ({
-        value: (await useOf(clips)).completeMs,
-        unit: "ms",
-        baseline: (3000 * clips) / TRADES_A_YEAR,
-        most: 1,
-      }),
+      async () => ({ value: (await useOf(clips)).completeMs, unit: "ms", baseline: completeMs, most: 1 }),
     ],
     [
       `library-${name}-memory`,
