@@ -118,10 +118,12 @@ const isWithdrawn = (before: Word, now: Word | undefined): boolean =>
     (before.media_tracks_enabled && !now.media_tracks_enabled) ||
     (before.auto_upload && !now.auto_upload));
 
-/** Earlier versions find the consent of whoever is signed in, too. */
+/** Earlier versions find the consents, too. */
 function stored(facts: AccountFacts) {
-  const word = facts.words[accountOf(facts.sign_ins) ?? ""];
-  return { ...facts, consent: typeof word === "object" ? word : null };
+  const given = Object.entries(facts.words).filter(([, word]) => typeof word === "object");
+  const earlier_consents = Object.fromEntries(given);
+  const consent = earlier_consents[accountOf(facts.sign_ins) ?? ""] ?? null;
+  return { ...facts, consent, earlier_consents };
 }
 
 function fromEarlier({ consent, earlier_consents, ...facts }: z.infer<typeof earlierSchema>): AccountFacts {
