@@ -497,7 +497,7 @@ describe("a library that grows", () => {
 
   test("shows its newest clips before the others are read, and knows every clip that is asked for", async () => {
     const store = openStore();
-    const count = 2100;
+    const count = 600;
     await Promise.all(Array.from({ length: count }, (_, n) => store.upsertClip(trade(n, 1))));
     const opened = openStore();
     expect(await opened.load()).toMatchObject({ clipCount: count });

@@ -61,7 +61,7 @@ const CLIPS_PER_TURN = 20;
 /** Without a page, the older clips are read after this time. */
 const LONGEST_START_MS = 15_000;
 /** The start waits until so many clips are read. */
-const MOST_AT_ONCE = 2000;
+const MOST_AT_ONCE = 500;
 
 /** The content of the state file: all that there is little of. */
 interface LibraryState {

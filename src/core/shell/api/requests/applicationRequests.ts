@@ -12,7 +12,7 @@ import type { Services } from "../services.ts";
 import { mediaEnableNotice } from "./mediaNotice.ts";
 
 /** More than any screen shows at first. */
-const FIRST_CLIPS = 500;
+const FIRST_CLIPS = 200;
 const CLIPS_AT_ONCE = 2000;
 const BETWEEN_PARTS_MS = 20;
 
