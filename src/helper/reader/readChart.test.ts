@@ -487,6 +487,28 @@ test.each([0, 3, 5])(
   },
 );
 
+test.each([1, 4])(
+  "under a notice the line beside it tells whether a position is there (%i)",
+  SLOW,
+  (seed) => {
+    const { picture, truth } = generateChart(seed);
+    const title = truth.symbol;
+    const { anchor } = readChart({ picture, title }, reader);
+    const scale = picture.height / 560;
+    const [x, y] = [(anchor!.x / scale - 200) / 600, (anchor!.line.y / scale - 61) / 440];
+    const panels: Panel[] = [{ kind: "notification", x, y }];
+    const seen = (["open", "none"] as const).map((position) => {
+      const { picture } = generateChart(seed, { position, panels });
+      const { observation, isGone } = readChart({ picture, title, held: anchor }, reader);
+      return [observation.detected, observation.positionLinePresent, isGone];
+    });
+    expect(seen).toEqual([
+      [false, true, false],
+      [false, false, false],
+    ]);
+  },
+);
+
 test("a position ends although the chart has been given other colours meanwhile", SLOW, () => {
   const moments = [...times(2, {}), ...times(4, { position: "none", isRecoloured: true })];
   for (const seed of [0, 2, 5]) expect(watch(seed, moments).at(-1)).toEqual([0, 5]);

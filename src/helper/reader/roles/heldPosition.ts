@@ -92,17 +92,15 @@ export function lookFor(
       [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, places, textHeight)),
     );
   const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && hasLine());
-  const isGone =
-    !positionOffScreen &&
-    !positionLinePresent &&
-    (!isUnder(panels, { left: held.x - textHeight * 4, right: held.x, y }) ||
-      isTellingBeside(panels, line, y, textHeight)) &&
-    !isCovered(held, surface, y, axis);
+  const isUnseen = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y, axis);
+  const isRowHidden = isUnder(panels, { left: held.x - textHeight * 4, right: held.x, y });
+  // Under a panel the row may also have moved, as after an add. But its line stands there no more.
+  const hasLeft = isUnseen && (!isRowHidden || isTellingBeside(panels, line, y, textHeight));
   // What hides its place may hide the line, too.
   return {
     positionOffScreen,
-    positionLinePresent: positionLinePresent || (isGone ? false : undefined),
-    isGone,
+    positionLinePresent: positionLinePresent || (hasLeft ? false : undefined),
+    isGone: isUnseen && !isRowHidden,
   };
 }
 
