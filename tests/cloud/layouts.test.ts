@@ -6,12 +6,11 @@ import { segment } from "#page/editor/testing/plannedClip.ts";
 import { ask } from "../driver/bridge.ts";
 import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import { giveConsent, untilState } from "../driver/cloud.ts";
-import { openInEditor, storedClip } from "../driver/editor.ts";
+import { storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
 import { deskAndLaptop, type OnlineComputer } from "../driver/onlineComputer.ts";
 
-const button = (name: string | RegExp) => ({ role: "button", name });
 const rect = (y: number, height: number) => ({ x: 0, y, width: 1, height });
 const LAYOUT = "of-the-desk";
 /** White boxes with texts at the top and in the middle, over a dark chart. */
@@ -90,15 +89,11 @@ test("what is removed from a layout is in no later video of any computer, whose 
   await showIn(laptop, ofLaptop);
   await sync(laptop, ofLaptop);
 
-  /** Posts from the editor, and looks at what everybody sees. */
+  /** Posts the clip, and looks at what everybody sees. */
   const post = async ({ page }: OnlineComputer, clip: ClipRecord) => {
     const publicVideo = () => service.state.clips.find(service.trader, clip.id)?.post?.video;
     const before = publicVideo()?.checksum_sha256;
-    await openInEditor(page, clip);
-    if (before) {
-      await page.click(button("Posted"));
-      await page.click({ role: "menuitem", name: "Post this version" });
-    } else await page.click(button("Post"));
+    await ask(page, "renderClip", clip.id, "clean", {}, "post");
     await waitUntil(
       "the public video",
       () => publicVideo() && publicVideo()!.checksum_sha256 !== before,

@@ -33,7 +33,9 @@ test("a long automatic export gives way to the trader's, and the card says what 
   const status = async () => (await storedClip(page, clip)).status;
   await waitUntil("the automatic export", async () => (await status()) === "rendering");
   await openInEditor(page, clip);
+  await page.waitForText("0:30.0 kept");
   await page.press("Delete");
+  await page.waitForText("0:02.0 kept");
   await savedEdit(page, clip);
   await page.click(button("Export"));
   await page.click(button("Export clip"));
