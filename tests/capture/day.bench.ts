@@ -1,0 +1,95 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { replay } from "#core/capture/controller/testing/tradingDay.ts";
+import { removeFolder } from "#core/common/testing/removeFolder.ts";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import { busyDay } from "#helper/watching/testing/busyDay.ts";
+import { isEstimated } from "#model/positionResult.ts";
+import { watchChart } from "../driver/helperProcess.ts";
+import { openRealChart } from "../driver/realChart.ts";
+import { waitUntil } from "../driver/waiting.ts";
+
+const POSITIONS = Number(process.env.VELMORA_POSITIONS ?? 60);
+const SEED = Number(process.env.VELMORA_SEEDS ?? 1);
+const POINT_VALUE = 50;
+
+/** Runs in the window. The crosshair and the notices of a platform lie over its rows. */
+const PLAY = `(async (moments) => {
+  const startedAt = performance.now();
+  const add = (style) => Object.assign(document.body.appendChild(document.createElement("div")), { style: "position: fixed; z-index: 8; " + style });
+  const across = add("border-left: 1px dashed #9598a1; top: 0; bottom: 0");
+  const along = add("border-top: 1px dashed #9598a1; left: 0; right: 60px");
+  const notice = add("padding: 14px 20px; background: #2a2e39; border: 1px solid #50535e; color: white");
+  notice.textContent = "Order executed on ES1!";
+  for (const { at, price, position, cover } of moments) {
+    await new Promise((done) => setTimeout(done, startedAt + at * 1000 - performance.now()));
+    const { quantity: size, entryPrice: entry } = position ?? {};
+    const reach = Math.sign(size) * 14;
+    await show(price, position && { size, entry, takeProfit: entry + reach, stopLoss: entry - reach });
+    const row = document.querySelector(".row span + span")?.getBoundingClientRect();
+    if (row) {
+      across.style.left = row.left + row.width * 0.45 + "px";
+      along.style.top = row.top + 5 + "px";
+      notice.style.left = row.left - 60 + "px";
+      notice.style.top = row.top - 14 + "px";
+    }
+    across.hidden = along.hidden = cover !== "pointer";
+    notice.hidden = cover !== "notice";
+  }
+})`;
+
+async function live() {
+  const folder = mkdtempSync(join(tmpdir(), "velmora-bench-"));
+  const chart = await openRealChart({ width: 1000, height: 640 });
+  const helper = await watchChart(chart.display, folder, "on-trade");
+  const { moments, book, seconds, asleep } = busyDay(POSITIONS, 6000, seededRandom(SEED));
+  try {
+    const scans = () => helper.latest["chart-watcher-status"]?.scansCompleted ?? 0;
+    await waitUntil("the first scans", () => scans() >= 5, 60_000);
+    const startedAt = Date.now();
+    const playing = chart.page.evaluate(`${PLAY}(${JSON.stringify(moments)})`);
+    await pause(asleep[0] * 1000);
+    process.kill(helper.pid, "SIGSTOP");
+    await pause((asleep[1] - asleep[0]) * 1000);
+    process.kill(helper.pid, "SIGCONT");
+    await playing;
+    await pause(Math.max(0, startedAt + seconds * 1000 - Date.now()));
+    const { clips } = await replay([{ events: helper.events }], helper.startedAt);
+    return { clips: clips.reverse(), book, startedAt };
+  } finally {
+    await helper.stop();
+    await chart.close();
+    await removeFolder(folder);
+  }
+}
+
+export const figures = {
+  "busy-day": async () => {
+    const { clips, book, startedAt } = await live();
+    let right = 0;
+    let unknown = 0;
+    const secondOf = (time: string) => (Date.parse(time) - startedAt) / 1000;
+    for (const clip of clips) {
+      const { openedAt, closedAt, pnl } = clip;
+      const [from, to] = [secondOf(openedAt), secondOf(closedAt)];
+      const shown = book.filter((each) => each.openedAt < to - 0.3 && each.closedAt > from + 0.3);
+      const booked = shown.reduce((sum, { result }) => sum + result * POINT_VALUE, 0);
+      const isRight = pnl !== undefined && Math.abs(pnl - booked) < 0.5;
+      // A part that was closed under a notice is told as an estimate.
+      if (pnl === undefined || (!isRight && isEstimated(clip))) unknown += shown.length;
+      else if (isRight) right += shown.length;
+      if (!isRight)
+        console.log(
+          `${from.toFixed(1)}–${to.toFixed(1)} s: ${pnl}, booked ${booked.toFixed(2)} in ${shown.length}`,
+        );
+    }
+    console.log({ positions: book.length, clips: clips.length, right, unknown });
+    return {
+      value: ((right + unknown) / book.length) * 100,
+      unit: "% booked right, or told as unknown or estimated",
+      baseline: 100,
+    };
+  },
+};
