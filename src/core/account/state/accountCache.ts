@@ -3,6 +3,7 @@ import { z } from "zod";
 import { cloudConsentSchema, safeProfileSchema } from "#contract/account/section.ts";
 import {
   describeError,
+  isoNow,
   type Logger,
   quarantineFile,
   readFileOrNull,
@@ -11,7 +12,7 @@ import {
   systemClock,
   writeFileAtomic,
 } from "#core/common/index.ts";
-import { accountOf, signInsSchema } from "./newClips.ts";
+import { accountOf, signedIn, signInsSchema } from "./newClips.ts";
 
 const consentSchema = cloudConsentSchema.extend({
   /** When `auto_upload` was switched on, if that was later than the consent. */
@@ -128,10 +129,15 @@ function stored(facts: AccountFacts) {
 
 function fromEarlier({ consent, earlier_consents, ...facts }: z.infer<typeof earlierSchema>): AccountFacts {
   const { account_id, cloud } = facts;
-  const consents = Object.entries(earlier_consents).flatMap(([id, given]) => (given ? [[id, given]] : []));
-  const words: Record<string, Word> = Object.fromEntries(consents);
-  if (account_id === null || !consent) return { ...facts, words, sign_ins: [] };
+  const now = isoNow(systemClock);
+  const hasConsented = account_id !== null && consent !== null;
+  const consents = hasConsented ? { ...earlier_consents, [account_id]: consent } : earlier_consents;
+  const words: AccountFacts["words"] = {};
   // Another computer may have switched sync off, and on again since.
-  words[account_id] = cloud.server_sync_enabled ? consent : "over";
-  return { ...facts, words, sign_ins: [{ account_id, since: consent.consented_at, until: null }] };
+  for (const [id, given] of Object.entries(consents))
+    if (given) words[id] = id === account_id && !cloud.server_sync_enabled ? "over" : given;
+  // Nobody knows who of several was signed in when: what was recorded then waits until it is chosen.
+  const isShared = Object.keys(earlier_consents).some((id) => id !== account_id);
+  const sign_ins = isShared ? [{ account_id: "", since: new Date(0).toISOString(), until: now }] : [];
+  return { ...facts, words, sign_ins: hasConsented ? signedIn(sign_ins, account_id, now) : sign_ins };
 }
