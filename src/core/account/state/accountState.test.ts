@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { rawClip } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { NO_CLOUD_CLIPS } from "./views.ts";
 
@@ -15,6 +16,12 @@ async function consented() {
   expect(layer.state.autoUploadEnabled()).toBe(true);
   return { rig, ...layer };
 }
+
+const writeEarlierFile = ({ file }: Awaited<ReturnType<typeof accountRig>>, facts: object) =>
+  writeFileSync(
+    file("account-state.json"),
+    JSON.stringify({ version: 1, safe_profile: null, fetched_at: null, ...facts }),
+  );
 
 test("one person's consent never opens the gate for the next, not for a moment", async () => {
   const { rig, state, send, signIn, events } = await consented();
@@ -47,6 +54,15 @@ test("whoever signs in again has their consent back, until the service switches 
   expect((await rig.launch()).state.blockedReason()).toBe("sync_off");
 });
 
+test("“off” on another computer is heard also while nobody looks at this one", async () => {
+  const { rig, state } = await consented();
+  await state.lookForOff();
+  expect(state.blockedReason()).toBeNull();
+  rig.trader.cloud_sync_enabled = false;
+  await state.lookForOff();
+  expect(state.blockedReason()).toBe("sync_off");
+});
+
 test("a withdrawn consent does not come back from the file", async () => {
   const { rig, state, send } = await consented();
   const older = readFileSync(rig.file("account-state.json"));
@@ -65,23 +81,42 @@ test("a withdrawn consent does not come back from the file", async () => {
 });
 
 test.each([
-  ["had sync on goes on", true, true, { sync_enabled: true, asks_anew: false }],
-  ["had seen it end elsewhere is asked anew", true, false, { sync_enabled: false, asks_anew: true }],
-  ["had it off stays off", false, true, { sync_enabled: false, asks_anew: false }],
-])("whoever %s with the file of an earlier version", async (_, hasConsented, server_sync_enabled, cloud) => {
+  ["had sync on goes on", "consent", true, { sync_enabled: true, asks_anew: false }],
+  ["had seen it end elsewhere is asked anew", "consent", false, { sync_enabled: false, asks_anew: true }],
+  ["had signed out after that, too", "signed out", false, { sync_enabled: false, asks_anew: true }],
+  ["had it off stays off", "off", true, { sync_enabled: false, asks_anew: false }],
+])("whoever %s with the file of an earlier version", async (_, said, server_sync_enabled, cloud) => {
+  const { rig, dispose } = await consented();
+  await dispose();
+  const { id } = rig.trader;
+  const consent = { ...CHOICES, consented_at: "2026-03-02T14:30:00.000Z" };
+  writeEarlierFile(rig, {
+    account_id: id,
+    cloud: { server_sync_enabled, retention_ends_at: null },
+    consent: said === "consent" ? consent : null,
+    earlier_consents: said === "signed out" ? { [id]: consent } : {},
+  });
+  const { state } = await rig.launch();
+  expect(state.section().cloud).toMatchObject(cloud);
+});
+
+test("a clip that an earlier version has recorded for one of two accounts is new to neither", async () => {
   const { rig, dispose } = await consented();
   await dispose();
   const consent = { ...CHOICES, consented_at: "2026-03-02T14:30:00.000Z" };
-  const facts = { account_id: rig.trader.id, safe_profile: null, fetched_at: null };
-  const file = {
-    version: 1,
-    ...facts,
-    cloud: { server_sync_enabled, retention_ends_at: null },
-    consent: hasConsented ? consent : null,
-  };
-  writeFileSync(rig.file("account-state.json"), JSON.stringify(file));
+  writeEarlierFile(rig, {
+    account_id: rig.staff.id,
+    cloud: { server_sync_enabled: false, retention_ends_at: null },
+    consent: null,
+    earlier_consents: { [rig.trader.id]: consent, [rig.staff.id]: null },
+  });
+  const trade = () =>
+    rawClip({ id: "a", openedAt: new Date().toISOString(), closedAt: new Date().toISOString() });
+  const before = trade();
+  rig.pass(1);
   const { state } = await rig.launch();
-  expect(state.section().cloud).toMatchObject(cloud);
+  rig.pass(1);
+  expect([before, trade()].map((clip) => state.isNewClip(clip))).toEqual([false, true]);
 });
 
 test("a withdrawal holds on this computer although the service could not be told", async () => {

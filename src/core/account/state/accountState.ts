@@ -168,6 +168,13 @@ export class AccountState extends EventEmitter<{
     return this.rebuild();
   }
 
+  /** Another computer may switch sync off while nobody looks at this one, which records or uploads for hours. */
+  async lookForOff(): Promise<void> {
+    if (this.blockedReason()) return;
+    const { cloud } = await this.api.call((api) => api.getMe());
+    if (!cloud.sync_enabled) await this.refresh();
+  }
+
   /**
    * No consent exists without the service's acknowledgement. It covers nothing that was asked for before, and an "off" that
    * is pressed meanwhile holds.

@@ -3,7 +3,7 @@ import type { AccountGraph } from "#core/online/index.ts";
 import type { RenderingSwitch } from "./renderingSwitch.ts";
 
 const RESUME_INTERVAL_MS = 30_000;
-const LISTING_INTERVAL_MS = 60_000;
+const LOOK_INTERVAL_MS = 60_000;
 
 /** Keeps the cloud's clips listed and its renders going: regularly, and whenever the account changes. */
 export function startCloudUpkeep(
@@ -31,7 +31,11 @@ export function startCloudUpkeep(
     void settleWishes();
     void followSetting();
   };
-  const timers = [setInterval(list, LISTING_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
+  const look = () => {
+    list();
+    void state.lookForOff().catch(() => {});
+  };
+  const timers = [setInterval(look, LOOK_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
   for (const timer of timers) timer.unref();
   session.on("status", followAccount).on("account", followAccount);
   state.on("change", followState).on("other-account", rendering.forgetAccount);
