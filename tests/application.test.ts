@@ -305,7 +305,12 @@ describe.concurrent("beside a chart", () => {
     expect(state.deletedClipIds).toEqual([id]);
     expect(state).not.toHaveProperty("openTrade");
     const again = await openAgain();
-    expect(await wholeClips(again.page)).toEqual([exported]);
+    const stillOf = async () => (await ask(again.page, "bootstrap")).clips[0]?.thumbnailPath;
+    const thumbnailPath = await waitUntil("a still of the clip", stillOf);
+    expect((await stat(thumbnailPath)).size).toBeGreaterThan(0);
+    // What a found folder says of files elsewhere does not count, and the helper's manifest left with the clip.
+    const { manifestPath: _gone, ...own } = exported;
+    expect(await wholeClips(again.page)).toEqual([{ ...own, thumbnailPath }]);
   });
 
   test("quitting during a trade loses nothing", async (context) => {
