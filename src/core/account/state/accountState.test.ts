@@ -54,15 +54,6 @@ test("whoever signs in again has their consent back, until the service switches 
   expect((await rig.launch()).state.blockedReason()).toBe("sync_off");
 });
 
-test("“off” on another computer is heard also while nobody looks at this one", async () => {
-  const { rig, state } = await consented();
-  await state.lookForOff();
-  expect(state.blockedReason()).toBeNull();
-  rig.trader.cloud_sync_enabled = false;
-  await state.lookForOff();
-  expect(state.blockedReason()).toBe("sync_off");
-});
-
 test("a withdrawn consent does not come back from the file", async () => {
   const { rig, state, send } = await consented();
   const older = readFileSync(rig.file("account-state.json"));

@@ -137,6 +137,28 @@ test.each(cases)("“%s” is switched off%s, and on again", async (name, place)
   await vi.waitFor(() => expect(desk.store.getSettings().cloudRenderingEnabled).toBe(false));
 });
 
+test("an upload hears of “off” on the other computer though nobody looks at this one", async () => {
+  const timers = vi.spyOn(globalThis, "setInterval");
+  const { clip, faults, service, start } = await onlineDesk();
+  const application = await start();
+  const [everyMinute] = timers.mock.calls.find(([, delay]) => delay === 60_000)!;
+  timers.mockRestore();
+  const other = await (await onlineDesk({ service })).start();
+  for (const each of [application, other]) await each.signIn();
+  await SWITCHES["cloud sync"]!.on(application);
+
+  const CHUNKS = "PUT /storage/uploads/:token";
+  const { reached, release } = faults.hold(CHUNKS, "after");
+  await application.send({ type: "account.cloud.upload", clip_id: clip.id, source: "raw" });
+  await reached;
+  await SWITCHES["cloud sync"]!.off(other);
+  everyMinute();
+  await vi.waitFor(() => expect(application.state.blockedReason()).toBe("sync_off"));
+  release();
+  await application.cloud.idle();
+  expect(faults.requests(CHUNKS)).toHaveLength(1);
+});
+
 test("the cloud that one account has chosen for its exports is not the next one's choice", async () => {
   const { clip, state, staff, start, store } = await onlineDesk();
   const { signIn, renderClip } = await start();
