@@ -295,12 +295,19 @@ describe("a lost library", () => {
     expect(ids()).toEqual([A, B]);
     expect(store.getClip(B)!.vault!.directory).toBe(join(newRoot, B));
 
-    // As when the Clips folder of another computer is copied here.
+    // As when the Clips folder of a computer with Windows is copied here.
     mkdirSync(join(newRoot, "copied"));
-    const clip = { ...store.getClip(A)!, id: COPIED };
+    const directory = "D:\\Videos\\Velmora\\Clips\\copied";
+    const [path, initializationPath] = ["1.m4s", "0.mp4"].map((name) => `${directory}\\source\\${name}`);
+    const segment = { path, initializationPath, startedAt: 0, endedAt: 1, durationSeconds: 1 };
+    const { vault: ownFolder, ...others } = store.getClip(A)!;
+    const clip = { ...others, id: COPIED, vault: { ...ownFolder, directory }, segments: [segment] };
     writeFileSync(join(newRoot, "copied", "clip.json"), JSON.stringify({ clip }));
     await reopen(newRoot);
     expect(ids()).toEqual([A, B, COPIED]);
+    expect(store.getClip(COPIED)!.segments).toMatchObject([
+      { path: join(newRoot, COPIED, "source", "1.m4s") },
+    ]);
   });
 
   test("takes the place of cloud clips with its folders, but of no edit that another computer has made since", async () => {

@@ -2,9 +2,11 @@ import { basename, dirname, join, sep } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { exists } from "../common/index.ts";
 
-/** The path after its folder moved. */
+/** The path after its folder moved, maybe from a computer that separates names by the other slash. */
 function movedPath<P extends string | undefined>(path: P, from: string, to: string): P | string {
-  return path === from || path?.startsWith(from + sep) ? join(to, path.slice(from.length)) : path;
+  const [, separator, within] =
+    (path?.startsWith(from) && /^([\\/]|$)(.*)/s.exec(path.slice(from.length))) || [];
+  return within === undefined ? path : join(to, ...within.split(separator || sep));
 }
 
 /** A drive's top folder is never called gone: the drive may only be disconnected. */
