@@ -464,6 +464,9 @@ export function listedClip(clip: ClipRecord): ListedClip {
 /** The time by which the library is ordered. */
 export const cameToBe = ({ merge, closedAt }: ListedClip): string => merge?.mergedAt ?? closedAt;
 
+/** The library's order of two such times. */
+export const newestFirst = (one: string, other: string): number => (one === other ? 0 : one < other ? 1 : -1);
+
 /** Something was recorded that can be edited and exported. */
 export const hasMedia = ({ rawPath, segments }: ListedClip): boolean =>
   Boolean(rawPath) || segments.length > 0;

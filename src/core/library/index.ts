@@ -10,6 +10,6 @@ export { forgetLostExport, forgetLostExports } from "./lostExports.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
 export { ownFolder } from "./ownFiles.ts";
 export { readSidecar } from "./sidecar.ts";
-export { ClipStore, defaultStatePath } from "./store/clipStore.ts";
+export { ClipStore, type ClipStoreLoadReport, defaultStatePath } from "./store/clipStore.ts";
 export { defaultLayoutPath, LayoutStore } from "./store/layoutStore.ts";
 export { finishDeletions } from "./unfinishedDeletions.ts";

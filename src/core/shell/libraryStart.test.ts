@@ -1,7 +1,8 @@
 import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { defaultLayoutPath, defaultStatePath } from "#core/library/index.ts";
-import { temporaryFolder } from "#core/library/testing/clips.ts";
+import { ClipStore, defaultLayoutPath, defaultStatePath } from "#core/library/index.ts";
+import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { Shell } from "#desktop/shell.ts";
 import { openLayouts, openLibrary } from "./libraryStart.ts";
 
@@ -10,16 +11,32 @@ test("a start without its library or layouts tells the user where they are", asy
   onTestFinished(() => void vi.restoreAllMocks());
   const folder = temporaryFolder(onTestFinished);
   const shell = { folder: () => folder } as unknown as Shell;
-  expect((await openLibrary(shell)).notice).toBeUndefined();
+  expect(await (await openLibrary(shell)).notice).toBeUndefined();
 
   for (const [path, open] of [
     [defaultStatePath(folder), openLibrary],
     [defaultLayoutPath(folder), openLayouts],
   ] as const) {
     writeFileSync(path, "damaged");
-    const { notice } = await open(shell);
+    const notice = await (await open(shell)).notice;
     expect(notice?.level).toBe("error");
     const [, preserved] = /The file was preserved at (.*);/.exec(notice!.message)!;
     expect(readFileSync(preserved!, "utf8")).toBe("damaged");
   }
+});
+
+test("a damaged record among the oldest of many clips is told, too", async () => {
+  for (const level of ["error", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
+  onTestFinished(() => void vi.restoreAllMocks());
+  const folder = temporaryFolder(onTestFinished);
+  const shell = { folder: () => folder } as unknown as Shell;
+  const clips = join(folder, "velmora-clips.jsonl");
+  const written = new ClipStore(defaultStatePath(folder));
+  const clip = (n: number) => rawClip({ id: `clip-${n}`, closedAt: new Date(n * 1000).toISOString() });
+  await Promise.all(Array.from({ length: 600 }, (_, n) => written.upsertClip(clip(n))));
+  writeFileSync(clips, readFileSync(clips, "utf8").replace('"id":"clip-7"', '"id":7'));
+
+  const { store, notice } = await openLibrary(shell);
+  store.readRest();
+  expect((await notice)?.message).toContain("could not read 1 stored clip record(s)");
 });

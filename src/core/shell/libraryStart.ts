@@ -6,6 +6,7 @@ import {
   type ClipChanges,
   type ClipReconciler,
   ClipStore,
+  type ClipStoreLoadReport,
   defaultLayoutPath,
   defaultStatePath,
   followFoundFolders,
@@ -18,7 +19,10 @@ import type { ClipRecord } from "#model/clip.ts";
 
 /** What start-up does with the library, and what it says in the log about it. None of it stops the start. */
 
-export async function openLibrary(shell: Shell): Promise<{ store: ClipStore; notice?: DesktopNotice }> {
+/** `notice` is known once all clips are read. */
+export async function openLibrary(
+  shell: Shell,
+): Promise<{ store: ClipStore; notice: Promise<DesktopNotice | undefined> }> {
   const store = new ClipStore(defaultStatePath(shell.folder("userData")));
   const report = await store.load();
   const moved = report.clipIdMigration;
@@ -26,10 +30,14 @@ export async function openLibrary(shell: Shell): Promise<{ store: ClipStore; not
     console.info(
       `[clips] Migrated ${moved.migrated} clip(s) onto UUID ids (${moved.superseded} superseded, ${moved.directoriesRenamed} folder(s) moved).`,
     );
+  return { store, notice: store.whole.then(() => libraryNotice(store.getLoadReport())) };
+}
+
+function libraryNotice(report: ClipStoreLoadReport): DesktopNotice | undefined {
   const notice = faultNotice("There is a problem with your library", report);
   if (notice && report.status === "recovered")
     notice.message += " Your settings, the camera among them, are back at their defaults.";
-  return { store, notice };
+  return notice;
 }
 
 export async function openLayouts(shell: Shell): Promise<{ layouts: LayoutStore; notice?: DesktopNotice }> {

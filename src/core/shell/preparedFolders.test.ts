@@ -265,7 +265,7 @@ async function liveThem(clean: (work: () => unknown) => void) {
   const launch = async () => {
     const services = (await buildServices(shell, "development", undefined, {}))!;
     const answers = new Map<string, (frame: object, args: unknown[]) => Promise<unknown>>();
-    const notices: DesktopNotice[] = [...services.startupNotices];
+    const notices = (await Promise.all(services.startupNotices)).filter((notice) => notice !== undefined);
     const current = {
       isVisible: () => true,
       send: (_: string, { type, payload }: { type: string; payload: DesktopNotice }) =>

@@ -47,8 +47,6 @@ const CAPTURE_PATIENCE_MS = 6_000;
 /** What start-up has built so far: a quit at any moment ends exactly this. */
 interface Running {
   store?: ClipStore;
-  /** What is wrong with the clips' folders, where that takes longer to find out. */
-  lateNotice?: Promise<DesktopNotice | undefined>;
   backend?: CaptureBackend;
   account?: AccountGraph;
   remote?: RemoteClipLibrary;
@@ -180,8 +178,7 @@ export async function buildServices(
   const isFromBackup = store.isFromBackup(await libraryTimeIn(clipsRoot));
   const compared = store.whole.then(() => reconcile(store, clipsRoot, reconciler));
   // With the clips of many years, the window opens meanwhile and shows the newest.
-  if (!store.isWhole) running.lateNotice = compared;
-  const foldersNotice = store.isWhole ? await compared : undefined;
+  if (store.isWhole) await compared;
   store.whole = compared.then(() => {});
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
@@ -205,7 +202,6 @@ export async function buildServices(
   });
   running.controller = controller;
 
-  const notices = [libraryNotice, foldersNotice, layoutsNotice, overlayNotice(shell, backend, store)];
   return {
     shell,
     store,
@@ -221,7 +217,12 @@ export async function buildServices(
     controller,
     renderer,
     previews,
-    startupNotices: notices.filter((notice) => notice !== undefined),
+    startupNotices: [
+      libraryNotice,
+      compared,
+      Promise.resolve(layoutsNotice),
+      Promise.resolve(overlayNotice(shell, backend, store)),
+    ],
   };
 }
 
@@ -244,7 +245,7 @@ function openApplication(
   running.panels = panels;
   const { packaged, pageAddress } = shell.info;
   running.unregisterIpc = registerIpc(
-    { ...services, mainWindow, panels, lateNotice: running.lateNotice },
+    { ...services, mainWindow, panels },
     { packaged, pageAddress, pageServer },
   );
   mainWindow.open();

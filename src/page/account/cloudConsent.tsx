@@ -33,6 +33,7 @@ export function CloudConsentHost() {
 function CloudConsentDialog() {
   const library = useVelmoraStore((state) => state.boot?.clips) ?? [];
   const clips = library.filter((clip) => !isRemoteClip(clip));
+  const isReading = useVelmoraStore((state) => (state.boot?.olderClips ?? 0) > 0);
   const pending = useAccountStore((state) => state.consentSubmitting);
   const { closeCloudConsent, enableCloudSync } = useAccountStore.getState();
   const [choice, setChoice] = useState<ConsentChoice>({
@@ -104,7 +105,9 @@ function CloudConsentDialog() {
         {option(
           "uploadExisting",
           "Upload my existing clips",
-          `${countClips(clips.length)}, about ${formatMegabytes(estimateBytes(clips))}.`,
+          isReading
+            ? "Still counting your older clips…"
+            : `${countClips(clips.length)}, about ${formatMegabytes(estimateBytes(clips))}.`,
         )}
       </fieldset>
     </Dialog>

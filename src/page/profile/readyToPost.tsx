@@ -15,6 +15,7 @@ import { pnlClass } from "./labels.ts";
 /** The synced clips that are not public yet. */
 export function ReadyToPost() {
   const clips = useVelmoraStore((state) => state.boot?.clips) ?? [];
+  const isReading = useVelmoraStore((state) => (state.boot?.olderClips ?? 0) > 0);
   const layouts = useVelmoraStore((state) => state.boot?.layouts) ?? [];
   const cloud = useAccountStore((state) => state.cloudClips);
   const posts = useAccountStore((state) => state.postedClips);
@@ -34,7 +35,11 @@ export function ReadyToPost() {
     >
       {ready.length === 0 ? (
         <div className="profile-hint">
-          <p>No synced clips are waiting. Choose “{SYNC_BUTTON}” in the editor and the clip turns up here.</p>
+          <p>
+            {isReading
+              ? "Still reading your older clips…"
+              : `No synced clips are waiting. Choose “${SYNC_BUTTON}” in the editor and the clip turns up here.`}
+          </p>
           {newest && syncing && (
             <Button icon={<Upload />} onClick={() => openUploadPrompt(newest.id)}>
               Upload your newest clip

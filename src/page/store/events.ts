@@ -1,5 +1,5 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
-import { type ClipRecord, cameToBe, listedClip } from "#model/clip.ts";
+import { type ClipRecord, cameToBe, listedClip, newestFirst } from "#model/clip.ts";
 import { mergeEligibility } from "#model/editing/mergeRules.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { sameData } from "#model/sameData.ts";
@@ -104,7 +104,9 @@ function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
 function olderClips(state: AppFields, { clips, olderClips: left }: OlderClips): Partial<AppFields> {
   const known = new Set([...state.boot!.clips.map(({ id }) => id), ...state.deletedClipIds]);
   const older = clips.filter(({ id }) => !known.has(id));
-  return withBoot(state, { clips: [...state.boot!.clips, ...older], olderClips: left });
+  // A clip of another computer that was announced meanwhile may belong between them.
+  const all = [...state.boot!.clips, ...older].sort((a, b) => newestFirst(cameToBe(a), cameToBe(b)));
+  return withBoot(state, { clips: all, olderClips: left });
 }
 
 function clipUpdated(state: AppFields, clip: ClipRecord): Partial<AppFields> {

@@ -3,7 +3,7 @@ import { readdir, stat } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { gunzipSync, gzipSync } from "node:zlib";
-import { type ClipRecord, type ListedClip, listedClip } from "#model/clip.ts";
+import { type ClipRecord, cameToBe, type ListedClip, listedClip, newestFirst } from "#model/clip.ts";
 import { type Logger, parseJson, removeFile, writeFileAt, writeFileAtomic } from "../../common/index.ts";
 import { copyJson } from "./copyJson.ts";
 import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFile.ts";
@@ -141,10 +141,17 @@ export class ClipFile {
     return stored.clip;
   }
 
-  /** Those stored last come first. Callers never change what is listed. */
-  list(most = Number.POSITIVE_INFINITY): ListedClip[] {
-    const ids = [...this.clips.keys()].reverse().slice(0, most);
-    return ids.flatMap((id) => this.listed(id) ?? []);
+  /** Newest first, and each is read when its turn comes. Callers never change what is listed. */
+  *newest(): Iterable<ListedClip> {
+    const times = Array.from(this.clips, ([id, { clip, text }]) => ({
+      id,
+      time: text ? timeIn(text) : cameToBe(clip!),
+    }));
+    // Of the same time, the one that was stored last comes first.
+    for (const { id } of times.reverse().sort((a, b) => newestFirst(a.time, b.time))) {
+      const clip = this.listed(id);
+      if (clip) yield clip;
+    }
   }
 
   get size(): number {
@@ -346,6 +353,15 @@ export class ClipFile {
     );
     await Promise.allSettled(left.map((name) => removeFile(join(folder, name))));
   }
+}
+
+/** `cameToBe` of a clip that is not read yet. Inside a text of the clip, no quote stands without a backslash. */
+function timeIn(clip: Buffer): string {
+  for (const key of ['"mergedAt":"', '"closedAt":"']) {
+    const at = clip.indexOf(key);
+    if (at >= 0) return clip.toString("latin1", at + key.length, clip.indexOf('"', at + key.length));
+  }
+  return "";
 }
 
 const lineOf = (id: string, stored: StoredClip | undefined, writtenAt: number): string => {

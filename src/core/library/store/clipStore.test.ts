@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
+import type { ListedClip } from "#model/clip.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
 import { silentLogger } from "../../common/index.ts";
 import { ClipStore, clipIdForSession } from "../index.ts";
@@ -498,12 +499,17 @@ describe("a library that grows", () => {
   test("shows its newest clips before the others are read, and knows every clip that is asked for", async () => {
     const store = openStore();
     const count = 600;
-    await Promise.all(Array.from({ length: count }, (_, n) => store.upsertClip(trade(n, 1))));
+    const closedAt = (n: number) => new Date(Date.parse("2026-01-01") + n * 60_000).toISOString();
+    const clip = (n: number) => ({ ...trade(n, 1), closedAt: closedAt(n) });
+    // An upload of old clips has written them again, the oldest last.
+    for (const n of Array.from({ length: count }, (_, n) => count - 1 - n)) void store.upsertClip(clip(n));
+    await store.close();
     const opened = openStore();
     expect(await opened.load()).toMatchObject({ clipCount: count });
     expect(opened.isWhole).toBe(false);
-    expect(opened.newestClips(() => true)[0]!.id).toBe(`clip-${count - 1}`);
-    expect(opened.getClip("clip-0")).toEqual(trade(0, 1));
+    const isEven = ({ id }: ListedClip) => Number(id.slice(5)) % 2 === 0;
+    expect(opened.newestClips(2, isEven).map(({ id }) => id)).toEqual(["clip-598", "clip-596"]);
+    expect(opened.getClip("clip-0")).toEqual(clip(0));
     opened.readRest();
     await opened.whole;
     expect(opened.listClips()).toHaveLength(count);

@@ -2,7 +2,6 @@ import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import {
   type ClipRecord,
-  cameToBe,
   type ListedClip,
   type OpenPosition,
   type OpenTradeSnapshot,
@@ -148,12 +147,17 @@ export class ClipStore {
 
   /** What every screen needs of the clips that are wanted, newest first. Callers never change it. */
   listClips(isWanted: (clip: ListedClip) => boolean = () => true): readonly ListedClip[] {
-    return newestFirst(this.clips.list().filter(isWanted));
+    return [...this.clips.newest()].filter(isWanted);
   }
 
-  /** Some of the newest clips, which are known before all others. */
-  newestClips(isWanted: (clip: ListedClip) => boolean): readonly ListedClip[] {
-    return newestFirst(this.clips.list(MOST_AT_ONCE).filter(isWanted));
+  /** So many of the newest clips that are wanted. Only what is newer has to be read for that. */
+  newestClips(most: number, isWanted: (clip: ListedClip) => boolean = () => true): ListedClip[] {
+    const clips: ListedClip[] = [];
+    for (const clip of this.clips.newest()) {
+      if (isWanted(clip)) clips.push(clip);
+      if (clips.length === most) break;
+    }
+    return clips;
   }
 
   /** The whole records of the clips that are wanted, newest first: for a few, since the disk is asked for each. */
@@ -166,7 +170,7 @@ export class ClipStore {
   }
 
   getClipIds(): string[] {
-    return this.clips.list().map(({ id }) => id);
+    return this.listClips().map(({ id }) => id);
   }
 
   /** Callers never change it. */
@@ -298,21 +302,21 @@ export class ClipStore {
 
   /** The paths by which to judge whether clips without a folder directly in the Clips folder still have their media. */
   pathsToVerify(clipsRoot: string): string[] {
-    return this.clips.list().flatMap((clip) => pathsToVerify(this.withPaths(clip), clipsRoot));
+    return this.listClips().flatMap((clip) => pathsToVerify(this.withPaths(clip), clipsRoot));
   }
 
   /** The names of the folders directly in the Clips folder that belong to a clip. */
   vaultFolderNames(clipsRoot: string): Set<string> {
-    const names = this.clips
-      .list()
-      .flatMap(({ vault }) => (vault && rootFolderName(vault.directory, clipsRoot)) ?? []);
+    const names = this.listClips().flatMap(
+      ({ vault }) => (vault && rootFolderName(vault.directory, clipsRoot)) ?? [],
+    );
     return new Set(names);
   }
 
   /** Drops the clips whose media is gone: the listing proposes them, a fresh look at the disk decides. */
   async reconcileWithDisk(listing: DiskListing): Promise<{ removedIds: string[] }> {
     const gone: ListedClip[] = [];
-    for (const clip of this.clips.list()) {
+    for (const clip of this.listClips()) {
       const judged = this.withPaths(clip);
       if (looksGone(judged, listing) && (await confirmClipIsGone(judged, listing))) gone.push(clip);
     }
@@ -377,7 +381,7 @@ export class ClipStore {
 
     const report = await this.readState(rejected);
     if (this.clips.size > MOST_AT_ONCE && this.state === this.writtenState) {
-      this.settle(this.clips.list(MOST_AT_ONCE));
+      this.settle(this.newestClips(MOST_AT_ONCE));
       this.isWhole = false;
       const begun = new Promise<void>((begin) => {
         this.readRest = begin;
@@ -398,7 +402,7 @@ export class ClipStore {
   /** Reads the clips that nobody has asked for yet, and notes on the report what is wrong with them. */
   private async readOn(rejected: unknown[], report: ClipStoreLoadReport): Promise<void> {
     await this.clips.readAll();
-    const interrupted = this.settle(this.clips.list());
+    const interrupted = this.settle(this.listClips());
     if (interrupted > 0) report.interruptedRenderCount = interrupted;
     if (this.incomplete.length > 0) this.clips.keepOriginal();
     // Rejected records must be copied elsewhere before the write below replaces the file that holds them.
@@ -466,7 +470,7 @@ export class ClipStore {
     const { clips, deletedClipIds, changed, ...migration } = await migrateLegacyClipIds(
       legacy,
       [...this.state.deletedClipIds],
-      this.clips.list(),
+      this.listClips(),
     );
     for (const clip of clips.reverse()) this.clips.put(clip);
     this.state = { ...this.state, deletedClipIds: new Set(deletedClipIds) };
@@ -480,7 +484,7 @@ export class ClipStore {
     if (this.incomplete.length > 0) this.file.keepOriginal();
     this.isTimeNoted ||= stored.writtenAt !== undefined;
     const writtenAt =
-      Date.parse(String(stored.writtenAt)) || latestTimeIn(this.clips.list()) + FOLDER_DELAY_MS;
+      Date.parse(String(stored.writtenAt)) || latestTimeIn(this.listClips()) + FOLDER_DELAY_MS;
     this.loadedFrom = Math.max(this.loadedFrom, writtenAt);
   }
 
@@ -501,12 +505,6 @@ export class ClipStore {
     return { rejectedClipCount: entries.length, rejectedClipPath: path, error };
   }
 }
-
-const newestFirst = (clips: ListedClip[]): ListedClip[] =>
-  clips.sort((a, b) => {
-    const [timeA, timeB] = [cameToBe(a), cameToBe(b)];
-    return timeA === timeB ? 0 : timeA < timeB ? 1 : -1;
-  });
 
 /** A power cut may have taken the library's last write, but not its folders'. */
 const CERTAINLY_LATER_MS = 60_000;

@@ -35,8 +35,6 @@ export interface Services {
   renderer: RenderService;
   previews: SparePreviews;
   panels: CapturePanels;
-  /** What start-up has to say, told once the page listens. */
-  startupNotices: readonly DesktopNotice[];
-  /** One more, that is known only once all clips are read. */
-  lateNotice?: Promise<DesktopNotice | undefined>;
+  /** What start-up has to say, told once the page listens and it is known: some of it takes until all clips are read. */
+  startupNotices: readonly Promise<DesktopNotice | undefined>[];
 }

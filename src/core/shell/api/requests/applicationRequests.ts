@@ -36,17 +36,16 @@ export function applicationRequests(
     if (notice) events.notify({ level: "warning", ...notice });
   }
 
-  let { startupNotices, lateNotice } = services;
+  let { startupNotices } = services;
   /** Tells what the start has dropped. The window's first focus may look again before the page has asked for this. */
   let startupReport = reconciler.lastReport();
   /** Called after the answer to "bootstrap", with which the page begins to listen to events. */
   function tellStartupNotices(): void {
-    for (const payload of startupNotices) mainWindow.current?.send(IPC.event, { type: "notice", payload });
+    for (const notice of startupNotices)
+      void notice.then(
+        (payload) => payload && mainWindow.current?.send(IPC.event, { type: "notice", payload }),
+      );
     startupNotices = [];
-    void lateNotice?.then(
-      (payload) => payload && mainWindow.current?.send(IPC.event, { type: "notice", payload }),
-    );
-    lateNotice = undefined;
     startupReport = undefined;
     onPageListens?.();
   }
@@ -56,7 +55,6 @@ export function applicationRequests(
   /** Sends them as they are by then, so few at a time that the page stays ready for every press. */
   async function sendOlderClips(sent: readonly ListedClip[]): Promise<void> {
     const own = ++listing;
-    store.readRest();
     await store.whole;
     const known = new Set(sent.map(({ id }) => id));
     const clips = store.listClips((clip) => !known.has(clip.id) && isUsable(clip));
@@ -71,7 +69,7 @@ export function applicationRequests(
   return {
     async bootstrap() {
       const account = await buildAccountBootstrapSection(services.account?.state);
-      const clips = store.newestClips(isUsable).slice(0, FIRST_CLIPS);
+      const clips = store.newestClips(FIRST_CLIPS, isUsable);
       const answer: DesktopBootstrap = {
         platform,
         version,
@@ -81,13 +79,14 @@ export function applicationRequests(
         capture: controller.getStatus(),
         settings: store.getSettings(),
         clips,
-        olderClips: store.clipCount - clips.length,
+        olderClips: clips.length < FIRST_CLIPS ? 0 : store.clipCount - clips.length,
         layouts: layouts.getLayouts(),
         account,
         clipsFolder: vault.shownRoot(),
         library: startupReport ?? reconciler.lastReport(),
       };
       setImmediate(tellStartupNotices);
+      setImmediate(store.readRest);
       if (answer.olderClips > 0) setImmediate(() => void sendOlderClips(clips));
       return answer;
     },
