@@ -77,6 +77,16 @@ test.each<[string, Partial<CloudClipView>[], object, string[]]>([
   expect(titles).toEqual(told.map((what) => `${clip.symbol} ${what}`));
 });
 
+test("a post that is made before its old clip is listed is told, too", async () => {
+  useVelmoraStore.setState({ boot: { clips: [], olderClips: 1 } as never });
+  Object.assign(window, { velmora: { readClip: async () => clip } });
+  for (const view of [{ to_be_posted: true }, { posted: true }])
+    push({ type: "cloud-clip", payload: { clip_id: clip.id, state: "synced", ...view } as CloudClipView });
+  await vi.waitFor(() =>
+    expect(useVelmoraStore.getState().toasts.map(({ title }) => title)).toEqual([`${clip.symbol} is posted`]),
+  );
+});
+
 test("an outage is over on the screen soon after the service is back", async () => {
   const recovered = answer;
   answer = () => ({ type: "error", error: failure("away"), account: section });

@@ -3,6 +3,7 @@ import { clipName } from "#model/trades.ts";
 import { sharingProblem } from "../logic/cloudStateTexts.ts";
 import { useAccountStore } from "./account/accountStore.ts";
 import type { AccountStoreState } from "./account/state.ts";
+import { desktop } from "./desktop.ts";
 import { useVelmoraStore } from "./store.ts";
 import { toast } from "./toasts.ts";
 
@@ -24,13 +25,19 @@ function tellOfPosts({ cloudClips, epoch }: AccountStoreState, before: AccountSt
   if (cloudClips === before.cloudClips || epoch !== before.epoch) return;
   for (const view of Object.values(cloudClips)) {
     const earlier = before.cloudClips[view.clip_id];
-    if (earlier?.to_be_posted && earlier !== view) tellOfPost(view, earlier);
+    if (earlier?.to_be_posted && earlier !== view) void tellOfPost(view, earlier);
   }
 }
 
-function tellOfPost(view: CloudClipView, earlier: CloudClipView): void {
+async function tellOfPost(view: CloudClipView, earlier: CloudClipView): Promise<void> {
   const { boot, editorClip, view: screen } = useVelmoraStore.getState();
-  const clip = boot?.clips.find(({ id }) => id === view.clip_id);
+  const listed = boot?.clips.find(({ id }) => id === view.clip_id);
+  const isUnread = !listed && Boolean(boot?.olderClips);
+  const clip = isUnread
+    ? await desktop()
+        .readClip(view.clip_id)
+        .catch(() => undefined)
+    : listed;
   // While the clip is open, its editor says so itself.
   if (!clip || editorClip?.id === clip.id) return;
   const ticker = clipName(clip);
