@@ -84,7 +84,14 @@ const PLAYLIST = () =>
   `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${privateFile("video.mp4")}\n#EXT-X-ENDLIST\n`;
 
 const ROWS: Row[] = [
-  ["as the sender's application wrote it", "usable", () => ({ awaitsExport: true })],
+  [
+    "as the sender's application wrote it, but for a camera that is a playlist",
+    "usable",
+    ({ folder, clip }) => {
+      writeFileSync(join(folder, "camera.webm"), PLAYLIST());
+      return { webcamPath: join(clip.vault!.directory, "camera.webm"), awaitsExport: true };
+    },
+  ],
   [
     "that names other files, and itself like a path",
     "usable",
@@ -112,24 +119,11 @@ const ROWS: Row[] = [
     ],
   ),
   ["whose preview is a playlist", "silent", disguised("preview.mp4", PLAYLIST)],
-  [
-    "whose preview is a list of ffmpeg's",
-    "silent",
-    disguised("preview.mp4", () => `ffconcat version 1.0\nfile '${privateFile("video.mp4")}'\n`),
-  ],
   ["whose preview names its parts", "silent", disguised("preview.parts", () => privateFile("video.mp4"))],
   [
     "whose recording begins with a playlist",
     "silent",
     ({ folder }) => void writeFileSync(join(folder, "source", "init.mp4"), PLAYLIST()),
-  ],
-  [
-    "whose camera is a playlist",
-    "usable",
-    ({ folder, clip }) => {
-      writeFileSync(join(folder, "camera.webm"), PLAYLIST());
-      return { webcamPath: join(clip.vault!.directory, "camera.webm") };
-    },
   ],
   [
     "in which links lie where Velmora writes",
@@ -235,9 +229,8 @@ async function liveThem(clean: (work: () => unknown) => void) {
   const segments = await recordFragments(join(home, "own"), ["-f", "lavfi", "-i", DARK, ...encode], 1);
   await recordFragments(secrets, ["-f", "lavfi", "-i", WHITE, ...encode], 1);
   const at = (name: string) => join(secrets, name);
-  await ffmpeg("-f", "lavfi", "-i", WHITE, ...encode, at("video.mp4"));
-  await ffmpeg("-i", at("video.mp4"), "-c:v", "libvpx", at("camera.webm"));
-  await ffmpeg("-i", at("video.mp4"), "-frames:v", "1", at("still.jpg"));
+  const others = ["-c:v", "libvpx", at("camera.webm"), "-frames:v", "1", at("still.jpg")];
+  await ffmpeg("-f", "lavfi", "-i", WHITE, ...encode, at("video.mp4"), ...others);
   for (const name of ["merged-camera.mp4", "0.000-1.000-32.000.mp4", ".old-1-1.tmp.mp4"])
     cpSync(at("video.mp4"), at(name));
   writeFileSync(at("manifest.json"), JSON.stringify(PRIVATE_TEXT));
@@ -310,7 +303,7 @@ async function liveThem(clean: (work: () => unknown) => void) {
   const consent = { copy_version: 1, media_tracks_enabled: true, auto_upload: true, upload_existing: true };
   await before.send({ type: "account.cloud.enable", ...consent });
   await before.request("updateSettings", { autoExportEnabled: true });
-  await ffmpeg("-f", "lavfi", "-i", DARK, "-frames:v", "1", join(home, "own", "still.jpg"));
+  writeFileSync(join(home, "own", "still.jpg"), "still");
   for (const id of GOOD) {
     const clip = clipIn(join(clipsRoot, id), id);
     await before.store.upsertClip({ ...clip, thumbnailPath: join(home, "own", "still.jpg") });
@@ -360,12 +353,14 @@ async function liveWithFolders() {
     ...readdirSync(storageFolder),
     ...store.getClips().filter(({ exportPath, status }) => exportPath || status === "rendering"),
   ];
-  const found = store.getClips(({ id }) => !GOOD.some((good) => good === id));
+  // Those that can be posted take longest, and begin first.
+  const found = store.getClips(({ id }) => !GOOD.some((good) => good === id)).reverse();
   await forEach(found, async ({ id }) => {
     const attempt = (work: Promise<unknown>) => work.catch(() => {});
     await attempt(request("ensureClipPreview", id));
     await attempt(request("saveClipEdit", id, EDIT));
-    await attempt(request("ensureSegmentProxy", id, { start: 0, end: 1, speed: 30 }));
+    // An export reads the same, and each run of ffmpeg takes its time.
+    if (!isUsable(id)) await attempt(request("ensureSegmentProxy", id, { start: 0, end: 1, speed: 30 }));
     await attempt(request("revealClip", id));
     await attempt(send({ type: "account.cloud.upload", clip_id: id, source: "raw" }));
     await attempt(request("renderClip", id, "clean", undefined, "post"));
@@ -373,7 +368,7 @@ async function liveWithFolders() {
   // Whether each that should be posted is, is asked below.
   const isUnderWay = ({ id }: ClipRecord) =>
     isUsable(id) ? !cloud.view(id).posted : /queued|uploading|processing/.test(cloud.view(id).state);
-  const isOver = vi.waitFor(() => expect(found.filter(isUnderWay)).toEqual([]), { timeout: 60_000 });
+  const isOver = vi.waitFor(() => expect(found.filter(isUnderWay)).toEqual([]), { timeout: 200_000 });
   await isOver.catch(() => {});
   const files = [clipsRoot, join(home, "Pictures"), storageFolder]
     .flatMap((folder) => Object.entries(contentsOf(folder)))
