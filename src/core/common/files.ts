@@ -1,5 +1,16 @@
 import { randomBytes } from "node:crypto";
-import { constants, lstat, mkdir, open, readFile, rename, rm, stat, writeFile } from "node:fs/promises";
+import {
+  chmod,
+  constants,
+  lstat,
+  mkdir,
+  open,
+  readFile,
+  rename,
+  rm,
+  stat,
+  writeFile,
+} from "node:fs/promises";
 import { dirname, resolve, sep } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Clock, isoNow, systemClock } from "./clock.ts";
@@ -105,7 +116,14 @@ export async function writeFileAtomic(
 /** Makes these bytes the file's end, from this place on: what a failed write has left there goes. */
 export async function writeFileAt(path: string, at: number, bytes: Uint8Array): Promise<void> {
   await mkdir(dirname(path), { recursive: true });
-  const file = await open(path, constants.O_RDWR | constants.O_CREAT, OWNER_ONLY);
+  const openFile = () => open(path, constants.O_RDWR | constants.O_CREAT, OWNER_ONLY);
+  const file = await openFile().catch(async (error) => {
+    // A backup may have given it back read-only.
+    await chmod(path, OWNER_ONLY).catch(() => {
+      throw error;
+    });
+    return openFile();
+  });
   try {
     await file.truncate(at);
     for (let done = 0; done < bytes.length; )

@@ -3,6 +3,7 @@ export * from "./deployment.ts";
 export * from "./errors.ts";
 export * from "./escapeHtml.ts";
 export * from "./files.ts";
+export * from "./freeMemory.ts";
 export * from "./logger.ts";
 export * from "./parseJson.ts";
 export * from "./repeat.ts";

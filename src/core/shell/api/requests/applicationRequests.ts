@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
+import { freeMemory } from "#core/common/index.ts";
 import { buildAccountBootstrapSection } from "#core/online/index.ts";
 import { assertSafeExportDirectory } from "#core/render/index.ts";
 import type { ListedClip } from "#model/clip.ts";
@@ -64,6 +65,7 @@ export function applicationRequests(
       mainWindow.current?.send(IPC.event, { type: "older-clips", payload: { clips: part, olderClips } });
       await pause(BETWEEN_PARTS_MS);
     }
+    freeMemory();
   }
 
   return {

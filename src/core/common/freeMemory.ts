@@ -1,0 +1,8 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+
+/** Gives back what a great piece of work has left behind. Left alone, Node keeps it until it needs as much again. */
+export function freeMemory(): void {
+  setFlagsFromString("--expose-gc");
+  runInNewContext("globalThis.gc?.()");
+}
