@@ -1,7 +1,7 @@
 import { dirname } from "node:path";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
-import { exists } from "../common/index.ts";
+import { exists, isInside } from "../common/index.ts";
 import { isNotFound } from "./diskPresence.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
@@ -32,9 +32,12 @@ export async function forgetLostExports(
   }
 }
 
-/** If the folder is missing, too, the drive may come back with it. */
-const hasLostExport = async ({ exportPath }: ListedClip): Promise<boolean> =>
-  exportPath !== undefined && (await isNotFound(exportPath)) && (await exists(dirname(exportPath)));
+/** If the clip's folder is missing, too, the drive may come back with it. */
+async function hasLostExport({ exportPath, vault }: ListedClip): Promise<boolean> {
+  if (!exportPath || !(await isNotFound(exportPath))) return false;
+  const isInOwnFolder = vault !== undefined && isInside(exportPath, vault.directory);
+  return exists(isInOwnFolder ? vault.directory : dirname(exportPath));
+}
 
 /** Notes that the clip's exported file is gone, if so, and shows the recording in place of its still. */
 export async function forgetLostExport(clip: ClipRecord, { stillOf, apply }: Tools): Promise<void> {

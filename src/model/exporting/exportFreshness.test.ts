@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit, ExportOutcome } from "../clip.ts";
 import { BUILT_IN_LAYOUTS } from "../layouts/builtInLayouts.ts";
-import { clipNeedsExport } from "./exportFreshness.ts";
+import { clipNeedsExport, withNotedLook } from "./exportFreshness.ts";
 
 const at = (second: number) => `2026-01-01T10:00:${second}.000Z`;
 const layout = BUILT_IN_LAYOUTS.find(({ elements }) => elements.some(({ kind }) => kind === "symbol"))!;
@@ -38,6 +38,7 @@ test.each<[string, object, boolean, string?]>([
   ["followed by a failed one", { status: "failed" }, true],
   ["made through its layout", inLayout, false],
   ["made before its layout changed", inLayout, true, at(21)],
+  ["made before its layout got another name", inLayout, false, "2026-01-01T10:00:10.002Z"],
   ["made through a layout that is gone", { lastExport: { ...file, layoutId: "gone" } }, true],
   ["made through another layout than the edit's", { lastExport: inLayout.lastExport }, false],
   ["made through another layout, which changed", { lastExport: inLayout.lastExport }, true, at(21)],
@@ -83,4 +84,18 @@ test.each<[string, object, boolean, string?]>([
   const lastExport = file as unknown as ExportOutcome;
   const clip = { status: "ready", symbol: "NQ", userEdit: edit(), lastExport, ...fields } as ClipRecord;
   expect(clipNeedsExport(clip, [{ ...layout, updatedAt }])).toBe(stale);
+});
+
+test("a file of an earlier build shows the clip also after an equal edit was saved, and only then", () => {
+  const resaved = (fields: object, before = {}) => {
+    const clip = { ...inLayout, status: "ready", symbol: "NQ", ...before } as unknown as ClipRecord;
+    const layouts = [{ ...layout, updatedAt: at(10) }];
+    const saved = { ...clip, ...withNotedLook(clip, layouts) };
+    return clipNeedsExport(
+      { ...saved, userEdit: { ...saved.userEdit!, updatedAt: at(50), ...fields } },
+      layouts,
+    );
+  };
+  expect([resaved({}), resaved({}, inLayoutOfOld), resaved({ aspect: "1:1" })]).toEqual([false, false, true]);
+  expect(resaved({}, { userEdit: edit({ updatedAt: at(22) }) })).toBe(true);
 });

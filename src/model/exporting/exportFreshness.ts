@@ -1,7 +1,8 @@
 import { canonicalJson } from "../canonicalJson.ts";
-import type { ExportOrigin, ExportOutcome, ListedClip } from "../clip.ts";
+import type { ClipRecord, ExportOrigin, ExportOutcome, ListedClip } from "../clip.ts";
 import { roundSeconds } from "../editing/outputTime.ts";
 import { commonStretches, effectiveEdit } from "../effectiveEdit.ts";
+import { hasDesignOf } from "../layouts/designAge.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
 import { cameraInExport, composeLayoutForCamera, hasCameraBox } from "../layouts/layoutCamera.ts";
 import { shortHash } from "../shortHash.ts";
@@ -62,6 +63,17 @@ export const versionsIn = (
   symbol: tickersOf(clip),
 });
 
+/**
+ * Earlier builds noted of an export only when its edit was saved. To be stored with a clip's next edit, which may be an equal
+ * one: after an undo, or from another computer.
+ */
+export function withNotedLook(clip: ClipRecord, layouts: readonly ClipLayout[]): Partial<ClipRecord> {
+  const { lastExport } = clip;
+  if (!lastExport || lastExport.madeFrom?.look || isOutdated(lastExport, clip, layouts)) return {};
+  const layout = layouts.find(({ id }) => id === layoutIdOfFile(clip));
+  return { lastExport: { ...lastExport, madeFrom: versionsIn(clip, layout) } };
+}
+
 const tickersOf = (clip: ListedClip): string =>
   tradesOf(clip)
     .map(({ symbol }) => symbol)
@@ -95,7 +107,7 @@ export function isOutdated(
   if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !withoutCamera) return true;
 
   if (madeFrom) {
-    const isSame = madeFrom.edit === clip.userEdit?.updatedAt && madeFrom.layout === layout?.updatedAt;
+    const isSame = madeFrom.edit === clip.userEdit?.updatedAt && hasDesignOf(madeFrom.layout, layout);
     const isRenamed = madeFrom.symbol !== tickersOf(clip) && showsSymbol(clip, layout);
     return (!isSame && madeFrom.look !== lookOf(clip, layout)) || isRenamed;
   }

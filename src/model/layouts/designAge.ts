@@ -19,6 +19,16 @@ export function isNewerDesign(one: ClipLayout, other: ClipLayout): boolean {
   return first > second || (first === second && one.name > other.name);
 }
 
+/** Two designs of a layout are at least this far apart, and each new name is one millisecond newer. */
+const DESIGN_STEP_MS = 100;
+
+/** Whether the layout still has the design that it had when its `updatedAt` was this. */
+export const hasDesignOf = (updatedAt: string | undefined, layout: ClipLayout | undefined): boolean =>
+  updatedAt === layout?.updatedAt ||
+  (updatedAt !== undefined &&
+    layout !== undefined &&
+    Math.abs(timeOf(layout) - Date.parse(updatedAt)) < DESIGN_STEP_MS);
+
 /**
  * When a layout that is saved here now counts as changed. Another name makes it only just newer than the design that it
  * had: what was changed elsewhere since still counts. A change is newer than all that was known of, whatever the clocks say.
@@ -26,6 +36,6 @@ export function isNewerDesign(one: ClipLayout, other: ClipLayout): boolean {
 export function timeOfChange(layout: ClipLayout, before: ClipLayout | undefined, now: number): string {
   if (!before) return new Date(now).toISOString();
   const known = timeOf(before);
-  if (!isSameDesign(layout, before)) return new Date(Math.max(now, known + 1)).toISOString();
+  if (!isSameDesign(layout, before)) return new Date(Math.max(now, known + DESIGN_STEP_MS)).toISOString();
   return new Date(layout.name === before.name ? known : known + 1).toISOString();
 }

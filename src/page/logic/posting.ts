@@ -128,8 +128,10 @@ export function isOlderPosted(
 ): boolean {
   if (!view?.posted || !view.posted_video) return false;
   if (view.posted_video === "raw") return isEdited(clip);
-  const { posted_video, posted_origin = clip.lastExport } = view;
-  return posted_origin?.completedAt !== posted_video || isOutdated(posted_origin, clip, layouts);
+  const { posted_video, posted_origin } = view;
+  // Of the last export more may be known by now than when it was posted.
+  const origin = clip.lastExport?.completedAt === posted_video ? clip.lastExport : posted_origin;
+  return origin?.completedAt !== posted_video || isOutdated(origin, clip, layouts);
 }
 
 /** The same of a clip that another computer has posted: only the time of that post is known here. */

@@ -110,7 +110,7 @@ export class Hydration {
             closedAt,
             segments,
             hasGaps,
-            ...fieldsOfSavedEdit(saved, layout, owned.accountId, latest),
+            ...fieldsOfSavedEdit(owned, saved, layout, latest),
           }),
       ...files,
       ...tradeLinksOf(saved, latest),

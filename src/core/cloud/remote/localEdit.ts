@@ -45,7 +45,7 @@ export async function refreshLocalEdit(
   if (standing() !== "older") return latest;
   // A project that was saved without the camera knows nothing of its sound.
   if (latest.webcamPath && !saved.clip.webcamPath) saved.clip.webcamHasAudio = latest.webcamHasAudio;
-  const taken = await owned.change(id, fieldsOfSavedEdit(saved, layout, accountId, latest));
+  const taken = await owned.change(id, fieldsOfSavedEdit(owned, saved, layout, latest));
   // It was deleted here, and the other computers go on showing the clip through it.
   if (saved.recipe.layout && !layout) await owned.use.account.cloud.noteTaken(id, saved.project.revision);
   return taken;

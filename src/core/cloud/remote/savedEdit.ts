@@ -2,6 +2,7 @@ import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { withNotedLook } from "#model/exporting/exportFreshness.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -152,9 +153,9 @@ export const factsLackedBy = (known: ClipRecord, { clip }: SavedEdit): Partial<C
 
 /** The fields that make a record hold the saved edit, with the receipt that says so. */
 export function fieldsOfSavedEdit(
+  { accountId, use }: AccountClips,
   { project, recipe, clip }: SavedEdit,
   layout: ClipLayout | undefined,
-  accountId: string,
   known: ClipRecord,
 ): Partial<ClipRecord> {
   const layoutId = layout?.id;
@@ -171,6 +172,7 @@ export function fieldsOfSavedEdit(
     layout && recipe.layout && (!isSameLayout || designOf(layout) !== designOf(recipe.layout));
   return {
     ...edit,
+    ...withNotedLook(known, use.layouts.getLayouts()),
     cloudProject: {
       accountId,
       revision: project.revision,

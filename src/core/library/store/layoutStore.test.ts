@@ -110,7 +110,7 @@ test("a design is as new as its own last change, and a deleted layout is known a
   expect(await saved(mine)).toBe(monday);
   expect(await saved({ ...mine, name: "Renamed" })).toBe("2126-05-04T10:00:00.001Z");
   // The other computer's clock is a century ahead.
-  expect(await saved({ ...mine, name: "Renamed", background: "#000" })).toBe("2126-05-04T10:00:00.002Z");
+  expect(await saved({ ...mine, name: "Renamed", background: "#000" })).toBe("2126-05-04T10:00:00.101Z");
   await store.saveLayout(mine, "2020-05-04T10:00:00.000Z");
   expect(Date.parse(await saved({ ...mine, background: "#000" }))).toBeCloseTo(Date.now(), -5);
 

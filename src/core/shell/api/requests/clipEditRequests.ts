@@ -7,6 +7,7 @@ import { ProxyQueue } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/editing/segmentProxy.ts";
+import { withNotedLook } from "#model/exporting/exportFreshness.ts";
 import { renamedTo } from "#model/instruments.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipExporter } from "../clipExporter.ts";
@@ -62,7 +63,8 @@ export function clipEditRequests(
       // The edit first: copying the footage can take longer than a closing window leaves.
       const stored = await clips.apply(id, (latest) => {
         const edit = { userEdit, template: template ?? latest.template };
-        return { ...edit, cloudProject: receiptAfterEdit(latest, edit, account?.session.accountId) };
+        const cloudProject = receiptAfterEdit(latest, edit, account?.session.accountId);
+        return { ...edit, ...withNotedLook(latest, layouts.getLayouts()), cloudProject };
       });
       await sweepProxies(await media.adopt(stored));
       projects.changed(id);
