@@ -202,7 +202,9 @@ test("the name of a long trade's exit is not cut off at the end of the recording
 
 test("a caption reads the trade's facts on the stage, and is saved exactly once", async () => {
   await openInEditor(page, edited);
-  await page.evaluate(`window.saves = 0; velmora.onEvent(({ type }) => type === "clip-updated" && saves++)`);
+  // Stills that are still being made update clips, too.
+  const isSave = `type === "clip-updated" && payload.userEdit`;
+  await page.evaluate(`window.saves = 0; velmora.onEvent(({ type, payload }) => ${isSave} && saves++)`);
   await click(/^Text/);
   await click("OK");
   await page.waitForText("Type the text before adding the element.");
