@@ -488,23 +488,29 @@ test.each([0, 3, 5])(
 );
 
 test.each([1, 4])(
-  "under a notice the line beside it tells whether a position is there (%i)",
+  "under a notice the line beside it tells whether a position is there, also after an add has moved it (%i)",
   SLOW,
   (seed) => {
     const { picture, truth } = generateChart(seed);
     const title = truth.symbol;
-    const { anchor } = readChart({ picture, title }, reader);
+    const { anchor, observation } = readChart({ picture, title }, reader);
     const scale = picture.height / 560;
     const [x, y] = [(anchor!.x / scale - 200) / 600, (anchor!.line.y / scale - 61) / 440];
     const panels: Panel[] = [{ kind: "notification", x, y }];
-    const seen = (["open", "none"] as const).map((position) => {
+    const { visiblePriceLow: low, visiblePriceHigh: high } = observation;
+    const beforeAdd = { ...anchor!, entryPrice: (anchor!.entryPrice! + (y < 0.5 ? low! : high!)) / 2 };
+    const seen = (["open", "none"] as const).flatMap((position) => {
       const { picture } = generateChart(seed, { position, panels });
-      const { observation, isGone } = readChart({ picture, title, held: anchor }, reader);
-      return [observation.detected, observation.positionLinePresent, isGone];
+      return [anchor, beforeAdd].map((held) => {
+        const { observation, isGone } = readChart({ picture, title, held }, reader);
+        return [observation.detected, observation.positionLinePresent, isGone];
+      });
     });
     expect(seen).toEqual([
       [false, true, false],
+      [false, undefined, false],
       [false, false, false],
+      [false, false, true],
     ]);
   },
 );

@@ -2,6 +2,7 @@ import type { ChartObservation } from "#contract/capture.ts";
 import type { Tag } from "../reader/axis/priceAxis.ts";
 import { alike, median } from "../reader/picture/surface.ts";
 import type { Scan } from "../reader/readChart.ts";
+import type { Sighting } from "../reader/roles/entries.ts";
 import type { Held } from "./confirmation.ts";
 
 const LOOKS = 12;
@@ -31,10 +32,13 @@ const LEEWAY = 0.1;
 export class PnlByPrice {
   private position: Pick<ChartObservation, "position" | "currency"> = {};
   private looks: Look[] = [];
+  /** What its row and those of its levels tell. */
+  private sizes: (number | undefined)[] = [];
 
-  learn({ observation, tags = [], isCovered }: Scan, held: Held | undefined): void {
+  learn({ observation, tags = [], isCovered, sightings }: Scan, held: Held | undefined): void {
     const { position, currency, pnl } = observation;
     if (pnl === undefined || isCovered || position !== held?.size) return;
+    this.sizes = sightings.map(sizeOf);
     if (position !== this.position.position || currency !== this.position.currency) this.looks = [];
     this.position = { position, currency };
     if (tags.length > 0 && pnl !== this.looks.at(-1)?.pnl)
@@ -43,9 +47,12 @@ export class PnlByPrice {
 
   /** The scan with the held position and its P&L, where its line is there and its row could not be read. */
   uncover(scan: Scan, { size, anchor, seen }: Held): Scan {
-    const { observation, tags = [] } = scan;
+    const { observation, tags = [], sightings } = scan;
     const isThere = !scan.anchor && !scan.elsewhere && observation.positionLinePresent === true;
-    const pnl = isThere && size === this.position.position ? this.worthAt(tags, anchor) : undefined;
+    // After an add or a partial close, the levels beside the covered row tell another size.
+    const isWhole =
+      size === this.position.position && sightings.every((row) => this.sizes.includes(sizeOf(row)));
+    const pnl = isThere && isWhole ? this.worthAt(tags, anchor) : undefined;
     if (pnl === undefined) return scan;
     const { currency, takeProfit, stopLoss } = seen;
     const figures = { position: size, pnl, currency, takeProfit, stopLoss };
@@ -100,6 +107,8 @@ export class PnlByPrice {
     return best && best.miss <= reach * LEEWAY ? best.course : undefined;
   }
 }
+
+const sizeOf = ({ size }: Sighting): number | undefined => size && Math.abs(size);
 
 const pnlAt = (price: number, { to, pnl, perPoint }: Course): number => pnl + (price - to.price) * perPoint;
 

@@ -10,6 +10,9 @@ export class LastSight {
   private lostAt?: number;
   /** Since when it has not shown the position's size: what a covered row is worth is told by the price alone. */
   private sizeLostAt?: number;
+  private pnl?: number;
+  /** The P&L has moved since the size was last seen, so a part may have been closed at any amount between. */
+  private hasDrifted = false;
   private goneAt?: number;
 
   look(seen: ChartObservation, at: number): void {
@@ -19,13 +22,18 @@ export class LastSight {
     else {
       this.sizeLostAt ??= at;
       if (pnl === undefined) this.lostAt ??= at;
-      else this.lostAt = this.goneAt = undefined;
+      else {
+        this.lostAt = this.goneAt = undefined;
+        this.hasDrifted ||= pnl !== this.pnl;
+      }
     }
+    this.pnl = pnl ?? this.pnl;
   }
 
   see(at: number): void {
     this.seenAt = at;
     this.lostAt = this.sizeLostAt = this.goneAt = undefined;
+    this.hasDrifted = false;
   }
 
   /** The helper that has watched the position is lost. */
@@ -38,9 +46,9 @@ export class LastSight {
     this.goneAt = at;
   }
 
-  /** Whether a part that is found closed may have been closed long ago. */
+  /** Whether a part that is found closed may have been closed at another P&L than the last one. */
   isStale(at: number): boolean {
-    return isLongAgo(this.sizeLostAt, at);
+    return this.hasDrifted || isLongAgo(this.sizeLostAt, at);
   }
 
   get hasShownEnd(): boolean {

@@ -86,21 +86,31 @@ export function lookFor(
   const places = rowsAround(y, Math.min(textHeight * 1.4, Math.max(textHeight * 0.4, play))).filter((row) =>
     others.every((other) => Math.abs(row + 0.5 - other) > textHeight * 0.2),
   );
-  const hasLine = () =>
+  const hasLineAt = (places: number[]) =>
     [line.colour, ...inks, ...(line.isSolid ? turned : [])].some((colour) =>
       // A crosshair may run on the line, or close beside it.
       [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, places, textHeight)),
     );
-  const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && hasLine());
+  const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && hasLineAt(places));
   const isUnseen = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y, axis);
-  const isRowHidden = isUnder(panels, { left: held.x - textHeight * 4, right: held.x, y });
-  // Under a panel the row may also have moved, as after an add. But its line stands there no more.
-  const hasLeft = isUnseen && (!isRowHidden || isTellingBeside(panels, line, y, textHeight));
+  const column = { left: held.x - textHeight * 4, right: held.x };
+  const isRowHidden = isUnder(panels, { ...column, y });
+  const known = rows.filter(isWhole).map((row) => Math.floor(row.line.y));
+  const isBeside = (row: number) => known.some((other) => Math.abs(row - other) <= 2);
+  // An add moves the row, perhaps under the panel that tells of it. Its line still runs into that.
+  const mayHaveMoved =
+    isUnseen &&
+    panels
+      .filter(({ left, right }) => left < column.right && right > column.left)
+      .some(({ top, bottom }) =>
+        hasLineAt(rowsAround((top + bottom) / 2, (bottom - top) / 2).filter((row) => !isBeside(row))),
+      );
+  const hasLeft = isUnseen && !mayHaveMoved && (!isRowHidden || isTellingBeside(panels, line, y, textHeight));
   // What hides its place may hide the line, too.
   return {
     positionOffScreen,
     positionLinePresent: positionLinePresent || (hasLeft ? false : undefined),
-    isGone: isUnseen && !isRowHidden,
+    isGone: hasLeft && !isRowHidden,
   };
 }
 
