@@ -226,6 +226,24 @@ describe("what comes back", () => {
   });
 });
 
+test("a trade still gets its export when a quit comes between its footage and the library", async () => {
+  await addClip(A);
+  const directory = join(clipsRoot, A);
+  const ownFolder = { directory, adoptedAt: "2026", fileCount: 2, sourceBytes: 1, cameraCopied: false };
+  const [path, initializationPath] = [join(directory, "1.m4s"), join(directory, "0.mp4")];
+  const segments = [{ path, initializationPath, startedAt: 0, endedAt: 1, durationSeconds: 1 }];
+  for (const id of [A, B]) {
+    mkdirSync(join(clipsRoot, id));
+    const clip = rawClip({ id, segments, vault: ownFolder, awaitsExport: true });
+    writeFileSync(join(clipsRoot, id, "clip.json"), JSON.stringify({ writtenAt: "2099-01-01", clip }));
+  }
+  store = new ClipStore(join(drive, "..", "state.json"), { logger: silentLogger });
+  await store.load();
+  await followFoundFolders(store, clipsRoot, { isStart: true });
+  const awaiting = store.getClips(({ awaitsExport }) => awaitsExport === true);
+  expect([ids(), awaiting.map(({ id }) => id)]).toEqual([[A, B], [A]]);
+});
+
 describe("a deletion that a quit cuts off", () => {
   const restart = async () => {
     store = new ClipStore(join(drive, "..", "state.json"), { logger: silentLogger });

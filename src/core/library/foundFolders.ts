@@ -56,13 +56,19 @@ export async function followFoundFolders(
     if (folder !== present && !(await isMoved(present, folder))) continue;
     const clip = isNews ? settleInterruptedExport(withNewerEdit(described, known)) : known!;
     // Nothing begins by itself in a folder that the library does not know.
-    if (!known?.vault) clip.awaitsExport = undefined;
+    if (!known?.vault)
+      clip.awaitsExport =
+        (known && hasJustLanded(clip, known) && store.getSettings().autoExportEnabled) || undefined;
     found.set(id, await movedClip(clip, folder));
   }
   // All in one write.
   await Promise.all([...found.values()].map((clip) => store.restoreClip(clip)));
   return unreadable.filter((name) => !claimed.has(name));
 }
+
+/** The last exit came after a trade's footage was in its folder, and before the library knew. */
+const hasJustLanded = ({ segments }: ClipRecord, known: ClipRecord): boolean =>
+  segments.length > 0 && known.segments.length === 0 && !known.cloudSource;
 
 const isMoved = (from: string, to: string): Promise<boolean> =>
   moveFile(from, to).then(
