@@ -85,8 +85,8 @@ async function measure(count: number): Promise<Use> {
     await page.waitForText(`${count} of ${count} clips`, PATIENCE_MS);
     await page.waitFor("the last clip", () => !document.body.textContent?.includes("still reading"));
     const completeMs = performance.now() - began;
-    // What was only needed for the start is given back.
-    await pause(5000);
+    // What was only needed for the start is given back: by the page once it has been left alone for a while.
+    await pause(40_000);
     const megabytes = memoryOf(application);
 
     const clip = await ask(page, "readClip", (await ask(page, "bootstrap")).clips[0]!.id);

@@ -16,6 +16,7 @@ import { mediaEnableNotice } from "./mediaNotice.ts";
 const FIRST_CLIPS = 200;
 const CLIPS_AT_ONCE = 2000;
 const BETWEEN_PARTS_MS = 20;
+const ARRIVAL_MS = 1000;
 
 /** The page's first answer, and the settings. */
 export function applicationRequests(
@@ -65,6 +66,8 @@ export function applicationRequests(
       mainWindow.current?.send(IPC.event, { type: "older-clips", payload: { clips: part, olderClips } });
       await pause(BETWEEN_PARTS_MS);
     }
+    // Until it has arrived, the last part is held.
+    await pause(ARRIVAL_MS);
     freeMemory();
   }
 
