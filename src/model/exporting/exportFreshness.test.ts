@@ -31,7 +31,8 @@ const neverEdited = { userEdit: undefined, lastExport: { ...file, madeFrom: { sy
 test.each<[string, object, boolean, string?]>([
   ["edited before it", {}, false],
   ["never edited", neverEdited, false],
-  ["edited for the first time", { lastExport: neverEdited.lastExport }, true],
+  ["edited for the first time", { ...neverEdited, userEdit: edit({ aspect: "1:1" }) }, true],
+  ["edited for the first time, and back again", { ...neverEdited, userEdit: edit() }, false],
   ["edited while it ran", { userEdit: edit({ updatedAt: at(22) }) }, true],
   ["edited while it ran, on a computer whose clock is slow", { userEdit: edit({ updatedAt: at(5) }) }, true],
   ["edited before it, on a computer whose clock is fast", inFuture, false],

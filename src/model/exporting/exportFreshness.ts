@@ -107,9 +107,14 @@ export function isOutdated(
   if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !withoutCamera) return true;
 
   if (madeFrom) {
-    const isSame = madeFrom.edit === clip.userEdit?.updatedAt && hasDesignOf(madeFrom.layout, layout);
-    const isRenamed = madeFrom.symbol !== tickersOf(clip) && showsSymbol(clip, layout);
-    return (!isSame && madeFrom.look !== lookOf(clip, layout)) || isRenamed;
+    const { edit, layout: design, symbol } = madeFrom;
+    if (symbol !== tickersOf(clip) && showsSymbol(clip, layout)) return true;
+    const hasDesign = hasDesignOf(design, layout);
+    if (hasDesign && edit === clip.userEdit?.updatedAt) return false;
+    // Earlier builds did not note the look. That of a clip that nobody had edited is known all the same.
+    const unedited = hasDesign && !edit && { ...clip, userEdit: undefined };
+    const look = madeFrom.look ?? (unedited && lookOf(unedited, layout));
+    return look !== lookOf(clip, layout);
   }
   // Earlier builds noted only when they read the clip, or even only when they were done.
   const startedAt = exported.startedAt
