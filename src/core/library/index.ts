@@ -8,7 +8,7 @@ export { libraryTimeIn } from "./diskPresence.ts";
 export { followFoundFolders } from "./foundFolders.ts";
 export { forgetLostExport, forgetLostExports } from "./lostExports.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
-export { ownFolder } from "./ownFiles.ts";
+export { leavesFolder, ownFolder } from "./ownFiles.ts";
 export { readSidecar } from "./sidecar.ts";
 export { ClipStore, type ClipStoreLoadReport, defaultStatePath } from "./store/clipStore.ts";
 export { defaultLayoutPath, LayoutStore } from "./store/layoutStore.ts";

@@ -2,7 +2,8 @@ import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
-import { isInside, isLink, isNodeError, markOfClip } from "../common/index.ts";
+import { exists, isInside, isLink, isNodeError, markOfClip } from "../common/index.ts";
+import { resolvesInside } from "./clipFiles.ts";
 
 const VIDEO = /\.(mp4|m4s|m4v|mov|webm|mkv)$/i;
 const FILES = {
@@ -78,6 +79,16 @@ async function realPlace(path: string): Promise<string> {
     return join(await realPlace(dirname(path)), basename(path));
   }
 }
+
+/**
+ * Whether a link leads a file of the clip's folder to another place. It may have come after the folder was judged, as
+ * when somebody's files were copied into it.
+ */
+export const leavesFolder = async ({ vault }: Pick<ClipRecord, "vault">, path: string): Promise<boolean> =>
+  vault !== undefined &&
+  isInside(path, vault.directory) &&
+  (await exists(path)) &&
+  !(await resolvesInside(path, await realpath(vault.directory)));
 
 /**
  * Answers a folder inside a clip's own. Fails where a link lies in its place: through one, nothing is written, moved or

@@ -83,6 +83,8 @@ const privateFile = (name: string) => join(home(), "private", name);
 const PLAYLIST = () =>
   `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${privateFile("video.mp4")}\n#EXT-X-ENDLIST\n`;
 
+const LATE_LINKS = "into which links are copied after the start";
+
 const ROWS: Row[] = [
   [
     "as the sender's application wrote it, but for a camera that is a playlist",
@@ -143,6 +145,19 @@ const ROWS: Row[] = [
       const part = { clipId: clip.id, offsetSeconds: 0, durationSeconds: 1, timeline: [] };
       const parts = [{ ...part, symbol, side, quantity, openedAt, closedAt }];
       return { segments: [], status: "rendering", merge: { mergedAt: closedAt, parts, join: "copy" } };
+    },
+  ],
+  [
+    LATE_LINKS,
+    "silent",
+    ({ clip }) => {
+      const at = (name: string) => join(clip.vault!.directory, name);
+      const paths = {
+        rawPath: at("late.mp4"),
+        exportPath: at("late-export.mp4"),
+        thumbnailPath: at("late.jpg"),
+      };
+      return { segments: [], status: "ready", ...paths };
     },
   ],
   ["that bears the name of a program", "named", () => ({ id: "Trade.app" })],
@@ -351,8 +366,13 @@ async function liveWithFolders() {
   const storageFolder = dirname(storage.newPath());
   const begunUnasked = [
     ...readdirSync(storageFolder),
-    ...store.getClips().filter(({ exportPath, status }) => exportPath || status === "rendering"),
+    ...store
+      .getClips()
+      .filter(({ exportPath = "", status }) => existsSync(exportPath) || status === "rendering"),
   ];
+  const linked = join(clipsRoot, folderOf(ROWS.findIndex(([name]) => name === LATE_LINKS)));
+  for (const name of ["late.mp4", "late-export.mp4", "late.jpg"])
+    symlinkSync(privateFile("manifest.json"), join(linked, name));
   // Those that can be posted take longest, and begin first.
   const found = store.getClips(({ id }) => !GOOD.some((good) => good === id)).reverse();
   await forEach(found, async ({ id }) => {

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import { FOLDER_IS_AWAY, forgetLostExport, isFolderAway } from "#core/library/index.ts";
+import { FOLDER_IS_AWAY, forgetLostExport, isFolderAway, leavesFolder } from "#core/library/index.ts";
 import { type RenderService, stillInTime } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -72,7 +72,9 @@ export class LibrarySources implements UploadSourceProvider {
     }
     if (source === "raw" || (!source && !includeMediaTracks)) return this.screenOnly(clip);
     const camera = showsTrader(clip);
-    const exported = clip.exportPath && (await video(clip.exportPath, camera).catch(() => undefined));
+    const { exportPath } = clip;
+    const isOwn = exportPath && !(await leavesFolder(clip, exportPath));
+    const exported = isOwn && (await video(exportPath, camera).catch(() => undefined));
     if (!source) return exported || this.screenOnly(clip);
     if (!exported) {
       const { renderer, changeClip } = this.options;
@@ -116,8 +118,9 @@ export class LibrarySources implements UploadSourceProvider {
   }
 
   private async screenOnly(clip: ClipRecord): Promise<UploadSource> {
-    if (clip.segments.length === 0 && clip.rawPath && clip.rawPath !== clip.exportPath) {
-      const recording = await video(clip.rawPath, false);
+    const { segments, rawPath, exportPath } = clip;
+    if (segments.length === 0 && rawPath && rawPath !== exportPath && !(await leavesFolder(clip, rawPath))) {
+      const recording = await video(rawPath, false);
       if (recording.size > 0) return recording;
     }
     const joined = await this.staging.pathFor(clip.id, "screen");
@@ -126,7 +129,8 @@ export class LibrarySources implements UploadSourceProvider {
   }
 
   private async localProject(clip: ClipRecord, { includeMediaTracks }: UploadRequest, signal: AbortSignal) {
-    const editable = includeMediaTracks ? clip : { ...clip, webcamPath: undefined, webcamHasAudio: false };
+    const hasCamera = includeMediaTracks && !(clip.webcamPath && (await leavesFolder(clip, clip.webcamPath)));
+    const editable = hasCamera ? clip : { ...clip, webcamPath: undefined, webcamHasAudio: false };
     const { layoutId } = effectiveEdit(clip);
     const layout = layoutId ? this.options.getLayout(layoutId) : undefined;
     const settings = clip.lastExport?.settings ?? {};

@@ -1,5 +1,6 @@
 import { rm, stat } from "node:fs/promises";
 import { extname } from "node:path";
+import { leavesFolder } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { Staging } from "./staging.ts";
@@ -19,7 +20,8 @@ export async function posterOf(
   const mayUseExport = request.includeMediaTracks || !clip.webcamPath;
   // For another computer's clip it may be the cloud's present poster, which shows an earlier export.
   const isStillRight = mayUseExport && !(clip.exportPath && clip.cloudSource);
-  const still = isStillRight && clip.thumbnailPath && (await pictureAt(clip.thumbnailPath));
+  const path = isStillRight && clip.thumbnailPath;
+  const still = path && !(await leavesFolder(clip, path)) && (await pictureAt(path));
   if (still) return still;
 
   const exported = mayUseExport ? clip.exportPath : undefined;
