@@ -1,4 +1,5 @@
-import type { ChartObservation } from "#contract/capture.ts";
+import type { PnlUnit } from "#model/pnlUnits.ts";
+import { isPerContract } from "#model/positionResult.ts";
 import type { Tag } from "../reader/axis/priceAxis.ts";
 import { alike, median } from "../reader/picture/surface.ts";
 import type { Scan } from "../reader/readChart.ts";
@@ -30,19 +31,36 @@ const LEEWAY = 0.1;
  * the one that moves with it; earlier looks tell how far.
  */
 export class PnlByPrice {
-  private position: Pick<ChartObservation, "position" | "currency"> = {};
+  /** The position that the looks have shown. */
+  private held: Held | undefined;
   private looks: Look[] = [];
   /** What its row and those of its levels tell. */
   private sizes: (number | undefined)[] = [];
+  /** How the P&L of a single contract of this instrument has followed the price. */
+  private ofOne: { course: Course; symbol?: string; currency?: PnlUnit } | undefined;
 
   learn({ observation, tags = [], isCovered, sightings }: Scan, held: Held | undefined): void {
     const { position, currency, pnl } = observation;
-    if (pnl === undefined || isCovered || position !== held?.size) return;
+    if (!held) this.forget();
+    if (!held || pnl === undefined || isCovered || position !== held.size) return;
+    if (position !== this.held?.size || currency !== this.held.seen.currency) this.forget();
+    this.held = held;
     this.sizes = sightings.map(sizeOf);
-    if (position !== this.position.position || currency !== this.position.currency) this.looks = [];
-    this.position = { position, currency };
     if (tags.length > 0 && pnl !== this.looks.at(-1)?.pnl)
       this.looks = [...this.looks, { pnl, tags }].slice(-LOOKS);
+  }
+
+  /** Another size or position: only what one contract makes stays known. */
+  private forget(): void {
+    const { held } = this;
+    const course = held && this.courseFrom(held.anchor);
+    if (course) {
+      const { anchor, seen } = held;
+      const perPoint = course.perPoint / contractsOf(held);
+      this.ofOne = { course: { ...course, perPoint }, symbol: anchor.symbol, currency: seen.currency };
+    }
+    this.held = undefined;
+    this.looks = [];
   }
 
   /** The scan with the held position and its P&L, where its line is there and its row could not be read. */
@@ -50,8 +68,7 @@ export class PnlByPrice {
     const { observation, tags = [], sightings } = scan;
     const isThere = !scan.anchor && !scan.elsewhere && observation.positionLinePresent === true;
     // After an add or a partial close, the levels beside the covered row tell another size.
-    const isWhole =
-      size === this.position.position && sightings.every((row) => this.sizes.includes(sizeOf(row)));
+    const isWhole = size === this.held?.size && sightings.every((row) => this.sizes.includes(sizeOf(row)));
     const pnl = isThere && isWhole ? this.worthAt(tags, anchor) : undefined;
     if (pnl === undefined) return scan;
     const { currency, takeProfit, stopLoss } = seen;
@@ -79,8 +96,8 @@ export class PnlByPrice {
   /** The course that all looks agree with best, among those by which the position was worth nothing at its entry price. */
   private courseFrom({ entryPrice = Number.NaN, tolerance = 0 }: Held["anchor"]): Course | undefined {
     const { looks } = this;
-    if (looks.length < LEAST_LOOKS) return undefined;
-    const side = Math.sign(this.position.position ?? 0);
+    if (looks.length < LEAST_LOOKS) return this.courseByOne(entryPrice, tolerance);
+    const side = Math.sign(this.held?.size ?? 0);
     const amounts = looks.map(({ pnl }) => pnl);
     const reach = Math.max(...amounts) - Math.min(...amounts);
     const courses = looks.flatMap((before, index) =>
@@ -106,7 +123,22 @@ export class PnlByPrice {
       .sort((a, b) => a.miss - b.miss);
     return best && best.miss <= reach * LEEWAY ? best.course : undefined;
   }
+
+  /** Right after an add, a partial close or an entry. Each look must tell plainly which of its tags is the last price. */
+  private courseByOne(entryPrice: number, tolerance: number): Course | undefined {
+    const { held, looks, ofOne } = this;
+    const isKnown = ofOne?.symbol === held?.anchor.symbol && ofOne?.currency === held?.seen.currency;
+    if (!held || !ofOne || !isKnown || looks.length === 0) return undefined;
+    const perPoint = ofOne.course.perPoint * contractsOf(held);
+    const course = { ...ofOne.course, to: { ...ofOne.course.to, price: entryPrice }, pnl: 0, perPoint };
+    const fits = ({ pnl, tags }: Look) =>
+      tags.filter(({ price }) => Math.abs(price - entryPrice - pnl / perPoint) <= tolerance);
+    return looks.every((look) => fits(look).length === 1) ? course : undefined;
+  }
 }
+
+/** How many times the P&L of one contract is told; signed. */
+const contractsOf = ({ size, seen }: Held): number => (isPerContract(seen.currency) ? Math.sign(size) : size);
 
 const sizeOf = ({ size }: Sighting): number | undefined => size && Math.abs(size);
 
