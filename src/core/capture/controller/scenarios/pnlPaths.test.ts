@@ -120,6 +120,22 @@ test.each<[string, number[], Day, least?: number]>([
     },
   ],
   [
+    "its row is covered right after an add, until it is closed",
+    [4, 10],
+    (_, seconds) => {
+      const added = { quantity: 2, entryPrice: 1005 };
+      return [
+        [
+          { to: 1010, seconds: 6, held: one },
+          { to: 1012, seconds: 1.5, held: added },
+          { to: 1030, seconds, held: added, isCovered: true },
+          { to: 1030, seconds: 1, held: added, isCovered: true },
+        ],
+        200,
+      ];
+    },
+  ],
+  [
     "it is closed while the computer sleeps",
     [30, 90],
     (random, seconds) => {
