@@ -175,10 +175,13 @@ export async function buildServices(
     cutCamera: (...part) => renderer.cutCamera(...part),
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
-  const isFromBackup = store.isFromBackup(await libraryTimeIn(clipsRoot));
+  const folderTime = await libraryTimeIn(clipsRoot);
+  const isFromBackup = store.isFromBackup(folderTime);
   const compared = store.whole.then(() => reconcile(store, clipsRoot, reconciler));
-  // With the clips of many years, the window opens meanwhile and shows the newest.
-  if (store.isWhole) await compared;
+  // With the clips of many years, the window opens meanwhile and shows the newest. But what is outdated must not be edited.
+  const isOutdated = store.isOutdated(folderTime);
+  if (isOutdated) store.readRest();
+  if (isOutdated || store.isWhole) await compared;
   store.whole = compared.then(() => {});
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
