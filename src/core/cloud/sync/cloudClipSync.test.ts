@@ -1319,6 +1319,16 @@ describe("a post", () => {
     expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
   });
 
+  test("is no longer known to show this computer's video once another has put its own in that one's place", async () => {
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    expect(view(clip)).toMatchObject({ posted: true, posted_video: "raw" });
+    replaceVideo(clip, rig.file(700, ".mp4"));
+    await rig.later();
+    await rig.cloud.reconcile();
+    expect(view(clip).posted).toBe(true);
+    expect(view(clip)).not.toHaveProperty("posted_video");
+  });
+
   test("stays as it is when a cloud render puts another video into the library", async () => {
     const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });
     await upload(clip, { source: "export", postWhenSynced: true });

@@ -5,7 +5,9 @@ import { heldVideo, type JournalEntry } from "./entry.ts";
 /** The entry as the page may see it: without session addresses or paths. */
 export function viewOf(entry: JournalEntry): CloudClipView {
   const { bytes_sent, bytes_total, uploaded_export_revision: exported } = entry;
-  const postedVideo = entry.posted ? (entry.posted_video ?? heldVideo(entry)) : null;
+  // Where another computer has put its video in the place of this one's, nobody here knows which of them is public.
+  const isReplaced = entry.uploaded_kind === "export" && exported === null;
+  const postedVideo = entry.posted && !isReplaced ? (entry.posted_video ?? heldVideo(entry)) : null;
   return {
     clip_id: entry.clip_id,
     state: entry.state,
