@@ -2,6 +2,7 @@ import { Check, Clock, Download, FolderOpen, Info, Sparkles, Trash2, TriangleAle
 import { hasMedia } from "#model/clip.ts";
 import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
 import { clipName } from "#model/trades.ts";
+import { useWaitsForPost } from "../../../account/waitingPost.tsx";
 import { useExportFault } from "../../../clips/useExportFault.ts";
 import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import { mergeLabel } from "../../../logic/clipFacts.ts";
@@ -78,8 +79,12 @@ export function Header() {
 function UploadNotice() {
   const { id } = useClip();
   const { notice } = useUploadButton();
-  const older = useOlderPosted() && "Your public page shows an earlier version. Replace it under Posted.";
-  const problem = useAccountStore((state) => sharingProblem(state.cloudClips[id])) ?? (older || undefined);
+  const view = useAccountStore((state) => state.cloudClips[id]);
+  const isOlder = useOlderPosted();
+  const isChanging = useWaitsForPost(id) || view?.to_be_taken_down;
+  const advice = isChanging ? "" : " Replace it under Posted.";
+  const older = isOlder ? `Your public page shows an earlier version.${advice}` : undefined;
+  const problem = sharingProblem(view) ?? older;
   if (!notice && !problem) return null;
   return (
     <p role="status" className={classes("ce-status ce-upload-notice", !notice && "ce-status--warning")}>

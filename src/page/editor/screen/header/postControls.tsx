@@ -44,11 +44,13 @@ export function PostControls() {
   const { posted, publicId, views } = editorPostState({ clipId, cloud, posts, status });
   const publicPost = posts.find(({ id }) => id === publicId);
   const isOlder = useOlderPosted() || isEditedSincePosted(clip, cloud, publicPost);
-  // Only the list of the posts tells when another computer has posted the clip.
-  const isUntold = posted && publicId !== undefined && !cloud?.posted_video && !publicPost;
+  // Only the list of the posts tells when another computer has posted the clip, and that may be anew.
+  const isUntold = posted && publicId !== undefined && !cloud?.posted_video;
+  const knownSince = cloud?.updated_at;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what this computer has heard of the clip since is a reason to ask again
   useEffect(() => {
     if (isUntold) void useAccountStore.getState().loadPostedClips();
-  }, [isUntold]);
+  }, [isUntold, knownSince]);
   const busy = unposting.some((id) => id === clipId || id === publicId);
   const leaving = cloud?.to_be_taken_down ?? false;
   const isSaidToStay = useDocument(({ notice }) => notice?.endsWith(STILL_PUBLIC) ?? false);
@@ -71,6 +73,8 @@ export function PostControls() {
     if (posting.available) void runPost();
     else editor.document.notify(posting.reason);
   }, [goesOn]);
+  const pressPost = () =>
+    post.action === "post" ? runPost() : askForAccess(editor, post.action, () => setGoesOn(true));
   const removePost = async () => {
     const outcome = await unpostClip(publicId ?? clipId);
     if (!outcome.ok) {
@@ -98,9 +102,7 @@ export function PostControls() {
         disabledReason={post.action === "blocked" ? post.notice : undefined}
         busy={busy}
         disabled={exporting || checking || (post.disabled && !post.notice)}
-        onClick={() =>
-          post.action === "post" ? runPost() : askForAccess(editor, post.action, () => setGoesOn(true))
-        }
+        onClick={pressPost}
       >
         <span className="vl-truncate">
           {busy ? "Removing…" : checking ? "Checking post…" : refusal ? "Not posted" : post.label}
@@ -149,8 +151,9 @@ export function PostControls() {
                 {
                   label: "Post this version",
                   icon: <Send />,
-                  disabled: post.action !== "post",
-                  onSelect: runPost,
+                  title: post.notice,
+                  disabled: post.disabled,
+                  onSelect: pressPost,
                 },
               ]
             : []),
