@@ -84,7 +84,7 @@ export function cloudChip(
     return {
       label: "Waiting to be taken down",
       description: "The post is still public, and is removed once the service answers.",
-      state,
+      state: "queued",
     };
   if (view.posted) {
     const place = public_url ? `On your public profile at ${public_url}` : "On your public profile.";
@@ -92,7 +92,7 @@ export function cloudChip(
     return { label: "Posted", description, state, link: public_url };
   }
   if (view.to_be_posted && state === "synced")
-    return { label: "Waiting to be posted", description: sharingProblem(view) ?? "", state };
+    return { label: "Waiting to be posted", description: sharingProblem(view) ?? "", state: "queued" };
   const { label, description } = SYNC_STATES[state];
   if (state === "uploading") {
     const sent = `Uploading ${formatMegabytes(view.bytes_sent)} of ${formatMegabytes(view.bytes_total)}.`;
