@@ -102,13 +102,21 @@ test("what is removed from a layout is in no later video of any computer, whose 
     return boxesIn(publicVideo()!.path);
   };
 
+  /** Changes the layout on the desk, which sends it at once; only then can another computer know. */
+  const changeOnDesk = async (layout: ClipLayout) => {
+    const savedRevision = () => service.state.clips.find(service.trader, ofDesk.id)!.project!.revision;
+    const before = savedRevision();
+    await ask(desk.page, "saveLayout", layout);
+    await waitUntil("the new design in the cloud", () => savedRevision() > before);
+  };
+
   // The account's number goes on the desk, and the laptop posts its own clip right after.
-  await ask(desk.page, "saveLayout", layoutWith(NAME));
+  await changeOnDesk(layoutWith(NAME));
   expect(await post(laptop, ofLaptop)).toEqual(["name"]);
 
   // The name goes while the laptop has no connection, and renames the layout as it knows it.
   service.faults.offline.add(service.state.sessions.all.at(-1)!.installation.id);
-  await ask(desk.page, "saveLayout", layoutWith());
+  await changeOnDesk(layoutWith());
   await ask(laptop.page, "saveLayout", { ...layoutWith(NAME), name: "Renamed" });
   service.faults.offline.clear();
   expect(await post(laptop, ofLaptop)).toEqual([]);

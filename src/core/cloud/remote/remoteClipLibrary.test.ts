@@ -99,6 +99,18 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
   expect([store.getClips(), existsSync(remote.directoryFor(clip))]).toEqual([[], false]);
 });
 
+test("who waits for the news of other computers gets those that came while the clips were being listed", async () => {
+  const { remote, faults, saveInCloud, stored } = await setUp();
+  const { reached, release } = faults.hold("GET /v1/clips/:clipId/project");
+  const early = remote.refresh();
+  await reached;
+  saveInCloud();
+  const awaited = remote.refresh(true);
+  release();
+  await Promise.all([early, awaited]);
+  expect(stored().cloudSource?.latestProjectRevision).toBe(2);
+});
+
 test("a trade whose clip was deleted in the cloud counts no longer, until it is there again", async () => {
   const { remote, state, cloud, store, stored, original, trader, saveInCloud, events, pass } = await setUp();
   const inPips = { pnl: 12.5, pnlUnit: "PIPS" } as const;

@@ -58,6 +58,8 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
 
   /** Follows a change of account at once; lists at most twice a minute, unless somebody waits for the news. */
   async refresh(isAwaited = false): Promise<void> {
+    // One that runs already may have passed the clip whose news are awaited.
+    if (isAwaited) await this.followAccount()?.listing?.catch(() => {});
     const signIn = this.followAccount();
     // A clock that was set back is no reason to wait for hours.
     const isDue = signIn && (isAwaited || Math.abs(Date.now() - signIn.listedAt) >= LISTING_PAUSE_MS);

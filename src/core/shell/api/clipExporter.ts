@@ -224,7 +224,7 @@ export class ClipExporter {
     before: ClipRecord,
     request: ExportRequest,
   ): Promise<ExportRequest> {
-    await this.latest?.bring([before.id]);
+    await this.latest?.bring([before.id], request.share === "post");
     const { userEdit } = run.asked ?? this.services.clips.current(before.id);
     const { template } = request;
     const layout = this.savedLayout(request.layout?.id);

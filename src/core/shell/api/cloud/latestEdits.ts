@@ -6,6 +6,8 @@ import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import type { ProjectStates } from "./projectStates.ts";
 
+const POST_DEADLINE_MS = 30_000;
+
 /** Brings what was last done to a clip on any computer, before this one shows it or makes a video of it. */
 export class LatestEdits {
   constructor(
@@ -24,8 +26,11 @@ export class LatestEdits {
     return revision ? remote.refreshLocalProject(id, takeLatest) : (store.getClip(id) ?? clip);
   }
 
-  /** For videos that are about to be made. Without a connection they show the clips as they are here. */
-  async bring(ids: readonly string[]): Promise<void> {
+  /**
+   * For videos that are about to be made. Without a connection they show the clips as they are here. What is made for
+   * everybody waits longer for a slow service, or for a large library.
+   */
+  async bring(ids: readonly string[], isForPost = false): Promise<void> {
     const { store, account, remote } = this.services;
     const accountId = account?.session.accountId;
     if (!remote || !accountId) return;
@@ -36,7 +41,9 @@ export class LatestEdits {
     const synced = store.getClips(isSynced).filter((clip) => !remoteClipNeedsDownload(clip));
     const answers = await Promise.allSettled(synced.map(({ id }) => remote.follow(id)));
     // A layout may have been changed on another computer, which tells of it with any of its clips.
-    await withTimeLimit(remote.refresh(true), OPENING_DEADLINE_MS, "").catch(() => {});
+    await withTimeLimit(remote.refresh(true), isForPost ? POST_DEADLINE_MS : OPENING_DEADLINE_MS, "").catch(
+      () => {},
+    );
     // A clip that was deleted from the cloud stays as it is here.
     const failed = answers.find((answer) => answer.status === "rejected" && !isGone(answer.reason));
     if (failed)
