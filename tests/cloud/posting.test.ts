@@ -286,7 +286,7 @@ test("a clip that is edited on another computer after it was posted is replaced 
   await waitUntil("the post", () => published(service, clip), 90_000);
   const before = published(service, clip);
 
-  await start(laptop);
+  await start(laptop, [], false);
   const { page } = laptop;
   await page.click(button(/^Clip library/));
   await page.waitForText("Available in cloud");
@@ -296,6 +296,7 @@ test("a clip that is edited on another computer after it was posted is replaced 
   await savedEdit(page, clip);
   await page.click(button("Posted"));
   await page.click({ role: "menuitem", name: "Post this version" });
+  await page.click(button("Turn on cloud sync"));
   await waitUntil("the new post", () => published(service, clip) !== before, 90_000);
   expect(published(service, clip)).toBe(await exportOf(laptop, clip));
 });
