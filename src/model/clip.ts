@@ -328,6 +328,8 @@ export const clipSchema = z.object({
       revision: z.int().min(1).optional(),
       savedEditFingerprint: z.string().optional(),
       localEditsPending: z.boolean(),
+      /** When this computer has saved that edit, by its own clock. */
+      savedAt: z.string().optional(),
       /** The clip's layout has a new design since. Earlier builds dropped the fingerprint to say so. */
       hasOldDesign: z.boolean().optional(),
     })

@@ -31,7 +31,7 @@ export interface RemoteLibraryOptions {
   layouts: LayoutStore;
   renderer: Pick<RenderService, "probe" | "createClipThumbnail">;
   /** This computer's cloud exports, once those go on. */
-  exports?: Pick<CloudRenderService, "unsettledEdits">;
+  exports?: Pick<CloudRenderService, "unsettledEdits" | "beganAt">;
 }
 
 export type CloudClip = ClipRecord & Required<Pick<ClipRecord, "cloudSource">>;

@@ -634,7 +634,7 @@ test.each(["another computer", "this computer"])(
     await change({ quantity: 11, cloudProject: saved });
     saveInCloud({ quantity: 22 });
     let unsettled = [editFingerprintOf(cloud.project!)];
-    remote.attachExports({ unsettledEdits: async () => unsettled });
+    remote.attachExports({ unsettledEdits: async () => unsettled, beganAt: async () => null });
     const open = () => (recordedOn === "this computer" ? remote.refreshLocalProject(id) : remote.ensure(id));
     expect((await open()).quantity).toBe(11);
     pass(31);

@@ -1,5 +1,6 @@
 import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
+import { parseTime } from "#core/common/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { withNotedLook } from "#model/exporting/exportFreshness.ts";
@@ -15,8 +16,10 @@ import {
   type AnsweredProject,
   editFingerprintOf,
   hasSavedSince,
+  isOlderEdit,
   noteRedesign,
   receiptOf,
+  receiptOfUnsaved,
   revisionOf,
 } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -61,6 +64,8 @@ export async function readSavedEdit(
     throw new Error(INVALID_DETAILS);
   const exported = await owned.use.exports?.unsettledEdits(id);
   const isOurExport = exported?.some((edit) => isSameEdit(edit, editFingerprintOf(project))) ?? false;
+  if (!isOurExport && (await savedAgain(owned, project)))
+    return readSavedEdit(owned, id, signal, totalTimeoutMs);
   const saved = {
     ...{ project, recipe, clip, isOurExport, askedWith },
     isNewest: await isNewest(owned, project, signal),
@@ -68,6 +73,27 @@ export async function readSavedEdit(
   // What was removed from a layout is gone from every clip, also from one that keeps an edit of this computer.
   if (recipe.layout && owned.use.layouts.getLayout(recipe.layout.id)) await importLayout(owned, saved);
   return saved;
+}
+
+/**
+ * A cloud export saves the edit that it began with over whatever was saved since. A younger edit of this computer that it
+ * has replaced is saved once more. Answers whether there was one.
+ */
+async function savedAgain({ accountId, use }: AccountClips, project: CloudClipProject): Promise<boolean> {
+  const { clip_id: id, source_job_id: jobId, revision: expectedRevision } = project;
+  const clip = use.store.getClip(id);
+  if (!clip || !jobId || !isOlderEdit(project, clip, accountId)) return false;
+  const beganAt = (await use.exports?.beganAt(jobId)) ?? Number.POSITIVE_INFINITY;
+  const isReplaced = (latest: ClipRecord) =>
+    isOlderEdit(project, latest, accountId) &&
+    beganAt < (parseTime(receiptOf(latest, accountId)?.savedAt) ?? 0);
+  if (!isReplaced(clip)) return false;
+  await use.clips.apply(id, (latest) =>
+    isReplaced(latest) ? { cloudProject: receiptOfUnsaved(latest, project, accountId) } : undefined,
+  );
+  // What cannot be saved now is shown as an edit that is not saved.
+  await use.account.cloud.saveProjectEdits(id, { expectedRevision }).catch(() => {});
+  return true;
 }
 
 async function isNewest(

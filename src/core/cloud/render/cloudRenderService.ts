@@ -3,7 +3,7 @@ import { dirname, join } from "node:path";
 import type { CloudRenderStage, DesktopNotice } from "#contract/desktopApi.ts";
 import { type CloudRenderJob, isJobDone, type RenderList } from "#contract/service/renders.ts";
 import { isGone, isPassing, toAccountError } from "#core/account/index.ts";
-import { describeError, type Sleep, systemSleep } from "#core/common/index.ts";
+import { describeError, parseTime, type Sleep, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
@@ -115,6 +115,15 @@ export class CloudRenderService {
     return [...saved.of(accountId), ...saved.withdrawnOf(accountId)]
       .filter(({ clip, syncToCloud }) => clip.id === clipId && syncToCloud)
       .map((entry) => editFingerprintOf(entry));
+  }
+
+  /** When the export began, by this computer's clock; null where nobody knows any more. It may be another computer's. */
+  async beganAt(jobId: string): Promise<number | null> {
+    const job = await this.api
+      .read(jobId)
+      .catch((error) => (isPassing(toAccountError(error)) ? Promise.reject(error) : undefined));
+    const began = parseTime(job?.created_at);
+    return began && began - Date.parse(this.options.account.api.serviceTime) + Date.now();
   }
 
   /** Answers what `keep` answers. */

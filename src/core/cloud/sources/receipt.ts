@@ -26,7 +26,10 @@ export function receiptAfterSave(
   const latestProjectRevision = Math.max(revision, cloudSource?.latestProjectRevision ?? 0);
   return {
     ...(cloudSource && { cloudSource: { ...cloudSource, projectRevision: revision, latestProjectRevision } }),
-    cloudProject: { accountId, revision, savedEditFingerprint, localEditsPending },
+    cloudProject: {
+      ...{ accountId, revision, savedEditFingerprint, localEditsPending },
+      savedAt: new Date().toISOString(),
+    },
   };
 }
 
@@ -121,6 +124,25 @@ export function isMadeOn(project: CloudClipProject, clip: ClipRecord, accountId:
     ? revisionOf(clip, accountId) === project.revision
     : isSameEdit(editFingerprintOf(project, clip), saved);
 }
+
+/** Whether the project holds another edit than the clip, which was saved here, and an older one. */
+export function isOlderEdit(project: CloudClipProject, clip: ClipRecord, accountId: string): boolean {
+  const theirs = (project.recipe as { clip: ClipRecord }).clip.userEdit?.updatedAt ?? "";
+  const isYounger = (clip.userEdit?.updatedAt ?? "") > theirs;
+  return isYounger && isSaved(clip, accountId) && !isMadeOn(project, clip, accountId);
+}
+
+/** The receipt of a clip whose edit is to be saved over that of the project. */
+export const receiptOfUnsaved = (
+  clip: ClipRecord,
+  project: CloudClipProject,
+  accountId: string,
+): Receipt => ({
+  accountId,
+  revision: project.revision,
+  savedEditFingerprint: editFingerprintOf(project, clip),
+  localEditsPending: true,
+});
 
 type Receipt = NonNullable<ClipRecord["cloudProject"]> | undefined;
 

@@ -39,6 +39,7 @@ const FIXED = [
   "laptop post, after look, laptop edit, laptop save, all, laptop edit",
   "desk post, after edit, desk delete copy, desk edit, desk upload, all",
   "desk edit, desk post, before edit, desk quit, all",
+  "laptop edit, laptop export, before render, desk edit, desk save, all",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
@@ -50,6 +51,7 @@ const ROUTES: Record<string, string> = {
   post: "POST /v1/clips/:clipId/post",
   look: "GET /v1/clips/:clipId",
   edit: "GET /v1/clips/:clipId/project",
+  render: "POST /v1/cloud-renders/:jobId/submit",
 };
 
 function randomHistory(seed: number): string {
@@ -180,8 +182,11 @@ async function live(history: string): Promise<string[]> {
     const held = { desk: desk!.clip, laptop: laptop!.clip, [`copy ${copy()?.cloud_id}`]: saved() };
     for (const [name, clip] of Object.entries(held)) {
       const before = newest.get(name) ?? 0;
-      if (clip && editOf(clip) < before) found.add(`${name} went back to edit ${editOf(clip)} at "${when}"`);
-      if (clip) newest.set(name, editOf(clip));
+      const edit = clip ? editOf(clip) : before;
+      // An export replaces in the cloud what was saved there since it began, until the computer that has saved it looks.
+      const isSettled = name in computers || when === "the end";
+      if (edit < before && isSettled) found.add(`${name} went back to edit ${edit} at "${when}"`);
+      newest.set(name, Math.max(edit, before));
     }
   };
 
