@@ -35,7 +35,7 @@ export class PnlByPrice {
   private held: Held | undefined;
   private looks: Look[] = [];
   /** What its row and those of its levels tell. */
-  private sizes: (number | undefined)[] = [];
+  private sizes: number[] = [];
   /** How the P&L of a single contract of this instrument has followed the price. */
   private ofOne: { course: Course; symbol?: string; currency?: PnlUnit } | undefined;
 
@@ -45,7 +45,7 @@ export class PnlByPrice {
     if (!held || pnl === undefined || isCovered || position !== held.size) return;
     if (position !== this.held?.size || currency !== this.held.seen.currency) this.forget();
     this.held = held;
-    this.sizes = sightings.map(sizeOf);
+    this.sizes = sizesIn(sightings);
     if (tags.length > 0 && pnl !== this.looks.at(-1)?.pnl)
       this.looks = [...this.looks, { pnl, tags }].slice(-LOOKS);
   }
@@ -68,7 +68,7 @@ export class PnlByPrice {
     const { observation, tags = [], sightings } = scan;
     const isThere = !scan.anchor && !scan.elsewhere && observation.positionLinePresent === true;
     // After an add or a partial close, the levels beside the covered row tell another size.
-    const isWhole = size === this.held?.size && sightings.every((row) => this.sizes.includes(sizeOf(row)));
+    const isWhole = size === this.held?.size && sizesIn(sightings).every((each) => this.sizes.includes(each));
     const pnl = isThere && isWhole ? this.worthAt(tags, anchor) : undefined;
     if (pnl === undefined) return scan;
     const { currency, takeProfit, stopLoss } = seen;
@@ -140,7 +140,7 @@ export class PnlByPrice {
 /** How many times the P&L of one contract is told; signed. */
 const contractsOf = ({ size, seen }: Held): number => (isPerContract(seen.currency) ? Math.sign(size) : size);
 
-const sizeOf = ({ size }: Sighting): number | undefined => size && Math.abs(size);
+const sizesIn = (rows: Sighting[]): number[] => rows.flatMap(({ size }) => (size ? Math.abs(size) : []));
 
 const pnlAt = (price: number, { to, pnl, perPoint }: Course): number => pnl + (price - to.price) * perPoint;
 
