@@ -16,7 +16,7 @@ import { mediaEnableNotice } from "./mediaNotice.ts";
 const FIRST_CLIPS = 200;
 const CLIPS_AT_ONCE = 2000;
 const BETWEEN_PARTS_MS = 20;
-const ARRIVAL_MS = 1000;
+const ARRIVAL_MS = 5000;
 
 /** The page's first answer, and the settings. */
 export function applicationRequests(
