@@ -142,15 +142,15 @@ test("Post publishes the cut on the stage, and exports again only after an edit 
   expect((await post()).verified!.durationSeconds).toBeCloseTo(2, 1);
 });
 
-test("Post shows the menu of a clip that another computer has posted", async () => {
+test("Post takes the place of what another computer has posted before, and it can be removed", async () => {
   const record = inCloud()!;
   const { post: posted } = record;
   await removePost();
   record.post = posted;
   await click("Post");
-  await click("Remove post", "menuitem");
-  await page.locate({ role: "button", name: "Post" });
-  expect(record.post).not.toBe(posted);
+  await expect.poll(() => record.post).not.toBe(posted);
+  await removePost();
+  expect(record.post).toBeUndefined();
 });
 
 test("an edit after the upload is shown as not synced until it is saved to the cloud", async () => {
