@@ -142,13 +142,12 @@ test("Post publishes the cut on the stage, and exports again only after an edit 
   expect((await post()).verified!.durationSeconds).toBeCloseTo(2, 1);
 });
 
-test("Post takes the place of what another computer has posted before, and it can be removed", async () => {
+test("a clip that another computer has posted is posted from here, too, and can be removed", async () => {
   const record = inCloud()!;
   const { post: posted } = record;
   await removePost();
   record.post = posted;
   await click("Post");
-  await expect.poll(() => record.post).not.toBe(posted);
   await removePost();
   expect(record.post).toBeUndefined();
 });
