@@ -241,7 +241,9 @@ together(
     renameSync(`${drive} away`, drive);
     writeFileSync(library, "{");
     await trader.opensApplication();
-    expect(await trader.clips()).toEqual(clips);
+    // What a found folder says of files elsewhere does not count, and a new still is made of its footage.
+    const [{ manifestPath: _gone, ...own }] = clips as [ClipRecord];
+    expect(await trader.clips()).toEqual([{ ...own, thumbnailPath: expect.any(String) }]);
   },
 );
 
