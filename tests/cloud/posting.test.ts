@@ -247,6 +247,8 @@ test("what was said on another computer ends what the first one wished while it 
   const waits = await cloudViews(desk);
   expect(waits.filter(({ to_be_posted }) => to_be_posted)).toHaveLength(2);
 
+  // The service tells its time in whole seconds. A post that may be older than the press is taken down.
+  await new Promise((resolve) => setTimeout(resolve, 2500));
   await laptop.send({ type: "account.profile.unpost", clip_id: removed.id });
   await laptop.send({ type: "account.profile.unpost", clip_id: reposted.id });
   await laptop.send({ type: "account.profile.post", clip_id: reposted.id });
