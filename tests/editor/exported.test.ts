@@ -52,7 +52,10 @@ test("a long automatic export gives way to the trader's, and the card says what 
   await next.waitForText("Changed since its export");
 
   renameSync(exported.exportPath!, join(home, "sent.mp4"));
-  await next.evaluate(`["blur", "focus"].forEach((type) => dispatchEvent(new Event(type)))`);
-  await next.waitForText("Exported file is gone");
+  // The disk is not looked at again within seconds.
+  await waitUntil("the card to tell that the file is gone", () =>
+    next.evaluate<boolean>(`["blur", "focus"].forEach((type) => dispatchEvent(new Event(type)));
+      document.body.innerText.includes("Exported file is gone")`),
+  );
   expect((await ask(next, "previewExportPlan", clip.id)).fileName).toContain("-clean-2-");
 });
