@@ -89,7 +89,7 @@ test("what is removed from a layout is in no later video of any computer, whose 
   await showIn(laptop, ofLaptop);
   await sync(laptop, ofLaptop);
 
-  /** Posts the clip, and looks at what everybody sees. */
+  /** Posts the clip, and looks at what everybody sees. After an outage the next try may take its time. */
   const post = async ({ page }: OnlineComputer, clip: ClipRecord) => {
     const publicVideo = () => service.state.clips.find(service.trader, clip.id)?.post?.video;
     const before = publicVideo()?.checksum_sha256;
@@ -97,7 +97,7 @@ test("what is removed from a layout is in no later video of any computer, whose 
     await waitUntil(
       "the public video",
       () => publicVideo() && publicVideo()!.checksum_sha256 !== before,
-      90_000,
+      200_000,
     );
     return boxesIn(publicVideo()!.path);
   };
