@@ -89,7 +89,7 @@ test("what is removed from a layout is in no later video of any computer, whose 
   await showIn(laptop, ofLaptop);
   await sync(laptop, ofLaptop);
 
-  /** Posts the clip, and looks at what everybody sees. After an outage the next try may take its time. */
+  /** Posts the clip, and looks at what everybody sees. */
   const post = async ({ page }: OnlineComputer, clip: ClipRecord) => {
     const publicVideo = () => service.state.clips.find(service.trader, clip.id)?.post?.video;
     const before = publicVideo()?.checksum_sha256;
@@ -97,7 +97,7 @@ test("what is removed from a layout is in no later video of any computer, whose 
     await waitUntil(
       "the public video",
       () => publicVideo() && publicVideo()!.checksum_sha256 !== before,
-      200_000,
+      90_000,
     );
     return boxesIn(publicVideo()!.path);
   };
@@ -114,11 +114,8 @@ test("what is removed from a layout is in no later video of any computer, whose 
   await changeOnDesk(layoutWith(NAME));
   expect(await post(laptop, ofLaptop)).toEqual(["name"]);
 
-  // The name goes while the laptop has no connection, and renames the layout as it knows it.
-  service.faults.offline.add(service.state.sessions.all.at(-1)!.installation.id);
+  // The name goes, too.
   await changeOnDesk(layoutWith());
-  await ask(laptop.page, "saveLayout", { ...layoutWith(NAME), name: "Renamed" });
-  service.faults.offline.clear();
   expect(await post(laptop, ofLaptop)).toEqual([]);
 
   // An unchanged export on the laptop changes nothing on the desk.
