@@ -287,20 +287,21 @@ export function endedUnasked(entry: JournalEntry, clip: ClipRecord | undefined):
  * waits, the entry keeps what the trader knew who asked for that.
  */
 export function postedAs(
-  { posted, public_id, unpost_owed, post_when_synced, deletion_attempts }: JournalEntry,
-  { post, cloud_id }: Pick<CloudClipRecord, "post" | "cloud_id">,
+  { posted, public_id, unpost_owed, post_when_synced, post_seen_at, deletion_attempts, state }: JournalEntry,
+  { post, cloud_id, updated_at }: Pick<CloudClipRecord, "post" | "cloud_id" | "updated_at">,
   siteOrigin: string,
 ): EntryPatch | null {
   const isWaiting = unpost_owed || post_when_synced || deletion_attempts !== null;
   if (isWaiting || (post ? posted && public_id !== null : !posted)) return null;
-  return post
-    ? {
-        posted: true,
-        public_id: cloud_id,
-        public_url: publicClipPageUrl(siteOrigin, cloud_id),
-      }
-    : NOT_POSTED;
+  if (post) return { posted: true, public_id: cloud_id, public_url: publicClipPageUrl(siteOrigin, cloud_id) };
+  // Another computer that has called off an earlier post of its own cannot tell which of the two it takes down.
+  const lastedMs = Date.parse(updated_at) - Date.parse(post_seen_at ?? "");
+  const isSudden = state === "synced" && lastedMs < SUDDEN_END_MS;
+  return { ...NOT_POSTED, ...(isSudden && { error: refusalToPost(TAKEN_DOWN) }) };
 }
+/** A post that ends sooner may have been taken down by mistake. */
+const SUDDEN_END_MS = 10 * 60_000;
+const TAKEN_DOWN = "It was taken down on another computer or on the web right after it was posted.";
 
 /** The wish to post has ended, and the clip says why. */
 export const notPosted = (reason: string): EntryPatch => ({ ...NO_WISH, error: refusalToPost(reason) });

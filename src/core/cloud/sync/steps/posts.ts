@@ -266,8 +266,8 @@ export class Posts {
       posted_origin:
         (origin?.completedAt === heldVideo(asked) && exportOriginSchema.safeParse(origin).data) || null,
       post_asked: null,
-      // Taken back before the service made it, it is still no newer one.
-      post_seen_at: (latest.unpost_owed && posted?.posted_at) || undefined,
+      // What was pressed before the service made it knows of it, too.
+      post_seen_at: posted?.posted_at,
       // Meanwhile the trader may have wished for another video.
       post_when_synced: isHeldVideoToBePosted(latest) ? false : undefined,
       // A failed upload keeps its reason, and so does a post that was taken back meanwhile.

@@ -40,6 +40,7 @@ const FIXED = [
   "desk post, after edit, desk delete copy, desk edit, desk upload, all",
   "desk edit, desk post, before edit, desk quit, all",
   "laptop edit, laptop export, before render, desk edit, desk save, all",
+  "laptop post, before post, laptop call off, desk post, all",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
