@@ -1,10 +1,12 @@
+import { mkdirSync, readdirSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { clipName, tradesAcross, tradesOf } from "#model/trades.ts";
 import { ClipChanges } from "./clipChanges.ts";
 import { ClipVault } from "./clipVault.ts";
+import { readSidecar } from "./sidecar.ts";
 import { ClipStore } from "./store/clipStore.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
 
@@ -39,3 +41,32 @@ test("a trade bears the ticker that was typed last for a clip of its own, in mer
   const [trade] = tradesAcross(store.getClips());
   expect(trade).toMatchObject({ id: "nq", symbol: "NQ" });
 });
+
+test.each([
+  ["locked for a moment", (lists: string) => renameSync(lists, `${lists}.locked`)],
+  ["damaged", (lists: string) => writeFileSync(lists, Buffer.alloc(statSync(lists).size))],
+])(
+  "a change keeps a clip's fragments and readings while the file that holds them is %s",
+  async (_, spoil) => {
+    const folder = temporaryFolder(onTestFinished);
+    const directory = join(folder, "Clips", "a");
+    mkdirSync(directory, { recursive: true });
+    const path = join(directory, "1.m4s");
+    const clip = rawClip({
+      id: "a",
+      segments: [{ path, initializationPath: path, startedAt: 0, endedAt: 10, durationSeconds: 10 }],
+      pnlTimeline: [{ atSeconds: 1, pnl: 5, unit: "USD" }],
+      vault: { directory, adoptedAt: "2026-01-01", fileCount: 1, sourceBytes: 1, cameraCopied: false },
+    });
+    const store = new ClipStore(join(folder, "velmora-state.json"));
+    const clips = new ClipChanges(store, new ClipVault(join(folder, "Clips")));
+    await store.upsertClip(clip);
+    await clips.apply("a", () => ({ symbol: "NQ" }));
+
+    const lists = readdirSync(folder).find((name) => name.endsWith(".lists"))!;
+    spoil(join(folder, lists));
+    await clips.apply("a", () => ({ symbol: "GC" }));
+    expect(store.getClip("a")).toEqual({ ...clip, symbol: "GC" });
+    expect((await readSidecar(directory))?.clip).toEqual({ ...clip, symbol: "GC" });
+  },
+);

@@ -1,8 +1,11 @@
 import { EventEmitter } from "node:events";
 import type { ClipRecord } from "#model/clip.ts";
 import { withTickerOf } from "#model/trades.ts";
+import { FOLDER_IS_AWAY, isFolderAway } from "./clipFolder.ts";
 import type { ClipVault } from "./clipVault.ts";
+import { readSidecar } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
+import { withNewerEdit } from "./store/newerEdit.ts";
 
 /**
  * Every change to a stored clip goes through here. A change is a function of the present record, so that long work
@@ -32,6 +35,7 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
     change: (latest: ClipRecord) => Partial<ClipRecord> | undefined,
   ): Promise<ClipRecord> {
     if (this.store.isClipDeleted(id)) await this.assertKept(id);
+    if (this.store.lacksLists(id)) await this.readFolder(this.current(id));
     const latest = this.current(id);
     const fields = change(latest);
     if (!fields) return latest;
@@ -46,6 +50,13 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
     }
     if (fields.symbolEditedAt) await this.renameInOthers(this.current(id));
     return this.current(id);
+  }
+
+  /** The folder tells what the library has lost of its clip, until a change is written there. */
+  private async readFolder(known: ClipRecord): Promise<void> {
+    if (await isFolderAway(known)) throw new Error(FOLDER_IS_AWAY);
+    const found = known.vault && (await readSidecar(known.vault.directory, () => known));
+    if (found) await this.store.upsertClip(withNewerEdit(found.clip, known));
   }
 
   /** All clips that show a trade name it themselves, as each may outlive the others. */

@@ -1,5 +1,5 @@
-import { closeSync, existsSync, openSync, readSync } from "node:fs";
-import { readdir, stat } from "node:fs/promises";
+import { closeSync, fstatSync, openSync, readSync } from "node:fs";
+import { readdir } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { gunzipSync, gzipSync } from "node:zlib";
@@ -63,6 +63,8 @@ export class ClipFile {
   private end = 0;
   private listsFile: string;
   private listsEnd = 0;
+  /** The files with lists, held open: so no virus scanner or backup can lock them. */
+  private readonly openLists = new Map<string, number>();
   /** What is not outdated of both files. */
   private neededBytes = 0;
 
@@ -176,6 +178,12 @@ export class ClipFile {
     } as ClipRecord;
   }
 
+  /** Its long lists were stored, and cannot be read. */
+  lacksLists(id: string): boolean {
+    const lists = this.clips.get(id)?.lists;
+    return lists !== undefined && this.readLists(lists) === undefined;
+  }
+
   /** Holds at once in memory; `save` brings it to the disk. */
   put(clip: ClipRecord): void {
     this.clips.set(clip.id, {
@@ -219,12 +227,29 @@ export class ClipFile {
   }
 
   /** Their text; nothing when the file is damaged, or was not restored with the other one. */
-  private readLists({ packed, file, at, bytes }: StoredLists): string | undefined {
+  private readLists({ packed, ...place }: StoredLists): string | undefined {
     try {
-      return gunzipSync(packed ?? readPart(join(dirname(this.path), file), at, bytes)).toString();
+      return gunzipSync(packed ?? this.readPart(place)).toString();
     } catch {
       return undefined;
     }
+  }
+
+  private readPart({ file, at, bytes }: StoredLists): Buffer {
+    const part = Buffer.alloc(bytes);
+    readSync(this.openLists.get(file)!, part, 0, bytes, at);
+    return part;
+  }
+
+  private holdLists(file: string): void {
+    if (!this.openLists.has(file)) this.openLists.set(file, openSync(join(dirname(this.path), file), "r"));
+  }
+
+  private async removeLists(file: string): Promise<void> {
+    const held = this.openLists.get(file);
+    if (held !== undefined) closeSync(held);
+    this.openLists.delete(file);
+    await removeFile(join(dirname(this.path), file)).catch(() => {});
   }
 
   private async writeChanges(): Promise<void> {
@@ -251,6 +276,7 @@ export class ClipFile {
     const file = this.listsFile;
     const packed = Buffer.concat(waiting.map((lists) => lists.packed!));
     await writeFileAt(join(dirname(this.path), file), this.listsEnd, packed);
+    this.holdLists(file);
     for (const lists of waiting) {
       Object.assign(lists, { file, at: this.listsEnd, packed: undefined });
       this.listsEnd += lists.bytes;
@@ -261,10 +287,10 @@ export class ClipFile {
   private async renew(): Promise<void> {
     const clips = [...this.clips];
     const listsFile = this.newListsFile();
-    const folder = dirname(this.path);
     try {
       await this.writeChanges();
       const moved = await this.copyLists(clips, listsFile);
+      this.holdLists(listsFile);
       const placeOf = (lists: StoredLists) => moved.get(lists) ?? lists;
       const writtenAt = Date.now();
       let end = 0;
@@ -288,11 +314,11 @@ export class ClipFile {
       this.listsEnd = [...moved.values()].reduce((sum, { bytes }) => sum + bytes, 0);
       this.end = end;
       this.neededBytes = end + this.listsEnd;
-      await removeFile(join(folder, old)).catch(() => {});
+      await this.removeLists(old);
     } catch (error) {
       // Not at every change: as a rule the disk is full.
       this.neededBytes = this.end + this.listsEnd;
-      await removeFile(join(folder, listsFile)).catch(() => {});
+      await this.removeLists(listsFile);
       throw error;
     }
   }
@@ -311,8 +337,8 @@ export class ClipFile {
       [pieces, written] = [[], at];
     };
     for (const [, { lists }] of clips) {
-      if (!lists || !existsSync(join(folder, lists.file))) continue;
-      pieces.push(readPart(join(folder, lists.file), lists.at, lists.bytes));
+      if (!lists || !this.openLists.has(lists.file)) continue;
+      pieces.push(this.readPart(lists));
       moved.set(lists, { file, at, bytes: lists.bytes });
       at += lists.bytes;
       if (at - written > PIECE_BYTES) await write();
@@ -328,11 +354,14 @@ export class ClipFile {
   /** Goes on in the newest file of lists, and removes those that a killed renewal has left. */
   private async findLists(): Promise<void> {
     const folder = dirname(this.path);
+    const names = await readdir(folder);
     const used = Array.from(this.clips.values()).flatMap(({ lists }) => lists ?? []);
     const sizes = new Map<string, number>();
     for (const file of new Set(used.map((lists) => lists.file))) {
-      const found = await stat(join(folder, file)).catch(() => undefined);
-      sizes.set(file, found?.size ?? 0);
+      if (names.includes(file))
+        await this.file.onceReadable(async () => this.holdLists(file)).catch(() => {});
+      const held = this.openLists.get(file);
+      sizes.set(file, held === undefined ? 0 : fstatSync(held).size);
     }
     for (const [id, { lists }] of this.clips)
       if (lists && lists.at + lists.bytes > sizes.get(lists.file)!) this.withoutLists.push(id);
@@ -344,7 +373,6 @@ export class ClipFile {
         sizes.get(newest)!,
       );
     }
-    const names = await readdir(folder);
     // They belong to a file of clips that was moved aside.
     if (names.some((name) => name.startsWith(`${basename(this.path)}.`))) return;
     const own = `${basename(this.path, extname(this.path))}-`;
@@ -378,17 +406,6 @@ function* inBatches<Item>(items: readonly Item[], textOf: (item: Item) => string
         .map(textOf)
         .join(""),
     );
-}
-
-function readPart(path: string, at: number, size: number): Buffer {
-  const bytes = Buffer.alloc(size);
-  const file = openSync(path, "r");
-  try {
-    readSync(file, bytes, 0, size, at);
-  } finally {
-    closeSync(file);
-  }
-  return bytes;
 }
 
 const listsIn = (clip: ClipRecord): LongLists => ({

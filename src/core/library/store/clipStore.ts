@@ -183,6 +183,11 @@ export class ClipStore {
     return this.clips.whole(id);
   }
 
+  /** What grows with the clip's trade is damaged or gone here. The clip's own folder repeats it. */
+  lacksLists(id: string): boolean {
+    return this.clips.lacksLists(id);
+  }
+
   isClipDeleted(id: string): boolean {
     return this.state.deletedClipIds.has(id);
   }

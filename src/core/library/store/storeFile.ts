@@ -74,7 +74,7 @@ export class StoreFile {
   async readBytes(): Promise<StoreReading<Buffer>> {
     let bytes: Buffer | null;
     try {
-      bytes = await this.withRetries(READ_ATTEMPTS, () => readFileOrNull(this.path));
+      bytes = await this.onceReadable(() => readFileOrNull(this.path));
     } catch (error) {
       this.originalAtRisk = this.isUnread = true;
       const message = `Velmora could not read ${this.path}: ${describeError(error)}`;
@@ -84,6 +84,11 @@ export class StoreFile {
     if (!bytes) return { type: "missing" };
     await this.removeKilledWrites();
     return { type: "read", value: bytes };
+  }
+
+  /** Tries to read for a while. */
+  onceReadable<T>(read: () => Promise<T>): Promise<T> {
+    return this.withRetries(READ_ATTEMPTS, read);
   }
 
   async readJson(parse = parseText): Promise<StoreReading> {
