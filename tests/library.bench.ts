@@ -1,6 +1,6 @@
-import { mkdirSync, mkdtempSync, readdirSync, readFileSync } from "node:fs";
+import { linkSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { silentLogger } from "#core/common/index.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
@@ -110,10 +110,17 @@ async function fill(home: string, count: number): Promise<void> {
   const seen = { status: "skipped" as const, step: "seen" };
   const tutorials = { "local-device": { home: seen, library: seen } };
   await store.updateSettings({ guides: { welcomeCompleted: true, tutorials } });
+  // What is missing would be made anew, which takes longer than all that is measured here.
+  const file = join(home, "still or video");
+  writeFileSync(file, "x");
+  const stills = join(home, "Pictures/Velmora/Thumbnails");
+  mkdirSync(stills, { recursive: true });
   let writes: Promise<void>[] = [];
   for (let index = count - 1; index >= 0; index -= 1) {
-    const clip = likelyClip(index, clipsRoot);
-    mkdirSync(clip.vault!.directory, { recursive: true });
+    const recorded = likelyClip(index, clipsRoot);
+    const clip = { ...recorded, thumbnailPath: join(stills, `${recorded.id}.jpg`) };
+    mkdirSync(dirname(clip.exportPath!), { recursive: true });
+    for (const path of [clip.thumbnailPath, clip.exportPath!]) linkSync(file, path);
     writes.push(store.upsertClip(clip));
     if (index % 500 === 0) {
       await Promise.all(writes);
