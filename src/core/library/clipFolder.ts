@@ -1,8 +1,11 @@
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { exists } from "../common/index.ts";
 
 export const defaultClipsRoot = (videosFolder: string): string => join(videosFolder, "Velmora", "Clips");
+
+/** The camera's recordings lie beside the clips, each of which takes its part from there. */
+export const cameraFolderBeside = (clipsRoot: string): string => join(dirname(clipsRoot), "Webcam");
 
 const MAX_NAME_LENGTH = 180;
 

@@ -34,7 +34,9 @@ export async function followFoundFolders(
   const isOutdated = isStart && store.isOutdated(await libraryTimeIn(clipsRoot));
   for (const name of names.filter((folder) => isOutdated || !claimed.has(folder))) {
     const present = join(clipsRoot, name);
-    const sidecar = await readSidecar(present, (id) => store.getClip(id)).catch(() => "unreadable" as const);
+    const sidecar = await readSidecar(present, (id) => store.getClip(id), onceHere).catch(
+      () => "unreadable" as const,
+    );
     if (!sidecar) continue;
     if (sidecar === "unreadable" || !(sidecar.known || isClipId(sidecar.clip.id))) {
       unreadable.push(name);

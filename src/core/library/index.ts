@@ -1,6 +1,6 @@
 export { ClipChanges } from "./clipChanges.ts";
 export { freeBytes, ROOM_FOR_NEXT_TRADE } from "./clipFiles.ts";
-export { defaultClipsRoot, FOLDER_IS_AWAY, isFolderAway } from "./clipFolder.ts";
+export { cameraFolderBeside, defaultClipsRoot, FOLDER_IS_AWAY, isFolderAway } from "./clipFolder.ts";
 export { clipIdForSession, isClipId } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, revealTargetFor } from "./clipVault.ts";

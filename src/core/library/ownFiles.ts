@@ -17,12 +17,13 @@ const FILES = {
 /**
  * What a folder says of its clip counts only inside that folder, since anybody may have written it. So a path is kept if
  * it leads to a plain file there, or is the one that the library itself has stored for the clip. Any other file counts as
- * missing; `isWhole` is false when that takes footage away.
+ * missing; `isWhole` is false when that takes footage away. A clip of this library may still lack its part of a recording
+ * in `cameras`, which is deleted unless a clip names it.
  */
 export async function withOwnFiles(
   clip: ClipRecord,
   folder: string,
-  stored?: ClipRecord,
+  { stored, cameras }: { stored?: ClipRecord | undefined; cameras?: string | undefined } = {},
 ): Promise<{ clip: ClipRecord; isWhole: boolean }> {
   const root = await realpath(folder);
   const judged = new Map<string, Promise<boolean>>();
@@ -39,6 +40,8 @@ export async function withOwnFiles(
   // Stills lie in a folder that all clips share.
   if (!own.thumbnailPath && clip.thumbnailPath && (await isStillOf(clip.id, clip.thumbnailPath)))
     own.thumbnailPath = clip.thumbnailPath;
+  if (!own.webcamPath && clip.webcamPath && cameras && (await leadsToCamera(cameras, clip.webcamPath)))
+    own.webcamPath = clip.webcamPath;
   if (own.exportPath !== clip.exportPath) {
     own.lastExport = undefined;
     own.exportNames = exportNamesOf(clip);
@@ -61,6 +64,9 @@ const isStillOf = (clipId: string, path: string): Promise<boolean> =>
     (place) => place.endsWith(`-${markOfClip(clipId)}.jpg`),
     () => false,
   );
+
+const leadsToCamera = async (cameras: string, path: string): Promise<boolean> =>
+  VIDEO.test(path) && leadsToFileIn(await realPlace(cameras), path);
 
 /** A file that is missing may still come, as while the folder is being copied. */
 async function leadsToFileIn(root: string, path: string): Promise<boolean> {

@@ -1,8 +1,9 @@
 import { lstat, readFile } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { parseJson, writeFileAtomic } from "../common/index.ts";
+import { cameraFolderBeside, folderNameFor } from "./clipFolder.ts";
 import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
 import { withOwnFiles } from "./ownFiles.ts";
@@ -40,11 +41,12 @@ interface FoundClip {
 
 /**
  * The clip that the folder describes, with its paths where the folder lies now; nothing where it describes none. Fails
- * when the description cannot be read.
+ * when the description cannot be read. `onceHere` names the folders that the library has known, even if it was lost since.
  */
 export async function readSidecar(
   folder: string,
   storedClip: (id: string) => ClipRecord | undefined = () => undefined,
+  onceHere: ReadonlySet<string> = new Set(),
 ): Promise<FoundClip | undefined> {
   const path = sidecarPath(folder);
   const places = await Promise.all([folder, path].map((place) => lstat(place).catch(() => undefined)));
@@ -56,8 +58,9 @@ export async function readSidecar(
   const id = currentClipId(described.id);
   const known = storedClip(id);
   const found = { ...(await movedClip(described, folder)), id, cloudSource: undefined };
+  const cameras = onceHere.has(folderNameFor(id)) ? cameraFolderBeside(dirname(folder)) : undefined;
   return {
-    ...(await withOwnFiles(found, folder, known && (await movedClip(known, folder)))),
+    ...(await withOwnFiles(found, folder, { stored: known && (await movedClip(known, folder)), cameras })),
     known,
     writtenAt: Date.parse(String(sidecar.writtenAt)) || 0,
   };

@@ -20,7 +20,7 @@ export class CameraSession {
   constructor(
     private readonly camera: WebcamCapture | undefined,
     private readonly folder: string,
-    private readonly library: Pick<CaptureLibrary, "getClips">,
+    private readonly library: Pick<CaptureLibrary, "getClips" | "whole">,
     private readonly settings: Pick<SessionSettings, "current">,
     private readonly announcer: Announcer,
     private readonly now: () => number,
@@ -116,6 +116,8 @@ export class CameraSession {
 
   /** Deletes the recordings that no clip points at. */
   async deleteUnclaimed(): Promise<void> {
+    // A clip that only its folder remembers comes into the library last.
+    await this.library.whole;
     const clips = this.library.getClips(
       ({ webcamPath }) => webcamPath?.startsWith(this.folder + sep) === true,
     );

@@ -15,7 +15,13 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ChartObservation } from "#contract/capture.ts";
 import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
-import { ClipVault, defaultClipsRoot, defaultStatePath, followFoundFolders } from "#core/library/index.ts";
+import {
+  ClipVault,
+  clipIdForSession,
+  defaultClipsRoot,
+  defaultStatePath,
+  followFoundFolders,
+} from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { ESTIMATE_EVIDENCE } from "#model/positionResult.ts";
 import type { AppSettings } from "#model/settings.ts";
@@ -1525,6 +1531,36 @@ describe("an interrupted recording", () => {
     await rig.controller.recoverOrphanedCaptures();
     expect(storedClips(rig)).toEqual(before);
     expect(contents()).toEqual(untouched);
+  });
+
+  test("has its camera also when the library is lost before that could be copied", async () => {
+    const rig = createRig({}, new ScriptedCamera());
+    await rig.store.updateSettings({ cameraEnabled: true });
+    rig.controller.setSettings(rig.store.getSettings());
+    await rig.controller.start(SOURCE);
+    await rig.at(1).position(1);
+    const folder = rig.vault.directoryFor(clipIdForSession(markedTrade(rig)));
+    const obstacle = join(folder, "camera");
+    mkdirSync(folder, { recursive: true });
+    writeFileSync(obstacle, "");
+    await close(rig, 20);
+    await rig.controller.stop();
+    const [clip] = storedClips(rig);
+    expect(clip).toMatchObject({ vault: { directory: folder, cameraCopied: false } });
+    const recording = clip!.webcamPath!;
+    expect(dirname(recording)).toBe(cameraFolder(rig.videosFolder));
+
+    for (const name of readdirSync(rig.folder).filter((file) => file.startsWith("velmora-")))
+      rmSync(join(rig.folder, name), { recursive: true });
+    await rig.relaunch();
+    await followFoundFolders(rig.store, dirname(folder), { isStart: true });
+    await rig.at(100).controller.start(SOURCE);
+    await rig.controller.stop();
+    expect(storedClips(rig)).toMatchObject([{ webcamPath: recording }]);
+    expect(existsSync(recording)).toBe(true);
+
+    rmSync(obstacle);
+    expect((await rig.vault.adopt(clip!)).clip).toMatchObject({ vault: { cameraCopied: true } });
   });
 
   test("by a crash of everything is recovered once, with the trade's own facts, also after its folder moved", async () => {

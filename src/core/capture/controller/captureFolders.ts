@@ -1,4 +1,5 @@
 import { join } from "node:path";
+import { cameraFolderBeside, defaultClipsRoot } from "#core/library/index.ts";
 
 /** Where capture keeps its files, below the user's Videos folder. */
 
@@ -10,4 +11,5 @@ export const captureCacheFolder = (videosFolder: string): string =>
 export const manifestFolder = (videosFolder: string): string =>
   join(captureCacheFolder(videosFolder), "manifests");
 
-export const cameraFolder = (videosFolder: string): string => join(videosFolder, "Velmora", "Webcam");
+export const cameraFolder = (videosFolder: string): string =>
+  cameraFolderBeside(defaultClipsRoot(videosFolder));

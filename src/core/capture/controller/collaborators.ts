@@ -14,6 +14,7 @@ export type CaptureLibrary = Pick<
   | "upsertClip"
   | "isClipDeleted"
   | "isUnread"
+  | "whole"
   | "getLastWriteError"
   | "getOpenTrade"
   | "setOpenTrade"

@@ -13,6 +13,7 @@ export class MemoryLibrary implements CaptureLibrary {
   getClip = (id: string) => this.clips.get(id);
   getClips: CaptureLibrary["getClips"] = (isWanted = () => true) => [...this.clips.values()].filter(isWanted);
   readonly isUnread = false;
+  readonly whole = Promise.resolve();
   isClipDeleted = () => false;
   getLastWriteError = () => undefined;
   getOpenTrade = () => this.openTrade;
