@@ -53,9 +53,14 @@ test("a long automatic export gives way to the trader's, and the card says what 
 
   renameSync(exported.exportPath!, join(home, "sent.mp4"));
   // The disk is not looked at again within seconds.
-  await waitUntil("the card to tell that the file is gone", () =>
-    next.evaluate<boolean>(`["blur", "focus"].forEach((type) => dispatchEvent(new Event(type)));
-      document.body.innerText.includes("Exported file is gone")`),
-  );
+  const cardSays = (text: string) =>
+    waitUntil(`the card to say "${text}"`, () =>
+      next.evaluate<boolean>(`["blur", "focus"].forEach((type) => dispatchEvent(new Event(type)));
+        document.body.innerText.includes(${JSON.stringify(text)})`),
+    );
+  await cardSays("Exported file is gone");
   expect((await ask(next, "previewExportPlan", clip.id)).fileName).toContain("-clean-2-");
+
+  renameSync(join(home, "sent.mp4"), exported.exportPath!);
+  await cardSays("Changed since its export");
 });

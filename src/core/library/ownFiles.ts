@@ -42,7 +42,10 @@ export async function withOwnFiles(
     own.thumbnailPath = clip.thumbnailPath;
   if (!own.webcamPath && clip.webcamPath && cameras && (await leadsToCamera(cameras, clip.webcamPath)))
     own.webcamPath = clip.webcamPath;
-  if (own.exportPath !== clip.exportPath) {
+  const { outputPath } = clip.lastExport ?? {};
+  const isExportOwn =
+    !outputPath || outputPath === stored?.lastExport?.outputPath || (await isOwn(outputPath));
+  if (own.exportPath !== clip.exportPath || !isExportOwn) {
     own.lastExport = undefined;
     own.exportNames = exportNamesOf(clip);
     if (clip.status === "ready") own.status = "raw";

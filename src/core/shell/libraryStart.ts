@@ -9,8 +9,8 @@ import {
   type ClipStoreLoadReport,
   defaultLayoutPath,
   defaultStatePath,
+  followExports,
   followFoundFolders,
-  forgetLostExports,
   LayoutStore,
 } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
@@ -91,7 +91,7 @@ export async function lookForExports(
   renderer: Pick<RenderService, "createClipThumbnail">,
 ): Promise<void> {
   const stillOf = (clip: ClipRecord) => renderer.createClipThumbnail(clip).catch(() => undefined);
-  await forgetLostExports(store, { stillOf, apply: clips.apply.bind(clips) }).catch((error) =>
+  await followExports(store, { stillOf, apply: clips.apply.bind(clips) }).catch((error) =>
     console.warn("[clips] Could not look for the exported files:", describeError(error)),
   );
 }

@@ -1,6 +1,6 @@
 import { stat } from "node:fs/promises";
 import type { CloudClipProject } from "#contract/service/clips.ts";
-import { FOLDER_IS_AWAY, forgetLostExport, isFolderAway, leavesFolder } from "#core/library/index.ts";
+import { FOLDER_IS_AWAY, followExport, isFolderAway, leavesFolder } from "#core/library/index.ts";
 import { type RenderService, stillInTime } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -79,7 +79,7 @@ export class LibrarySources implements UploadSourceProvider {
     if (!exported) {
       const { renderer, changeClip } = this.options;
       const stillOf = (recorded: ClipRecord) => stillInTime(renderer.createClipThumbnail(recorded));
-      await forgetLostExport(clip, { stillOf, apply: changeClip });
+      await followExport(clip, { stillOf, apply: changeClip });
       throw refusal("Export this clip before uploading its edit.");
     }
     if (camera && !includeMediaTracks) throw refusal(CAMERA_NOT_CONSENTED);

@@ -1,0 +1,74 @@
+import { stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
+import { exportNamesOf } from "#model/exporting/exportName.ts";
+import { exists, isInside } from "../common/index.ts";
+import { isNotFound } from "./diskPresence.ts";
+import { leavesFolder } from "./ownFiles.ts";
+import type { ClipStore } from "./store/clipStore.ts";
+
+/** Exported files that the trader has moved or deleted, or put back. */
+
+interface Tools {
+  /** Makes a picture of the exported file, or of the recording where there is none. */
+  stillOf(clip: ClipRecord): Promise<string | undefined>;
+  apply(clipId: string, change: (latest: ClipRecord) => Partial<ClipRecord> | undefined): Promise<unknown>;
+}
+
+/** How many files are looked for at once, so that the page's requests are not held up. */
+const AT_ONCE = 50;
+
+export async function followExports(
+  store: Pick<ClipStore, "listClips" | "getClip">,
+  tools: Tools,
+): Promise<void> {
+  const exported = store.listClips(
+    (clip) => isMissed(clip) || (clip.status === "ready" && !!clip.exportPath),
+  );
+  for (let first = 0; first < exported.length; first += AT_ONCE) {
+    const some = exported.slice(first, first + AT_ONCE);
+    const places = await Promise.all(some.map(placeOfExport));
+    // One by one, as each gets a new still.
+    for (const { id } of some.filter(({ exportPath }, index) => places[index] !== exportPath)) {
+      const clip = store.getClip(id);
+      if (clip) await followExport(clip, tools);
+    }
+  }
+}
+
+/** What it showed is still known. */
+const isMissed = ({ status, exportPath, lastExport }: ListedClip): boolean =>
+  status === "raw" && !exportPath && lastExport !== undefined;
+
+/** Where the exported file is now: nowhere once it was moved or deleted, until the same file is back. */
+async function placeOfExport(clip: ListedClip): Promise<string | undefined> {
+  const { exportPath, lastExport, vault } = clip;
+  if (exportPath) {
+    if (!(await isNotFound(exportPath))) return exportPath;
+    // If the clip's folder is missing, too, the drive may come back with it.
+    const isInOwnFolder = vault !== undefined && isInside(exportPath, vault.directory);
+    return (await exists(isInOwnFolder ? vault.directory : dirname(exportPath))) ? undefined : exportPath;
+  }
+  if (!isMissed(clip)) return undefined;
+  const { outputPath, fileBytes } = lastExport!;
+  const file = await stat(outputPath).catch(() => undefined);
+  const isSame = file?.isFile() && file.size === fileBytes && !(await leavesFolder(clip, outputPath));
+  return isSame ? outputPath : undefined;
+}
+
+/** Notes that the clip's exported file is gone, if so, or back, and makes its still anew. */
+export async function followExport(clip: ClipRecord, { stillOf, apply }: Tools): Promise<void> {
+  const exportPath = await placeOfExport(clip);
+  if (exportPath === clip.exportPath) return;
+  const thumbnailPath = await stillOf({ ...clip, exportPath });
+  await apply(clip.id, (latest) =>
+    latest.exportPath === clip.exportPath && latest.status === clip.status
+      ? {
+          exportPath,
+          exportNames: exportNamesOf(latest),
+          status: exportPath ? "ready" : "raw",
+          thumbnailPath,
+        }
+      : undefined,
+  );
+}
