@@ -232,12 +232,12 @@ test("a camera that ran on through a hole in its recording stays with the chart"
 });
 
 test("a merge takes from each camera only what the clip's own video has of it", async () => {
-  const edited = async (id: string, webcam?: ClipUserEdit["webcam"]) => {
+  const edited = async (id: string, webcam?: ClipUserEdit["webcam"], more?: Partial<ClipRecord>) => {
     const rawPath = join(folder, `${id}.mp4`);
     copyFileSync(paths.wide, rawPath);
     const facts = { rawPath, durationSeconds: 2, webcamPath: paths.camera, webcamHasAudio: true };
     const userEdit = id === "untouched" ? undefined : { ...filmedFrom(0, 2), webcam };
-    await store.upsertClip(clip(id, { ...facts, userEdit }));
+    await store.upsertClip(clip(id, { ...facts, userEdit, ...more }));
     return id;
   };
   const placement = { frame: { x: 0.1, y: 0.1, width: 0.2, height: 0.3 }, canvasRatio: 16 / 9 };
@@ -246,6 +246,7 @@ test("a merge takes from each camera only what the clip's own video has of it", 
     await edited("part", { startSeconds: 0.5, endSeconds: 1.5, placement }),
     await edited("removed"),
     await edited("hidden", { startSeconds: 0, endSeconds: 2, hidden: true }),
+    await edited("muted", undefined, { lastExport: { settings: { includeCameraAudio: false } } as never }),
   ]);
   await service.settled();
   const merged = store.getClip(clipId)!;

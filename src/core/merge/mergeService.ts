@@ -5,11 +5,12 @@ import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { describeError, isFilledFile } from "#core/common/index.ts";
 import { type ClipStore, type ClipVault, ownFolder } from "#core/library/index.ts";
 import { removeUnfinished, type Video } from "#core/render/index.ts";
-import type { ClipRecord, ListedClip } from "#model/clip.ts";
+import type { ClipRecord, ExportOrigin, ListedClip } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
 import { effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
+import { keptChoices } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
@@ -27,6 +28,8 @@ export interface ClipMergeServiceOptions {
   ensurePreview: (clip: ClipRecord) => Promise<ClipRecord>;
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
   getLayout: (layoutId: string) => ClipLayout | undefined;
+  /** What the clip's public video was made from. */
+  postedOrigin?: (clipId: string) => ExportOrigin | undefined;
   /** Triggers when the work on this clip has to end, as when it is deleted. */
   signalOf: (clipId: string) => AbortSignal;
   sendEvent: (event: DesktopEvent) => void;
@@ -234,7 +237,9 @@ export class ClipMergeService {
   private async cameraPartsOf({ clip, probe }: MergeSource, losses: string[]): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;
-    const { seen, heard } = cameraInExport(clip, effectiveEdit(clip).camera, this.layoutOf(clip));
+    const { seen, heard: spoken } = cameraInExport(clip, effectiveEdit(clip).camera, this.layoutOf(clip));
+    const { includeCameraAudio = true } = keptChoices(clip.lastExport, this.options.postedOrigin?.(clip.id));
+    const heard = includeCameraAudio ? spoken : [];
     if (!path || seen.length + heard.length === 0) return [{ durationSeconds }];
     try {
       if (!(await isFilledFile(path))) throw new Error("it is missing or empty");

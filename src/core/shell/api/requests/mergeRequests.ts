@@ -21,6 +21,7 @@ export function mergeRequests(
     ensurePreview: (clip) => media.ensurePreview(clip),
     thumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     getLayout: (id) => layouts.getLayout(id),
+    postedOrigin: (clipId) => account?.cloud.view(clipId).posted_origin,
     signalOf: (clipId) => media.work.signalOf(clipId),
     sendEvent: (event) => events.send(event),
     assertOwner: (clip) => assertMayUse(account, clip, "merge"),
