@@ -312,6 +312,23 @@ describe("an upload", () => {
     expect(clips.map((clip) => view(clip).state)).toEqual(["synced", "synced", "synced"]);
   });
 
+  test.each([
+    ["the same clip", 0],
+    ["another clip", 1],
+  ])("that still fails from an outage keeps no later post of %s waiting", async (_, pressed) => {
+    const clips = [rig.addClip(), rig.addClip()];
+    const drop = { drop: true, times: 3 };
+    service.faults.fail("POST /v1/clips", drop);
+    await upload(clips[0]!);
+    const { reached, release } = service.faults.hold("POST /v1/clips", "before", drop);
+    await rig.cloud.retry(clips[0]!.id);
+    await reached;
+    await rig.cloud.enqueue(clips[pressed]!.id, { postWhenSynced: true });
+    release();
+    await rig.cloud.idle();
+    expect(view(clips[pressed]!)).toMatchObject({ state: "synced", posted: true });
+  });
+
   test("waits for the service with all others, which do not ask it one by one", async () => {
     const clips = Array.from({ length: 100 }, () => rig.addClip());
     service.faults.restFor(3600);

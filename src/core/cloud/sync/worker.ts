@@ -38,7 +38,11 @@ interface Run {
   abort: AbortController;
   /** How long the clip waits afterwards, if the job has failed. */
   rest?: Rest;
+  /** The trader has asked for something since, which waits out no failure of this run. */
+  isHurried?: boolean;
   away: number;
+  /** As it was known when the run began. */
+  outage: Rest;
   ended: Promise<void>;
 }
 
@@ -89,7 +93,9 @@ export class Worker {
 
   /** What the trader asks for never waits out an earlier failure. */
   hurry(clipId: string): void {
-    if (!this.runOf(clipId)) this.held.delete(clipId);
+    const run = this.runOf(clipId);
+    if (run) run.isHurried = true;
+    else this.held.delete(clipId);
     this.outage = { ...this.outage, until: 0 };
     this.look();
   }
@@ -194,7 +200,8 @@ export class Worker {
 
   private begin(clipId: string, job: Job): Promise<void> {
     const { away } = (job === "upload" ? this.outage : this.held.get(clipId)) ?? { away: 0 };
-    const run: Run = { abort: new AbortController(), away, ended: Promise.resolve() };
+    const { outage } = this;
+    const run: Run = { abort: new AbortController(), away, outage, ended: Promise.resolve() };
     this.held.set(clipId, run);
     run.ended = this.work(job, clipId, run)
       .catch((error) => {
@@ -202,7 +209,7 @@ export class Worker {
         run.rest ??= this.restAfter(1);
       })
       .finally(() => {
-        if (run.rest) this.held.set(clipId, run.rest);
+        if (run.rest && !run.isHurried) this.held.set(clipId, run.rest);
         else this.held.delete(clipId);
         this.look();
       });
@@ -258,7 +265,7 @@ export class Worker {
       const patch = step.failed(entry, error);
       const away = error.verdict === "away" ? run.away + 1 : 0;
       run.rest = this.restAfter(step.tries({ ...entry, ...patch } as JournalEntry), away);
-      if (name === "upload")
+      if (name === "upload" && this.outage === run.outage)
         this.outage = { until: away > 1 ? this.use.clock.now() + outageMs(away - 1) : 0, away };
       logger.warn(step.failureEvent, {
         clip_id: clipId,
