@@ -114,8 +114,11 @@ test("what is removed from a layout is in no later video of any computer, whose 
   await changeOnDesk(layoutWith(NAME));
   expect(await post(laptop, ofLaptop)).toEqual(["name"]);
 
-  // The name goes, too.
+  // The name goes while the laptop has no connection, and renames the layout as it knows it.
+  service.faults.offline.add(service.state.sessions.all.at(-1)!.installation.id);
   await changeOnDesk(layoutWith());
+  await ask(laptop.page, "saveLayout", { ...layoutWith(NAME), name: "Renamed" });
+  service.faults.offline.clear();
   expect(await post(laptop, ofLaptop)).toEqual([]);
 
   // An unchanged export on the laptop changes nothing on the desk.

@@ -13,4 +13,4 @@ export { sessionAddressCheck } from "./storage/sessionAddress.ts";
 export { AccountQueues } from "./sync/accountQueues.ts";
 export { JournalWriteError } from "./sync/journal.ts";
 export { fileAfterExport } from "./sync/queueRules.ts";
-export { type ExplicitSave, ProjectConflict } from "./sync/steps/projectRules.ts";
+export { DesignConflict, type ExplicitSave, ProjectConflict } from "./sync/steps/projectRules.ts";

@@ -338,6 +338,23 @@ test("a new design is saved with the clips of other computers, though those have
   });
 });
 
+test("another name for a layout takes the place of no newer design that this computer has yet to hear of", async () => {
+  const { remote, id, saveInCloud, layouts, cloud, store, clips, account } = await setUp();
+  const consent = { copy_version: 1, media_tracks_enabled: true, auto_upload: false, upload_existing: false };
+  await account.send({ type: "account.cloud.enable", ...consent } as AccountCommand);
+  const rect = { x: 0, y: 0, width: 1, height: 1 };
+  const withNumber = testLayout("square", [{ kind: "text", rect, text: "Account 123" }]);
+  saveInCloud({}, withNumber);
+  await remote.refresh();
+  await remote.ensure(id);
+  saveInCloud({}, { ...withNumber, elements: [], updatedAt: new Date().toISOString() });
+  await layouts.saveLayout({ ...withNumber, name: "Renamed" });
+  await noteRedesign({ store, clips }, "layout");
+  await remote.sendDesigns();
+  expect(cloud.project).toMatchObject({ recipe: { layout: { elements: [] } } });
+  expect(layouts.getLayout("layout")!.elements).toEqual([]);
+});
+
 test("what the user changed in an imported layout outlives the next opening", async () => {
   const { remote, id, saveInCloud, layouts } = await setUp();
   saveInCloud({}, testLayout("square", []));

@@ -2,6 +2,7 @@ import { isSameEdit } from "#contract/editFingerprint.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { canonicalJson } from "#model/canonicalJson.ts";
 import { isRecord } from "#model/isRecord.ts";
+import { isNewerDesign } from "#model/layouts/designAge.ts";
 import { originalSourceFingerprint } from "../../project/inputs.ts";
 import { designOf, type RecordedMedia } from "../../project/recipe.ts";
 import type { CloudRenderRecipe } from "../../project/recipeSchema.ts";
@@ -31,6 +32,9 @@ export class ProjectConflict extends Error {
     super(message);
   }
 }
+
+/** The version in the cloud has a newer design of the clip's layout. It has to come here first, whichever edit is to stay. */
+export class DesignConflict extends ProjectConflict {}
 
 export type SavePlan =
   | { type: "already-saved"; project: CloudClipProject }
@@ -64,6 +68,11 @@ export function planSave(
   if (same && contentOf(same) === contentOf(prepared)) return { type: "already-saved", project: same };
 
   const { revision } = existing;
+  if (hasNewerDesign(existing, prepared))
+    throw new DesignConflict(
+      "This clip's layout was changed on another device. Reopen the clip before saving these edits.",
+      revision,
+    );
   const isOurExport = explicit?.exporting?.some((edit) => isSameEdit(edit, editFingerprintOf(existing)));
   if (!explicit?.replaceLatest && !isOurExport && !isMadeOn(existing))
     throw new ProjectConflict(
@@ -71,6 +80,11 @@ export function planSave(
       revision,
     );
   return { type: "save", expectedRevision: revision, recordingsOf: same };
+}
+
+function hasNewerDesign(existing: ProjectContent, prepared: ProjectContent): boolean {
+  const [theirs, ours] = [existing, prepared].map(({ recipe }) => (recipe as CloudRenderRecipe).layout);
+  return theirs !== undefined && theirs.id === ours?.id && isNewerDesign(theirs, ours);
 }
 
 interface ProjectContent {

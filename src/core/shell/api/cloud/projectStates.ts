@@ -4,6 +4,7 @@ import { isGone, isPassing, toDesktopApiError } from "#core/account/index.ts";
 import {
   type CloudRenderJobEntry,
   type CloudRenderRecipe,
+  DesignConflict,
   type ExplicitSave,
   editFingerprintOf,
   ProjectConflict,
@@ -36,7 +37,7 @@ export class ProjectStates {
   private readonly saves = new Map<string, Promise<ClipProjectSyncState>>();
 
   constructor(
-    private readonly services: Pick<Services, "store" | "clips" | "account">,
+    private readonly services: Pick<Services, "store" | "clips" | "account" | "remote">,
     private readonly events: PageEvents,
   ) {}
 
@@ -139,13 +140,21 @@ export class ProjectStates {
     };
     hold({ state: "saving" });
     // The save writes the clip's receipt itself.
-    const failure = await account.cloud.saveProjectEdits(id, { ...options, expectedRevision: revision }).then(
-      () => undefined,
-      (error: unknown) => ({
-        error: describeError(error),
-        latestRevision: error instanceof ProjectConflict ? error.latestRevision : latestRevision,
-      }),
-    );
+    const save = () => account.cloud.saveProjectEdits(id, { ...options, expectedRevision: revision });
+    const withNewDesign = async (error: unknown) => {
+      if (!(error instanceof DesignConflict)) throw error;
+      await this.services.remote?.follow(id);
+      return save();
+    };
+    const failure = await save()
+      .catch(withNewDesign)
+      .then(
+        () => undefined,
+        (error: unknown) => ({
+          error: describeError(error),
+          latestRevision: error instanceof ProjectConflict ? error.latestRevision : latestRevision,
+        }),
+      );
     this.held.delete(key);
     if (accountId !== this.accountId) throw new Error("The signed-in account changed while saving.");
     return failure ? hold({ state: "error", ...failure }) : this.stateOf(this.services.clips.current(id));
