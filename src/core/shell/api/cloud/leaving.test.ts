@@ -108,7 +108,7 @@ test.each(cases)(
     if (name !== "Cloud Rendering") await first.send({ type: "account.cloud.enable", ...CONSENT });
 
     const { reached, release } = faults.hold(route, when);
-    void Promise.resolve(first.renderClip(clip.id, "clean", undefined)).catch(() => {});
+    const exporting = Promise.resolve(first.renderClip(clip.id, "clean", undefined)).catch(() => {});
     await reached;
     await setTimeout(100);
     const [before, sessions] = [faults.requests().length, new Set(state.storage.sessions.keys())];
@@ -117,6 +117,8 @@ test.each(cases)(
     await setTimeout(100);
     release();
     await setTimeout(100);
+    // What is exported here instead would be cut off by the quit, of which only the next reading of the library tells.
+    if (name === "Cloud Rendering") await exporting;
     await first.quit();
     faults.heal();
 
