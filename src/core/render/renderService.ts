@@ -23,7 +23,7 @@ import { examineFootage } from "./recording/intactFootage.ts";
 import { groupSegmentsByInitialization } from "./recording/recordingGroups.ts";
 import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
 import { type MadeProxy, SegmentProxies } from "./recording/segmentProxy.ts";
-import { createClipThumbnail, writeThumbnail } from "./recording/stills.ts";
+import { createClipThumbnail, removeSpareStills, writeThumbnail } from "./recording/stills.ts";
 import type { RenderStage } from "./renderFailure.ts";
 
 export interface RenderServiceOptions {
@@ -100,6 +100,11 @@ export class RenderService {
   /** A still for the library; none when no frame could be read. */
   createClipThumbnail(clip: ClipRecord, destinationPath?: string): Promise<string | undefined> {
     return createClipThumbnail(this.runtime, clip, destinationPath);
+  }
+
+  /** Deletes the stills of earlier runs but those at these paths. */
+  removeSpareStills(shown: readonly (string | undefined)[]): Promise<void> {
+    return removeSpareStills(this.runtime, shown);
   }
 
   /** A still of an export that was rendered elsewhere; none when no frame could be read. */

@@ -123,4 +123,7 @@ export async function recoverRecordings(
     console.warn(
       `[clips] Could not generate ${failed} thumbnail(s); Velmora tries again at the next launch.`,
     );
+  await renderer
+    .removeSpareStills(store.listClips().map(({ thumbnailPath }) => thumbnailPath))
+    .catch((error) => console.warn("[clips] Could not delete old thumbnails:", describeError(error)));
 }

@@ -1,4 +1,4 @@
-import { copyFile } from "node:fs/promises";
+import { copyFile, readdir, rm, stat } from "node:fs/promises";
 import { basename, extname, join } from "node:path";
 import { isFilledFile, markOfClip, withTimeLimit } from "#core/common/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
@@ -9,6 +9,7 @@ import { placeOnOutput } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import { FilterGraph, WorkFiles } from "../programs/filterGraph.ts";
 import { filterNumber, fractionalCrop } from "../programs/filterText.ts";
+import { removeUnfinished } from "../programs/leftovers.ts";
 import { assertSafeAbsolutePath } from "../programs/mediaPaths.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
@@ -20,6 +21,8 @@ import { fragmentSeconds } from "./recordingGroups.ts";
 
 const PATIENCE_MS = 5000;
 const END_MARGIN_SECONDS = 0.2;
+/** The names that stills get here: of a clip's recording, and of its exports. */
+const STILL = /^clip-[0-9a-f]{20}\.jpg$|-\d{4}-\d\d-\d\dT\d\d-\d\d-\d\d-\d{3}Z-.+\.jpg$/;
 const TO_JPEG = "scale=640:-2:out_color_matrix=bt601";
 
 /** The still, or none when it cannot be had soon, as it may stand in line behind long exports. Never fails. */
@@ -158,4 +161,19 @@ function middleFirst(segments: readonly SegmentRef[]): SegmentRef[] {
     return left < 0;
   });
   return [middle ?? inOrder.at(-1)!, ...inOrder];
+}
+
+/** Deletes the stills that no clip shows, as it was deleted or exported anew. Those of this run may not be noted yet. */
+export async function removeSpareStills(
+  { thumbnailRoot }: RenderRuntime,
+  shown: readonly (string | undefined)[],
+): Promise<void> {
+  await removeUnfinished(thumbnailRoot);
+  const names = new Set(shown.map((path) => path && basename(path)));
+  for (const name of await readdir(thumbnailRoot).catch(() => [])) {
+    if (names.has(name) || !STILL.test(name)) continue;
+    const path = join(thumbnailRoot, name);
+    const { mtimeMs } = await stat(path);
+    if (mtimeMs < performance.timeOrigin) await rm(path);
+  }
 }
