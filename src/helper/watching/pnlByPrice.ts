@@ -1,7 +1,7 @@
 import type { PnlUnit } from "#model/pnlUnits.ts";
 import { isPerContract } from "#model/positionResult.ts";
 import type { Tag } from "../reader/axis/priceAxis.ts";
-import { alike, median } from "../reader/picture/surface.ts";
+import { alike, hueOf, median } from "../reader/picture/surface.ts";
 import type { Scan } from "../reader/readChart.ts";
 import type { Sighting } from "../reader/roles/entries.ts";
 import type { Held } from "./confirmation.ts";
@@ -79,18 +79,28 @@ export class PnlByPrice {
   private worthAt(tags: Tag[], entry: Held["anchor"]): number | undefined {
     const course = this.courseFrom(entry);
     if (!course) return undefined;
-    const grounds = [course.from.ground, course.to.ground];
-    const isStill = ({ price }: Tag) =>
-      this.looks.every((look) => look.tags.some((tag) => tag.price === price));
-    const [last, ...others] = tags.filter(
-      (tag) => grounds.some((ground) => alike(ground, tag.ground)) && !isStill(tag),
-    );
+    const [last, ...others] = this.lastPriceAmong(tags, course);
     if (!last || others.length > 0) return undefined;
     // One of the looks may have been misread.
     const told = this.looks.map(
       (look) => look.pnl + (last.price - lastPriceOf(look, course)) * course.perPoint,
     );
     return Math.round(median(told) * 100) / 100;
+  }
+
+  /** The tags that may be the last price's. It turns with its candle to a colour that the looks may not have shown yet. */
+  private lastPriceAmong(tags: Tag[], course: Course): Tag[] {
+    const { looks } = this;
+    const isIn = (some: Tag[], { price }: Tag) => some.some((tag) => tag.price === price);
+    const hasColourOf = (some: Tag[], { ground }: Tag) => some.some((tag) => alike(tag.ground, ground));
+    const moving = tags.filter((tag) => !looks.every((look) => isIn(look.tags, tag)));
+    const known = moving.filter((tag) => hasColourOf([course.from, course.to], tag));
+    if (known.length > 0) return known;
+    // Those of indicators move, too. A crosshair's is grey.
+    const ofOthers = looks.flatMap((look) =>
+      look.tags.filter((tag) => tag.price !== lastPriceOf(look, course) && !isIn(tags, tag)),
+    );
+    return moving.filter((tag) => hueOf(tag.ground) !== undefined && !hasColourOf(ofOthers, tag));
   }
 
   /** The course that all looks agree with best, among those by which the position was worth nothing at its entry price. */
