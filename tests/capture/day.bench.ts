@@ -6,6 +6,7 @@ import { replay } from "#core/capture/controller/testing/tradingDay.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { busyDay } from "#helper/watching/testing/busyDay.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { isEstimated } from "#model/positionResult.ts";
 import { watchChart } from "../driver/helperProcess.ts";
 import { openRealChart } from "../driver/realChart.ts";
@@ -65,29 +66,36 @@ async function live() {
   }
 }
 
+function verdictOn(clip: ClipRecord, booked: number) {
+  if (clip.pnl === undefined) return "unknown";
+  if (Math.abs(clip.pnl - booked) < 0.5) return "right";
+  return isEstimated(clip) ? "estimated" : "wrong";
+}
+
 export const figures = {
   "busy-day": async () => {
     const { clips, book, startedAt } = await live();
-    let right = 0;
-    let unknown = 0;
+    const told = { right: 0, estimated: 0, unknown: 0, wrong: 0 };
     const secondOf = (time: string) => (Date.parse(time) - startedAt) / 1000;
+    const unrecorded = new Set(book);
     for (const clip of clips) {
       const { openedAt, closedAt, pnl } = clip;
       const [from, to] = [secondOf(openedAt), secondOf(closedAt)];
       const shown = book.filter((each) => each.openedAt < to - 0.3 && each.closedAt > from + 0.3);
+      for (const each of shown) unrecorded.delete(each);
       const booked = shown.reduce((sum, { result }) => sum + result * POINT_VALUE, 0);
-      const isRight = pnl !== undefined && Math.abs(pnl - booked) < 0.5;
-      // A part that was closed under a notice is told as an estimate.
-      if (pnl === undefined || (!isRight && isEstimated(clip))) unknown += shown.length;
-      else if (isRight) right += shown.length;
-      if (!isRight)
+      const verdict = verdictOn(clip, booked);
+      told[verdict] += shown.length;
+      if (verdict !== "right")
         console.log(
-          `${from.toFixed(1)}–${to.toFixed(1)} s: ${pnl}, booked ${booked.toFixed(2)} in ${shown.length}`,
+          `${from.toFixed(1)}–${to.toFixed(1)} s: ${verdict}, ${pnl} for ${booked.toFixed(2)} in ${shown.length}`,
         );
     }
-    console.log({ positions: book.length, clips: clips.length, right, unknown });
+    for (const { openedAt, closedAt } of unrecorded)
+      console.log(`${openedAt.toFixed(1)}–${closedAt.toFixed(1)} s: not recorded`);
+    console.log({ positions: book.length, clips: clips.length, ...told, unrecorded: unrecorded.size });
     return {
-      value: ((right + unknown) / book.length) * 100,
+      value: ((told.right + told.estimated + told.unknown) / book.length) * 100,
       unit: "% booked right, or told as unknown or estimated",
       baseline: 100,
     };

@@ -30,7 +30,7 @@ const PAGE = `
   });
   const chart = drawChart(Array.from({ length: 200 }, (_, bar) => candle(bar)), 5970, 6030);
   const rows = document.body.appendChild(document.createElement("div"));
-  const money = (value) => (value < 0 ? "−" : "+") + Math.abs(value).toLocaleString("en-US", { minimumFractionDigits: 2 }) + " USD";
+  const money = (value) => (value < 0 ? "−" : "+") + Math.abs(value).toLocaleString("en-US", { minimumFractionDigits: 2, maximumFractionDigits: 2 }) + " USD";
   window.show = async (price, position) => {
     document.title = "ES1! " + price.toFixed(2) + " ▲ +0.31%";
     const shown = position
