@@ -31,7 +31,7 @@ import {
 } from "./clipFiles.ts";
 import { asideOf, folderNameFor } from "./clipFolder.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders, noteLibraryTime } from "./diskPresence.ts";
-import { ownFolder } from "./ownFiles.ts";
+import { assertOwnRecordings, ownFolder } from "./ownFiles.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
 
 const EXPORTS_FOLDER = "exports";
@@ -151,6 +151,7 @@ export class ClipVault {
       const unchanged = { clip, adopted: false };
       const isWhole = this.isAdopted(clip) && !this.lacksMedia(clip);
       if (isWhole || clip.segments.length === 0 || this.isDeleted(clip.id)) return unchanged;
+      await assertOwnRecordings(clip);
       // Its drive is away: a new folder would take the place of the one that comes back with it.
       if (clip.vault && !(await exists(clip.vault.directory))) return unchanged;
 

@@ -8,7 +8,7 @@ export { libraryTimeIn } from "./diskPresence.ts";
 export { followExport, followExports } from "./exportedFiles.ts";
 export { followFoundFolders } from "./foundFolders.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
-export { leavesFolder, ownFolder } from "./ownFiles.ts";
+export { assertOwnRecordings, foreignRecordingOf, leavesFolder, ownFolder } from "./ownFiles.ts";
 export { readSidecar } from "./sidecar.ts";
 export { ClipStore, type ClipStoreLoadReport, defaultStatePath } from "./store/clipStore.ts";
 export { defaultLayoutPath, LayoutStore } from "./store/layoutStore.ts";

@@ -99,6 +99,31 @@ export const leavesFolder = async ({ vault }: Pick<ClipRecord, "vault">, path: s
   (await exists(path)) &&
   !(await resolvesInside(path, await realpath(vault.directory)));
 
+/** The file to which such a link leads in the place of one of the clip's recordings, if there is any. */
+export async function foreignRecordingOf(clip: ClipRecord): Promise<string | undefined> {
+  const { vault, rawPath, webcamPath, segments } = clip;
+  if (!vault) return undefined;
+  const fragments = segments.flatMap(({ path, initializationPath }) => [path, initializationPath]);
+  const files = [...new Set([rawPath, webcamPath, ...fragments])].filter(
+    (path) => path !== undefined && isInside(path, vault.directory),
+  ) as string[];
+  const folders = [...new Set(files.map(dirname))];
+  const isForeign = await Promise.all([
+    ...folders.map((path) => leavesFolder(clip, path)),
+    ...files.map(async (path) => (await isLink(path)) && leavesFolder(clip, path)),
+  ]);
+  return [...folders, ...files].find((_, index) => isForeign[index]);
+}
+
+/** To be asked before anything of the clip is read, joined, shown or sent. */
+export async function assertOwnRecordings(clip: ClipRecord): Promise<void> {
+  const path = await foreignRecordingOf(clip);
+  if (path)
+    throw new Error(
+      `${path} is a link to another place, and Velmora reads nothing outside the clip's folder. Remove the link and try again.`,
+    );
+}
+
 /**
  * Answers a folder inside a clip's own. Fails where a link lies in its place: through one, nothing is written, moved or
  * deleted.

@@ -1,5 +1,6 @@
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { assertOwnRecordings, foreignRecordingOf, leavesFolder } from "#core/library/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ProxySegment } from "#model/editing/segmentProxy.ts";
 import type { ExportPipeline } from "#model/exporting/exportEstimate.ts";
@@ -69,7 +70,7 @@ export class RenderService {
   }
 
   /** Exports the clip, as the user edited it or by its own plan, in one of the built-in shapes. */
-  renderClip(
+  async renderClip(
     clip: ClipRecord,
     template: ClipTemplate,
     outputPath: string,
@@ -77,11 +78,16 @@ export class RenderService {
     settings?: Partial<ExportSettings>,
     signal?: AbortSignal,
   ): Promise<RenderResult> {
-    return exportWithTemplate(this.until(signal), template, { clip, outputPath, onProgress, settings });
+    return exportWithTemplate(await this.toRead(clip, signal), template, {
+      clip,
+      outputPath,
+      onProgress,
+      settings,
+    });
   }
 
   /** Exports the clip through one of the user's own designs. */
-  renderClipWithLayout(
+  async renderClipWithLayout(
     clip: ClipRecord,
     layout: ClipLayout,
     outputPath: string,
@@ -89,7 +95,12 @@ export class RenderService {
     settings?: Partial<ExportSettings>,
     signal?: AbortSignal,
   ): Promise<RenderResult> {
-    return exportWithLayout(this.until(signal), layout, { clip, outputPath, onProgress, settings });
+    return exportWithLayout(await this.toRead(clip, signal), layout, {
+      clip,
+      outputPath,
+      onProgress,
+      settings,
+    });
   }
 
   /** The pipeline that the next export will take. */
@@ -98,8 +109,10 @@ export class RenderService {
   }
 
   /** A still for the library; none when no frame could be read. */
-  createClipThumbnail(clip: ClipRecord, destinationPath?: string): Promise<string | undefined> {
-    return createClipThumbnail(this.runtime, clip, destinationPath);
+  async createClipThumbnail(clip: ClipRecord, destinationPath?: string): Promise<string | undefined> {
+    const isForeign = clip.exportPath && (await leavesFolder(clip, clip.exportPath));
+    const own = isForeign ? { ...clip, exportPath: undefined } : clip;
+    return createClipThumbnail(await this.toRead(own), own, destinationPath);
   }
 
   /** Deletes the stills of earlier runs but those at these paths. */
@@ -117,32 +130,34 @@ export class RenderService {
   }
 
   /** Whether all that was recorded of the clip is there and can be played. */
-  isIntact({ segments }: ClipRecord): Promise<boolean> {
+  async isIntact(clip: ClipRecord): Promise<boolean> {
+    if (await foreignRecordingOf(clip)) return false;
     return inWorkingFolder(this.runtime, "probe", async (folder) => {
       const footage = await examineFootage(
         this.runtime.tools,
-        groupSegmentsByInitialization(segments),
+        groupSegmentsByInitialization(clip.segments),
         folder,
       );
       return footage.lost.length === 0;
     });
   }
 
-  materializeClipPreview(
+  async materializeClipPreview(
     clip: ClipRecord,
     destinationPath: string,
     signal?: AbortSignal,
   ): Promise<ClipPreview> {
-    return materializeClipPreview(this.until(signal), clip, destinationPath);
+    return materializeClipPreview(await this.toRead(clip, signal), clip, destinationPath);
   }
 
-  materializeSegmentProxy(
+  async materializeSegmentProxy(
     clip: ClipRecord,
     segment: ProxySegment,
     destinationPath: string,
     onProgress?: ProgressListener,
     signal?: AbortSignal,
   ): Promise<MadeProxy> {
+    await this.toRead(clip);
     return this.proxies.materialize(clip, segment, destinationPath, onProgress, signal);
   }
 
@@ -189,8 +204,8 @@ export class RenderService {
   }
 
   /** Measures the captured picture of a clip. */
-  probeClipSource(clip: ClipRecord): Promise<MediaProbe> {
-    return probeClipSource(this.runtime, clip);
+  async probeClipSource(clip: ClipRecord): Promise<MediaProbe> {
+    return probeClipSource(await this.toRead(clip), clip);
   }
 
   ffmpegEncoders(): Promise<string> {
@@ -200,6 +215,11 @@ export class RenderService {
   /** A run whose complaints the caller reads; it completes whatever the exit code. */
   runFfmpegCapture(args: readonly string[], stage: RenderStage): Promise<ProcessEnd> {
     return this.runtime.tools.runFfmpegCapture(args, stage);
+  }
+
+  private async toRead(clip: ClipRecord, signal?: AbortSignal): Promise<RenderRuntime> {
+    await assertOwnRecordings(clip);
+    return this.until(signal);
   }
 
   /** For work that ends with the signal: its programs are ended, and its files removed. */

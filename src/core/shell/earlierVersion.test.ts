@@ -4,8 +4,8 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { type CloudRenderHooks, CloudRenderService } from "#core/cloud/index.ts";
 import { ClipStore } from "#core/library/index.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
-import type { Shell } from "#desktop/shell.ts";
 import { buildServices } from "./start.ts";
+import { standInShell } from "./testing/standInShell.ts";
 
 /** All that version 0.1 had stored of a trader's work when the power failed. These files are never changed. */
 const STORED = join(import.meta.dirname, "testing/earlierVersion");
@@ -51,20 +51,7 @@ test("what an earlier version has stored is all there after a start, also once i
   };
   const before = contents();
 
-  const shell = {
-    info: { platform: "linux", systemVersion: "", packaged: false, version: "9.0.0" },
-    folder: (name: string) => join(home, name),
-    keychain: {
-      isAvailable: () => true,
-      backend: () => "gnome_libsecret",
-      encrypt: async (text: string) => Buffer.from(text),
-      decrypt: async (bytes: Buffer) => bytes.toString(),
-    },
-    whenReady: async () => {},
-    session: () => ({ setPermissionRule() {} }),
-    setAppUserModelId() {},
-    handleMediaScheme() {},
-  } as unknown as Shell;
+  const shell = standInShell((name) => join(home, name));
   const services = (await buildServices(shell, "development", undefined, {}))!;
   const { store, vault, layouts, controller } = services;
   const account = services.account!;

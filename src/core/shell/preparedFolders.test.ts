@@ -5,6 +5,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmSync,
   symlinkSync,
   writeFileSync,
 } from "node:fs";
@@ -22,13 +23,13 @@ import { sha256Of } from "#core/common/index.ts";
 import { finishDeletions } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { ffmpeg, ffmpegOutput, recordFragments } from "#core/render/testing/testFootage.ts";
-import type { Shell } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
 import { registerIpc } from "./api/registerIpc.ts";
 import type { Services } from "./api/services.ts";
 import { recoverRecordings } from "./libraryStart.ts";
 import { buildServices } from "./start.ts";
+import { standInShell } from "./testing/standInShell.ts";
 
 /**
  * Folders that somebody has prepared lie in "Clips" beside two good clips of the trader's own. Each is opened, edited,
@@ -84,6 +85,8 @@ const PLAYLIST = () =>
   `#EXTM3U\n#EXT-X-TARGETDURATION:1\n#EXTINF:1,\n${privateFile("video.mp4")}\n#EXT-X-ENDLIST\n`;
 
 const LATE_LINKS = "into which links are copied after the start";
+const LATE_FILES = { "late.mp4": "video.mp4", "late-export.mp4": "video.mp4", "late.jpg": "still.jpg" };
+const LATE_SOURCE = "whose recording a link replaces after the start";
 
 const ROWS: Row[] = [
   [
@@ -160,6 +163,7 @@ const ROWS: Row[] = [
       return { segments: [], status: "ready", ...paths };
     },
   ],
+  [LATE_SOURCE, "silent", () => ({})],
   ["that bears the name of a program", "named", () => ({ id: "Trade.app" })],
   ["whose id climbs", "named", () => ({ id: "../../private" })],
   ["that takes a good clip's id", "ignored", () => ({ id: GOOD[0] })],
@@ -219,24 +223,11 @@ async function liveThem(clean: (work: () => unknown) => void) {
   const clipsRoot = join(home, "Videos", "Velmora", "Clips");
   const secrets = join(home, "private");
   const opened: string[] = [];
-  const shell = {
-    info: { platform: "linux", systemVersion: "", packaged: false, version: "9.0.0" },
-    folder: (name: string) => join(home, folders[name] ?? name),
-    keychain: {
-      isAvailable: () => true,
-      backend: () => "gnome_libsecret",
-      encrypt: async (text: string) => Buffer.from(text),
-      decrypt: async (bytes: Buffer) => bytes.toString(),
-    },
-    whenReady: async () => {},
-    session: () => ({ setPermissionRule() {} }),
-    setAppUserModelId() {},
-    handleMediaScheme() {},
+  const shell = standInShell((name) => join(home, folders[name] ?? name), {
     revealInFolder() {},
-    openPath: async (path: string) => void opened.push(path),
-    moveToTrash: async (path: string) =>
-      renameSync(path, join(home, "trash", `${Date.now()} ${basename(path)}`)),
-  } as unknown as Shell;
+    openPath: async (path) => void opened.push(path),
+    moveToTrash: async (path) => renameSync(path, join(home, "trash", `${Date.now()} ${basename(path)}`)),
+  });
   for (const folder of [clipsRoot, secrets, join(home, "trash"), join(home, "userData"), join(home, "temp")])
     mkdirSync(folder, { recursive: true });
 
@@ -370,9 +361,11 @@ async function liveWithFolders() {
       .getClips()
       .filter(({ exportPath = "", status }) => existsSync(exportPath) || status === "rendering"),
   ];
-  const linked = join(clipsRoot, folderOf(ROWS.findIndex(([name]) => name === LATE_LINKS)));
-  for (const name of ["late.mp4", "late-export.mp4", "late.jpg"])
-    symlinkSync(privateFile("manifest.json"), join(linked, name));
+  const late = (row: string) => join(clipsRoot, folderOf(ROWS.findIndex(([name]) => name === row)));
+  for (const [name, file] of Object.entries(LATE_FILES))
+    symlinkSync(privateFile(file), join(late(LATE_LINKS), name));
+  rmSync(join(late(LATE_SOURCE), "source"), { recursive: true });
+  symlinkSync(secrets, join(late(LATE_SOURCE), "source"));
   // Those that can be posted take longest, and begin first.
   const found = store.getClips(({ id }) => !GOOD.some((good) => good === id)).reverse();
   await forEach(found, async ({ id }) => {

@@ -1,6 +1,7 @@
 import { stat } from "node:fs/promises";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { describeError, isInside, isNodeError } from "#core/common/index.ts";
+import { assertOwnRecordings } from "#core/library/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -53,6 +54,9 @@ export async function prepareCloudRenderInputs(
       undefined,
       "camera not copied",
     );
+  await assertOwnRecordings(clip).catch((error) => {
+    throw new CloudRenderFallback(describeError(error), "");
+  });
   const files = new InputList(options);
   const portable = portableClipMetadata(clip, template, layout);
   for (const segment of clip.segments) {

@@ -1,4 +1,5 @@
 import { describeError, exists, isFilledFile } from "#core/common/index.ts";
+import { assertOwnRecordings } from "#core/library/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { ClipWork } from "./clipWork.ts";
@@ -88,6 +89,7 @@ export class ClipMedia {
   private async makePreview(id: string): Promise<ClipRecord> {
     const { clips, renderer, previews, remote } = this.services;
     const clip = clips.current(id);
+    await assertOwnRecordings(clip);
     const isWhole = (clip.cloudSource?.downloadState ?? "ready") === "ready";
     if (isWhole && (await isFilledFile(clip.rawPath))) return clip;
     if (clip.cloudSource) {
