@@ -88,10 +88,8 @@ async function live(history: string): Promise<string[]> {
     return { final, preview: state.storage.copy(recording), result: RENDERED } as never;
   });
   const pass = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000);
-  const computers: Record<string, WholeComputer> = {
-    desk: await wholeComputer(service, true),
-    laptop: await wholeComputer(service, false),
-  };
+  const computers: Record<string, WholeComputer> = { desk: await wholeComputer(service, true) };
+  if (history.includes("laptop")) computers.laptop = await wholeComputer(service, false);
   const { id } = computers.desk!.clip!;
   const copy = () => state.clips.find(trader, id);
   const saved = () => (copy()?.project?.recipe as { clip: ClipRecord } | undefined)?.clip;
@@ -179,9 +177,8 @@ async function live(history: string): Promise<string[]> {
       if (clip?.failureReason) told.add(clip.failureReason);
       for (const notice of notices.splice(0)) told.add(notice);
     }
-    const { desk, laptop } = computers;
-    const held = { desk: desk!.clip, laptop: laptop!.clip, [`copy ${copy()?.cloud_id}`]: saved() };
-    for (const [name, clip] of Object.entries(held)) {
+    const clips = Object.entries(computers).map(([name, { clip }]) => [name, clip] as const);
+    for (const [name, clip] of [...clips, [`copy ${copy()?.cloud_id}`, saved()] as const]) {
       const before = newest.get(name) ?? 0;
       const edit = clip ? editOf(clip) : before;
       // An export replaces in the cloud what was saved there since it began, until the computer that has saved it looks.
@@ -199,9 +196,12 @@ async function live(history: string): Promise<string[]> {
   await act("desk", "export");
   await computers.desk!.account.cloud.idle();
   pass(60);
-  await computers.laptop!.look();
-  await vi.waitFor(() => expect(computers.laptop!.clip).toBeDefined(), 20_000);
-  await computers.laptop!.request("ensureCloudClipSource", id);
+  const { laptop } = computers;
+  if (laptop) {
+    await laptop.look();
+    await vi.waitFor(() => expect(laptop.clip).toBeDefined(), { timeout: 20_000, interval: 1 });
+    await laptop.request("ensureCloudClipSource", id);
+  }
   const turns = takeTurns(service);
   try {
     for (const step of history.split(", ")) {
@@ -228,11 +228,15 @@ async function live(history: string): Promise<string[]> {
     faults.heal();
     turns.release();
     await turns.until();
-    for (let hour = 0; hour < 4; hour++) {
+    // Whatever has failed is tried again within the hour, so one that changes nothing is the last that could.
+    const knownTo = ({ account, clip }: WholeComputer) => [account.cloud.journal.get(id), clip];
+    const known = () => JSON.stringify([copy()?.updated_at, Object.values(computers).map(knownTo)]);
+    for (let hour = 0, before = ""; hour < 4 && known() !== before; hour++) {
+      before = known();
+      pass(3600);
       void everybody("sign in", "sync on", "look");
       await turns.until();
       watch("the end");
-      pass(3600);
     }
     const edit = editIn(copy()?.post?.video);
     const isOf = ({ edits: [from, to] }: Press) => edit !== undefined && from <= edit && edit <= to;
