@@ -5,6 +5,7 @@ import { commonStretches, effectiveEdit } from "../effectiveEdit.ts";
 import { hasDesignOf } from "../layouts/designAge.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
 import { cameraInExport, composeLayoutForCamera, hasCameraBox } from "../layouts/layoutCamera.ts";
+import { sameData } from "../sameData.ts";
 import { shortHash } from "../shortHash.ts";
 import { tradesOf } from "../trades.ts";
 
@@ -83,6 +84,17 @@ const tickersOf = (clip: ListedClip): string =>
 export const clipNeedsExport = (clip: ListedClip, layouts: readonly ClipLayout[]): boolean =>
   // After a failure nobody knows what the file shows.
   !clip.lastExport || clip.status !== "ready" || isOutdated(clip.lastExport, clip, layouts);
+
+/** Whether two exports of a clip look and sound alike. Of those of earlier builds nobody knows. */
+export function isSameVideo(one: ExportOrigin | undefined, other: ExportOrigin | undefined): boolean {
+  const contentOf = ({ layoutId, madeFrom, withoutCamera = false, settings }: ExportOrigin) => {
+    const { look, symbol } = madeFrom ?? {};
+    return { layoutId, look, symbol, withoutCamera, isVoiced: settings?.includeCameraAudio !== false };
+  };
+  return (
+    one?.madeFrom?.look !== undefined && other !== undefined && sameData(contentOf(one), contentOf(other))
+  );
+}
 
 export type ExportFault = "changed" | "gone";
 

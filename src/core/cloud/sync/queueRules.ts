@@ -3,6 +3,7 @@ import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { accountError, isPassing, publicClipPageUrl, toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
+import { isSameVideo } from "#model/exporting/exportFreshness.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
 import { editsPending, lacksDesign } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
@@ -152,14 +153,25 @@ export function awaiting(
   };
 }
 
-/** An export of the clip has ended: the one that is to be posted, or another, which must not be posted in its place. */
-export const afterExport = (entry: JournalEntry, exported: ClipRecord): EntryPatch => ({
-  awaited_export: null,
-  post_video:
-    entry.awaited_export && entry.awaited_export === exported.renderRevision && entry.post_video === null
-      ? exportRevision(exported)
-      : videoBefore(entry),
-});
+/**
+ * An export of the clip has ended: the one that is to be posted, or another. That must not be posted in its place, unless it
+ * shows the same and has replaced a file that still waits for its upload.
+ */
+export function afterExport(entry: JournalEntry, exported: ClipRecord): EntryPatch {
+  const { awaited_export, post_video, project_snapshot: earlier } = entry;
+  const isAwaited = awaited_export && awaited_export === exported.renderRevision && post_video === null;
+  const isBeingSent = isRunning(entry) && !entry.source_uploaded;
+  const isMadeAnew =
+    earlier &&
+    post_video === exportRevision(earlier) &&
+    post_video !== heldVideo(entry) &&
+    !isBeingSent &&
+    isSameVideo(earlier.lastExport, exported.lastExport);
+  return {
+    awaited_export: null,
+    post_video: isAwaited || isMadeAnew ? exportRevision(exported) : videoBefore(entry),
+  };
+}
 
 /** The entry of a clip whose video a cloud render has put into the cloud library, so that it need not be uploaded. */
 export const renderedInCloud = (

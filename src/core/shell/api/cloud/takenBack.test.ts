@@ -185,25 +185,28 @@ const posted = (record: CloudClip | undefined) => record?.post?.video.checksum_s
 const fileOf = ({ store, clip }: Computer) => sha256Of(readFileSync(store.getClip(clip.id)!.exportPath!));
 
 test.each([
-  ["waits for its upload", "POST /v1/clips/:clipId/uploads", "none"],
-  ["is uploaded", "POST /v1/clips/:clipId/uploads/:uploadId/finalize", "first"],
-  ["is posted", "POST /v1/clips/:clipId/post", "first"],
+  ["which sounds otherwise", "waits for its upload", "POST /v1/clips/:clipId/uploads", "none"],
+  ["which is the same", "waits for its upload", "POST /v1/clips/:clipId/uploads", "second"],
+  ["which is the same", "is uploaded", "POST /v1/clips/:clipId/uploads/:uploadId/finalize", "first"],
+  ["which is the same", "is posted", "POST /v1/clips/:clipId/post", "first"],
 ] as const)(
-  "an export for oneself that ends while the one to be posted %s is not posted in its place",
-  async (_, phase, expected) => {
+  "of an export for oneself, %s, and the one to be posted, which %s, the right one becomes public",
+  async (second, waits, phase, expected) => {
     const desk = await onlineDesk();
     const { clip, start, faults, state, trader, pass } = desk;
     const application = await start();
     await application.signIn();
     await application.send({ type: "account.cloud.enable", ...CONSENT });
-    if (expected === "none") faults.fail(phase, { status: 503, times: 9 });
-    const { reached, release } = faults.hold(phase, "before", { skip: expected === "none" ? 9 : 0 });
+    const isWaiting = waits === "waits for its upload";
+    if (isWaiting) faults.fail(phase, { status: 503, times: 9 });
+    const { reached, release } = faults.hold(phase, "before", { skip: isWaiting ? 9 : 0 });
     await exportIn("local", application, clip.id, "post");
     const first = fileOf(desk);
-    if (expected !== "none") await reached;
+    if (!isWaiting) await reached;
     else await until(() => expect(application.cloud.view(clip.id).error).not.toBeNull());
     pass(1);
-    await exportIn("local", application, clip.id);
+    const includeCameraAudio = second === "which is the same";
+    await application.renderClip(clip.id, "clean", { includeCameraAudio }, undefined);
     release();
     for (let hour = 0; hour < 3; hour++) {
       faults.heal();
@@ -212,12 +215,12 @@ test.each([
       await application.cloud.idle();
     }
     const record = state.clips.find(trader, clip.id);
-    expect(posted(record)).toBe(expected === "first" ? first : undefined);
+    expect(posted(record)).toBe({ none: undefined, first, second: fileOf(desk) }[expected]);
     expect(record?.objects.export?.checksum_sha256).toBe(fileOf(desk));
     const { to_be_posted, error } = application.cloud.view(clip.id);
     expect([to_be_posted, error?.message]).toEqual([
       undefined,
-      expected === "first" ? undefined : expect.stringContaining("A newer export took its place"),
+      expected === "none" ? expect.stringContaining("A newer export took its place") : undefined,
     ]);
   },
 );

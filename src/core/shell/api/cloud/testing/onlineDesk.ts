@@ -109,12 +109,14 @@ export async function onlineDesk({
       renderer: {
         writeThumbnail: async ({ thumbnailPath }: ClipRecord) => thumbnailPath,
         probe: async () => ({ durationSeconds: 60 }),
-        async renderClip(...[{ id }, , outputPath, , , signal]: Parameters<RenderService["renderClip"]>) {
+        async renderClip(
+          ...[{ id }, , outputPath, , settings, signal]: Parameters<RenderService["renderClip"]>
+        ) {
           await held;
           signal?.throwIfAborted();
           const fileBytes = lengthOf(id, "export.mp4", 1);
           writeFileSync(outputPath, randomBytes(fileBytes));
-          return { ...result, settings: DEFAULT_EXPORT_SETTINGS, outputPath, fileBytes };
+          return { ...result, settings: { ...DEFAULT_EXPORT_SETTINGS, ...settings }, outputPath, fileBytes };
         },
       },
       previews: { makeRoomFor: async () => {} },
