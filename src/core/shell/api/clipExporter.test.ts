@@ -137,7 +137,7 @@ async function setUp(cloud?: CloudExports, account?: object) {
   /** What another computer saves, until an export asks for it. */
   const elsewhere = { save: async () => {} };
   const latest = { bring: () => elsewhere.save() };
-  const exporter = new ClipExporter(services, media, events, cloud, latest);
+  const exporter = new ClipExporter({ services, media, events, cloud, latest });
   const capture = async (recorded: ClipRecord) => {
     const clip: ClipRecord = { ...recorded, awaitsExport: true };
     await store.upsertClip(clip);

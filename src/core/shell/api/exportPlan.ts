@@ -2,8 +2,8 @@ import { lstat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ExportSettingsPatch, Share } from "#contract/desktopApi.ts";
 import type { ExportTrigger } from "#core/account/index.ts";
-import { describeError, isNodeError } from "#core/common/index.ts";
-import { ownFolder } from "#core/library/index.ts";
+import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
+import { FOLDER_IS_AWAY, isFolderAway, type LayoutStore, ownFolder } from "#core/library/index.ts";
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { exportResolutionOf, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
@@ -29,8 +29,23 @@ export interface ExportRequest {
   asked?: ClipRecord;
   /** The cloud export that this one takes the place of. */
   insteadOf?: string | undefined;
-  /** Fires when another export takes the place of this one. */
-  replaced?: AbortSignal | undefined;
+}
+
+/** The layout that is asked for, or else the one that the saved edit names. */
+export function chosenLayout(
+  layouts: Pick<LayoutStore, "getLayout">,
+  { userEdit }: ClipRecord,
+  id = userEdit?.selectedLayoutId,
+): ClipLayout | undefined {
+  const layout = id ? layouts.getLayout(id) : undefined;
+  if (id && !layout) throw new Error("That layout no longer exists. Choose another layout in the editor.");
+  return layout;
+}
+
+export async function assertHasFootage(clip: ClipRecord): Promise<void> {
+  if (clip.segments.length > 0 || (await isFilledFile(clip.rawPath))) return;
+  if (await isFolderAway(clip)) throw new Error(FOLDER_IS_AWAY);
+  throw new Error("This clip has no recorded video segments on disk, so there is nothing to export.");
 }
 
 /** What an export will be, decided before anything is rendered. */

@@ -39,7 +39,7 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   const latest = new LatestEdits(services, projects, events);
   const exportHere: ClipExporter["export"] = (id, request) => exporter.export(id, request);
   const cloud = account && new CloudExports(services, account, events, { media, projects, exportHere });
-  const exporter: ClipExporter = new ClipExporter(services, media, events, cloud, latest);
+  const exporter: ClipExporter = new ClipExporter({ services, media, events, cloud, latest });
   const settleWishes = async () => cloud?.settleWishes(exporter.isExporting);
   const upkeep =
     account &&

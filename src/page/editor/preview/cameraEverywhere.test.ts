@@ -17,7 +17,7 @@ import {
   testFolder,
   testLayout,
 } from "#core/render/testing/testFootage.ts";
-import { withoutCameraTakenOut } from "#core/shell/api/clipExporter.ts";
+import { withoutCameraTakenOut } from "#core/shell/api/renderOrder.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { type CameraUse, effectiveEdit } from "#model/effectiveEdit.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";

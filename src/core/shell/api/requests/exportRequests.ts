@@ -9,8 +9,8 @@ import {
 } from "#model/exporting/exportSettings.ts";
 import { changeSettings } from "../../changeSettings.ts";
 import type { Handlers } from "../answering.ts";
-import { assertHasFootage, type ClipExporter } from "../clipExporter.ts";
-import { planExport } from "../exportPlan.ts";
+import type { ClipExporter } from "../clipExporter.ts";
+import { assertHasFootage, chosenLayout, planExport } from "../exportPlan.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 
@@ -48,7 +48,7 @@ export function exportRequests(
         ...store.getSettings().exportSettings,
         ...intoClipFolder(patch ?? {}),
       });
-      const layout = exporter.chosenLayout(clip, target?.layoutId);
+      const layout = chosenLayout(layouts, clip, target?.layoutId);
       const plan = await planExport(services, clip, target?.template ?? clip.template, layout, settings);
       const { resolution, destination, source, recordedSize } = plan;
 

@@ -131,7 +131,7 @@ export async function onlineDesk({
     const exportHere: ClipExporter["export"] = (id, request) => exporter.export(id, request);
     const cloudExports = new CloudExports(services, account, events, { media, projects, exportHere });
     const { renders } = cloudExports;
-    const exporter: ClipExporter = new ClipExporter(services, media, events, cloudExports);
+    const exporter: ClipExporter = new ClipExporter({ services, media, events, cloud: cloudExports });
     const settleWishes = () => cloudExports.settleWishes(exporter.isExporting);
     const remote = {
       attachExports() {},

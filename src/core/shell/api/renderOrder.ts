@@ -1,0 +1,103 @@
+import { CloudRenderFallback, type RenderOrder } from "#core/cloud/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { cloudExportName } from "#model/exporting/exportName.ts";
+import { layoutForClip } from "#model/layouts/layoutCamera.ts";
+import { sameData } from "#model/sameData.ts";
+import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
+import { localRenderingNotice } from "./exportNotices.ts";
+import { type ExportResult, exportedFields } from "./exportResult.ts";
+import type { PageEvents } from "./pageEvents.ts";
+import type { Services } from "./services.ts";
+
+export interface RenderTools {
+  services: Pick<Services, "shell" | "clips" | "layouts" | "renderer" | "previews">;
+  events: PageEvents;
+  cloud?: CloudExports | undefined;
+}
+
+/** Where an export is made: here, or in the cloud if that was chosen. */
+export type CloudChoice = Pick<RenderOrder, "despiteSwitch"> | undefined;
+
+interface Rendered {
+  /** The clip with its new video. */
+  completed: ClipRecord;
+  result: ExportResult;
+  /** Absent when it was made here. */
+  fromCloud?: CloudExport | undefined;
+}
+
+/** Makes the video that was ordered, and stores it on its clip. What the cloud cannot take is rendered here. */
+export async function renderOrder(
+  use: RenderTools,
+  order: RenderOrder,
+  inCloud: CloudChoice,
+  signal: AbortSignal,
+): Promise<Rendered> {
+  const began = performance.now();
+  const fromCloud = inCloud && (await renderInCloud(use, { ...order, ...inCloud }));
+  return fromCloud ? { ...fromCloud, fromCloud } : renderHere(use, order, began, signal);
+}
+
+async function renderInCloud(
+  { services, events, cloud }: RenderTools,
+  order: RenderOrder,
+): Promise<CloudExport | undefined> {
+  const requestMark = `${order.clip.renderRevision?.slice(0, 8)}`;
+  const outputPath = cloudExportName(order.outputPath, requestMark);
+  const sent = withoutCameraTakenOut(order);
+  const { layoutId } = effectiveEdit(order.clip);
+  const ownLayout = layoutId ? services.layouts.getLayout(layoutId) : undefined;
+  try {
+    return await cloud?.export({ ...sent, outputPath, inAnotherLayout: !sameData(sent.layout, ownLayout) });
+  } catch (error) {
+    if (!(error instanceof CloudRenderFallback)) throw error;
+    events.notify({
+      level: "warning",
+      title: "Rendering on this PC",
+      message: error.message,
+      clipId: order.clip.id,
+    });
+    return undefined;
+  }
+}
+
+/** The service draws the camera in a layout's box even where the edit has taken it out, so that box is removed. */
+export function withoutCameraTakenOut(order: RenderOrder): RenderOrder {
+  const { clip, layout } = order;
+  return layout && effectiveEdit(clip).camera?.hidden
+    ? { ...order, layout: layoutForClip(layout, clip) }
+    : order;
+}
+
+async function renderHere(
+  { services, events }: RenderTools,
+  { clip, template, layout, settings, outputPath }: RenderOrder,
+  began: number,
+  signal: AbortSignal,
+): Promise<Rendered> {
+  const { clips, renderer, shell, previews } = services;
+  if (!clip.cloudSource) await previews.makeRoomFor("export", clip);
+  const reportProgress = ({ ratio }: { ratio: number }) =>
+    events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
+  reportProgress({ ratio: 0 });
+  events.notify(localRenderingNotice(shell.info.platform, clip));
+  const work = [outputPath, reportProgress, settings, signal] as const;
+  const drawn = withDrawnBoxes(clip, template, layout);
+  const result = layout
+    ? await renderer.renderClipWithLayout(drawn, layout, ...work)
+    : await renderer.renderClip(drawn, template, ...work);
+  const circumstances = {
+    layout,
+    withoutCamera: effectiveEdit(clip).camera?.hidden,
+    completedAt: new Date().toISOString(),
+    encodeSeconds: (performance.now() - began) / 1000,
+  };
+  const completed = await clips.apply(clip.id, (latest) => ({
+    ...exportedFields(clip, result, circumstances),
+    recordedSize: latest.recordedSize ?? clip.recordedSize,
+    thumbnailPath: result.thumbnailPath ?? latest.thumbnailPath,
+  }));
+  return { completed, result };
+}
