@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
+import { UNKNOWN_POST } from "#core/cloud/sync/entry.ts";
 import { silentLogger } from "#core/common/index.ts";
 import type { Account } from "#simulators/service/index.ts";
 import { AccountChannel, buildAccountBootstrapSection } from "./index.ts";
@@ -242,7 +243,7 @@ test("a sign-out first clears the stored sign-in, and then takes down the post t
   const { rig, send, cloudQueues } = await signedIn();
   const cloud = cloudQueues.current;
   const TAKE_DOWN = "DELETE /v1/clips/:clipId/post";
-  await cloud.journal.update("a", { state: "synced", posted: true });
+  await cloud.journal.update("a", { state: "synced", posted: UNKNOWN_POST });
   const answers = () => rig.faults.requests(TAKE_DOWN).map(({ status }) => status);
   // It is tried again at once, and then later.
   rig.faults.fail(TAKE_DOWN, { status: 503, times: 2 });

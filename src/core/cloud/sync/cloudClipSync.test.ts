@@ -1380,11 +1380,9 @@ describe("a post", () => {
     service.faults.fail(POST, { status: 403, code: "forbidden" });
     await rig.journal.update(clip.id, { thumbnail_uploaded: false });
     await rig.later();
-    expect(rig.journal.of(clip.id)).toMatchObject({
-      posted: true,
-      republish_owed: false,
-      republish_attempts: 1,
-    });
+    await rig.later();
+    expect(view(clip).posted).toBe(true);
+    expect(count(POST)).toBe(2);
   });
 
   test.each([true, false])(

@@ -9,14 +9,8 @@ import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import { refusal } from "../storage/uploadError.ts";
 import type { Collaborators } from "./collaborators.ts";
-import {
-  type EntryPatch,
-  isRunning,
-  type JournalEntry,
-  NO_WISH,
-  OUT_OF_QUEUE,
-  TO_BE_DELETED,
-} from "./entry.ts";
+import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
+import { NO_WISH, OUT_OF_QUEUE, TO_BE_DELETED } from "./entryPatches.ts";
 import type { CloudSyncJournal } from "./journal.ts";
 import {
   afterExport,
@@ -380,7 +374,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   async unpost(id: string): Promise<CloudClipView> {
     const { journal } = this.use;
     await journal.load();
-    const entry = journal.get(id) ?? journal.all().find(({ public_id }) => public_id === id);
+    const entry = journal.get(id) ?? journal.all().find(({ posted }) => posted?.public_id === id);
     const clipId = entry?.clip_id ?? id;
     this.takeBack(`post of ${clipId}`);
     this.worker.posts.press(clipId);
@@ -518,7 +512,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       queued_at: isoNow(this.use.clock),
       post_seen_at: this.use.api.serviceTime,
       // Also if another upload takes the place of the deletion.
-      unpost_owed: posted || post_asked !== null || undefined,
+      unpost_owed: posted !== null || post_asked !== null || undefined,
     });
     await Promise.all([written, this.worker.now(clipId)]);
     return this.view(clipId);

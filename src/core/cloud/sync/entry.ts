@@ -7,7 +7,10 @@ import { type ClipRecord, exportOriginSchema } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { SHA256_HEX } from "../storage/checksums.ts";
 
-/** Where one clip stands with the cloud library. Members with a default may be missing from an older file. */
+/**
+ * Where one clip stands with the cloud library. Entries are stored flat, as earlier versions write and read them. Members
+ * with a default may be missing from an older file.
+ */
 
 const count = z.int().min(0);
 const text = z.string().nullable();
@@ -29,7 +32,21 @@ const uploadSchema = z.object({
 });
 export type StoredUpload = z.infer<typeof uploadSchema>;
 
-export const entrySchema = z.object({
+/** What is public. */
+const postSchema = z.object({
+  /** The video, as `heldVideo` names it; null when another computer has posted it. */
+  posted_video: laterText,
+  /** What the export was made from; null when nobody here knows. */
+  posted_origin: exportOriginSchema.nullable().default(null),
+  public_id: laterText,
+  public_url: laterText,
+  /** The public copy lacks a poster that arrived after the post. */
+  republish_owed: laterFlag,
+  republish_attempts: laterCount,
+});
+export const UNKNOWN_POST = postSchema.parse({});
+
+const queueSchema = z.object({
   clip_id: z.string().min(1),
   state: z.enum(CLOUD_SYNC_STATES),
   blocked_reason: z.enum(CLOUD_BLOCKED_REASONS).nullable(),
@@ -53,11 +70,6 @@ export const entrySchema = z.object({
   post_attempts: laterCount,
   /** The trader has taken its post down, which the service has yet to confirm. */
   unpost_owed: laterFlag,
-  posted: laterFlag,
-  /** The public video, as `heldVideo` names it; null when another computer has posted it. */
-  posted_video: laterText,
-  /** What the public export was made from; null when nobody here knows. */
-  posted_origin: exportOriginSchema.nullable().default(null),
   /**
    * The service's time when the trader saw the clip's post last, and pressed what waits: a post, the end of one, or a
    * deletion. It replaces nothing newer.
@@ -68,8 +80,6 @@ export const entrySchema = z.object({
    * changed the record. While this is not null, the clip counts as posted when that is taken back.
    */
   post_asked: laterText,
-  public_id: laterText,
-  public_url: laterText,
   cloud_created: z.boolean(),
   upload: uploadSchema.nullable(),
   /** The requests need new idempotency keys: under the old ones the service repeats answers that no longer hold. */
@@ -90,9 +100,6 @@ export const entrySchema = z.object({
   uploaded_kind: fileChoice,
   thumbnail_uploaded: z.boolean(),
   thumbnail_attempts: laterCount,
-  /** The public copy lacks a poster that arrived after the post. */
-  republish_owed: laterFlag,
-  republish_attempts: laterCount,
   metadata_uploaded: laterFlag,
   metadata_attempts: laterCount,
   /** Null unless the cloud copy is to be deleted: a deletion that failed must never come back as an upload. */
@@ -104,6 +111,21 @@ export const entrySchema = z.object({
   queued_at: text,
   updated_at: z.string(),
 });
+
+const flatSchema = z.object({ ...queueSchema.shape, ...postSchema.shape, posted: laterFlag });
+
+export const entrySchema = flatSchema.transform(({ posted, ...entry }) => ({
+  ...queueSchema.parse(entry),
+  /** Null unless the clip is public. */
+  posted: posted ? postSchema.parse(entry) : null,
+}));
+
+export const flat = ({ posted, ...entry }: JournalEntry): z.input<typeof flatSchema> => ({
+  ...entry,
+  ...(posted ?? UNKNOWN_POST),
+  posted: posted !== null,
+});
+
 export type JournalEntry = z.infer<typeof entrySchema>;
 /** A member that is undefined stays as it is. */
 export type EntryPatch = Partial<Omit<JournalEntry, "clip_id" | "updated_at">>;
@@ -124,92 +146,6 @@ export const storedEntrySchema = z.preprocess((stored) => {
     post_when_synced: post_when_synced === true && (!error || isPassing(error)),
   };
 }, entrySchema);
-
-export const NOT_POSTED = {
-  posted: false,
-  posted_video: null,
-  posted_origin: null,
-  post_asked: null,
-  public_id: null,
-  public_url: null,
-  unpost_owed: false,
-  republish_owed: false,
-} as const satisfies EntryPatch;
-
-export const METADATA_OWED = { metadata_uploaded: false, metadata_attempts: 0 } as const satisfies EntryPatch;
-
-/** The upload session cannot be used any more. */
-export const UPLOAD_SPOILT = { upload: null, needs_fresh_keys: true } as const satisfies EntryPatch;
-
-/** The video goes again, and with it what was made from it. */
-export const VIDEO_OWED = {
-  ...METADATA_OWED,
-  ...UPLOAD_SPOILT,
-  source_uploaded: false,
-  source_checksum: null,
-  thumbnail_uploaded: false,
-  thumbnail_attempts: 0,
-  bytes_sent: 0,
-  bytes_total: 0,
-} as const satisfies EntryPatch;
-
-export const NO_CLOUD_COPY = {
-  ...VIDEO_OWED,
-  ...NOT_POSTED,
-  cloud_created: false,
-  uploaded_export_revision: null,
-  uploaded_kind: null,
-  project_fingerprint: null,
-  project_source_fingerprint: null,
-  project_source_sha256: null,
-  project_camera_sha256: null,
-  republish_attempts: 0,
-  synced_fingerprint: null,
-  cloud_updated_at: null,
-  synced_at: null,
-} as const satisfies EntryPatch;
-
-/** Nothing is to be posted any more, nor uploaded after the export that is being made. */
-export const NO_WISH = { post_when_synced: false, awaited_export: null } as const satisfies EntryPatch;
-
-export const OUT_OF_QUEUE = {
-  state: "local_only",
-  awaited_export: null,
-  blocked_reason: null,
-  error: null,
-  upload: null,
-  bytes_sent: 0,
-  bytes_total: 0,
-  deletion_attempts: null,
-  queued_at: null,
-} as const satisfies EntryPatch;
-
-/** The clip's cloud copy is to go, and its post with it. */
-export const TO_BE_DELETED = {
-  ...NO_WISH,
-  state: "deletion_pending",
-  deletion_attempts: 0,
-  blocked_reason: null,
-  error: null,
-} as const satisfies EntryPatch;
-
-export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry => ({
-  ...NO_CLOUD_COPY,
-  ...OUT_OF_QUEUE,
-  needs_fresh_keys: false,
-  attempts: 0,
-  media_tracks_included: false,
-  source: null,
-  unasked: false,
-  project_revision: null,
-  project_snapshot: null,
-  post_when_synced: false,
-  post_video: null,
-  post_attempts: 0,
-  post_seen_at: null,
-  clip_id,
-  updated_at,
-});
 
 /** The name of the video that the cloud has: its export's revision, or "raw" for the recording; null for none. */
 export const heldVideo = ({ uploaded_kind, uploaded_export_revision }: JournalEntry): string | null =>

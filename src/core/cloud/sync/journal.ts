@@ -23,13 +23,14 @@ import type { SecretBox } from "../storage/secretBox.ts";
 import { ChangesFile } from "./changesFile.ts";
 import {
   type EntryPatch,
-  emptyEntry,
   entrySchema,
+  flat,
   isRunning,
   type JournalEntry,
   type StoredUpload,
   storedEntrySchema,
 } from "./entry.ts";
+import { emptyEntry } from "./entryPatches.ts";
 import { broughtBack, triedAgain } from "./queueRules.ts";
 import { viewOf } from "./view.ts";
 
@@ -134,14 +135,13 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
     if (this.file === "unread") await this.load();
     const before = this.of(clipId);
     const given = Object.entries(patch).filter(([, value]) => value !== undefined);
-    const isSame = ([name, value]: [string, unknown]) => before[name as keyof JournalEntry] === value;
+    const isSame = ([name, value]: [string, unknown]) =>
+      isDeepStrictEqual(before[name as keyof JournalEntry], value);
     if (this.entries.has(clipId) && given.every(isSame)) return;
     // What the next start could not read is refused now, while it costs one change and not the whole file.
-    const entry = entrySchema.parse({
-      ...before,
-      ...Object.fromEntries(given),
-      updated_at: isoNow(this.clock),
-    });
+    const entry = entrySchema.parse(
+      flat({ ...before, ...Object.fromEntries(given), updated_at: isoNow(this.clock) }),
+    );
     this.entries.set(clipId, entry);
     await this.changed(before, entry);
   }
@@ -266,7 +266,9 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
       if (this.file === "unreadable") await quarantineFile(this.filePath, this.clock);
       this.file = "known";
       if (this.changes.hasRoom)
-        await this.changes.add(Array.from(changed, (id) => [id, this.entries.get(id) ?? null]));
+        await this.changes.add(
+          Array.from(changed, (id) => [id, this.entries.has(id) ? flat(this.of(id)) : null]),
+        );
       else await this.writeWhole();
       this.writeFailure = null;
     } catch (error) {
@@ -280,7 +282,12 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private async writeWhole(): Promise<void> {
     const writing = ChangesFile.newName();
     const account_id = this.options.accountId ?? undefined;
-    const text = textOf({ version: 1, account_id, clips: Object.fromEntries(this.entries), writing });
+    const text = textOf({
+      version: 1,
+      account_id,
+      clips: Object.fromEntries(Array.from(this.entries, ([id, entry]) => [id, flat(entry)])),
+      writing,
+    });
     await writeFileAtomic(this.filePath, text);
     await this.changes.begin(writing, text.length);
   }

@@ -13,13 +13,16 @@ import {
   isRunning,
   type JournalEntry,
   MAX_AUTO_RETRIES,
+  UNKNOWN_POST,
+} from "./entry.ts";
+import {
   NO_CLOUD_COPY,
   NO_WISH,
   NOT_POSTED,
   OUT_OF_QUEUE,
   TO_BE_DELETED,
   VIDEO_OWED,
-} from "./entry.ts";
+} from "./entryPatches.ts";
 import { exportRevision, projectRevision } from "./revisions.ts";
 
 /** What the upload queue decides, as functions of a journal entry. */
@@ -215,7 +218,6 @@ export const postEnded = (pressedAt: string): EntryPatch => ({
   unpost_owed: true,
   post_seen_at: pressedAt,
   post_attempts: 0,
-  republish_owed: false,
 });
 
 /** Whether the clip waits for its turn, for the first time or after a failure. */
@@ -294,18 +296,24 @@ export function endedUnasked(entry: JournalEntry, clip: ClipRecord | undefined):
   return isUnfinishedCopy(entry, clip) ? TO_BE_DELETED : OUT_OF_QUEUE;
 }
 
+/** Where everybody can watch the post. */
+export const pageOf = (public_id: string, siteOrigin: string) => ({
+  public_id,
+  public_url: publicClipPageUrl(siteOrigin, public_id),
+});
+
 /**
  * How the clip's entry follows the service's record of its post; null when it agrees already. While a post or its end
  * waits, the entry keeps what the trader knew who asked for that.
  */
 export function postedAs(
-  { posted, public_id, unpost_owed, post_when_synced, post_seen_at, deletion_attempts, state }: JournalEntry,
+  { posted, unpost_owed, post_when_synced, post_seen_at, deletion_attempts, state }: JournalEntry,
   { post, cloud_id, updated_at }: Pick<CloudClipRecord, "post" | "cloud_id" | "updated_at">,
   siteOrigin: string,
 ): EntryPatch | null {
   const isWaiting = unpost_owed || post_when_synced || deletion_attempts !== null;
-  if (isWaiting || (post ? posted && public_id !== null : !posted)) return null;
-  if (post) return { posted: true, public_id: cloud_id, public_url: publicClipPageUrl(siteOrigin, cloud_id) };
+  if (isWaiting || (post ? posted?.public_id : !posted)) return null;
+  if (post) return { posted: { ...(posted ?? UNKNOWN_POST), ...pageOf(cloud_id, siteOrigin) } };
   // Another computer that has called off an earlier post of its own cannot tell which of the two it takes down.
   const lastedMs = Date.parse(updated_at) - Date.parse(post_seen_at ?? "");
   const isSudden = state === "synced" && lastedMs < SUDDEN_END_MS;

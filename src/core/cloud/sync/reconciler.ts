@@ -91,7 +91,7 @@ export class Reconciler {
             clip_id,
             change,
             was_state: entry.state,
-            was_posted: entry.posted,
+            was_posted: entry.posted !== null,
           });
           this.worker.hurry(clip_id);
           await journal.update(clip_id, patch);

@@ -7,7 +7,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
   const { bytes_sent, bytes_total, uploaded_export_revision: exported } = entry;
   // Where another computer has put its video in the place of this one's, nobody here knows which of them is public.
   const isReplaced = entry.uploaded_kind === "export" && exported === null;
-  const postedVideo = entry.posted && !isReplaced ? (entry.posted_video ?? heldVideo(entry)) : null;
+  const postedVideo = entry.posted && !isReplaced ? (entry.posted.posted_video ?? heldVideo(entry)) : null;
   return {
     clip_id: entry.clip_id,
     state: entry.state,
@@ -24,10 +24,10 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     ...(exported && !isAbsolute(exported) && { exported_at: exported }),
     ...(entry.post_when_synced && { to_be_posted: true }),
     ...(entry.unpost_owed && { to_be_taken_down: true }),
-    posted: entry.posted,
+    posted: entry.posted !== null,
     ...(postedVideo && !isAbsolute(postedVideo) && { posted_video: postedVideo }),
-    ...(entry.posted_origin && { posted_origin: entry.posted_origin }),
-    public_url: entry.public_url,
+    ...(entry.posted?.posted_origin && { posted_origin: entry.posted.posted_origin }),
+    public_url: entry.posted?.public_url ?? null,
     updated_at: entry.updated_at,
   };
 }

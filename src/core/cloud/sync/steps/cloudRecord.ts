@@ -4,7 +4,7 @@ import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { cloudTickerOf } from "../../facts/cloudTicker.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { METADATA_OWED, NO_CLOUD_COPY, NOT_POSTED, OUT_OF_QUEUE } from "../entry.ts";
+import { METADATA_OWED, NO_CLOUD_COPY, NOT_POSTED, OUT_OF_QUEUE } from "../entryPatches.ts";
 import type { Parcel } from "../parcel.ts";
 import { sendKeyed } from "./keys.ts";
 

@@ -1,23 +1,19 @@
 import { z } from "zod";
 import type { CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
-import {
-  checkAnswer,
-  DesktopApiError,
-  isGone,
-  publicClipPageUrl,
-  toDesktopApiError,
-} from "#core/account/index.ts";
+import { checkAnswer, DesktopApiError, isGone, toDesktopApiError } from "#core/account/index.ts";
 import { isoNow, parseTime, SerialQueue } from "#core/common/index.ts";
 import { exportOriginSchema } from "#model/clip.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { CAMERA_NOT_CONSENTED } from "../../sources/uploadSource.ts";
 import { refusal } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { type EntryPatch, heldVideo, isRunning, NOT_POSTED, VIDEO_OWED } from "../entry.ts";
+import { type EntryPatch, heldVideo, isRunning, UNKNOWN_POST } from "../entry.ts";
+import { NOT_POSTED, VIDEO_OWED } from "../entryPatches.ts";
 import {
   isAnothersVideo,
   isHeldVideoToBePosted,
   notPosted,
+  pageOf,
   postEndedElsewhere,
   postedAs,
   withoutCopy,
@@ -181,11 +177,15 @@ export class Posts {
     } else {
       await this.inTurn(clip_id, async () => {
         const entry = journal.of(clip_id);
-        const isSameVideo = entry.posted_video === null || entry.posted_video === heldVideo(entry);
-        if (entry.posted && !entry.unpost_owed && isSameVideo) await this.publish(clip_id);
+        const { posted, unpost_owed } = entry;
+        const isSameVideo = posted?.posted_video === null || posted?.posted_video === heldVideo(entry);
+        if (isSameVideo && !unpost_owed) await this.publish(clip_id);
       });
     }
-    await journal.update(clip_id, { republish_owed: false, republish_attempts: 0 });
+    const { posted } = journal.of(clip_id);
+    await journal.update(clip_id, {
+      posted: posted && { ...posted, republish_owed: false, republish_attempts: 0 },
+    });
   }
 
   /** The consent to the camera may have ended since the export was uploaded, or have kept it from being uploaded. */
@@ -260,11 +260,13 @@ export class Posts {
     const latest = journal.of(clip_id);
     const origin = clips.getClip(clip_id)?.lastExport;
     await this.note(clip_id, {
-      ...(posted?.id && { public_id: posted.id, public_url: publicClipPageUrl(siteOrigin, posted.id) }),
-      posted: true,
-      posted_video: heldVideo(asked),
-      posted_origin:
-        (origin?.completedAt === heldVideo(asked) && exportOriginSchema.safeParse(origin).data) || null,
+      posted: {
+        ...(latest.posted ?? UNKNOWN_POST),
+        ...(posted?.id && pageOf(posted.id, siteOrigin)),
+        posted_video: heldVideo(asked),
+        posted_origin:
+          (origin?.completedAt === heldVideo(asked) && exportOriginSchema.safeParse(origin).data) || null,
+      },
       post_asked: null,
       // What was pressed before the service made it knows of it, too.
       post_seen_at: posted?.posted_at,

@@ -92,14 +92,13 @@ export const STEPS = {
     failed: ({ thumbnail_attempts }, error) => ({ thumbnail_attempts: counted(thumbnail_attempts, error) }),
   },
   repost: {
-    isOwed: (entry) => isSynced(entry) && entry.republish_owed && entry.posted,
-    tries: ({ republish_attempts }) => republish_attempts,
+    isOwed: (entry) => isSynced(entry) && entry.posted?.republish_owed === true,
+    tries: ({ posted }) => posted?.republish_attempts ?? 0,
     run: ({ posts }, clipId) => posts.renew(clipId),
     failureEvent: "cloud_clip_republish_failed",
-    failed({ republish_attempts: before }, error) {
-      const republish_attempts = error.verdict === "away" ? before : before + 1;
-      return { republish_attempts, republish_owed: isPassing(settled(error, republish_attempts)) };
-    },
+    failed: ({ posted }, error) => ({
+      posted: posted && { ...posted, republish_attempts: counted(posted.republish_attempts, error) },
+    }),
   },
   metadata: {
     isOwed: (entry) => isSynced(entry) && !entry.metadata_uploaded,

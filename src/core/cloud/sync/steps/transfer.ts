@@ -7,7 +7,8 @@ import { checksumOfFile } from "../../storage/checksums.ts";
 import { ResumableUpload, type UploadProgress } from "../../storage/resumableUpload.ts";
 import { refusal, throwIfAborted, UploadError } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { isRunning, type StoredUpload, UPLOAD_SPOILT } from "../entry.ts";
+import { isRunning, type StoredUpload } from "../entry.ts";
+import { UPLOAD_SPOILT } from "../entryPatches.ts";
 import { sendKeyed } from "./keys.ts";
 
 /** A session that ends sooner is not worth resuming. */

@@ -62,10 +62,10 @@ export async function sendLatePoster(use: Collaborators, parcel: Parcel, signal:
     logger.info("cloud_clip_thumbnail_backfilled", { clip_id, uploaded });
     const entry = journal.of(clip_id);
     // To post the clip anew would show this video in place of another computer's.
-    const isPublic = entry.posted && entry.posted_video === heldVideo(entry);
+    const isPublic = entry.posted?.posted_video === heldVideo(entry);
+    const posted = entry.posted && { ...entry.posted, republish_owed: uploaded && isPublic };
     // Otherwise another video has been chosen meanwhile, which is sent with its own poster.
-    if (entry.state === "synced")
-      await journal.update(clip_id, { thumbnail_uploaded: true, republish_owed: uploaded && isPublic });
+    if (entry.state === "synced") await journal.update(clip_id, { thumbnail_uploaded: true, posted });
   } finally {
     await parcel.discard();
   }

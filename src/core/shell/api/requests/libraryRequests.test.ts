@@ -4,6 +4,7 @@ import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { DesktopEvent, DesktopNotice } from "#contract/desktopApi.ts";
 import type { CloudRenderService } from "#core/cloud/index.ts";
+import { UNKNOWN_POST } from "#core/cloud/sync/entry.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
@@ -52,8 +53,12 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
   await before.signIn();
   const { journal } = before.cloudQueues.current;
   await journal.update("synced", { source_uploaded: true });
-  await journal.update("posted", { source_uploaded: true, posted: true });
-  await journal.update("being taken down", { source_uploaded: true, posted: true, unpost_owed: true });
+  await journal.update("posted", { source_uploaded: true, posted: UNKNOWN_POST });
+  await journal.update("being taken down", {
+    source_uploaded: true,
+    posted: UNKNOWN_POST,
+    unpost_owed: true,
+  });
   await journal.update("being replaced", { state: "paused", synced_at: "2026-03-04T15:00:00.000Z" });
   await journal.update("half sent", { state: "paused", cloud_created: true });
   const sent = { bytes_sent: 9, bytes_total: 9, source_uploaded: true };

@@ -1,0 +1,83 @@
+import type { EntryPatch, JournalEntry } from "./entry.ts";
+
+/** What changes together in an entry. */
+
+export const NOT_POSTED = {
+  posted: null,
+  post_asked: null,
+  unpost_owed: false,
+} as const satisfies EntryPatch;
+
+export const METADATA_OWED = { metadata_uploaded: false, metadata_attempts: 0 } as const satisfies EntryPatch;
+
+/** The upload session cannot be used any more. */
+export const UPLOAD_SPOILT = { upload: null, needs_fresh_keys: true } as const satisfies EntryPatch;
+
+/** The video goes again, and with it what was made from it. */
+export const VIDEO_OWED = {
+  ...METADATA_OWED,
+  ...UPLOAD_SPOILT,
+  source_uploaded: false,
+  source_checksum: null,
+  thumbnail_uploaded: false,
+  thumbnail_attempts: 0,
+  bytes_sent: 0,
+  bytes_total: 0,
+} as const satisfies EntryPatch;
+
+export const NO_CLOUD_COPY = {
+  ...VIDEO_OWED,
+  ...NOT_POSTED,
+  cloud_created: false,
+  uploaded_export_revision: null,
+  uploaded_kind: null,
+  project_fingerprint: null,
+  project_source_fingerprint: null,
+  project_source_sha256: null,
+  project_camera_sha256: null,
+  synced_fingerprint: null,
+  cloud_updated_at: null,
+  synced_at: null,
+} as const satisfies EntryPatch;
+
+/** Nothing is to be posted any more, nor uploaded after the export that is being made. */
+export const NO_WISH = { post_when_synced: false, awaited_export: null } as const satisfies EntryPatch;
+
+export const OUT_OF_QUEUE = {
+  state: "local_only",
+  awaited_export: null,
+  blocked_reason: null,
+  error: null,
+  upload: null,
+  bytes_sent: 0,
+  bytes_total: 0,
+  deletion_attempts: null,
+  queued_at: null,
+} as const satisfies EntryPatch;
+
+/** The clip's cloud copy is to go, and its post with it. */
+export const TO_BE_DELETED = {
+  ...NO_WISH,
+  state: "deletion_pending",
+  deletion_attempts: 0,
+  blocked_reason: null,
+  error: null,
+} as const satisfies EntryPatch;
+
+export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry => ({
+  ...NO_CLOUD_COPY,
+  ...OUT_OF_QUEUE,
+  needs_fresh_keys: false,
+  attempts: 0,
+  media_tracks_included: false,
+  source: null,
+  unasked: false,
+  project_revision: null,
+  project_snapshot: null,
+  post_when_synced: false,
+  post_video: null,
+  post_attempts: 0,
+  post_seen_at: null,
+  clip_id,
+  updated_at,
+});
