@@ -557,7 +557,7 @@ test.each(["another computer", "this computer"])(
     await remote.ensure(id);
     if (recordedOn === "this computer") {
       await change({ cloudSource: undefined });
-      await account.cloud.journal.update(id, { cloud_created: true });
+      await account.cloud.journal.update(id, { cloud: { cloud_created: true } });
     }
     const refresh = () => {
       pass(31);
@@ -599,7 +599,7 @@ test("a merged clip is still called after all its trades when one was corrected 
     merge: { mergedAt: "2026-03-03T10:00:00.000Z", join: "copy", parts },
   });
   await store.upsertClip(merged);
-  await account.cloud.journal.update(merged.id, { cloud_created: true });
+  await account.cloud.journal.update(merged.id, { cloud: { cloud_created: true } });
   const mergedInCloud = state.clips.add(trader, toCreateClipRequest(merged, "1"));
   for (const record of [cloud, mergedInCloud]) {
     record.facts.symbol = "MES1!";

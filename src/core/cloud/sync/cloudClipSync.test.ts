@@ -493,7 +493,7 @@ describe("an upload", () => {
     const clip = await upload(rig.addClip());
     await rig.restart();
     expect(view(clip).state).toBe("synced");
-    await rig.journal.update(clip.id, { cloud_updated_at: "2020-01-01T00:00:00.000Z" });
+    await rig.journal.update(clip.id, { cloud: { cloud_updated_at: "2020-01-01T00:00:00.000Z" } });
     await upload(rig.change(clip.id, { pnl: 250, pnlUnit: "USD" }));
     expect([view(clip).state, inCloud(clip)?.facts.pnl.amount, count(UPLOADS)]).toEqual(["synced", 250, 3]);
   });
@@ -1597,8 +1597,7 @@ test.each(SEEDS)(
       ).toBe(true);
       const source_checksum = objects.source?.checksum_sha256;
       expect(rig.journal.of(clip.id)).toMatchObject({
-        source_checksum,
-        project_revision: project?.revision,
+        cloud: { source_checksum, project_revision: project?.revision },
         upload: null,
       });
     }

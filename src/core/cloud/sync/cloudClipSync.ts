@@ -88,7 +88,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Whether the cloud has a video of the clip, be it one that is being replaced. */
   hasVideo(clipId: string): boolean {
-    const { synced_at, source_uploaded } = this.journal.of(clipId);
+    const { synced_at, source_uploaded } = this.journal.of(clipId).cloud;
     return synced_at !== null || source_uploaded;
   }
 
@@ -192,7 +192,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
     // A deletion that still waits must not take this computer's own export for that of another.
     if ((await this.entryOf(exported.id)).deletion_attempts !== null)
-      return journal.update(exported.id, { source_checksum: video?.sha256, project_revision: revision });
+      return journal.update(exported.id, {
+        cloud: { source_checksum: video?.sha256, project_revision: revision },
+      });
     const reason = gate.blockedReason();
     // The trader took the clip out of the cloud, or ended the sync, while it was rendered there. Another computer's copy
     // stays.
@@ -212,10 +214,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // The render has stored its older edit over one that was saved meanwhile, which is therefore saved again.
     const wasSaved = latest && isSaved({ ...latest, cloudProject }, accountId);
     await journal.update(exported.id, {
-      ...renderedInCloud(exported, revision, gate.mediaTracksConsented()),
+      ...renderedInCloud(exported, revision, gate.mediaTracksConsented(), video?.sha256),
       ...afterExport(journal.of(exported.id), exported),
       project_snapshot: wasSaved ? structuredClone(latest) : null,
-      source_checksum: video?.sha256 ?? null,
       bytes_sent: video?.bytes,
       bytes_total: video?.bytes,
     });
@@ -267,9 +268,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Gives up the clip's upload, too. Answers once the deletion has been tried. The local clip stays. */
   async deleteCloudCopy(clipId: string): Promise<CloudClipView> {
-    const { cloud_created } = await this.entryOf(clipId);
+    const { cloud } = await this.entryOf(clipId);
     // The first request of an upload may have made the copy already.
-    const mayHaveCopy = cloud_created || this.worker.isWorkingOn(clipId);
+    const mayHaveCopy = cloud.cloud_created || this.worker.isWorkingOn(clipId);
     return mayHaveCopy ? this.requestDeletion(clipId) : this.removeFromQueue(clipId);
   }
 
@@ -313,7 +314,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const clip = this.use.clips.getClip(clipId);
     if (state !== "synced" || !clip) return;
     const project_fingerprint = projectRevision(clip, media_tracks_included);
-    await this.journal.update(clipId, { project_fingerprint, project_revision: revision });
+    await this.journal.update(clipId, { cloud: { project_fingerprint, project_revision: revision } });
   }
 
   /** The trader has ended the consent: nothing that was asked for under it happens any more, also under the next one. */
@@ -411,10 +412,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Carries a symbol that was corrected by hand to the cloud copy, if there is one. */
   async correctSymbol(clip: ClipRecord): Promise<"updated" | "not-synced"> {
-    const { cloud_created, error } = await this.entryOf(clip.id);
+    const { cloud, error } = await this.entryOf(clip.id);
     // The refusal told the trader to change it.
     if (error?.message === PATH_AS_TICKER) await this.retry(clip.id);
-    if (!cloud_created && !clip.cloudSource) return "not-synced";
+    if (!cloud.cloud_created && !clip.cloudSource) return "not-synced";
     await correctCloudSymbol(this.use, clip);
     this.worker.hurry(clip.id);
     return "updated";
@@ -450,7 +451,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   private async deleteRendered(clipId: string): Promise<void> {
-    await this.journal.update(clipId, { cloud_created: true });
+    await this.journal.update(clipId, { cloud: { cloud_created: true } });
     await this.requestDeletion(clipId);
   }
 
@@ -497,9 +498,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** An entry that only held a wish goes with it: it would read as if the clip had been taken out of the cloud. */
   private end(entry: JournalEntry, patch: EntryPatch): Promise<void> {
-    const { clip_id, state, awaited_export, cloud_created, posted, unpost_owed } = entry;
+    const { clip_id, state, awaited_export, cloud, posted, unpost_owed } = entry;
     const heldOnlyWish =
-      state === "local_only" && awaited_export && !cloud_created && !posted && !unpost_owed;
+      state === "local_only" && awaited_export && !cloud.cloud_created && !posted && !unpost_owed;
     return heldOnlyWish ? this.journal.remove(clip_id) : this.journal.update(clip_id, patch);
   }
 

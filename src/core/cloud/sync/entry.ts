@@ -12,11 +12,9 @@ import { SHA256_HEX } from "../storage/checksums.ts";
  * with a default may be missing from an older file.
  */
 
-const count = z.int().min(0);
-const text = z.string().nullable();
-const laterCount = count.default(0);
-const laterFlag = z.boolean().default(false);
-const laterText = text.default(null);
+const count = z.int().min(0).default(0);
+const text = z.string().nullable().default(null);
+const flag = z.boolean().default(false);
 const fileChoice = z.enum(["raw", "export"]).nullable().default(null);
 
 const uploadSchema = z.object({
@@ -32,103 +30,129 @@ const uploadSchema = z.object({
 });
 export type StoredUpload = z.infer<typeof uploadSchema>;
 
+/** What the cloud has. */
+const cloudSchema = z.object({
+  cloud_created: flag,
+  /** The record's version, as the service last told it. */
+  cloud_updated_at: text.catch(null),
+  /** The chosen video has arrived. */
+  source_uploaded: flag,
+  source_checksum: text,
+  /** Which video it has, be it one that is to be replaced. */
+  uploaded_kind: fileChoice,
+  uploaded_export_revision: text,
+  /** The clip's project revision when its project was last saved, or found to need none. */
+  project_fingerprint: text,
+  project_revision: z.int().min(1).nullable().default(null),
+  /** The recordings that the two checksums below belong to. */
+  project_source_fingerprint: text,
+  project_source_sha256: text,
+  project_camera_sha256: text,
+  synced_fingerprint: text,
+  synced_at: text,
+});
+export const NOTHING = cloudSchema.parse({});
+
 /** What is public. */
 const postSchema = z.object({
   /** The video, as `heldVideo` names it; null when another computer has posted it. */
-  posted_video: laterText,
+  posted_video: text,
   /** What the export was made from; null when nobody here knows. */
   posted_origin: exportOriginSchema.nullable().default(null),
-  public_id: laterText,
-  public_url: laterText,
+  public_id: text,
+  public_url: text,
   /** The public copy lacks a poster that arrived after the post. */
-  republish_owed: laterFlag,
-  republish_attempts: laterCount,
+  republish_owed: flag,
+  republish_attempts: count,
 });
 export const UNKNOWN_POST = postSchema.parse({});
 
+/** What is wished. */
+const wishes = {
+  /** What the trader chose to send. */
+  source: fileChoice,
+  /** Nobody chose this upload: it ends with "Sync new clips automatically". */
+  unasked: flag,
+  /** The export, by its render revision, that is to be uploaded once it is made. */
+  awaited_export: text,
+  /** The clip is to be posted at the end of its upload. */
+  post_when_synced: flag,
+  /** Which video is to be posted, as `heldVideo` names it; null for the one that is uploaded next. */
+  post_video: text,
+  post_attempts: count,
+  /** The trader has taken its post down, which the service has yet to confirm. */
+  unpost_owed: flag,
+  /**
+   * The service's time when the trader saw the clip's post last, and pressed what waits: a post, the end of one, or a
+   * deletion. It replaces nothing newer.
+   */
+  post_seen_at: text,
+  /**
+   * The record's version when the service was asked to post the clip, until it has answered; empty once this computer has
+   * changed the record. While this is not null, the clip counts as posted when that is taken back.
+   */
+  post_asked: text,
+  /** Null unless the cloud copy is to be deleted: a deletion that failed must never come back as an upload. */
+  deletion_attempts: z.int().min(0).nullable().default(null),
+};
+
+/** How its upload stands. */
 const queueSchema = z.object({
+  ...wishes,
   clip_id: z.string().min(1),
   state: z.enum(CLOUD_SYNC_STATES),
-  blocked_reason: z.enum(CLOUD_BLOCKED_REASONS).nullable(),
-  error: desktopAccountErrorSchema.nullable(),
+  blocked_reason: z.enum(CLOUD_BLOCKED_REASONS).nullable().default(null),
+  error: desktopAccountErrorSchema.nullable().default(null),
   /** How many uploads in a row have failed, but for those that failed because the service was away. */
   attempts: count,
   /** The bytes of the video, without the poster and the project. */
   bytes_sent: count,
   bytes_total: count,
-  media_tracks_included: z.boolean(),
-  /** What the trader chose to send. */
-  source: fileChoice,
-  /** Nobody chose this upload: it ends with "Sync new clips automatically". */
-  unasked: laterFlag,
-  /** The export, by its render revision, that is to be uploaded once it is made. */
-  awaited_export: laterText,
-  /** The clip is to be posted at the end of its upload. */
-  post_when_synced: laterFlag,
-  /** Which video is to be posted, as `heldVideo` names it; null for the one that is uploaded next. */
-  post_video: laterText,
-  post_attempts: laterCount,
-  /** The trader has taken its post down, which the service has yet to confirm. */
-  unpost_owed: laterFlag,
-  /**
-   * The service's time when the trader saw the clip's post last, and pressed what waits: a post, the end of one, or a
-   * deletion. It replaces nothing newer.
-   */
-  post_seen_at: laterText,
-  /**
-   * The record's version when the service was asked to post the clip, until it has answered; empty once this computer has
-   * changed the record. While this is not null, the clip counts as posted when that is taken back.
-   */
-  post_asked: laterText,
-  cloud_created: z.boolean(),
-  upload: uploadSchema.nullable(),
+  media_tracks_included: flag,
+  upload: uploadSchema.nullable().default(null),
   /** The requests need new idempotency keys: under the old ones the service repeats answers that no longer hold. */
-  needs_fresh_keys: laterFlag,
-  source_checksum: text,
-  source_uploaded: z.boolean(),
-  uploaded_export_revision: laterText,
-  /** The clip's project revision when its project was last saved, or found to need none. */
-  project_fingerprint: laterText,
-  project_revision: z.int().min(1).nullable().default(null),
+  needs_fresh_keys: flag,
   /** The clip as it was exported; it is saved as the project in place of the live record. */
   project_snapshot: z.custom<ClipRecord>(isRecord).nullable().default(null),
-  /** The recordings that the two checksums below belong to. */
-  project_source_fingerprint: laterText,
-  project_source_sha256: laterText,
-  project_camera_sha256: laterText,
-  /** Which of the two the cloud holds as the clip's video. */
-  uploaded_kind: fileChoice,
-  thumbnail_uploaded: z.boolean(),
-  thumbnail_attempts: laterCount,
-  metadata_uploaded: laterFlag,
-  metadata_attempts: laterCount,
-  /** Null unless the cloud copy is to be deleted: a deletion that failed must never come back as an upload. */
-  deletion_attempts: count.nullable().default(null),
-  synced_fingerprint: text,
-  /** The cloud record's version, as the service last told it; an answer may lack it. */
-  cloud_updated_at: text.catch(null),
-  synced_at: text,
+  thumbnail_uploaded: flag,
+  thumbnail_attempts: count,
+  metadata_uploaded: flag,
+  metadata_attempts: count,
   queued_at: text,
   updated_at: z.string(),
 });
 
-const flatSchema = z.object({ ...queueSchema.shape, ...postSchema.shape, posted: laterFlag });
+const flatSchema = z.object({
+  ...queueSchema.shape,
+  ...cloudSchema.shape,
+  ...postSchema.shape,
+  posted: flag,
+});
 
 export const entrySchema = flatSchema.transform(({ posted, ...entry }) => ({
   ...queueSchema.parse(entry),
-  /** Null unless the clip is public. */
+  cloud: cloudSchema.parse(entry),
   posted: posted ? postSchema.parse(entry) : null,
 }));
 
-export const flat = ({ posted, ...entry }: JournalEntry): z.input<typeof flatSchema> => ({
+export const flat = ({ cloud, posted, ...entry }: JournalEntry): z.input<typeof flatSchema> => ({
   ...entry,
+  ...cloud,
   ...(posted ?? UNKNOWN_POST),
   posted: posted !== null,
 });
 
 export type JournalEntry = z.infer<typeof entrySchema>;
 /** A member that is undefined stays as it is. */
-export type EntryPatch = Partial<Omit<JournalEntry, "clip_id" | "updated_at">>;
+export type EntryPatch = Partial<Omit<JournalEntry, "clip_id" | "updated_at" | "cloud">> & {
+  cloud?: Partial<JournalEntry["cloud"]>;
+};
+
+export function patched(entry: JournalEntry, { cloud, ...patch }: EntryPatch): JournalEntry {
+  const given = (members: object) =>
+    Object.fromEntries(Object.entries(members).filter(([, value]) => value !== undefined));
+  return { ...entry, ...given(patch), cloud: { ...entry.cloud, ...given(cloud ?? {}) } };
+}
 
 export const MAX_AUTO_RETRIES = 6;
 
@@ -148,7 +172,7 @@ export const storedEntrySchema = z.preprocess((stored) => {
 }, entrySchema);
 
 /** The name of the video that the cloud has: its export's revision, or "raw" for the recording; null for none. */
-export const heldVideo = ({ uploaded_kind, uploaded_export_revision }: JournalEntry): string | null =>
-  uploaded_kind === "raw" ? "raw" : uploaded_export_revision;
+export const heldVideo = ({ cloud }: JournalEntry): string | null =>
+  cloud.uploaded_kind === "raw" ? "raw" : cloud.uploaded_export_revision;
 
 export const isRunning = ({ state }: JournalEntry): boolean => state === "uploading" || state === "verifying";

@@ -1,4 +1,4 @@
-import type { EntryPatch, JournalEntry } from "./entry.ts";
+import { type EntryPatch, NOTHING } from "./entry.ts";
 
 /** What changes together in an entry. */
 
@@ -17,28 +17,14 @@ export const UPLOAD_SPOILT = { upload: null, needs_fresh_keys: true } as const s
 export const VIDEO_OWED = {
   ...METADATA_OWED,
   ...UPLOAD_SPOILT,
-  source_uploaded: false,
-  source_checksum: null,
+  cloud: { source_uploaded: false, source_checksum: null },
   thumbnail_uploaded: false,
   thumbnail_attempts: 0,
   bytes_sent: 0,
   bytes_total: 0,
 } as const satisfies EntryPatch;
 
-export const NO_CLOUD_COPY = {
-  ...VIDEO_OWED,
-  ...NOT_POSTED,
-  cloud_created: false,
-  uploaded_export_revision: null,
-  uploaded_kind: null,
-  project_fingerprint: null,
-  project_source_fingerprint: null,
-  project_source_sha256: null,
-  project_camera_sha256: null,
-  synced_fingerprint: null,
-  cloud_updated_at: null,
-  synced_at: null,
-} as const satisfies EntryPatch;
+export const NO_CLOUD_COPY = { ...VIDEO_OWED, ...NOT_POSTED, cloud: NOTHING } as const satisfies EntryPatch;
 
 /** Nothing is to be posted any more, nor uploaded after the export that is being made. */
 export const NO_WISH = { post_when_synced: false, awaited_export: null } as const satisfies EntryPatch;
@@ -63,21 +49,3 @@ export const TO_BE_DELETED = {
   blocked_reason: null,
   error: null,
 } as const satisfies EntryPatch;
-
-export const emptyEntry = (clip_id: string, updated_at: string): JournalEntry => ({
-  ...NO_CLOUD_COPY,
-  ...OUT_OF_QUEUE,
-  needs_fresh_keys: false,
-  attempts: 0,
-  media_tracks_included: false,
-  source: null,
-  unasked: false,
-  project_revision: null,
-  project_snapshot: null,
-  post_when_synced: false,
-  post_video: null,
-  post_attempts: 0,
-  post_seen_at: null,
-  clip_id,
-  updated_at,
-});

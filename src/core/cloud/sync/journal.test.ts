@@ -102,6 +102,31 @@ test("a journal of an earlier version is taken over, and a change that comes bef
   });
 });
 
+test("what an earlier version knows of a clip is written as it was, and of every other clip as much", async () => {
+  const { open, path } = journals();
+  const known = {
+    ...entry,
+    ...{ cloud_created: true, cloud_updated_at: "1", synced_at: "2", synced_fingerprint: "3" },
+    ...{ source: "export", source_uploaded: true, source_checksum: "4", uploaded_kind: "export" },
+    ...{
+      uploaded_export_revision: "5",
+      project_fingerprint: "6",
+      project_revision: 7,
+      project_snapshot: null,
+    },
+    ...{ project_source_fingerprint: "8", project_source_sha256: "9", project_camera_sha256: "10" },
+    ...{ posted: true, posted_video: "5", posted_origin: null, public_id: "11", public_url: "12" },
+    ...{ republish_owed: true, republish_attempts: 1, thumbnail_attempts: 2, metadata_attempts: 3 },
+    ...{ post_when_synced: true, post_video: "13", post_attempts: 4, post_seen_at: "14", post_asked: "15" },
+    ...{ awaited_export: "16", unpost_owed: true, unasked: true, deletion_attempts: null },
+    ...{ metadata_uploaded: true, needs_fresh_keys: true },
+  };
+  writeFileSync(path, JSON.stringify({ version: 1, clips: { a: known } }));
+  await open().update("b", {});
+  const { a, b } = storedJournal(path);
+  expect([a, Object.keys(b).sort()]).toEqual([known, Object.keys(known).sort()]);
+});
+
 test("each account finds its own journal again, also one that was put aside for it", async () => {
   const { directory, path } = journals();
   const open = (accountId: string, before: string | null = accountId) =>

@@ -27,10 +27,10 @@ import {
   flat,
   isRunning,
   type JournalEntry,
+  patched,
   type StoredUpload,
   storedEntrySchema,
 } from "./entry.ts";
-import { emptyEntry } from "./entryPatches.ts";
 import { broughtBack, triedAgain } from "./queueRules.ts";
 import { viewOf } from "./view.ts";
 
@@ -111,7 +111,8 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
 
   /** As `get`, with a new entry for a clip that has none. */
   of(clipId: string): JournalEntry {
-    return this.entries.get(clipId) ?? emptyEntry(clipId, isoNow(this.clock));
+    const common = { clip_id: clipId, updated_at: isoNow(this.clock) };
+    return this.entries.get(clipId) ?? entrySchema.parse({ ...common, state: "local_only" });
   }
 
   all(): JournalEntry[] {
@@ -134,14 +135,10 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   async update(clipId: string, patch: EntryPatch): Promise<void> {
     if (this.file === "unread") await this.load();
     const before = this.of(clipId);
-    const given = Object.entries(patch).filter(([, value]) => value !== undefined);
-    const isSame = ([name, value]: [string, unknown]) =>
-      isDeepStrictEqual(before[name as keyof JournalEntry], value);
-    if (this.entries.has(clipId) && given.every(isSame)) return;
+    const changed = patched(before, patch);
+    if (this.entries.has(clipId) && isDeepStrictEqual(changed, before)) return;
     // What the next start could not read is refused now, while it costs one change and not the whole file.
-    const entry = entrySchema.parse(
-      flat({ ...before, ...Object.fromEntries(given), updated_at: isoNow(this.clock) }),
-    );
+    const entry = entrySchema.parse(flat({ ...changed, updated_at: isoNow(this.clock) }));
     this.entries.set(clipId, entry);
     await this.changed(before, entry);
   }
@@ -205,15 +202,15 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
       for (const [clip_id, entry] of Object.entries(stored?.clips ?? {})) {
         const known = storedEntrySchema.safeParse(entry).data;
         if (!known) unreadable.push(clip_id);
-        else if (!this.entries.has(clip_id))
-          this.entries.set(clip_id, {
-            ...known,
-            clip_id,
+        else if (!this.entries.has(clip_id)) {
+          const resumed: EntryPatch = {
             // An upload that was running when the application ended begins again.
             ...(isRunning(known) && { state: "queued" }),
             ...triedAgain(known),
             ...(isFromBackup && broughtBack(known)),
-          });
+          };
+          this.entries.set(clip_id, { ...patched(known, resumed), clip_id });
+        }
       }
       if (unreadable.length > 0) {
         this.logger.warn("cloud_sync_journal_unreadable", { clip_ids: unreadable });
@@ -282,12 +279,8 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private async writeWhole(): Promise<void> {
     const writing = ChangesFile.newName();
     const account_id = this.options.accountId ?? undefined;
-    const text = textOf({
-      version: 1,
-      account_id,
-      clips: Object.fromEntries(Array.from(this.entries, ([id, entry]) => [id, flat(entry)])),
-      writing,
-    });
+    const clips = Object.fromEntries(this.all().map((entry) => [entry.clip_id, flat(entry)]));
+    const text = textOf({ version: 1, account_id, clips, writing });
     await writeFileAtomic(this.filePath, text);
     await this.changes.begin(writing, text.length);
   }

@@ -60,12 +60,12 @@ export function packed(
       revision,
       snapshot: entry.project_snapshot,
       isOwed: entry.project_snapshot
-        ? entry.project_fingerprint !== revision
+        ? entry.cloud.project_fingerprint !== revision
         : isProjectOwed(entry, clip, accountId),
       /** Whether the clip's edit was made on that of this project. A snapshot's receipt may be of an earlier save. */
       isMadeOn(existing: CloudClipProject) {
         if (receiptOf(clip, accountId)?.revision) return isMadeOn(existing, clip, accountId);
-        const known = entry.project_revision ?? clip.cloudSource?.projectRevision ?? existing.revision;
+        const known = entry.cloud.project_revision ?? clip.cloudSource?.projectRevision ?? existing.revision;
         return known === existing.revision;
       },
       /** Whether this project's edit was saved here after the clip was exported with an earlier one. */

@@ -73,14 +73,16 @@ export function enqueued(
   const otherVideo =
     source !== undefined &&
     (source !== entry.source ||
-      (source === "export" && clip !== undefined && exportRevision(clip) !== entry.uploaded_export_revision));
-  const resend = entry.source_uploaded && otherVideo;
+      (source === "export" &&
+        clip !== undefined &&
+        exportRevision(clip) !== entry.cloud.uploaded_export_revision));
+  const resend = entry.cloud.source_uploaded && otherVideo;
   const upToDate =
     entry.state === "synced" &&
     !resend &&
     clip !== undefined &&
-    entry.synced_fingerprint === cloudFingerprint(clip) &&
-    entry.project_fingerprint === projectRevision(clip, includeMediaTracks);
+    entry.cloud.synced_fingerprint === cloudFingerprint(clip) &&
+    entry.cloud.project_fingerprint === projectRevision(clip, includeMediaTracks);
   if (upToDate && !blockedReason) return post;
 
   const choices = {
@@ -181,18 +183,22 @@ export const renderedInCloud = (
   exported: ClipRecord,
   revision: number | undefined,
   mediaTracks: boolean,
+  checksum: string | undefined,
 ): EntryPatch => ({
   ...VIDEO_OWED,
   // Not "synced": a poster that is sent after that also renews the public post, which would then show this video.
   state: "update_pending",
-  cloud_created: true,
   source: "export",
-  source_uploaded: true,
-  uploaded_kind: "export",
-  uploaded_export_revision: exportRevision(exported),
   media_tracks_included: mediaTracks,
-  project_fingerprint: projectRevision(exported, mediaTracks),
-  project_revision: revision ?? null,
+  cloud: {
+    cloud_created: true,
+    source_uploaded: true,
+    source_checksum: checksum ?? null,
+    uploaded_kind: "export",
+    uploaded_export_revision: exportRevision(exported),
+    project_fingerprint: projectRevision(exported, mediaTracks),
+    project_revision: revision ?? null,
+  },
 });
 
 const hasWish = ({ post_when_synced, awaited_export, post_asked }: JournalEntry): boolean =>
@@ -238,9 +244,9 @@ export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryP
   if (entry.state !== "blocked") return null;
   const released = { blocked_reason: null, error: null } as const;
   if (entry.queued_at !== null) return { ...released, state: "queued" };
-  if (entry.synced_at === null) return OUT_OF_QUEUE;
+  if (entry.cloud.synced_at === null) return OUT_OF_QUEUE;
   // The cloud still has the video that was to be replaced.
-  return { ...released, state: entry.source_uploaded ? "synced" : "paused" };
+  return { ...released, state: entry.cloud.source_uploaded ? "synced" : "paused" };
 }
 
 /**
@@ -248,12 +254,12 @@ export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryP
  * is deleted in the cloud, since the clip's card will not offer it. What another computer has uploaded does not count.
  */
 export const isUnfinishedCopy = (
-  { synced_at, posted, bytes_sent, bytes_total }: JournalEntry,
+  { cloud, posted, bytes_sent, bytes_total }: JournalEntry,
   clip: ClipRecord | undefined,
 ): boolean =>
   clip !== undefined &&
   !clip.cloudSource &&
-  synced_at === null &&
+  cloud.synced_at === null &&
   !posted &&
   bytes_total > 0 &&
   bytes_sent === bytes_total;
@@ -270,8 +276,8 @@ export function withdrawn(entry: JournalEntry, clip: ClipRecord | undefined): En
 }
 
 /** Such an entry only says until the next consent why its clip is not uploaded. */
-export const isWithdrawn = ({ state, queued_at, synced_at }: JournalEntry): boolean =>
-  state === "blocked" && queued_at === null && synced_at === null;
+export const isWithdrawn = ({ state, queued_at, cloud }: JournalEntry): boolean =>
+  state === "blocked" && queued_at === null && cloud.synced_at === null;
 
 /**
  * What becomes of an entry that a backup has brought back. Since then the clip may have been uploaded and deleted in the
@@ -290,8 +296,8 @@ export function broughtBack(entry: JournalEntry): EntryPatch | null {
 
 /** What becomes of an upload that nobody chose, once new clips are no longer uploaded by themselves. */
 export function endedUnasked(entry: JournalEntry, clip: ClipRecord | undefined): EntryPatch | null {
-  const { unasked, state, synced_at, post_when_synced, deletion_attempts } = entry;
-  if (!unasked || state === "local_only" || synced_at !== null) return null;
+  const { unasked, state, cloud, post_when_synced, deletion_attempts } = entry;
+  if (!unasked || state === "local_only" || cloud.synced_at !== null) return null;
   if (post_when_synced || deletion_attempts !== null) return null;
   return isUnfinishedCopy(entry, clip) ? TO_BE_DELETED : OUT_OF_QUEUE;
 }
@@ -369,11 +375,12 @@ export function postEndedElsewhere(
  */
 export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord, accountId: string | null): boolean =>
   (lacksDesign(clip, accountId) ||
-    entry.project_fingerprint !== projectRevision(clip, entry.media_tracks_included)) &&
-  (entry.project_fingerprint === null || !editsPending(clip, accountId));
+    entry.cloud.project_fingerprint !== projectRevision(clip, entry.media_tracks_included)) &&
+  (entry.cloud.project_fingerprint === null || !editsPending(clip, accountId));
 
 /** Another computer has put its own video in the place of the one that was sent from here. */
-export function isAnothersVideo({ source_checksum }: JournalEntry, { objects }: CloudClipRecord): boolean {
+export function isAnothersVideo({ cloud }: JournalEntry, { objects }: CloudClipRecord): boolean {
+  const { source_checksum } = cloud;
   const held = [objects?.export, objects?.source].flatMap(
     (video) => video?.checksum_sha256?.toLowerCase() ?? [],
   );
@@ -382,10 +389,10 @@ export function isAnothersVideo({ source_checksum }: JournalEntry, { objects }: 
 
 /** The entry as a run begins. Camera and microphone go only while the consent still covers them. */
 export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsented: boolean): EntryPatch {
-  const { source, source_uploaded, uploaded_kind, uploaded_export_revision: sent } = entry;
+  const { source_uploaded, uploaded_kind, uploaded_export_revision: sent } = entry.cloud;
   const isOutdated = uploaded_kind === "raw" || (sent !== null && sent !== exportRevision(clip));
   return {
-    ...(source === "export" && source_uploaded && clip.exportPath && isOutdated && VIDEO_OWED),
+    ...(entry.source === "export" && source_uploaded && clip.exportPath && isOutdated && VIDEO_OWED),
     state: "uploading",
     error: null,
     blocked_reason: null,
@@ -405,7 +412,7 @@ export function isExportLeftOut(
   if (!clip.exportPath || entry.state !== "synced") return false;
   const revision = exportRevision(clip);
   const isChosen = entry.source === "export" && sent.source !== "export";
-  return revision !== entry.uploaded_export_revision && (isChosen || revision !== sent.exportRevision);
+  return revision !== entry.cloud.uploaded_export_revision && (isChosen || revision !== sent.exportRevision);
 }
 
 const ACCOUNT_REFUSALS: Partial<Record<DesktopAccountErrorCode, BlockedReason>> = {

@@ -134,7 +134,7 @@ function corrections(
   if (isRunning(entry) || entry.state === "deletion_pending" || entry.deletion_attempts !== null) return {};
   const synced = entry.state === "synced";
   if (!record) {
-    const claimsCopy = entry.cloud_created || entry.source_uploaded || entry.posted;
+    const claimsCopy = entry.cloud.cloud_created || entry.cloud.source_uploaded || entry.posted;
     const post_ended = claimsCopy && postEndedElsewhere(entry, record);
     if (post_ended) return { post_ended };
     return synced || claimsCopy ? { cloud_copy_gone: withoutCopy(entry) } : {};
@@ -144,8 +144,7 @@ function corrections(
     synced && !leaving && clip !== undefined && !clip.cloudSource && !cloudFactsMatch(record, clip);
   const facts_stale: EntryPatch = {
     state: "update_pending",
-    synced_fingerprint: null,
-    cloud_updated_at: record.updated_at,
+    cloud: { synced_fingerprint: null, cloud_updated_at: record.updated_at },
     error: null,
     queued_at: entry.queued_at ?? now,
   };
@@ -165,7 +164,9 @@ function corrections(
  * still be uploaded.
  */
 const videoOf = ({ objects }: CloudClipRecord): EntryPatch => ({
-  source_checksum: (objects.export ?? objects.source)?.checksum_sha256,
-  uploaded_kind: objects.export ? "export" : "raw",
-  uploaded_export_revision: null,
+  cloud: {
+    source_checksum: (objects.export ?? objects.source)?.checksum_sha256,
+    uploaded_kind: objects.export ? "export" : "raw",
+    uploaded_export_revision: null,
+  },
 });

@@ -4,9 +4,10 @@ import { heldVideo, type JournalEntry } from "./entry.ts";
 
 /** The entry as the page may see it: without session addresses or paths. */
 export function viewOf(entry: JournalEntry): CloudClipView {
-  const { bytes_sent, bytes_total, uploaded_export_revision: exported } = entry;
+  const { bytes_sent, bytes_total, cloud } = entry;
+  const exported = cloud.uploaded_export_revision;
   // Where another computer has put its video in the place of this one's, nobody here knows which of them is public.
-  const isReplaced = entry.uploaded_kind === "export" && exported === null;
+  const isReplaced = cloud.uploaded_kind === "export" && exported === null;
   const postedVideo = entry.posted && !isReplaced ? (entry.posted.posted_video ?? heldVideo(entry)) : null;
   return {
     clip_id: entry.clip_id,
@@ -18,9 +19,9 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     media_tracks_included: entry.media_tracks_included,
     blocked_reason: entry.blocked_reason,
     error: entry.error,
-    synced_at: entry.synced_at,
+    synced_at: cloud.synced_at,
     ...(entry.deletion_attempts !== null && { deleting: true }),
-    ...(entry.uploaded_kind === "raw" && { unedited: true }),
+    ...(cloud.uploaded_kind === "raw" && { unedited: true }),
     ...(exported && !isAbsolute(exported) && { exported_at: exported }),
     ...(entry.post_when_synced && { to_be_posted: true }),
     ...(entry.unpost_owed && { to_be_taken_down: true }),

@@ -12,6 +12,11 @@ import { sendKeyed } from "./keys.ts";
 
 type RecordTools = Pick<Collaborators, "api" | "journal" | "logger">;
 
+/** An answer may lack it. */
+export const versionOf = (record: Pick<CloudClipRecord, "updated_at"> | undefined) => ({
+  cloud_updated_at: record?.updated_at ?? null,
+});
+
 export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): Promise<void> {
   const { clipId, facts, comesFromCloud } = parcel;
   const entry = journal.of(clipId);
@@ -25,17 +30,21 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
   const resolveConflict = (thrown: unknown) =>
     toDesktopApiError(thrown).status === 409 ? correct() : Promise.reject(thrown);
 
-  if (!entry.cloud_created) {
+  if (!entry.cloud.cloud_created) {
     const request = facts.toCreate();
     const create = (key: CallOptions) => api.call((client) => client.createClip(request, key));
     // Another computer's clip that was deleted in the cloud must not come back as a record without a recording.
     const record = await (comesFromCloud
       ? correct()
       : sendKeyed(entry, `clip:${clipId}`, create).catch(resolveConflict));
-    await journal.update(clipId, { cloud_created: true, cloud_updated_at: record?.updated_at ?? null });
-  } else if (!comesFromCloud && entry.source_uploaded && entry.synced_fingerprint !== facts.revision) {
-    const record = await update(entry.cloud_updated_at).catch(resolveConflict);
-    await journal.update(clipId, { ...METADATA_OWED, cloud_updated_at: record?.updated_at ?? null });
+    await journal.update(clipId, { cloud: { cloud_created: true, ...versionOf(record) } });
+  } else if (
+    !comesFromCloud &&
+    entry.cloud.source_uploaded &&
+    entry.cloud.synced_fingerprint !== facts.revision
+  ) {
+    const record = await update(entry.cloud.cloud_updated_at).catch(resolveConflict);
+    await journal.update(clipId, { ...METADATA_OWED, cloud: versionOf(record) });
   }
 }
 
@@ -49,21 +58,17 @@ export async function correctCloudSymbol({ api, journal }: RecordTools, clip: Cl
   const entry = journal.get(id);
   if (!entry) return;
   await journal
-    .update(id, {
-      ...METADATA_OWED,
-      post_asked: entry.post_asked && "",
-      cloud_updated_at: record?.updated_at ?? null,
-    })
+    .update(id, { ...METADATA_OWED, post_asked: entry.post_asked && "", cloud: versionOf(record) })
     .catch(() => {});
 }
 
 export async function sendMetadata({ api, journal, logger }: RecordTools, parcel: Parcel): Promise<void> {
   const { clipId: clip_id, facts, mediaTracks, exportRevision } = parcel;
-  const { uploaded_kind, source } = journal.of(clip_id);
+  const { cloud, source } = journal.of(clip_id);
   const unchosen = mediaTracks && exportRevision !== null ? "export" : "raw";
   let document: ReturnType<typeof facts.observed>;
   try {
-    document = facts.observed(uploaded_kind ?? source ?? unchosen);
+    document = facts.observed(cloud.uploaded_kind ?? source ?? unchosen);
   } catch (error) {
     // No later attempt would build it, and a clip without metadata is still a complete clip.
     logger.warn("cloud_clip_metadata_unbuildable", { clip_id, error: describeError(error) });

@@ -127,8 +127,8 @@ export class Posts {
    */
   async learn(clip_id: string): Promise<void> {
     const { journal, logger } = this.use;
-    const { cloud_created, posted, post_seen_at } = journal.of(clip_id);
-    if (!cloud_created && !posted) return;
+    const { cloud, posted, post_seen_at } = journal.of(clip_id);
+    if (!cloud.cloud_created && !posted) return;
     const answer = await this.recordOf(clip_id).then(
       (record) => ({ record }),
       () => undefined,
@@ -221,7 +221,7 @@ export class Posts {
     // This computer's own cloud export replaces the video and the edit, too, before it is heard of here.
     const clip = clips.getClip(clipId);
     if (clip?.renderRevision && clip.status !== "ready") return false;
-    const known = Math.max(entry.project_revision ?? 0, clip?.cloudProject?.revision ?? 0);
+    const known = Math.max(entry.cloud.project_revision ?? 0, clip?.cloudProject?.revision ?? 0);
     const isEdited = known > 0 && (record.project_revision ?? 0) > known;
     return isEdited || isAnothersVideo(entry, record);
   }

@@ -40,7 +40,7 @@ export async function sendProject(
   // A clip that never was in the queue gets no entry, which would read as if it had been taken out of the cloud.
   const note = async ({ revision: project_revision }: CloudClipProject) => {
     if (journal.get(clipId))
-      await journal.update(clipId, { project_fingerprint: project.revision, project_revision });
+      await journal.update(clipId, { cloud: { project_fingerprint: project.revision, project_revision } });
   };
   if (existing && project.isMadeOn(existing) && project.isOutdatedBy(existing)) {
     await note(existing);
@@ -108,10 +108,10 @@ async function keepsCamera({ api }: TransferTools, clip: ClipRecord, consented: 
 
 /** What the journal knows of the clip's last save, for a clip that has no receipt of it. */
 export function savedProjectBaseline(entry: JournalEntry, clip: ClipRecord) {
-  if (entry.project_fingerprint === null || entry.project_revision === null) return undefined;
-  const unchanged = entry.project_fingerprint === projectRevision(clip, entry.media_tracks_included);
+  if (entry.cloud.project_fingerprint === null || entry.cloud.project_revision === null) return undefined;
+  const unchanged = entry.cloud.project_fingerprint === projectRevision(clip, entry.media_tracks_included);
   return {
-    revision: entry.project_revision,
+    revision: entry.cloud.project_revision,
     ...(unchanged && { savedEditFingerprint: cloudEditFingerprint(clip) }),
     localEditsPending: !unchanged,
   };
@@ -127,25 +127,23 @@ async function sendRecordings(
 ): Promise<{ source: { sha256: string }; camera?: { sha256: string } }> {
   const { journal } = use;
   const project_source_fingerprint = sourceFingerprint(prepared);
-  if (journal.of(clipId).project_source_fingerprint !== project_source_fingerprint)
+  if (journal.of(clipId).cloud.project_source_fingerprint !== project_source_fingerprint)
     await journal.update(clipId, {
-      project_source_fingerprint,
-      project_source_sha256: null,
-      project_camera_sha256: null,
+      cloud: { project_source_fingerprint, project_source_sha256: null, project_camera_sha256: null },
     });
-  let { project_source_sha256, project_camera_sha256 } = journal.of(clipId);
+  let { project_source_sha256, project_camera_sha256 } = journal.of(clipId).cloud;
   if (project_source_sha256 === null) {
     const file = await prepared.source();
     if (file.media_tracks_included && !includeMediaTracks)
       throw refusal("The editable source contains camera or microphone tracks without consent.");
     project_source_sha256 = await transfer(use, clipId, "editable_source", file, signal);
-    await journal.update(clipId, { project_source_sha256 });
+    await journal.update(clipId, { cloud: { project_source_sha256 } });
   }
   const source = { sha256: project_source_sha256 };
   if (!prepared.camera) return { source };
   if (!includeMediaTracks) throw refusal("Camera tracks were not enabled for this cloud project.");
   project_camera_sha256 ??= await transfer(use, clipId, "editable_camera", prepared.camera, signal);
-  await journal.update(clipId, { project_camera_sha256 });
+  await journal.update(clipId, { cloud: { project_camera_sha256 } });
   return { source, camera: { sha256: project_camera_sha256 } };
 }
 

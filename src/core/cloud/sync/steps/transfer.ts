@@ -9,6 +9,7 @@ import { refusal, throwIfAborted, UploadError } from "../../storage/uploadError.
 import type { Collaborators } from "../collaborators.ts";
 import { isRunning, type StoredUpload } from "../entry.ts";
 import { UPLOAD_SPOILT } from "../entryPatches.ts";
+import { versionOf } from "./cloudRecord.ts";
 import { sendKeyed } from "./keys.ts";
 
 /** A session that ends sooner is not worth resuming. */
@@ -56,10 +57,9 @@ export async function transfer(
         client.finalizeClipUpload(clipId, upload_id, stored, { timeoutMs: CHECK_DEADLINE_MS }),
       )
       .catch(chargeTimeout);
-    const cloud_updated_at = answer?.updated_at ?? null;
     // If the upload was stopped meanwhile, its new state has been written already.
     const state = isRunning(journal.of(clipId)) ? "uploading" : undefined;
-    await journal.update(clipId, { upload: null, cloud_updated_at, state });
+    await journal.update(clipId, { upload: null, cloud: versionOf(answer), state });
     return stored.checksum_sha256;
   } catch (error) {
     if (spoilsSession(error)) await journal.update(clipId, UPLOAD_SPOILT);

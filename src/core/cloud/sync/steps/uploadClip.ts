@@ -26,7 +26,7 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
     await sendFacts(use, parcel);
     throwIfAborted(signal);
     const entry = journal.of(clipId);
-    const video = entry.source_uploaded ? undefined : await parcel.video();
+    const video = entry.cloud.source_uploaded ? undefined : await parcel.video();
     // If the edit is refused because another computer has saved a newer one, that one's video must stay.
     if (comesFromCloud) await saveProject();
     if (video) await sendVideo(use, parcel, video, signal);
@@ -48,8 +48,8 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
   } finally {
     await parcel.discard();
   }
-  const synced = { synced_at: isoNow(clock), synced_fingerprint: facts.revision };
-  await journal.update(clipId, { state: "synced", attempts: 0, ...synced });
+  const cloud = { synced_at: isoNow(clock), synced_fingerprint: facts.revision };
+  await journal.update(clipId, { state: "synced", attempts: 0, cloud });
   logger.info("cloud_clip_synced", { clip_id: clipId });
 }
 
@@ -84,10 +84,12 @@ async function sendVideo(
   // Another file may have been chosen since the upload was stopped.
   if (use.journal.of(parcel.clipId).source !== parcel.source) throwIfAborted(signal);
   await use.journal.update(parcel.clipId, {
-    source_uploaded: true,
-    source_checksum,
-    uploaded_kind: kind,
-    uploaded_export_revision: isExport ? parcel.exportRevision : null,
+    cloud: {
+      source_uploaded: true,
+      source_checksum,
+      uploaded_kind: kind,
+      uploaded_export_revision: isExport ? parcel.exportRevision : null,
+    },
     bytes_sent: file.size,
     bytes_total: file.size,
   });
@@ -130,7 +132,9 @@ async function sendOwedProject(use: Collaborators, parcel: Parcel, signal: Abort
     logger.info("cloud_clip_project_skipped", { clip_id: clipId, reason });
     const project_fingerprint = project.revision;
     if (!unfit || error.passing !== "camera not copied")
-      await journal.update(clipId, { project_fingerprint, ...(unfit && { project_revision: null }) });
+      await journal.update(clipId, {
+        cloud: { project_fingerprint, ...(unfit && { project_revision: null }) },
+      });
     saved = false;
   }
   await dropSnapshot();

@@ -179,7 +179,7 @@ export class ProjectStates {
   private stateOf(clip: ClipRecord): ClipProjectSyncState {
     const { id: clipId, cloudProject: receipt, cloudSource } = clip;
     const copy = cloudSource ? undefined : this.services.account?.cloud.journal.get(clipId);
-    const wasDeleted = copy?.state === "local_only" && !copy.cloud_created;
+    const wasDeleted = copy?.state === "local_only" && !copy.cloud.cloud_created;
     if (!receipt?.revision || receipt.accountId !== this.accountId || wasDeleted)
       return { clipId, state: "not-synced" };
     const dirty =

@@ -52,17 +52,20 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
   const before = await rig.launch();
   await before.signIn();
   const { journal } = before.cloudQueues.current;
-  await journal.update("synced", { source_uploaded: true });
-  await journal.update("posted", { source_uploaded: true, posted: UNKNOWN_POST });
+  await journal.update("synced", { cloud: { source_uploaded: true } });
+  await journal.update("posted", { cloud: { source_uploaded: true }, posted: UNKNOWN_POST });
   await journal.update("being taken down", {
-    source_uploaded: true,
+    cloud: { source_uploaded: true },
     posted: UNKNOWN_POST,
     unpost_owed: true,
   });
-  await journal.update("being replaced", { state: "paused", synced_at: "2026-03-04T15:00:00.000Z" });
-  await journal.update("half sent", { state: "paused", cloud_created: true });
-  const sent = { bytes_sent: 9, bytes_total: 9, source_uploaded: true };
-  await journal.update("unfinished", { state: "error", cloud_created: true, ...sent });
+  await journal.update("being replaced", {
+    state: "paused",
+    cloud: { synced_at: "2026-03-04T15:00:00.000Z" },
+  });
+  await journal.update("half sent", { state: "paused", cloud: { cloud_created: true } });
+  const sent = { bytes_sent: 9, bytes_total: 9, cloud: { cloud_created: true, source_uploaded: true } };
+  await journal.update("unfinished", { state: "error", ...sent });
   await before.send({ type: "account.logout" });
   await before.dispose();
 
@@ -118,7 +121,11 @@ test("a clip that is deleted just before a quit is not posted at the next start,
   const account = await rig.launch();
   await account.signIn();
   const cloud = account.cloudQueues.current;
-  await cloud.journal.update("a", { state: "synced", source_uploaded: true, post_when_synced: true });
+  await cloud.journal.update("a", {
+    state: "synced",
+    cloud: { source_uploaded: true },
+    post_when_synced: true,
+  });
   const store = { getClip: () => rawClip({ id: "a" }), removeClip: () => new Promise(() => {}) };
   const renders = { abandon: vi.fn(async () => {}) };
   const { deleteClip } = libraryRequests(
