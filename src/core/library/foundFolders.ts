@@ -11,6 +11,8 @@ import { readSidecar } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 import { withNewerEdit } from "./store/newerEdit.ts";
 
+const READ_AT_ONCE = 16;
+
 /**
  * Asks the folders that no clip claims whose they are. A clip whose folder is gone follows it to where it lies now, as
  * after the Clips folder moved, and a renamed folder gets its name back. At the start, every other folder that describes
@@ -28,15 +30,17 @@ export async function followFoundFolders(
   const deleted = store.getUnfinishedDeletions();
   const claimed = store.vaultFolderNames(clipsRoot);
   const names = await readdir(clipsRoot).catch(() => []);
-  const found = new Map<string, ClipRecord>();
+  const found = new Set<string>();
   const unreadable: string[] = [];
   const onceHere = await foldersOnceHere(clipsRoot);
   const isOutdated = isStart && store.isOutdated(await libraryTimeIn(clipsRoot));
-  for (const name of names.filter((folder) => isOutdated || !claimed.has(folder))) {
-    const present = join(clipsRoot, name);
-    const sidecar = await readSidecar(present, (id) => store.getClip(id), onceHere).catch(
+  const asked = names.filter((folder) => isOutdated || !claimed.has(folder));
+  const read = (name: string) =>
+    readSidecar(join(clipsRoot, name), (id) => store.getClip(id), onceHere).catch(
       () => "unreadable" as const,
     );
+  for await (const [name, sidecar] of readAhead(asked, read)) {
+    const present = join(clipsRoot, name);
     if (!sidecar) continue;
     if (sidecar === "unreadable" || !(sidecar.known || isClipId(sidecar.clip.id))) {
       unreadable.push(name);
@@ -61,11 +65,24 @@ export async function followFoundFolders(
     if (!known?.vault)
       clip.awaitsExport =
         (known && hasJustLanded(clip, known) && store.getSettings().autoExportEnabled) || undefined;
-    found.set(id, await movedClip(clip, folder));
+    found.add(id);
+    store.restoreClip(await movedClip(clip, folder));
   }
-  // All in one write.
-  await Promise.all([...found.values()].map((clip) => store.restoreClip(clip)));
+  // All in one write: after half of it, the library would count as newer than the other folders.
+  if (found.size > 0) await store.flush();
   return unreadable.filter((name) => !claimed.has(name));
+}
+
+/** What is read of each item, in their order, while the next ones are being read. */
+async function* readAhead<Item, Content>(
+  items: readonly Item[],
+  read: (item: Item) => Promise<Content>,
+): AsyncIterable<[Item, Content]> {
+  const begun: Promise<Content>[] = [];
+  for (const [index, item] of items.entries()) {
+    for (const next of items.slice(index + begun.length, index + READ_AT_ONCE)) begun.push(read(next));
+    yield [item, await begun.shift()!];
+  }
 }
 
 /** The last exit came after a trade's footage was in its folder, and before the library knew. */

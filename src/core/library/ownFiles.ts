@@ -1,4 +1,4 @@
-import { realpath, stat } from "node:fs/promises";
+import { readdir, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
@@ -26,11 +26,12 @@ export async function withOwnFiles(
   { stored, cameras }: { stored?: ClipRecord | undefined; cameras?: string | undefined } = {},
 ): Promise<{ clip: ClipRecord; isWhole: boolean }> {
   const root = await realpath(folder);
-  const judged = new Map<string, Promise<boolean>>();
-  const isOwn = (path: string) => {
-    const judgement = judged.get(path) ?? leadsToFileIn(root, path);
-    judged.set(path, judgement);
-    return judgement;
+  const plainFiles = new Map<string, Promise<ReadonlySet<string>>>();
+  const isOwn = async (path: string) => {
+    const place = dirname(path);
+    const files = plainFiles.get(place) ?? plainFilesIn(root, place);
+    plainFiles.set(place, files);
+    return (await files).has(basename(path)) || leadsToFileIn(root, path);
   };
   const own = { ...clip };
   for (const [name, kind] of Object.entries(FILES) as [keyof typeof FILES, RegExp][]) {
@@ -70,6 +71,14 @@ const isStillOf = (clipId: string, path: string): Promise<boolean> =>
 
 const leadsToCamera = async (cameras: string, path: string): Promise<boolean> =>
   VIDEO.test(path) && leadsToFileIn(await realPlace(cameras), path);
+
+/** One look for hundreds of fragments. */
+async function plainFilesIn(root: string, folder: string): Promise<ReadonlySet<string>> {
+  const place = await realpath(folder).catch(() => "/");
+  if (!isInside(place, root)) return new Set();
+  const entries = await readdir(place, { withFileTypes: true }).catch(() => []);
+  return new Set(entries.filter((entry) => entry.isFile()).map(({ name }) => name));
+}
 
 /** A file that is missing may still come, as while the folder is being copied. */
 async function leadsToFileIn(root: string, path: string): Promise<boolean> {

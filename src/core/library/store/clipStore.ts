@@ -275,14 +275,14 @@ export class ClipStore {
     await this.flush();
   }
 
-  /** Stores the record of a clip whose folder was found, even if the user had deleted the clip. */
-  async restoreClip(clip: ClipRecord): Promise<void> {
-    if (!this.isClipDeleted(clip.id)) return this.upsertClip(clip);
-    const deletedClipIds = new Set(this.state.deletedClipIds);
-    deletedClipIds.delete(clip.id);
-    this.state = { ...this.state, deletedClipIds };
+  /** Takes in a clip whose folder was found, even if the user had deleted it. `flush` writes it. */
+  restoreClip(clip: ClipRecord): void {
+    if (this.isClipDeleted(clip.id)) {
+      const deletedClipIds = new Set(this.state.deletedClipIds);
+      deletedClipIds.delete(clip.id);
+      this.state = { ...this.state, deletedClipIds };
+    }
     this.clips.put(clip);
-    await this.flush();
   }
 
   /**
