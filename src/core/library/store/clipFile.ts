@@ -60,6 +60,9 @@ export class ClipFile {
   private clips = new Map<string, StoredClip>();
   /** The clips whose last change is not on the disk yet. */
   private changed = new Set<string>();
+  /** The clips whose records cannot be read. */
+  private readonly unreadable: string[] = [];
+  private hasUnreadableLines = false;
   private end = 0;
   private listsFile: string;
   private listsEnd = 0;
@@ -111,6 +114,7 @@ export class ClipFile {
     const [beginning, spelled, writtenAt, file, at, size] =
       LINE.exec(line.toString("latin1", 0, LONGEST_BEGINNING)) ?? [];
     if (beginning === undefined) {
+      this.hasUnreadableLines = true;
       this.keepOriginal();
       return;
     }
@@ -139,8 +143,16 @@ export class ClipFile {
     if (!stored?.text) return stored?.clip;
     stored.clip = this.accept(parseJson(stored.text) ?? stored.text.toString());
     stored.text = undefined;
-    if (!stored.clip) this.clips.delete(id);
+    if (!stored.clip) {
+      this.clips.delete(id);
+      this.unreadable.push(id);
+    }
     return stored.clip;
+  }
+
+  /** To be called once the records that cannot be read are kept elsewhere: the next start would find them again. */
+  dropUnreadable(): void {
+    for (const id of this.unreadable.splice(0)) if (!this.clips.has(id)) this.changed.add(id);
   }
 
   /** Newest first, and each is read when its turn comes. Callers never change what is listed. */
@@ -200,7 +212,7 @@ export class ClipFile {
   /** Completes when every change made so far is on the disk. */
   async save(): Promise<void> {
     if (this.changed.size > 0) await this.file.save(() => this.writeChanges());
-    if (this.end + this.listsEnd > 2 * this.neededBytes + SPARE_BYTES)
+    if (this.hasUnreadableLines || this.end + this.listsEnd > 2 * this.neededBytes + SPARE_BYTES)
       await this.file.save(() => this.renew()).catch(() => {});
   }
 
@@ -285,6 +297,7 @@ export class ClipFile {
 
   /** Writes both files anew, without what is outdated. Until then whole clips are read from the old ones. */
   private async renew(): Promise<void> {
+    this.hasUnreadableLines = false;
     const clips = [...this.clips];
     const listsFile = this.newListsFile();
     try {

@@ -139,6 +139,27 @@ describe("reading", () => {
     expect(JSON.parse(readFileSync(join(dirname(path), copies[0]!), "utf8"))).toEqual(stored);
   });
 
+  test("what cannot be read is told and kept once, not at every start", async () => {
+    const store = openStore();
+    await store.upsertClip(rawClip({ id: "a" }));
+    await store.upsertClip(rawClip({ id: "b" }));
+    const readable = readFileSync(clipsPath(), "utf8");
+    const stored = (clip: object) => `${JSON.stringify(["c", 1, 0, clip])}\n`;
+    const unreadable = `torn\n${stored({ id: "c" })}${stored({ ...rawClip({ id: "c" }), userEdit: "woven" })}`;
+    writeFileSync(clipsPath(), readable.replace('"id":"b"', '"id":7') + unreadable);
+
+    const start = async () => {
+      const next = openStore();
+      const { rejectedClipCount } = await next.load();
+      await next.upsertClip(rawClip({ id: "a" }));
+      return [rejectedClipCount, next.getClipIds().sort(), namesBeside().length];
+    };
+    expect(await start()).toEqual([1, ["a", "c"], 2]);
+    expect(await start()).toEqual([undefined, ["a", "c"], 2]);
+    const original = namesBeside().find((name) => name.includes("original"))!;
+    expect(readFileSync(join(dirname(path), original), "utf8")).toContain(unreadable);
+  });
+
   test.each<[string, object, object]>([
     ["an unknown key is dropped", { extra: 1 }, {}],
     ["an edit is kept that could not be saved any more", { userEdit: looseEdit }, { userEdit: looseEdit }],

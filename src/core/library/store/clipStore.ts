@@ -377,10 +377,13 @@ export class ClipStore {
     const unread = await this.clips.load((stored) => {
       const clip = readListedClip(stored);
       if (!clip) rejected.push(stored);
-      else if (isRecord(stored) && stored.userEdit && !clip.userEdit) this.incomplete.push(clip.id);
+      else if (isRecord(stored) && stored.userEdit && !clip.userEdit) {
+        this.incomplete.push(clip.id);
+        this.clips.keepOriginal();
+      }
       return clip;
     });
-    this.incomplete.push(...this.clips.withoutLists);
+    this.incomplete.push(...this.clips.withoutLists.filter((id) => this.clips.listed(id)?.vault));
     this.loadedFrom = this.clips.writtenAt;
     this.isTimeNoted = this.loadedFrom > 0;
 
@@ -409,9 +412,12 @@ export class ClipStore {
     await this.clips.readAll();
     const interrupted = this.settle(this.listClips());
     if (interrupted > 0) report.interruptedRenderCount = interrupted;
-    if (this.incomplete.length > 0) this.clips.keepOriginal();
+    // No folder tells more of these, so the next start need not look for it.
+    for (const clip of this.incomplete.map((id) => this.clips.whole(id)))
+      if (clip && !clip.vault) this.clips.put(clip);
     // Rejected records must be copied elsewhere before the write below replaces the file that holds them.
     if (rejected.length > 0) Object.assign(report, await this.keepRejected(rejected));
+    if (report.rejectedClipPath) this.clips.dropUnreadable();
     await this.flush().catch((error) => {
       report.error = describeError(error);
     });
