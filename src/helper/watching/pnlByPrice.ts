@@ -79,28 +79,28 @@ export class PnlByPrice {
   private worthAt(tags: Tag[], entry: Held["anchor"]): number | undefined {
     const course = this.courseFrom(entry);
     if (!course) return undefined;
-    const [last, ...others] = this.lastPriceAmong(tags, course);
-    if (!last || others.length > 0) return undefined;
+    const price = this.lastPriceIn(tags, course);
+    if (price === undefined) return undefined;
     // One of the looks may have been misread.
-    const told = this.looks.map(
-      (look) => look.pnl + (last.price - lastPriceOf(look, course)) * course.perPoint,
-    );
+    const told = this.looks.map((look) => look.pnl + (price - lastPriceOf(look, course)) * course.perPoint);
     return Math.round(median(told) * 100) / 100;
   }
 
-  /** The tags that may be the last price's. It turns with its candle to a colour that the looks may not have shown yet. */
-  private lastPriceAmong(tags: Tag[], course: Course): Tag[] {
+  /** The price of the one tag that moves as the last price's did in the looks. */
+  private lastPriceIn(tags: Tag[], course: Course): number | undefined {
     const { looks } = this;
-    const isIn = (some: Tag[], { price }: Tag) => some.some((tag) => tag.price === price);
+    const timesIn = (some: Tag[], { price }: Tag) => some.filter((tag) => tag.price === price).length;
     const hasColourOf = (some: Tag[], { ground }: Tag) => some.some((tag) => alike(tag.ground, ground));
-    const moving = tags.filter((tag) => !looks.every((look) => isIn(look.tags, tag)));
+    // At the price of an order, which stands still, there are two.
+    const moving = tags.filter((tag) => looks.some((look) => timesIn(look.tags, tag) < timesIn(tags, tag)));
     const known = moving.filter((tag) => hasColourOf([course.from, course.to], tag));
-    if (known.length > 0) return known;
-    // Those of indicators move, too. A crosshair's is grey.
-    const ofOthers = looks.flatMap((look) =>
-      look.tags.filter((tag) => tag.price !== lastPriceOf(look, course) && !isIn(tags, tag)),
+    // It turns with its candle to a colour that the looks may not have shown. A crosshair's is grey, and indicators move.
+    const ofIndicators = looks.flatMap((look) =>
+      look.tags.filter((tag) => tag.price !== lastPriceOf(look, course) && timesIn(tags, tag) === 0),
     );
-    return moving.filter((tag) => hueOf(tag.ground) !== undefined && !hasColourOf(ofOthers, tag));
+    const turned = moving.filter((tag) => hueOf(tag.ground) !== undefined && !hasColourOf(ofIndicators, tag));
+    const [price, ...others] = new Set((known.length > 0 ? known : turned).map((tag) => tag.price));
+    return others.length === 0 ? price : undefined;
   }
 
   /** The course that all looks agree with best, among those by which the position was worth nothing at its entry price. */
@@ -134,16 +134,16 @@ export class PnlByPrice {
     return best && best.miss <= reach * LEEWAY ? best.course : undefined;
   }
 
-  /** Right after an add, a partial close or an entry. Each look must tell plainly which of its tags is the last price. */
+  /** Right after an add, a partial close or an entry. */
   private courseByOne(entryPrice: number, tolerance: number): Course | undefined {
     const { held, looks, ofOne } = this;
     const isKnown = ofOne?.symbol === held?.anchor.symbol && ofOne?.currency === held?.seen.currency;
     if (!held || !ofOne || !isKnown || looks.length === 0) return undefined;
     const perPoint = ofOne.course.perPoint * contractsOf(held);
     const course = { ...ofOne.course, to: { ...ofOne.course.to, price: entryPrice }, pnl: 0, perPoint };
-    const fits = ({ pnl, tags }: Look) =>
-      tags.filter(({ price }) => Math.abs(price - entryPrice - pnl / perPoint) <= tolerance);
-    return looks.every((look) => fits(look).length === 1) ? course : undefined;
+    const isTold = ({ pnl, tags }: Look) =>
+      tags.some(({ price }) => Math.abs(price - entryPrice - pnl / perPoint) <= tolerance);
+    return looks.every(isTold) ? course : undefined;
   }
 }
 

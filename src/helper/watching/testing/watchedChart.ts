@@ -22,6 +22,8 @@ interface ShownPosition {
   pnl: number;
   /** The last price, where the chart tags it. */
   price?: number;
+  /** At this price stands an order, which it tags, too. */
+  order?: number;
   /** Something lies over the numbers of its row. */
   isCovered?: boolean;
 }
@@ -36,7 +38,7 @@ const SCAN_INTERVAL_MS = 750;
 const SCREEN = { width: 1920, height: 1080 };
 /** The tag of the last price has the colour of the last candle, which began here. */
 const CANDLE_OPEN = 1012;
-const [RISING, FALLING] = [0x9aa626, 0x5053ef];
+const [RISING, FALLING, ORDER] = [0x9aa626, 0x5053ef, 0x0098ff];
 
 /** All that the watcher tells of a chart while time passes. */
 export async function watchChart(
@@ -90,10 +92,11 @@ export async function watchChart(
 function scanOf(shown: ShownPosition | undefined, isHeld: boolean): Scan {
   const seen = { priceAxisReadable: true, positionLinePresent: shown !== undefined };
   if (!shown) return { observation: { ...seen, detected: false }, isGone: isHeld, sightings: [] };
-  const { quantity: position, entryPrice, pnl, price, isCovered } = shown;
+  const { quantity: position, entryPrice, pnl, price, order, isCovered } = shown;
   const tagAt = (at: number, ground: number) => ({ price: at, y: at, ground });
   const tags = [tagAt(entryPrice, 0)];
   if (price !== undefined) tags.push(tagAt(price, price < CANDLE_OPEN ? FALLING : RISING));
+  if (order !== undefined) tags.push(tagAt(order, ORDER));
   if (isCovered) return { observation: { ...seen, detected: false }, isGone: false, sightings: [], tags };
   const observation = { ...seen, detected: true, position, pnl, currency: "USD", entryPrice } as const;
   const line = { y: entryPrice, colour: 0, ground: 0, isSolid: true, left: 0, length: 0 };

@@ -14,7 +14,7 @@ const POINT_VALUE = 4;
 interface Stretch {
   to: number;
   seconds: number;
-  held?: { quantity: number; entryPrice: number };
+  held?: { quantity: number; entryPrice: number; order?: number };
   isCovered?: boolean;
 }
 
@@ -104,11 +104,11 @@ test.each<[string, number[], Day, least?: number]>([
   // What goes on between two looks may always be an add.
   ["it is reopened with more contracts", [0.15, 0.3, 1], reopened(true), 0.75],
   [
-    "it is closed after its row was covered for a while",
+    "an order closes it after its row was covered for a while",
     [4, 10, 30],
     (random, seconds) => {
-      const held = { quantity: random() < 0.5 ? -2 : 2, entryPrice: 1000 };
       const exit = 1003 + Math.round(random() * 20);
+      const held = { quantity: random() < 0.5 ? -2 : 2, entryPrice: 1000, order: exit };
       return [
         [
           { to: 1010, seconds: 6, held },
