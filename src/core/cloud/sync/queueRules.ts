@@ -165,7 +165,7 @@ export function awaiting(
 export function afterExport(entry: JournalEntry, exported: ClipRecord): EntryPatch {
   const { awaited_export, post_video, project_snapshot: earlier } = entry;
   const isAwaited = awaited_export && awaited_export === exported.renderRevision && post_video === null;
-  const isBeingSent = isRunning(entry) && !entry.source_uploaded;
+  const isBeingSent = isRunning(entry) && !entry.cloud.source_uploaded;
   const isMadeAnew =
     earlier &&
     post_video === exportRevision(earlier) &&
