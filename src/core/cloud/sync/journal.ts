@@ -76,6 +76,8 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private readonly clock: Clock;
   private readonly logger: Logger;
   private readonly entries = new Map<string, JournalEntry>();
+  /** The clips that the service was asked to post before this start, without having answered. */
+  readonly unanswered = new Set<string>();
   /** The session addresses that could not be sealed, by upload id. They are gone when the application ends. */
   private readonly unsealed = new Map<string, string>();
   private readonly writes = new SerialQueue();
@@ -210,6 +212,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
             ...(isFromBackup && broughtBack(known)),
           };
           this.entries.set(clip_id, { ...patched(known, resumed), clip_id });
+          if (known.post_asked !== null) this.unanswered.add(clip_id);
         }
       }
       if (unreadable.length > 0) {

@@ -308,16 +308,21 @@ export const pageOf = (public_id: string, siteOrigin: string) => ({
   public_url: publicClipPageUrl(siteOrigin, public_id),
 });
 
+/** Whether the cloud copy is still to be deleted. One that the service has kept waits for the trader. */
+export const isLeaving = (entry: JournalEntry): boolean =>
+  entry.state === "deletion_pending" || (entry.deletion_attempts !== null && isRetried(entry));
+
 /**
  * How the clip's entry follows the service's record of its post; null when it agrees already. While a post or its end
  * waits, the entry keeps what the trader knew who asked for that.
  */
 export function postedAs(
-  { posted, unpost_owed, post_when_synced, post_seen_at, deletion_attempts, state }: JournalEntry,
+  entry: JournalEntry,
   { post, cloud_id, updated_at }: Pick<CloudClipRecord, "post" | "cloud_id" | "updated_at">,
   siteOrigin: string,
 ): EntryPatch | null {
-  const isWaiting = unpost_owed || post_when_synced || deletion_attempts !== null;
+  const { posted, unpost_owed, post_when_synced, post_seen_at, state } = entry;
+  const isWaiting = unpost_owed || post_when_synced || isLeaving(entry);
   if (isWaiting || (post ? posted?.public_id : !posted)) return null;
   if (post) return { posted: { ...(posted ?? UNKNOWN_POST), ...pageOf(cloud_id, siteOrigin) } };
   // Another computer that has called off an earlier post of its own cannot tell which of the two it takes down.
@@ -339,9 +344,9 @@ const refusalToPost = (reason: string) =>
   });
 
 /** The service no longer has the clip. What is wished of it stands. */
-export const withoutCopy = ({ state, awaited_export }: JournalEntry): EntryPatch => ({
+export const withoutCopy = ({ state, deletion_attempts, awaited_export }: JournalEntry): EntryPatch => ({
   ...NO_CLOUD_COPY,
-  ...(state === "synced" && { ...OUT_OF_QUEUE, awaited_export }),
+  ...((state === "synced" || deletion_attempts !== null) && { ...OUT_OF_QUEUE, awaited_export }),
 });
 
 /**

@@ -8,7 +8,7 @@ import { isRecord } from "#model/isRecord.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
-import { isAnothersVideo, postEndedElsewhere, postedAs, withoutCopy } from "./queueRules.ts";
+import { isAnothersVideo, isLeaving, postEndedElsewhere, postedAs, withoutCopy } from "./queueRules.ts";
 import type { Worker } from "./worker.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
@@ -131,7 +131,7 @@ function corrections(
   { now, siteOrigin }: { now: string; siteOrigin: string },
 ): Record<string, EntryPatch> {
   // A deletion that waits looks itself what was said since.
-  if (isRunning(entry) || entry.state === "deletion_pending" || entry.deletion_attempts !== null) return {};
+  if (isRunning(entry) || isLeaving(entry)) return {};
   const synced = entry.state === "synced";
   if (!record) {
     const claimsCopy = entry.cloud.cloud_created || entry.cloud.source_uploaded || entry.posted;

@@ -188,12 +188,16 @@ export class Worker {
       // A clock that was set back is no reason to wait for hours.
       return until > now + LONGEST_REST_MS ? 0 : until;
     };
+    const from = (id: string) => {
+      const rested = end(this.held.get(id) as Rest | undefined);
+      return jobs.includes("upload") ? Math.max(rested, this.posts.mayBeMadeUntil(id)) : rested;
+    };
     // Whoever has waited longest goes first, so that a clip that always breaks the connection holds up no other.
     const next = nextTurn(
       entries.filter(({ clip_id }) => isFree(clip_id)),
       jobs,
       facts,
-      (id) => end(this.held.get(id) as Rest | undefined),
+      from,
     );
     return next && { ...next, at: next.job === "upload" ? Math.max(next.at, end(this.outage)) : next.at };
   }
@@ -251,6 +255,9 @@ export class Worker {
       throwIfAborted(signal);
       await step.run({ ...this.use, posts: this.posts, parcel }, clipId, signal);
       if (name === "upload") this.outage = { until: 0, away: 0 };
+      // An earlier post may still be made, and is to be taken down after that.
+      if (name === "take-down" && journal.of(clipId).unpost_owed)
+        run.rest = { until: this.posts.mayBeMadeUntil(clipId), away: 0 };
       // The step has given the clip's record a new version.
       if (journal.of(clipId).post_asked) await journal.update(clipId, { post_asked: "" });
       return true;

@@ -43,7 +43,11 @@ export class Posts {
   /** Clips that the trader has just asked to take down or to delete. A later try looks first what was said since. */
   private readonly pressed = new Set<string>();
 
-  constructor(private readonly use: PostTools) {}
+  private readonly startedAt: number;
+
+  constructor(private readonly use: PostTools) {
+    this.startedAt = use.clock.now();
+  }
 
   /** Posts the clip now, and rejects when the service refuses. A post that has failed is not tried again later. */
   post(clipId: string): Promise<PublicClip> {
@@ -69,6 +73,13 @@ export class Posts {
 
   isPublishing(clipId: string): boolean {
     return this.publishing.has(clipId);
+  }
+
+  /** Until then the service may still make a post that it was asked for before this start; 0 for never. */
+  mayBeMadeUntil(clipId: string): number {
+    const { journal, clock } = this.use;
+    const wasSetBack = clock.now() < this.startedAt;
+    return journal.unanswered.has(clipId) && !wasSetBack ? this.startedAt + POST_DEADLINE_MS : 0;
   }
 
   /** The post that was wished for the end of the upload. */
@@ -106,7 +117,7 @@ export class Posts {
   /** A clip that the service no longer has is not public either. */
   takeDown(clip_id: string): Promise<void> {
     return this.inTurn(clip_id, async () => {
-      const { api, journal, logger } = this.use;
+      const { api, journal, clock, logger } = this.use;
       const entry = journal.get(clip_id);
       // The post is down already, or the trader wants it to stay.
       if (entry?.unpost_owed === false) return;
@@ -116,7 +127,8 @@ export class Posts {
       if (record?.post && !mayBeOurs && (await this.isPostedAnew(clip_id, record.cloud_id)))
         return journal.update(clip_id, { unpost_owed: false });
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
-      if (journal.get(clip_id)) await this.note(clip_id, NOT_POSTED);
+      const isFinal = this.mayBeMadeUntil(clip_id) <= clock.now();
+      if (journal.get(clip_id)) await this.note(clip_id, isFinal ? NOT_POSTED : { posted: null });
       logger.info("cloud_clip_unposted", { clip_id });
     });
   }

@@ -18,7 +18,7 @@ import {
 
 /**
  * Two computers of one account live through deeds that overlap. Then the last word is public, or nothing with the reason
- * told, and no edit has gone back to an earlier one.
+ * told, which both know, and no edit has gone back to an earlier one.
  *
  * "all" lets the service answer what waits, "before post" all until the next such request comes, which is then held until
  * "go on". `HISTORY="desk post, before post, desk call off"` lives one of yours, and `SEEDS=100` more random ones.
@@ -41,6 +41,9 @@ const FIXED = [
   "desk edit, desk post, before edit, desk quit, all",
   "laptop edit, laptop export, before render, desk edit, desk save, all",
   "laptop post, before post, laptop call off, desk post, all",
+  "desk post, before post, desk quit, desk edit, desk export, all",
+  "desk post, before post, desk kill, desk call off, all",
+  "desk offline or back, desk delete copy, all, laptop post",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
@@ -245,6 +248,9 @@ async function live(history: string): Promise<string[]> {
       found.add(`public is edit ${edit}, which nobody wants to be`);
     else if (last && !isOf(last) && told.size === 0)
       found.add(`public is ${edit === undefined ? "nothing" : `edit ${edit}`}, without a word`);
+    for (const [name, { account }] of Object.entries(computers))
+      if (account.cloud.journal.get(id) && account.cloud.view(id).posted !== (edit !== undefined))
+        found.add(`${name} is wrong about the post`);
     return [...found];
   } finally {
     turns.end();
