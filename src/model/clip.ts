@@ -444,7 +444,7 @@ type CloudProject = NonNullable<ClipRecord["cloudProject"]>;
  */
 export type ListedClip = Omit<
   ClipRecord,
-  "segments" | "pnlTimeline" | "levelTimeline" | "lastExport" | "cloudProject"
+  "segments" | "pnlTimeline" | "levelTimeline" | "markers" | "lastExport" | "cloudProject"
 > & {
   segments: { length: number };
   lastExport?: Omit<ExportOutcome, "segments">;
@@ -452,7 +452,7 @@ export type ListedClip = Omit<
 };
 
 export function listedClip(clip: ClipRecord): ListedClip {
-  const { pnlTimeline: _pnl, levelTimeline: _levels, ...listed } = clip;
+  const { pnlTimeline: _pnl, levelTimeline: _levels, markers: _markers, ...listed } = clip;
   const { segments: _played, ...lastExport } = clip.lastExport ?? {};
   const { savedEditFingerprint: _edit, ...cloudProject } = clip.cloudProject ?? {};
   return {

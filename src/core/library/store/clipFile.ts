@@ -10,6 +10,8 @@ import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFil
 
 /** All of a clip that grows with its trade. */
 type LongLists = Pick<ClipRecord, "segments" | "pnlTimeline" | "levelTimeline"> & {
+  /** Earlier builds kept them with the clip. */
+  markers?: ClipRecord["markers"];
   /** What the last export plays. */
   played?: NonNullable<ClipRecord["lastExport"]>["segments"];
   savedEditFingerprint?: string;
@@ -38,7 +40,7 @@ interface StoredClip {
 const LINE = /^\["((?:[^"\\]|\\.)+)",(\d+),(?:0|\["([^"]+)",(\d+),(\d+)\]),(?=[{n])/;
 const LONGEST_BEGINNING = 1000;
 const NEWLINE = 10;
-const NO_LISTS = JSON.stringify({ segments: [] } satisfies LongLists);
+const NO_LISTS = JSON.stringify({ segments: [], markers: [] } satisfies LongLists);
 const LISTS_ENDING = ".lists";
 const LINES_PER_TURN = 200;
 const PIECE_BYTES = 4 * 1024 * 1024;
@@ -181,6 +183,7 @@ export class ClipFile {
     const { lastExport, cloudProject } = clip;
     const { played, savedEditFingerprint, ...lists } = this.listsOf(stored) ?? { segments: [] };
     return {
+      markers: [],
       ...clip,
       ...lists,
       ...(lastExport && { lastExport: { ...lastExport, ...(played && { segments: played }) } }),
@@ -425,6 +428,7 @@ const listsIn = (clip: ClipRecord): LongLists => ({
   segments: clip.segments,
   pnlTimeline: clip.pnlTimeline,
   levelTimeline: clip.levelTimeline,
+  markers: clip.markers,
   played: clip.lastExport?.segments,
   savedEditFingerprint: clip.cloudProject?.savedEditFingerprint,
 });

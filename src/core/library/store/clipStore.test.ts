@@ -500,6 +500,19 @@ describe("a library that grows", () => {
     expect((await clipsOnDisk()).find(({ id }) => id === "clip-7")).toEqual({ ...trade(7), symbol: "NQ" });
   });
 
+  test("keeps the markers that earlier versions have written beside the clip", async () => {
+    const markers = [{ id: "m", type: "entry" as const, offsetSeconds: 15, label: "Long" }];
+    const clip = { ...rawClip({ id: "a" }), markers, segments: { length: 0 } };
+    put("{}");
+    writeFileSync(clipsPath(), `${JSON.stringify(["a", 1, 0, clip])}\n`);
+    expect(await clipsOnDisk()).toEqual([rawClip({ id: "a", markers })]);
+    const store = openStore();
+    await store.load();
+    await store.upsertClip({ ...store.getClip("a")!, symbol: "NQ" });
+    expect(store.getListedClip("a")).not.toHaveProperty("markers");
+    expect(await clipsOnDisk()).toEqual([rawClip({ id: "a", markers, symbol: "NQ" })]);
+  });
+
   test("gives back the room of what is outdated, and loses nothing by that", async () => {
     const store = openStore();
     await store.upsertClip(trade(1));

@@ -369,7 +369,9 @@ export class ClipStore {
 
   /** A clip in a folder of its own is judged by that, any other by its fragments. */
   private withPaths(clip: ListedClip): ClipRecord {
-    return clip.vault || clip.cloudSource ? { ...clip, segments: [] } : this.clips.whole(clip.id)!;
+    return clip.vault || clip.cloudSource
+      ? { ...clip, segments: [], markers: [] }
+      : this.clips.whole(clip.id)!;
   }
 
   private async readLibrary(): Promise<ClipStoreLoadReport> {

@@ -40,8 +40,11 @@ export function readListedClip(entry: unknown): ListedClip | undefined {
   if (!isRecord(entry)) return undefined;
   const { segments, ...others } = entry;
   const clip = readStoredClip({ ...others, segments: [] });
+  if (!clip) return undefined;
+  const { markers, ...listed } = clip;
   const length = isRecord(segments) ? Number(segments.length) : 0;
-  return clip && { ...clip, segments: { length } };
+  // Earlier builds kept the markers here. They stay until the clip is written again.
+  return { ...listed, ...(markers.length > 0 && { markers }), segments: { length } };
 }
 
 /** Brings a record of an earlier build into today's form. */

@@ -293,8 +293,8 @@ export class ClipDocument {
     if (latest === before || latest === this.followed) return;
     this.followed = latest;
     // Once the editor is left, the page knows only what it lists of the clip.
-    const { segments, pnlTimeline, levelTimeline } = before;
-    const clip = open ?? { ...latest, segments, pnlTimeline, levelTimeline };
+    const { segments, pnlTimeline, levelTimeline, markers } = before;
+    const clip = open ?? { ...latest, segments, pnlTimeline, levelTimeline, markers };
     const stored = createEditorState(clip, savedLayouts());
     const history = followRecord(old, before, clip, stored, documentsEqual(old.present, storedBefore));
     this.store.setState({ clip, stored, history });

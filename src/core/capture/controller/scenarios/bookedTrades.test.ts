@@ -119,7 +119,10 @@ test.for(Array.from({ length: SEEDS }, (_, seed) => seed))(
     const { book } = day.market;
     expect(trades).toHaveLength(book.length);
     for (const [index, { pnl, clip }] of trades.entries()) {
-      const told = clip.markers.map(({ type }) => type).join(" ");
+      const told = rig.store
+        .getClip(clip.id)!
+        .markers.map(({ type }) => type)
+        .join(" ");
       expect(Math.abs(pnl! - book[index]!.result), told).toBeLessThanOrEqual(day.unseen[index]!);
     }
   },
