@@ -2,6 +2,8 @@ import type { ChartObservation } from "#contract/capture.ts";
 
 /** Whatever a position was worth longer ago than this says nothing of what its contracts were closed at. */
 const TELLING_MS = 5000;
+/** After this it is no ground for an estimate either. */
+const ESTIMATING_MS = 15_000;
 
 /** Tells whether the chart showed how a position ended. Only then its last P&L is the trade's result. */
 export class LastSight {
@@ -51,10 +53,15 @@ export class LastSight {
     return this.hasDrifted || isLongAgo(this.sizeLostAt, at);
   }
 
+  /** Whether nothing tells what a position made that is found to be over. */
+  hasMissedEnd(at: number): boolean {
+    return isLongAgo(this.lostAt, this.goneAt ?? at, ESTIMATING_MS);
+  }
+
   get hasShownEnd(): boolean {
     return this.goneAt !== undefined && !isLongAgo(this.lostAt, this.goneAt);
   }
 }
 
-const isLongAgo = (lostAt: number | undefined, now: number): boolean =>
-  lostAt !== undefined && now - lostAt > TELLING_MS;
+const isLongAgo = (lostAt: number | undefined, now: number, most = TELLING_MS): boolean =>
+  lostAt !== undefined && now - lostAt > most;

@@ -38,6 +38,8 @@ export class Trade {
   readonly timelines: TradeTimelines;
   readonly result: TradeResult;
   readonly sight = new LastSight();
+  /** It goes on with contracts of the other side, and nobody saw what the earlier ones were closed at. */
+  private hasTurnedUnseen = false;
   private readonly chartLevels = new LevelStabiliser();
   private readonly levelChanges: LevelChangeReporter;
 
@@ -74,10 +76,12 @@ export class Trade {
 
   /** What the trade has made. Nothing if its position was open when its recording ended, or was closed out of sight. */
   get outcome(): Pick<ClipRecord, "pnl" | "pnlUnit"> {
-    return this.sight.hasShownEnd ? this.result.total : {};
+    return this.sight.hasShownEnd && !this.hasTurnedUnseen ? this.result.total : {};
   }
 
   update(session: TradeSession, reading: ChartPosition | undefined): void {
+    const hasTurned = session.currentDirection !== this.session.currentDirection;
+    if (reading && hasTurned) this.hasTurnedUnseen ||= this.sight.hasMissedEnd(reading.occurredAt);
     this.session = session;
     this.result.resize(positionOf(session), reading && this.sight.isStale(reading.occurredAt));
     if (reading) {

@@ -151,6 +151,23 @@ test.each<[string, number[], Day, least?: number]>([
       ];
     },
   ],
+  [
+    "it is closed while the computer sleeps, and turned right after",
+    [30, 90],
+    (random, seconds) => {
+      const from = 10 + random();
+      return [
+        [
+          { to: 1100, seconds: 9, held: { quantity: 2, entryPrice: 1000 } },
+          { to: 800, seconds: seconds / 2, held: { quantity: 2, entryPrice: 1000 } },
+          { to: 900, seconds: seconds / 2 + 6 },
+          { to: 890, seconds: 6, held: { quantity: -1, entryPrice: 900 } },
+        ],
+        undefined,
+        { asleep: [from, from + seconds] },
+      ];
+    },
+  ],
 ])(
   "a position has the result that the broker has booked, or none, where %s",
   async (_, lengths, day, least = 1) => {
