@@ -311,12 +311,18 @@ test("a listed clip brings the new design of its layout, and one that was delete
   await remote.refresh();
   expect(layouts.getLayout("layout")!.elements).toEqual([]);
 
+  await remote.ensure(id);
+  expect(stored().layoutId).toBe("layout");
   await layouts.deleteLayout("layout");
-  saveInCloud({}, withNumber);
-  for (let opening = 0; opening < 2; opening++) await remote.ensure(id);
-  expect([layouts.getLayout("layout"), stored().layoutId]).toEqual([undefined, undefined]);
-  const told = events.filter(({ type }) => type === "notice");
-  expect(told).toMatchObject([{ payload: { title: "ES1! goes on without its layout" } }]);
+  const told = () => events.filter(({ type }) => type === "notice");
+  for (const times of [1, 2]) {
+    for (let opening = 0; opening < 2; opening++) await remote.ensure(id);
+    expect([layouts.getLayout("layout"), stored().layoutId]).toEqual([undefined, undefined]);
+    expect(told()).toHaveLength(times);
+    expect(told().at(-1)).toMatchObject({ payload: { title: "ES1! goes on without its layout" } });
+    // Another computer saves the clip with it once more.
+    saveInCloud({}, withNumber);
+  }
 });
 
 test("a new design is saved with the clips of other computers, though those have saved another version since", async () => {

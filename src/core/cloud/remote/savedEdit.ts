@@ -143,7 +143,9 @@ export async function importLayout(owned: AccountClips, saved: SavedEdit): Promi
 
 function tellLeftOut(owned: AccountClips, { project, recipe, clip }: SavedEdit): void {
   const known = owned.use.store.getClip(clip.id);
-  if (!known || revisionOf(known, owned.accountId) === project.revision) return;
+  const isNews =
+    known && (effectiveEdit(known).layoutId || revisionOf(known, owned.accountId) !== project.revision);
+  if (!isNews) return;
   const payload = {
     level: "warning",
     title: `${clipName(known)} goes on without its layout`,
