@@ -107,6 +107,24 @@ testOn(
 );
 
 testOn(
+  "without a connection a post says what it waits for, and a press after the outage waits for nothing",
+  async ({ service, desk }) => {
+    const clip = clipOn(desk, "XYZ");
+    await start(desk, [clip]);
+    const { page } = desk;
+    await openInEditor(page, clip);
+    service.faults.offline.add(service.state.sessions.all.at(-1)!.installation.id);
+    await page.click(button("Post"));
+    await page.waitForText("Not posted yet. Velmora could not reach its servers.", 90_000);
+    service.faults.offline.clear();
+    await page.click(button("Waiting to post"));
+    await page.click(button("Post"));
+    await page.locate(button("Posted"), 20_000);
+    expect(published(service, clip)).toBe(await exportOf(desk, clip));
+  },
+);
+
+testOn(
   "the first Post goes on once its consent is given, and an export says whether it is posted",
   async ({ service, desk }) => {
     const [posted, next] = [clipOn(desk, "AAA"), clipOn(desk, "BBB")];

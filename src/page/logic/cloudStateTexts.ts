@@ -60,13 +60,16 @@ const uploadingLabel = (percent: number): string => `Uploading · ${wholePercent
 export const isGivenUp = ({ error }: CloudClipView): boolean =>
   error?.verdict === "trader" || error?.verdict === "never";
 
-/** Why a clip was not uploaded or posted. A failed upload that Velmora tries again by itself is not a problem yet. */
+/**
+ * Why a clip was not uploaded or posted. A failed upload that Velmora tries again by itself is no problem yet, unless a post
+ * waits for it.
+ */
 export function sharingProblem(view: CloudClipView | undefined): string | undefined {
   if (!view?.error || view.deleting || view.to_be_taken_down) return undefined;
   const { error, state, to_be_posted, posted } = view;
   const version = posted ? "The newer version is not posted" : "Not posted";
   if (isGivenUp(view)) return `${state === "error" ? "Upload failed" : version}. ${error.message}`;
-  return to_be_posted && state === "synced"
+  return to_be_posted && (state === "synced" || state === "error")
     ? `${version} yet. ${error.message} Velmora keeps trying.`
     : undefined;
 }

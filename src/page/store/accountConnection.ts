@@ -42,7 +42,9 @@ async function tellOfPost(view: CloudClipView, earlier: CloudClipView): Promise<
   if (!clip || editorClip?.id === clip.id) return;
   const ticker = clipName(clip);
   const tell = (...notice: Parameters<typeof toast>) => useVelmoraStore.setState(toast(...notice));
-  const problem = sharingProblem(view);
+  // An upload says the same after each of its tries.
+  const isTriedAgain = view.to_be_posted && view.state === "error";
+  const problem = isTriedAgain ? undefined : sharingProblem(view);
   if (view.posted && (!earlier.posted || view.posted_video !== earlier.posted_video)) {
     if (screen !== "profile" || editorClip)
       tell("success", `${ticker} is posted`, "Everybody can see it on your public page.", {
