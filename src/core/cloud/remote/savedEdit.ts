@@ -76,8 +76,9 @@ export async function readSavedEdit(
 }
 
 /**
- * A cloud export saves the edit that it began with over whatever was saved since. A younger edit of this computer that it
- * has replaced is saved once more. Answers whether there was one.
+ * A cloud export saves the edit that it began with over whatever was saved since. Where it has replaced a younger one of
+ * this computer, the clip is saved once more, with what was edited since: nothing else is left of that. Answers whether it
+ * was.
  */
 async function savedAgain({ accountId, use }: AccountClips, project: CloudClipProject): Promise<boolean> {
   const { clip_id: id, source_job_id: jobId, revision: expectedRevision } = project;

@@ -51,6 +51,7 @@ async function setUp({ reallyRender = false } = {}) {
   const hooks = {
     isSynced: () => false,
     mayRender: (): boolean => true,
+    isEditedSince: () => false,
     maySync: (): boolean => false,
     probePreview: async () => ({ durationSeconds: 0 }),
     ensureLocalPreview: async () => (reallyRender ? undefined : join(folder, "preview.mp4")),

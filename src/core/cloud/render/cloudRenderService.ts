@@ -29,6 +29,8 @@ export type KeepVideo<T = void> = (entry: CloudRenderJobEntry, job: CloudRenderJ
 export interface CloudRenderHooks extends PreparationHooks {
   /** Whether the clip's recordings may go to the cloud to be rendered there. */
   mayRender(order: Pick<RenderOrder, "clip" | "despiteSwitch">): boolean;
+  /** Whether the clip has another edit by now. */
+  isEditedSince(clip: ClipRecord): boolean;
   /** Whether the service may keep them, and the export, in the cloud library. */
   maySync(clip: ClipRecord): boolean;
   progress(clip: ClipRecord, ratio: number, stage: CloudRenderStage): void;
@@ -262,8 +264,9 @@ export class CloudRenderService {
       preparation.signal.throwIfAborted();
       if (!hooks.mayRender(order)) throw new CloudRenderFallback(SWITCHED_OFF);
       const requestId = randomUUID();
-      // A job that syncs saves its recipe as the clip's edit, also over what another computer has saved since.
-      const syncToCloud = !isBehindCloud && !order.inAnotherLayout && hooks.maySync(clip);
+      // A job that syncs saves its recipe as the clip's edit, also over what was saved since, here or elsewhere.
+      const isNewest = !isBehindCloud && !hooks.isEditedSince(clip);
+      const syncToCloud = isNewest && !order.inAnotherLayout && hooks.maySync(clip);
       const entry = {
         ...prepared,
         clip,

@@ -125,11 +125,11 @@ export function isMadeOn(project: CloudClipProject, clip: ClipRecord, accountId:
     : isSameEdit(editFingerprintOf(project, clip), saved);
 }
 
-/** Whether the project holds another edit than the clip, which was saved here, and an older one. */
+/** Whether the project holds another edit than the one that was saved here last, and an older one than the clip. */
 export function isOlderEdit(project: CloudClipProject, clip: ClipRecord, accountId: string): boolean {
   const theirs = (project.recipe as { clip: ClipRecord }).clip.userEdit?.updatedAt ?? "";
-  const isYounger = (clip.userEdit?.updatedAt ?? "") > theirs;
-  return isYounger && isSaved(clip, accountId) && !isMadeOn(project, clip, accountId);
+  const wasSaved = receiptOf(clip, accountId)?.revision !== undefined;
+  return wasSaved && (clip.userEdit?.updatedAt ?? "") > theirs && !isMadeOn(project, clip, accountId);
 }
 
 /** The receipt of a clip whose edit is to be saved over that of the project. */

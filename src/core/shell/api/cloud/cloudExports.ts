@@ -97,6 +97,7 @@ export class CloudExports {
       isSynced: (id) => account.cloud.view(id).state === "synced",
       mayRender: ({ clip, despiteSwitch }) =>
         clip.cloudSource !== undefined || despiteSwitch === true || store.getSettings().cloudRenderingEnabled,
+      isEditedSince: ({ id, userEdit }) => store.getClip(id)?.userEdit?.updatedAt !== userEdit?.updatedAt,
       maySync: (clip) => this.maySync(clip),
       probePreview: (path) => renderer.probe(path),
       async ensureLocalPreview({ id, segments }) {

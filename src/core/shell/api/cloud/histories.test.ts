@@ -40,6 +40,8 @@ const FIXED = [
   "desk post, after edit, desk delete copy, desk edit, desk upload, all",
   "desk edit, desk post, before edit, desk quit, all",
   "laptop edit, laptop export, before render, desk edit, desk save, all",
+  "laptop post, laptop edit, laptop save, after save, before post",
+  "laptop post, before render, failures, desk edit, desk post, all, desk edit",
   "laptop post, before post, laptop call off, desk post, all",
   "desk post, before post, desk quit, desk edit, desk export, all",
   "desk post, before post, desk kill, desk call off, all",
@@ -56,6 +58,7 @@ const ROUTES: Record<string, string> = {
   look: "GET /v1/clips/:clipId",
   edit: "GET /v1/clips/:clipId/project",
   render: "POST /v1/cloud-renders/:jobId/submit",
+  save: "PUT /v1/clips/:clipId/project",
 };
 
 function randomHistory(seed: number): string {
