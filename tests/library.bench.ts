@@ -155,5 +155,6 @@ function memoryOf({ pid }: DrivenApplication): number {
   const isMeant = (id: string) =>
     id === String(pid) || readFileSync(`/proc/${id}/cmdline`, "utf8").includes("--type=renderer");
   const own = [...parents.keys()].filter((id) => belongs(id) && isMeant(id));
-  return own.reduce((sum, id) => sum + numberIn(`/proc/${id}/smaps_rollup`, "Pss") * 1024, 0) / MEGABYTE;
+  // Without the programs' files, of which other applications that run meanwhile bear a part.
+  return own.reduce((sum, id) => sum + numberIn(`/proc/${id}/smaps_rollup`, "Pss_Anon") * 1024, 0) / MEGABYTE;
 }

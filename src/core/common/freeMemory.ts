@@ -4,5 +4,6 @@ import { runInNewContext } from "node:vm";
 /** Gives back what a great piece of work has left behind. Left alone, Node keeps it until it needs as much again. */
 export function freeMemory(): void {
   setFlagsFromString("--expose-gc");
-  runInNewContext("globalThis.gc?.()");
+  // What the first look has emptied is given back by the second.
+  runInNewContext("globalThis.gc?.(); globalThis.gc?.()");
 }

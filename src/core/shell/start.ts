@@ -10,7 +10,7 @@ import {
   WebcamRecorder,
 } from "#core/capture/index.ts";
 import { RemoteClipLibrary } from "#core/cloud/index.ts";
-import { consoleLogger, describeError, IS_INSTALLED_BUILD } from "#core/common/index.ts";
+import { consoleLogger, describeError, freeMemory, IS_INSTALLED_BUILD } from "#core/common/index.ts";
 import {
   ClipChanges,
   ClipReconciler,
@@ -253,11 +253,15 @@ function openApplication(
   );
   mainWindow.open();
   // This takes its time; the page is told of each recovered clip as of any new trade.
-  void store.whole.then(() => {
-    void recoverRecordings(controller, store, clips, renderer, reconciler);
-    void finishDeletions(store, vault);
-    void lookForExports(store, clips, renderer);
-  });
+  void store.whole
+    .then(() =>
+      Promise.allSettled([
+        recoverRecordings(controller, store, clips, renderer, reconciler),
+        finishDeletions(store, vault),
+        lookForExports(store, clips, renderer),
+      ]),
+    )
+    .then(freeMemory);
 
   shell.on("window-focus", (window) => {
     if (window !== mainWindow.current) return;
