@@ -38,7 +38,7 @@ interface StoredClip {
  * it has left the library.
  */
 const LINE = /^\["((?:[^"\\]|\\.)+)",(\d+),(?:0|\["([^"]+)",(\d+),(\d+)\]),(?=[{n])/;
-const LONGEST_BEGINNING = 1000;
+const [USUAL_BEGINNING, LONGEST_BEGINNING] = [200, 1000];
 const NEWLINE = 10;
 const NO_LISTS = JSON.stringify({ segments: [], markers: [] } satisfies LongLists);
 const LISTS_ENDING = ".lists";
@@ -113,8 +113,9 @@ export class ClipFile {
   }
 
   private find(line: Buffer): void {
+    const beginningIn = (length: number) => LINE.exec(line.toString("latin1", 0, length));
     const [beginning, spelled, writtenAt, file, at, size] =
-      LINE.exec(line.toString("latin1", 0, LONGEST_BEGINNING)) ?? [];
+      beginningIn(USUAL_BEGINNING) ?? beginningIn(LONGEST_BEGINNING) ?? [];
     if (beginning === undefined) {
       this.hasUnreadableLines = true;
       this.keepOriginal();
