@@ -426,7 +426,10 @@ export class ClipStore {
   }
 
   private settle(clips: readonly ListedClip[]): number {
-    const interrupted = clips.filter(({ status }) => status === "rendering");
+    // One that lacks its lists is settled as its folder tells of it.
+    const interrupted = clips.filter(
+      ({ id, status, vault }) => status === "rendering" && !(vault && this.lacksLists(id)),
+    );
     for (const { id } of interrupted) this.clips.put(settleInterruptedExport(this.clips.whole(id)!));
     return interrupted.length;
   }
