@@ -515,6 +515,16 @@ test.each([1, 4])(
   },
 );
 
+test.each([13, 20])(
+  "a position ends although a notice lies on an order whose line looks like its own (%i)",
+  SLOW,
+  (seed) => {
+    const panels: Panel[] = [{ kind: "notification", x: seed === 13 ? 0.1 : 0.9, y: 0.25 }];
+    const moments = [...times(2, {}), ...times(4, { position: "none", panels })];
+    expect(watch(seed, moments).at(-1)).toEqual([0, 5]);
+  },
+);
+
 test("a position ends although the chart has been given other colours meanwhile", SLOW, () => {
   const moments = [...times(2, {}), ...times(4, { position: "none", isRecoloured: true })];
   for (const seed of [0, 2, 5]) expect(watch(seed, moments).at(-1)).toEqual([0, 5]);

@@ -6,7 +6,7 @@ import { textHeightBy } from "./axis/panes.ts";
 import { axisOfRow, priceOfRow, readPriceAxes, type Tag } from "./axis/priceAxis.ts";
 import { symbolInLegend, symbolInTitle } from "./axis/symbol.ts";
 import { liftCrosshair } from "./picture/crosshair.ts";
-import { findHints, type Line } from "./picture/lines.ts";
+import { findHints, findLines, type Line } from "./picture/lines.ts";
 import { findPanels, isInside } from "./picture/panels.ts";
 import { heightOf, Surface } from "./picture/surface.ts";
 import type { Entry, Sighting } from "./roles/entries.ts";
@@ -83,9 +83,11 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const [held, shown] = isElsewhere ? [undefined, charts] : [request.held, ofHeld];
   const elsewhere = isElsewhere ? charts.map(({ symbol }) => symbol).join(", ") : undefined;
 
-  const panels = findPanels(lifted, textHeightBy(axes[0]));
+  const textHeight = textHeightBy(axes[0]);
+  const panels = findPanels(lifted, textHeight);
   const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const hints = findHints(lifted, { top: 0, bottom: surface.height });
+  const lines = findLines(lifted, hints, textHeight);
   const look = (chart: ShownChart) => {
     const isOfHeld = held && ((line: Line) => isInPlaceOf(held, line, chart.axis));
     const setting = {
@@ -96,7 +98,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       isOfHeld,
       isHeldOutOfSight: held && isOutOfSight(held, chart.axis),
     };
-    const rows = readRows(lifted, onCharts, reader, setting, chart.panes, hints).filter(
+    const rows = readRows(lifted, onCharts, reader, setting, chart.panes, { hints, lines }).filter(
       ({ right, line }) => axisOfRow(axes, { x: right, line }) === chart.axis,
     );
     return { ...chart, rows, roles: assignRoles(rows, earlier, setting) };
@@ -187,6 +189,9 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       entryPrice: entry?.price,
       tolerance: entry?.tolerance,
       levels,
+      others: lines
+        .filter(({ y, isSolid }) => Math.abs(y - line.y) > 2 && (isSolid || !line.isSolid))
+        .map(({ y }) => ({ y, price: axis?.priceAt(y) })),
       grounds,
       axisGround: groundOf(axis),
     },

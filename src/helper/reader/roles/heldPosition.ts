@@ -16,6 +16,8 @@ export interface Anchor {
   /** How far its place may be off, where another line runs beside its own. */
   tolerance?: number;
   levels?: Partial<Record<"takeProfit" | "stopLoss", PlacedLevel>>;
+  /** Where other lines ran, which may look like its own: those of orders and drawings. */
+  others?: { y: number; price?: number }[];
   /** The commonest colours beside the line, and far above and below it. */
   grounds?: Colour[];
   axisGround?: Colour;
@@ -95,7 +97,10 @@ export function lookFor(
   const isUnseen = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y, axis);
   const column = { left: held.x - textHeight * 4, right: held.x };
   const isRowHidden = isUnder(panels, { ...column, y });
-  const known = rows.filter(isWhole).map((row) => Math.floor(row.line.y));
+  const known = [
+    ...rows.filter(isWhole).map((row) => Math.floor(row.line.y)),
+    ...(held.others ?? []).map((other) => Math.floor(placeOf(other, axis))),
+  ];
   const isBeside = (row: number) => known.some((other) => Math.abs(row - other) <= 2);
   // An add moves the row, perhaps under the panel that tells of it. Its line still runs into that.
   const mayHaveMoved =

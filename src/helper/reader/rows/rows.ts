@@ -1,6 +1,6 @@
 import { type Panes, textHeightBy } from "../axis/panes.ts";
 import type { PriceAxis } from "../axis/priceAxis.ts";
-import { findLines, type Hints, type Line, lineOfRow } from "../picture/lines.ts";
+import { type Hints, type Line, lineOfRow } from "../picture/lines.ts";
 import {
   alike,
   type Box,
@@ -40,7 +40,7 @@ export function readRows(
   reader: TextReader,
   setting: Setting,
   panes: Panes,
-  hints: Hints,
+  { hints, lines: all }: { hints: Hints; lines: Line[] },
 ): Row[] {
   const { axis } = setting;
   let rows: Row[] = [];
@@ -54,7 +54,7 @@ export function readRows(
   const isFree = (box: Box) => !rows.some((row) => isWhole(row) && overlaps(box, row));
 
   const size = textHeightBy(axis);
-  const lines = findLines(surface, hints, size).filter(
+  const lines = all.filter(
     // Without an axis, a grey line may be the border of a pane.
     (line) =>
       (axis || hueOf(line.colour) !== undefined) &&
