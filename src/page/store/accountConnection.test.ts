@@ -62,6 +62,15 @@ test.each<[string, Partial<CloudClipView>[], object, string[]]>([
     ["is posted"],
   ],
   [
+    "to replace another computer's, and made",
+    [
+      { to_be_posted: true, posted: true },
+      { posted: true, posted_video: "noon" },
+    ],
+    {},
+    ["is posted"],
+  ],
+  [
     "to replace an earlier version, and refused",
     [earlier, { ...earlier, to_be_posted: false, error: failure("never") }],
     {},

@@ -45,7 +45,8 @@ async function tellOfPost(view: CloudClipView, earlier: CloudClipView): Promise<
   // An upload says the same after each of its tries.
   const isTriedAgain = view.to_be_posted && view.state === "error";
   const problem = isTriedAgain ? undefined : sharingProblem(view);
-  if (view.posted && (!earlier.posted || view.posted_video !== earlier.posted_video)) {
+  const isMade = view.posted && !view.to_be_posted;
+  if (isMade && (!earlier.posted || view.posted_video !== earlier.posted_video)) {
     if (screen !== "profile" || editorClip)
       tell("success", `${ticker} is posted`, "Everybody can see it on your public page.", {
         action: { label: "Open profile", view: "profile" },

@@ -1374,6 +1374,16 @@ describe("a post", () => {
     ]);
   });
 
+  test("that is asked for again no longer says why the last was not made, and outlives a kill", async () => {
+    service.faults.fail(POST, { status: 409, code: "profile_handle_required" });
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    expect(view(clip).error).toMatchObject({ code: "profile_handle_required" });
+    await rig.cloud.awaitExport(clip.id, "1", true);
+    expect(view(clip).error).toBeNull();
+    await rig.restart("kill");
+    expect(view(clip).to_be_posted).toBe(true);
+  });
+
   test("that the service refuses to renew for a late poster is owed no more, after one try", async () => {
     const clip = await upload(rig.addClip(1000, { thumbnailPath: undefined }), { postWhenSynced: true });
     rig.change(clip.id, { thumbnailPath: rig.file(100, ".jpg") });

@@ -51,7 +51,7 @@ const cloudSchema = z.object({
   synced_fingerprint: text,
   synced_at: text,
 });
-export const NOTHING = cloudSchema.parse({});
+export const NO_COPY = cloudSchema.parse({});
 
 /** What is public. */
 const postSchema = z.object({

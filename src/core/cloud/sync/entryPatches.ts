@@ -1,4 +1,4 @@
-import { type EntryPatch, NOTHING } from "./entry.ts";
+import { type EntryPatch, NO_COPY } from "./entry.ts";
 
 /** What changes together in an entry. */
 
@@ -24,7 +24,7 @@ export const VIDEO_OWED = {
   bytes_total: 0,
 } as const satisfies EntryPatch;
 
-export const NO_CLOUD_COPY = { ...VIDEO_OWED, ...NOT_POSTED, cloud: NOTHING } as const satisfies EntryPatch;
+export const NO_CLOUD_COPY = { ...VIDEO_OWED, ...NOT_POSTED, cloud: NO_COPY } as const satisfies EntryPatch;
 
 /** Nothing is to be posted any more, nor uploaded after the export that is being made. */
 export const NO_WISH = { post_when_synced: false, awaited_export: null } as const satisfies EntryPatch;

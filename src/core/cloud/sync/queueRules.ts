@@ -104,7 +104,7 @@ export function enqueued(
 }
 
 const newPost = (
-  { post_asked }: JournalEntry,
+  { post_asked, state }: JournalEntry,
   post_video: string | null,
   post_seen_at: string,
 ): EntryPatch => ({
@@ -113,6 +113,8 @@ const newPost = (
   post_attempts: 0,
   post_seen_at,
   post_asked: post_asked && "",
+  // Why the last one was not made no longer counts.
+  ...(state === "synced" && { error: null }),
 });
 
 function wishedPost(
@@ -212,11 +214,9 @@ export const calledOff = ({ post_asked, posted }: JournalEntry, pressedAt: strin
   post_when_synced: false,
   ...(post_asked !== null && {
     ...postEnded(pressedAt),
-    ...(posted && { error: refusalToPost(GONE_WITH_IT) }),
+    ...(posted && GONE_WITH_IT),
   }),
 });
-const GONE_WITH_IT =
-  "The new version had already been sent to your page, so the earlier one was taken off it, too.";
 
 /** The trader takes the clip's post down. */
 export const postEnded = (pressedAt: string): EntryPatch => ({
@@ -318,21 +318,14 @@ export const isLeaving = (entry: JournalEntry): boolean =>
  */
 export function postedAs(
   entry: JournalEntry,
-  { post, cloud_id, updated_at }: Pick<CloudClipRecord, "post" | "cloud_id" | "updated_at">,
+  { post, cloud_id }: Pick<CloudClipRecord, "post" | "cloud_id">,
   siteOrigin: string,
 ): EntryPatch | null {
-  const { posted, unpost_owed, post_when_synced, post_seen_at, state } = entry;
-  const isWaiting = unpost_owed || post_when_synced || isLeaving(entry);
+  const { posted } = entry;
+  const isWaiting = entry.unpost_owed || entry.post_when_synced || isLeaving(entry);
   if (isWaiting || (post ? posted?.public_id : !posted)) return null;
-  if (post) return { posted: { ...(posted ?? UNKNOWN_POST), ...pageOf(cloud_id, siteOrigin) } };
-  // Another computer that has called off an earlier post of its own cannot tell which of the two it takes down.
-  const lastedMs = Date.parse(updated_at) - Date.parse(post_seen_at ?? "");
-  const isSudden = state === "synced" && lastedMs < SUDDEN_END_MS;
-  return { ...NOT_POSTED, ...(isSudden && { error: refusalToPost(TAKEN_DOWN) }) };
+  return post ? { posted: { ...(posted ?? UNKNOWN_POST), ...pageOf(cloud_id, siteOrigin) } } : NOT_POSTED;
 }
-/** A post that ends sooner may have been taken down by mistake. */
-const SUDDEN_END_MS = 10 * 60_000;
-const TAKEN_DOWN = "It was taken down on another computer or on the web right after it was posted.";
 
 /** The wish to post has ended, and the clip says why. */
 export const notPosted = (reason: string): EntryPatch => ({ ...NO_WISH, error: refusalToPost(reason) });
@@ -342,6 +335,13 @@ const refusalToPost = (reason: string) =>
     message: `${reason} Press Post to publish it as it is now.`,
     verdict: "trader",
   });
+
+/** A post that is taken back was sent already, and may have taken the place of an earlier one, or another computer's. */
+export const GONE_WITH_IT: EntryPatch = {
+  error: refusalToPost(
+    "It had already been sent to your page, so whatever that showed of the clip was taken off it.",
+  ),
+};
 
 /** The service no longer has the clip. What is wished of it stands. */
 export const withoutCopy = ({ state, deletion_attempts, awaited_export }: JournalEntry): EntryPatch => ({

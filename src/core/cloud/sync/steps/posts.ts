@@ -7,9 +7,10 @@ import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { CAMERA_NOT_CONSENTED } from "../../sources/uploadSource.ts";
 import { refusal } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { type EntryPatch, heldVideo, isRunning, UNKNOWN_POST } from "../entry.ts";
+import { type EntryPatch, heldVideo, isRunning, type JournalEntry, UNKNOWN_POST } from "../entry.ts";
 import { NOT_POSTED, VIDEO_OWED } from "../entryPatches.ts";
 import {
+  GONE_WITH_IT,
   isAnothersVideo,
   isHeldVideoToBePosted,
   notPosted,
@@ -24,6 +25,9 @@ import { deleteCloudClip, unlessGone } from "./cloudRecord.ts";
 const POST_DEADLINE_MS = 120_000;
 /** The service tells its time in whole seconds. */
 const SERVICE_TIME_STEP_MS = 1000;
+
+const isAfterPress = ({ post_seen_at }: JournalEntry, posted_at: string | undefined): boolean =>
+  (parseTime(posted_at) ?? 0) > (parseTime(post_seen_at) ?? Number.POSITIVE_INFINITY) + SERVICE_TIME_STEP_MS;
 
 const newestPostsSchema = z.object({ items: z.array(z.object({ id: z.string(), posted_at: z.string() })) });
 
@@ -67,7 +71,7 @@ export class Posts {
       if (gate.blockedReason()) throw new DesktopApiError({ code: "cloud_sync_consent_required" });
       this.assertCameraMayShow(clipId, meant);
       if (entry.unpost_owed) await journal.update(clipId, { unpost_owed: false });
-      return this.publish(clipId, record?.updated_at);
+      return this.publish(clipId, record);
     });
   }
 
@@ -110,7 +114,7 @@ export class Posts {
           // It counts as a try: otherwise two computers could replace each other's video for ever.
           post_attempts: entry.post_attempts + 1,
         });
-      await this.publish(clipId, record.updated_at);
+      await this.publish(clipId, record);
     });
   }
 
@@ -218,10 +222,7 @@ export class Posts {
   private async isPostedAnew(clipId: string, publicId: string): Promise<boolean> {
     const { api, journal } = this.use;
     const { items } = checkAnswer(newestPostsSchema, await api.call((client) => client.listMyPostedClips()));
-    const post = items.find(({ id }) => id === publicId);
-    const pressedAt = parseTime(journal.of(clipId).post_seen_at);
-    if (!post || pressedAt === null) return false;
-    return (parseTime(post.posted_at) ?? 0) > pressedAt + SERVICE_TIME_STEP_MS;
+    return isAfterPress(journal.of(clipId), items.find(({ id }) => id === publicId)?.posted_at);
   }
 
   private async isChangedElsewhere(clipId: string): Promise<boolean> {
@@ -249,8 +250,8 @@ export class Posts {
     await this.use.journal.update(clipId, patch).catch(() => {});
   }
 
-  /** `version` is that of the clip's record; absent where an existing post is only renewed. */
-  private async publish(clip_id: string, version?: string): Promise<PublicClip> {
+  /** `record` is the clip's as it was just before; absent where an existing post is only renewed. */
+  private async publish(clip_id: string, record?: CloudClipRecord): Promise<PublicClip> {
     const { api, journal, clips, siteOrigin, logger } = this.use;
     const asked = journal.of(clip_id);
     const isWanted = () => !journal.of(clip_id).unpost_owed;
@@ -259,7 +260,10 @@ export class Posts {
     let posted: PublicClip;
     try {
       // On disk before the service is asked: after a kill, nobody else would know what is to be taken down.
-      if (version !== undefined && journal.get(clip_id)) await this.note(clip_id, { post_asked: version });
+      if (record && journal.get(clip_id)) {
+        const replaced = record.post && { ...UNKNOWN_POST, ...pageOf(record.cloud_id, siteOrigin) };
+        await this.note(clip_id, { post_asked: record.updated_at, posted: asked.posted ?? replaced });
+      }
       posted = await api.call((client) => client.postClip(clip_id, options));
     } catch (error) {
       const { status } = toDesktopApiError(error);
@@ -286,6 +290,7 @@ export class Posts {
       post_when_synced: isHeldVideoToBePosted(latest) ? false : undefined,
       // A failed upload keeps its reason, and so does a post that was taken back meanwhile.
       error: latest.state === "error" || latest.unpost_owed ? undefined : null,
+      ...(latest.unpost_owed && isAfterPress(latest, posted?.posted_at) && GONE_WITH_IT),
     });
     logger.info("cloud_clip_posted", { clip_id });
     // An answer without content is a post all the same.

@@ -43,6 +43,7 @@ const FIXED = [
   "laptop post, laptop edit, laptop save, after save, before post",
   "laptop post, before render, failures, desk edit, desk post, all, desk edit",
   "laptop post, before post, laptop call off, desk post, all",
+  "desk post, all, laptop post, after post, laptop sign out, an hour",
   "desk post, before post, desk quit, desk edit, desk export, all",
   "desk post, before post, desk kill, desk call off, all",
   "desk offline or back, desk delete copy, all, laptop post",
