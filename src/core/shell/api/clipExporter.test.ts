@@ -329,7 +329,8 @@ test("footage that lands during an automatic export is exported too", async () =
   expect(store.getClips()).toMatchObject([{ status: "ready", exportPath: renders[1]!.outputPath }]);
 });
 
-test("what the trader asks for takes the place of the automatic export, and the upload that was to follow that one", async () => {
+/** An account that notes which exports are awaited, by clip. */
+function accountThatWaits() {
   const awaited = new Map<string, string>();
   const account = {
     session: { accountId: "ada" },
@@ -350,6 +351,11 @@ test("what the trader asks for takes the place of the automatic export, and the 
       takesUnasked: () => false,
     },
   };
+  return { account, awaited };
+}
+
+test("what the trader asks for takes the place of the automatic export, and the upload that was to follow that one", async () => {
+  const { account, awaited } = accountThatWaits();
   const { store, exporter, renders, capture, notices } = await setUp(undefined, account);
   const clip = trade(await footage(3));
   await capture(clip);
@@ -370,6 +376,16 @@ test("what the trader asks for takes the place of the automatic export, and the 
   expect(await uploading).toEqual(exported);
   expect(notices()).not.toContain("Automatic export failed");
   expect(renders).toHaveLength(2);
+});
+
+test("nothing waits any more for an export that could not begin", async () => {
+  const { account, awaited } = accountThatWaits();
+  const { store, exporter } = await setUp(undefined, account);
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const layout = { ...BUILT_IN_LAYOUTS[0]!, id: "deleted" };
+  await expect(exporter.export(clip.id, { layout, share: "post" })).rejects.toThrow("no longer exists");
+  expect(awaited.size).toBe(0);
 });
 
 test("no two videos have one name, also when they are gathered in one folder", async () => {
