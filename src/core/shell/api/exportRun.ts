@@ -62,21 +62,8 @@ export class ExportRun {
   }
 
   /** Answers the clip with its video. `endEarlier` ends the automatic export whose place this one takes. */
-  async run(endEarlier?: () => Promise<unknown>): Promise<ClipRecord> {
-    const { clip, request } = this;
-    const { account } = this.use.services;
-    if (remoteClipNeedsDownload(clip))
-      throw new Error("Download the editable cloud recording before exporting.");
-    if (!clip.cloudSource) await assertHasFootage(clip);
-    // Until then nobody is signed in, and the clip would be exported here.
-    await account?.state.hydrate();
-    const inCloud = this.goesToCloud();
-    // An automatic export that goes on in the cloud since the last start does not run here.
-    const isLeftInCloud = clip.awaitsExport && clip.status === "rendering" && !this.isAutomatic;
-    if (endEarlier || isLeftInCloud) await this.takePlace(endEarlier);
-    else if (inCloud && (await this.use.cloud?.renders.hasPending(clip.id))) return this.leaveToPending();
-    else if (request.share) await this.wish(request.share);
-    return this.make(inCloud).catch((error) => this.endWithout(error));
+  run(endEarlier?: () => Promise<unknown>): Promise<ClipRecord> {
+    return this.make(endEarlier).catch((error) => this.endWithout(error));
   }
 
   /** Has this video uploaded, or also posted, once it is made. */
@@ -105,6 +92,30 @@ export class ExportRun {
 
   private get shown(): ClipRecord {
     return this.asked ?? this.latest;
+  }
+
+  private async make(endEarlier?: () => Promise<unknown>): Promise<ClipRecord> {
+    const { clip, request } = this;
+    const { account } = this.use.services;
+    // An automatic export that goes on in the cloud since the last start does not run here.
+    const isLeftInCloud = clip.awaitsExport && clip.status === "rendering" && !this.isAutomatic;
+    const takesPlace = endEarlier !== undefined || isLeftInCloud;
+    if (takesPlace) await this.takePlace(endEarlier);
+    if (remoteClipNeedsDownload(clip))
+      throw new Error("Download the editable cloud recording before exporting.");
+    if (!clip.cloudSource) await assertHasFootage(clip);
+    // Until then nobody is signed in, and the clip would be exported here.
+    await account?.state.hydrate();
+    const inCloud = this.goesToCloud();
+    if (inCloud && (await this.use.cloud?.renders.hasPending(clip.id))) return this.leaveToPending();
+    if (request.share && !takesPlace) await this.wish(request.share);
+
+    const look = await this.newestLook();
+    const video = request.share === "post" ? await this.videoAsAsked(look) : undefined;
+    if (!video) return this.render(look, inCloud);
+    const { renderRevision } = this;
+    await this.upload({ ...video, renderRevision }, account?.state.ownerOfClips ?? null);
+    return this.latest;
   }
 
   /** Undefined where the export is made here. The switch counts as it is when the export is asked for. */
@@ -143,17 +154,6 @@ export class ExportRun {
         clipId: clip.id,
       });
     return clip;
-  }
-
-  /** What is to be posted may have been made already. */
-  private async make(inCloud: CloudChoice): Promise<ClipRecord> {
-    const look = await this.newestLook();
-    const video = this.request.share === "post" ? await this.videoAsAsked(look) : undefined;
-    if (!video) return this.render(look, inCloud);
-    const { renderRevision } = this;
-    const owner = this.use.services.account?.state.ownerOfClips ?? null;
-    await this.upload({ ...video, renderRevision }, owner);
-    return this.latest;
   }
 
   /**
