@@ -123,6 +123,11 @@ export async function recoverRecordings(
     console.warn(
       `[clips] Could not generate ${failed} thumbnail(s); Velmora tries again at the next launch.`,
     );
+}
+
+/** Deletes the stills of deleted clips and of earlier exports. To be called once every clip has its own. */
+export async function removeOldStills(store: ClipStore, renderer: RenderService): Promise<void> {
+  if (store.isUnread) return;
   await renderer
     .removeSpareStills(store.listClips().map(({ thumbnailPath }) => thumbnailPath))
     .catch((error) => console.warn("[clips] Could not delete old thumbnails:", describeError(error)));

@@ -28,7 +28,14 @@ import { activityHooks, startAccountLayer } from "./accountStart.ts";
 import { registerIpc } from "./api/registerIpc.ts";
 import type { Services } from "./api/services.ts";
 import { developmentCsp } from "./contentPolicy.ts";
-import { lookForExports, openLayouts, openLibrary, reconcile, recoverRecordings } from "./libraryStart.ts";
+import {
+  lookForExports,
+  openLayouts,
+  openLibrary,
+  reconcile,
+  recoverRecordings,
+  removeOldStills,
+} from "./libraryStart.ts";
 import { keepLog } from "./logFile.ts";
 import { MEDIA_SCHEME, mediaRootsOf, serveMedia } from "./mediaScheme.ts";
 import { explainEnvironmentConflict, secondInstanceIntent } from "./secondInstance.ts";
@@ -261,6 +268,7 @@ function openApplication(
         lookForExports(store, clips, renderer),
       ]),
     )
+    .then(() => removeOldStills(store, renderer))
     .then(freeMemory);
 
   shell.on("window-focus", (window) => {
