@@ -7,7 +7,7 @@ import { isClipId } from "./clipIds.ts";
 import { foldersOnceHere, isDeletedFromDisk, libraryTimeIn } from "./diskPresence.ts";
 import { settleInterruptedExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
-import { readSidecar } from "./sidecar.ts";
+import { readSidecar, sidecarTime } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 import { withNewerEdit } from "./store/newerEdit.ts";
 
@@ -35,10 +35,11 @@ export async function followFoundFolders(
   const onceHere = await foldersOnceHere(clipsRoot);
   const isOutdated = isStart && store.isOutdated(await libraryTimeIn(clipsRoot));
   const asked = names.filter((folder) => isOutdated || !claimed.has(folder));
-  const read = (name: string) =>
-    readSidecar(join(clipsRoot, name), (id) => store.getClip(id), onceHere).catch(
-      () => "unreadable" as const,
-    );
+  const read = async (name: string) => {
+    const folder = join(clipsRoot, name);
+    if (claimed.has(name) && !store.isOutdated(await sidecarTime(folder))) return undefined;
+    return readSidecar(folder, (id) => store.getClip(id), onceHere).catch(() => "unreadable" as const);
+  };
   for await (const [name, sidecar] of readAhead(asked, read)) {
     const present = join(clipsRoot, name);
     if (!sidecar) continue;

@@ -1,4 +1,4 @@
-import { lstat, readFile } from "node:fs/promises";
+import { lstat, open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
@@ -11,6 +11,7 @@ import { readStoredClip } from "./store/storedClips.ts";
 
 const CLIP_SIDECAR_VERSION = 1;
 const READABLE_BY_ALL = 0o644;
+const BEGINNING_BYTES = 200;
 
 /** The folder's own description of its clip ("clip.json"). It is read back when a clip and its folder have lost each other. */
 interface ClipSidecar {
@@ -28,6 +29,15 @@ export async function writeSidecar(folder: string, clip: ClipRecord): Promise<vo
     clip,
   };
   await writeFileAtomic(sidecarPath(folder), `${JSON.stringify(sidecar, null, 2)}\n`, READABLE_BY_ALL);
+}
+
+/** When the folder's description was written, which its first bytes tell; infinity where they do not. */
+export async function sidecarTime(folder: string): Promise<number> {
+  const file = await open(sidecarPath(folder)).catch(() => undefined);
+  const beginning = await file?.read(Buffer.alloc(BEGINNING_BYTES)).catch(() => undefined);
+  await file?.close();
+  const [, writtenAt = ""] = /"writtenAt":\s*"([^"]+)"/.exec(beginning?.buffer.toString() ?? "") ?? [];
+  return Date.parse(writtenAt) || Number.POSITIVE_INFINITY;
 }
 
 interface FoundClip {
