@@ -16,6 +16,12 @@ test("a clip exports through the layout its edit chose, or not at all when that 
   state().renderClip(edited);
   expect(state().exportDialog).toBeUndefined();
   expect(toastTitles()).toEqual(["Layout unavailable"]);
+
+  // The editor's own line tells of the layout already, and shows no other failure.
+  await startStore({}, { clips: [edited] });
+  const stage = { clipId: edited.id, edit: null, template: "clean", layoutId: layout.id } as const;
+  expect(await state().postFromStage(stage)).toMatchObject({ ok: false });
+  expect(toastTitles()).toEqual(["Layout unavailable"]);
 });
 
 test("back from another layout, the export has the strategy that the editor chose", async () => {

@@ -7,6 +7,7 @@ import type { ActionGroup, ExportForUploadOutcome, ExportTarget } from "../state
 import { errorMessage, isRemoteClip, unsavedCameraOf, withClip } from "../stateHelpers.ts";
 import { toast } from "../toasts.ts";
 
+const NO_LAYOUT = "Choose another layout or Original composition in the editor before exporting.";
 const EXPORT_FAILED = "The renderer did not complete the export.";
 
 /** Opens the export dialog, decides which template or layout a clip is exported through, and has the core export it. */
@@ -53,10 +54,7 @@ export const exportActions: ActionGroup<
       const freshest = (editorClip?.id === clip.id ? editorClip : clipOf(clip.id)) ?? clip;
       const target = ownTarget(freshest);
       if (target) return get().openExportDialog(freshest, target);
-      warn(
-        "Layout unavailable",
-        "Choose another layout or Original composition in the editor before exporting.",
-      );
+      warn("Layout unavailable", NO_LAYOUT);
     },
 
     openExportDialog(clip, target) {
@@ -107,7 +105,11 @@ export const exportActions: ActionGroup<
       return outcomeOf(render(clip, target, undefined, "upload"));
     },
 
-    postFromStage({ clipId, edit, template, layoutId }) {
+    async postFromStage({ clipId, edit, template, layoutId }) {
+      if (layoutId && !layoutOf(layoutId)) {
+        warn("Layout unavailable", NO_LAYOUT);
+        return { ok: false, message: NO_LAYOUT };
+      }
       const { renderClip, renderClipWithLayout } = desktop();
       return outcomeOf(
         layoutId
