@@ -190,7 +190,7 @@ export class Worker {
     };
     const from = (id: string) => {
       const rested = end(this.held.get(id) as Rest | undefined);
-      return jobs.includes("upload") ? Math.max(rested, this.posts.mayBeMadeUntil(id)) : rested;
+      return jobs.includes("upload") ? Math.max(rested, this.posts.openUntil(id, "chosen")) : rested;
     };
     // Whoever has waited longest goes first, so that a clip that always breaks the connection holds up no other.
     const next = nextTurn(
@@ -257,7 +257,7 @@ export class Worker {
       if (name === "upload") this.outage = { until: 0, away: 0 };
       // An earlier post may still be made, and is to be taken down after that.
       if (name === "take-down" && journal.of(clipId).unpost_owed)
-        run.rest = { until: this.posts.mayBeMadeUntil(clipId), away: 0 };
+        run.rest = { until: this.posts.openUntil(clipId, "made"), away: 0 };
       // The step has given the clip's record a new version.
       if (journal.of(clipId).post_asked) await journal.update(clipId, { post_asked: "" });
       return true;

@@ -23,6 +23,8 @@ import { deleteCloudClip, unlessGone } from "./cloudRecord.ts";
 
 /** The service copies the whole video before it answers. */
 const POST_DEADLINE_MS = 120_000;
+/** By then it knows which video that is. */
+const CHOICE_DEADLINE_MS = 15_000;
 /** The service tells its time in whole seconds. */
 const SERVICE_TIME_STEP_MS = 1000;
 
@@ -79,11 +81,15 @@ export class Posts {
     return this.publishing.has(clipId);
   }
 
-  /** Until then the service may still make a post that it was asked for before this start; 0 for never. */
-  mayBeMadeUntil(clipId: string): number {
+  /**
+   * Until then the service may still make a post that it was asked for before this start, or still choose its video; 0 for
+   * never.
+   */
+  openUntil(clipId: string, step: "made" | "chosen"): number {
     const { journal, clock } = this.use;
     const wasSetBack = clock.now() < this.startedAt;
-    return journal.unanswered.has(clipId) && !wasSetBack ? this.startedAt + POST_DEADLINE_MS : 0;
+    const lastsMs = step === "made" ? POST_DEADLINE_MS : CHOICE_DEADLINE_MS;
+    return journal.unanswered.has(clipId) && !wasSetBack ? this.startedAt + lastsMs : 0;
   }
 
   /** The post that was wished for the end of the upload. */
@@ -127,12 +133,17 @@ export class Posts {
       if (entry?.unpost_owed === false) return;
       const record = this.pressed.delete(clip_id) || !entry ? undefined : await this.recordOf(clip_id);
       // A post that was asked for here and never answered may be younger than the press that took it back.
-      const mayBeOurs = record && entry?.post_asked != null && !isAnothersVideo(entry, record);
-      if (record?.post && !mayBeOurs && (await this.isPostedAnew(clip_id, record.cloud_id)))
-        return journal.update(clip_id, { unpost_owed: false });
+      const isUnanswered = entry?.post_asked != null || journal.unanswered.has(clip_id);
+      const mayBeOurs = record && entry && isUnanswered && !isAnothersVideo(entry, record);
+      const isAnew = record?.post && (await this.isPostedAnew(clip_id, record.cloud_id));
+      if (isAnew && !mayBeOurs) return journal.update(clip_id, { unpost_owed: false });
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
-      const isFinal = this.mayBeMadeUntil(clip_id) <= clock.now();
-      if (journal.get(clip_id)) await this.note(clip_id, isFinal ? NOT_POSTED : { posted: null });
+      const isFinal = this.openUntil(clip_id, "made") <= clock.now();
+      if (journal.get(clip_id))
+        await this.note(clip_id, {
+          ...(isFinal ? NOT_POSTED : { posted: null }),
+          ...(isAnew && GONE_WITH_IT),
+        });
       logger.info("cloud_clip_unposted", { clip_id });
     });
   }
@@ -286,8 +297,8 @@ export class Posts {
       post_asked: null,
       // What was pressed before the service made it knows of it, too.
       post_seen_at: posted?.posted_at,
-      // Meanwhile the trader may have wished for another video.
-      post_when_synced: isHeldVideoToBePosted(latest) ? false : undefined,
+      // Meanwhile the trader may have wished for another video, or taken this one back and wished for it anew.
+      post_when_synced: isHeldVideoToBePosted(latest) && !latest.unpost_owed ? false : undefined,
       // A failed upload keeps its reason, and so does a post that was taken back meanwhile.
       error: latest.state === "error" || latest.unpost_owed ? undefined : null,
       ...(latest.unpost_owed && isAfterPress(latest, posted?.posted_at) && GONE_WITH_IT),

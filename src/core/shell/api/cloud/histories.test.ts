@@ -44,8 +44,10 @@ const FIXED = [
   "laptop post, before render, failures, desk edit, desk post, all, desk edit",
   "laptop post, before post, laptop call off, desk post, all",
   "desk post, all, laptop post, after post, laptop sign out, an hour",
+  "laptop post, after post, laptop call off, laptop post, all",
   "desk post, before post, desk quit, desk edit, desk export, all",
   "desk post, before post, desk kill, desk call off, all",
+  "desk post, before post, desk kill, all, desk take down, all",
   "desk offline or back, desk delete copy, all, laptop post",
 ];
 const SCENES = [
