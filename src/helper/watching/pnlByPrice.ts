@@ -95,8 +95,9 @@ export class PnlByPrice {
     const moving = tags.filter((tag) => looks.some((look) => timesIn(look.tags, tag) < timesIn(tags, tag)));
     const known = moving.filter((tag) => hasColourOf([course.from, course.to], tag));
     // It turns with its candle to a colour that the looks may not have shown. A crosshair's is grey, and indicators move.
+    const isStill = (tag: Tag) => looks.every((look) => timesIn(look.tags, tag) > 0);
     const ofIndicators = looks.flatMap((look) =>
-      look.tags.filter((tag) => tag.price !== lastPriceOf(look, course) && timesIn(tags, tag) === 0),
+      look.tags.filter((tag) => tag.price !== lastPriceOf(look, course) && !isStill(tag)),
     );
     const turned = moving.filter((tag) => hueOf(tag.ground) !== undefined && !hasColourOf(ofIndicators, tag));
     const [price, ...others] = new Set((known.length > 0 ? known : turned).map((tag) => tag.price));

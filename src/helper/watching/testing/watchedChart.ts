@@ -38,7 +38,7 @@ const SCAN_INTERVAL_MS = 750;
 const SCREEN = { width: 1920, height: 1080 };
 /** The tag of the last price has the colour of the last candle, which began here. */
 const CANDLE_OPEN = 1012;
-const [RISING, FALLING, ORDER] = [0x9aa626, 0x5053ef, 0x0098ff];
+const [RISING, FALLING, ORDER, CROSSHAIR] = [0x9aa626, 0x5053ef, 0x0098ff, 0x5e524c];
 
 /** All that the watcher tells of a chart while time passes. */
 export async function watchChart(
@@ -94,7 +94,8 @@ function scanOf(shown: ShownPosition | undefined, isHeld: boolean): Scan {
   if (!shown) return { observation: { ...seen, detected: false }, isGone: isHeld, sightings: [] };
   const { quantity: position, entryPrice, pnl, price, order, isCovered } = shown;
   const tagAt = (at: number, ground: number) => ({ price: at, y: at, ground });
-  const tags = [tagAt(entryPrice, 0)];
+  // A crosshair on the row tags its own price, over that of the entry.
+  const tags = [isCovered ? tagAt(entryPrice + 0.5, CROSSHAIR) : tagAt(entryPrice, RISING)];
   if (price !== undefined) tags.push(tagAt(price, price < CANDLE_OPEN ? FALLING : RISING));
   if (order !== undefined) tags.push(tagAt(order, ORDER));
   if (isCovered) return { observation: { ...seen, detected: false }, isGone: false, sightings: [], tags };
