@@ -22,6 +22,7 @@ const PLAY = `(async (moments) => {
   const add = (style) => Object.assign(document.body.appendChild(document.createElement("div")), { style: "position: fixed; z-index: 8; " + style });
   const across = add("border-left: 1px dashed #9598a1; top: 0; bottom: 0");
   const along = add("border-top: 1px dashed #9598a1; left: 0; right: 60px");
+  const label = add("right: 0; width: 58px; padding-left: 7px; line-height: 18px; background: #4c525e; color: white");
   const notice = add("padding: 14px 20px; background: #2a2e39; border: 1px solid #50535e; color: white");
   notice.textContent = "Order executed on ES1!";
   for (const { at, price, position, cover } of moments) {
@@ -33,10 +34,12 @@ const PLAY = `(async (moments) => {
     if (row) {
       across.style.left = row.left + row.width * 0.45 + "px";
       along.style.top = row.top + 5 + "px";
+      label.style.top = row.top - 4 + "px";
+      label.textContent = (entry + 0.5).toFixed(2);
       notice.style.left = row.left - 60 + "px";
       notice.style.top = row.top - 14 + "px";
     }
-    across.hidden = along.hidden = cover !== "pointer";
+    across.hidden = along.hidden = label.hidden = cover !== "pointer";
     notice.hidden = cover !== "notice";
   }
 })`;
