@@ -342,6 +342,8 @@ export const clipSchema = z.object({
       downloadedBytes: z.number().min(0).optional(),
       totalBytes: z.number().min(0).optional(),
       latestProjectRevision: z.int().min(1).optional(),
+      /** The layout of the edit in the cloud, until the clip is downloaded; null for none. */
+      savedLayout: z.object({ id: nonEmpty, name: z.string(), updatedAt: z.string() }).nullable().optional(),
       versionUpdate: z.boolean().optional(),
       error: z.string().optional(),
       sourceJobId: z.string().optional(),

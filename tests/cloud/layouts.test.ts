@@ -51,34 +51,64 @@ function clipOn({ home }: OnlineComputer, symbol: string): ClipRecord {
   return clip;
 }
 
+const showIn = ({ page }: OnlineComputer, { id }: ClipRecord, selectedLayoutId = LAYOUT) =>
+  ask(page, "saveClipEdit", id, {
+    sourceDurationSeconds: 2,
+    estimatedDurationSeconds: 2,
+    segments: [segment(0, 2)],
+    overlays: [],
+    updatedAt: new Date().toISOString(),
+    selectedLayoutId,
+  });
+const sync = async (computer: OnlineComputer, { id }: ClipRecord) => {
+  await computer.send({ type: "account.cloud.upload", clip_id: id, source: "raw" });
+  await untilState(computer, id, "synced");
+};
+
+async function start(computer: OnlineComputer): Promise<void> {
+  const { trader } = computer.service;
+  await computer.open();
+  await computer.page.resize(1180, 780);
+  await skipGuides(computer.page, trader);
+  await computer.signIn(trader);
+  await giveConsent(computer);
+}
+
+test("what is removed from a layout is in no later video, also where the computer that changes it has opened no clip of it", async ({
+  onTestFinished,
+}) => {
+  const { service, desk, laptop } = await deskAndLaptop(onTestFinished);
+  const clip = clipOn(laptop, "BBB");
+  writeLibrary(laptop.home, [clip]);
+  await start(laptop);
+  // Both know it from a clip that is gone.
+  await ask(laptop.page, "saveLayout", layoutWith(ACCOUNT, NAME));
+  await showIn(laptop, clip);
+  await sync(laptop, clip);
+  await start(desk);
+  await ask(desk.page, "saveLayout", layoutWith(ACCOUNT, NAME));
+  await waitUntil("the clip on the desk", () => storedClip(desk.page, clip), 90_000);
+
+  const inCloud = () => service.state.clips.find(service.trader, clip.id)!;
+  const shown = () => (inCloud().project!.recipe as { layout: ClipLayout }).layout.elements;
+  await ask(desk.page, "saveLayout", layoutWith(NAME));
+  await waitUntil("the new design in the cloud", () => !shown().some(({ id }) => id === ACCOUNT.id), 90_000);
+  await ask(laptop.page, "renderClip", clip.id, "clean", {}, "post");
+  await waitUntil("the post", () => inCloud().post, 90_000);
+  expect(boxesIn(inCloud().post!.video.path)).toEqual(["name"]);
+});
+
 test("what is removed from a layout is in no later video of any computer, whose windows stay open", async ({
   onTestFinished,
 }) => {
   const { service, desk, laptop } = await deskAndLaptop(onTestFinished);
   const [ofDesk, ofLaptop] = [clipOn(desk, "AAA"), clipOn(laptop, "BBB")];
-  const showIn = async ({ page }: OnlineComputer, { id }: ClipRecord, selectedLayoutId = LAYOUT) =>
-    ask(page, "saveClipEdit", id, {
-      sourceDurationSeconds: 2,
-      estimatedDurationSeconds: 2,
-      segments: [segment(0, 2)],
-      overlays: [],
-      updatedAt: new Date().toISOString(),
-      selectedLayoutId,
-    });
-  const sync = async (computer: OnlineComputer, { id }: ClipRecord) => {
-    await computer.send({ type: "account.cloud.upload", clip_id: id, source: "raw" });
-    await untilState(computer, id, "synced");
-  };
   for (const [computer, clip] of [
     [desk, ofDesk],
     [laptop, ofLaptop],
   ] as const) {
     writeLibrary(computer.home, [clip]);
-    await computer.open();
-    await computer.page.resize(1180, 780);
-    await skipGuides(computer.page, service.trader);
-    await computer.signIn(service.trader);
-    await giveConsent(computer);
+    await start(computer);
     if (computer === laptop) continue;
     await ask(desk.page, "saveLayout", layoutWith(ACCOUNT, NAME));
     await showIn(desk, ofDesk);

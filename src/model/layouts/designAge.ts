@@ -11,9 +11,11 @@ const BESIDE_THE_DESIGN = { id: undefined, name: undefined, createdAt: undefined
 const isSameDesign = (one: ClipLayout, other: ClipLayout): boolean =>
   sameData({ ...one, ...BESIDE_THE_DESIGN }, { ...other, ...BESIDE_THE_DESIGN });
 
-const timeOf = ({ updatedAt }: ClipLayout): number => Date.parse(updatedAt) || 0;
+type DesignDate = Pick<ClipLayout, "name" | "updatedAt">;
 
-export function isNewerDesign(one: ClipLayout, other: ClipLayout): boolean {
+const timeOf = ({ updatedAt }: Pick<ClipLayout, "updatedAt">): number => Date.parse(updatedAt) || 0;
+
+export function isNewerDesign(one: DesignDate, other: DesignDate): boolean {
   const [first, second] = [one, other].map(timeOf) as [number, number];
   // Two computers may have renamed the same design. Then all have to choose the same name.
   return first > second || (first === second && one.name > other.name);

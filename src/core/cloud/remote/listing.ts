@@ -6,7 +6,7 @@ import { NO_SYMBOL } from "#model/trade.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending, receiptOf } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
-import { readSavedEdit, type SavedEdit, tradeLinksOf } from "./savedEdit.ts";
+import { readSavedEdit, type SavedEdit, savedLayoutOf, tradeLinksOf } from "./savedEdit.ts";
 import { followTickers } from "./tickers.ts";
 
 const PAGE_SIZE = 100;
@@ -128,7 +128,8 @@ async function readVersions(
   };
   // Clips that have been downloaded know their trade.
   const isUntold = ({ quantity, pnlUnit, cloudSource }: ListedClip) =>
-    (quantity === 0 || pnlUnit === undefined) && cloudSource?.sourceSha256 === undefined;
+    (quantity === 0 || pnlUnit === undefined || cloudSource?.savedLayout === undefined) &&
+    cloudSource?.sourceSha256 === undefined;
   const isUnread = (clip: ListedClip) =>
     clip.cloudSource?.accountId === owned.accountId &&
     (newVersionOf(clip) !== undefined || (isUntold(clip) && !owned.askedForTrade.has(clip.id)));
@@ -149,13 +150,10 @@ async function readVersions(
     if (!known) return;
     const trade = saved && isUntold(known) && tradeOf(saved, known);
     const latestProjectRevision = newVersionOf(known);
+    const cloudSource = { ...known.cloudSource, ...(saved && { savedLayout: savedLayoutOf(saved) }) };
     if (latestProjectRevision !== undefined)
-      await tell(owned, {
-        ...known,
-        ...trade,
-        cloudSource: { ...known.cloudSource, latestProjectRevision },
-      });
-    else if (trade) await owned.change(id, trade);
+      await tell(owned, { ...known, ...trade, cloudSource: { ...cloudSource, latestProjectRevision } });
+    else if (trade) await owned.change(id, { ...trade, cloudSource });
   });
   await Promise.allSettled(noted);
 }

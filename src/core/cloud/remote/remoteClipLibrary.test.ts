@@ -344,6 +344,30 @@ test("a new design is saved with the clips of other computers, though those have
   });
 });
 
+test("a new design goes to the cloud with a clip that was never opened here, where none that was is shown through it", async () => {
+  const { remote, saveInCloud, layouts, cloud, store, clips, account, faults, pass } = await setUp();
+  const consent = { copy_version: 1, media_tracks_enabled: true, auto_upload: false, upload_existing: false };
+  await account.send({ type: "account.cloud.enable", ...consent } as AccountCommand);
+  const rect = { x: 0, y: 0, width: 1, height: 1 };
+  const withNumber = testLayout("square", [{ kind: "text", rect, text: "Account 123" }]);
+  await layouts.saveLayout(withNumber, withNumber.updatedAt);
+  saveInCloud({ quantity: 7 }, withNumber);
+  await remote.refresh();
+  await remote.sendDesigns();
+  const before = cloud.project!;
+  await layouts.saveLayout({ ...withNumber, elements: [] });
+  await noteRedesign({ store, clips }, "layout");
+  for (let listing = 0; listing < 3; listing++) {
+    await remote.sendDesigns();
+    pass(31);
+    await remote.refresh();
+  }
+  const { recipe, inputs, source } = before;
+  const layout = layouts.getLayout("layout");
+  expect(cloud.project).toMatchObject({ recipe: { ...(recipe as object), layout }, inputs, source });
+  expect(faults.requests("PUT /v1/clips/:clipId/project")).toHaveLength(1);
+});
+
 test("another name for a layout takes the place of no newer design that this computer has yet to hear of", async () => {
   const { remote, id, saveInCloud, layouts, cloud, store, clips, account } = await setUp();
   const consent = { copy_version: 1, media_tracks_enabled: true, auto_upload: false, upload_existing: false };

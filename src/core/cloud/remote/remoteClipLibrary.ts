@@ -8,6 +8,7 @@ import { editsPending, lacksDesign, revisionOf } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import { ProjectConflict } from "../sync/steps/projectRules.ts";
 import { AccountClips, NOT_THE_OWNER, type RemoteLibraryOptions } from "./accountClips.ts";
+import { sendNewsOfDesigns } from "./designNews.ts";
 import { Hydration } from "./hydration.ts";
 import { listCloudClips } from "./listing.ts";
 import { refreshLocalEdit } from "./localEdit.ts";
@@ -118,7 +119,10 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   async sendDesigns(): Promise<void> {
     const signIn = this.followAccount();
     if (!signIn) return;
-    signIn.sending = signIn.sending.then(() => this.sendOwedDesigns(signIn.owned)).catch(() => {});
+    signIn.sending = signIn.sending
+      .then(() => this.sendOwedDesigns(signIn.owned))
+      .then(() => sendNewsOfDesigns(signIn.owned))
+      .catch(() => {});
     await signIn.sending;
   }
 

@@ -117,6 +117,13 @@ function readRecipe(saved: unknown): CloudRenderRecipe {
   }
 }
 
+/** What a clip that is not downloaded notes of its edit's layout. */
+export function savedLayoutOf({
+  recipe: { layout },
+}: Pick<SavedEdit, "recipe">): NonNullable<ClipRecord["cloudSource"]>["savedLayout"] {
+  return layout ? { id: layout.id, name: layout.name, updatedAt: layout.updatedAt } : null;
+}
+
 /** Which trades the clip shows. An earlier build's project may not tell what is known here. */
 export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> => ({
   merge: clip.merge ?? known.merge,

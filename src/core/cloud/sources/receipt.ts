@@ -81,6 +81,10 @@ export function editsPending(clip: ClipRecord, accountId: string | null): boolea
   return localEditsPending || (saved !== undefined && !isSameEdit(saved, cloudEditFingerprint(clip)));
 }
 
+/** Whether the cloud has a project of the clip, which is shown through this layout. */
+export const isSavedWith = (layoutId: string) => (clip: ListedClip) =>
+  clip.cloudProject?.revision !== undefined && effectiveEdit(clip).layoutId === layoutId;
+
 /**
  * The layout has a new design, which the cloud's projects of its clips lack. They are saved anew, but still give way to a
  * newer edit. A design that has come from another computer is saved there with the clips that were recorded there.
@@ -90,10 +94,8 @@ export async function noteRedesign(
   layoutId: string,
   isFromElsewhere = false,
 ): Promise<void> {
-  const isSavedWithIt = (clip: ListedClip) =>
-    clip.cloudProject?.revision !== undefined &&
-    effectiveEdit(clip).layoutId === layoutId &&
-    !(clip.cloudSource && isFromElsewhere);
+  const isSaved = isSavedWith(layoutId);
+  const isSavedWithIt = (clip: ListedClip) => isSaved(clip) && !(clip.cloudSource && isFromElsewhere);
   const note = ({ cloudProject }: ClipRecord) =>
     cloudProject && { cloudProject: { ...cloudProject, hasOldDesign: true } };
   await Promise.all(store.getClips(isSavedWithIt).map(({ id }) => clips.apply(id, note)));
