@@ -26,7 +26,7 @@ import {
 import { consoleLogger, describeError, type Logger } from "#core/common/index.ts";
 import { StaffConsole } from "#core/console/index.ts";
 import type { Keychain, Shell } from "#desktop/shell.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 
 export interface AccountGraphInput {
   userDataPath: string;
@@ -43,6 +43,7 @@ export interface AccountGraphInput {
   /** The local library, as far as uploads need it. */
   library: Omit<LibrarySourcesOptions, "cloudAccountId" | "getCloudProject"> & {
     getClip(clipId: string): ClipRecord | undefined;
+    getListedClip(clipId: string): ListedClip | undefined;
     isClipMissing(clipId: string): boolean;
   };
   logger?: Logger;

@@ -33,9 +33,10 @@ export async function startAccountLayer(
     library: {
       renderer,
       getClip: (id) => store.getClip(id),
+      getListedClip: (id) => store.getListedClip(id),
       isClipMissing: (id) => store.isClipMissing(id),
       getLayout: (id) => layouts.getLayout(id),
-      changeClip: async (id, change) => (store.getClip(id) ? clips.apply(id, change) : undefined),
+      changeClip: async (id, change) => (store.getListedClip(id) ? clips.apply(id, change) : undefined),
       stagingDirectory: join(tempRoot, "uploads"),
     },
   }).catch((error) =>

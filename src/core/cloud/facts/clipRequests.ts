@@ -1,6 +1,6 @@
 import type { CloudClipRecord, CreateClipRequest, Direction, PnlReading } from "#contract/service/clips.ts";
 import { parseTime } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { tradesOf } from "#model/trades.ts";
 import { cloudTickerOf } from "./cloudTicker.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
@@ -35,7 +35,7 @@ export function toUpdateClipRequest(clip: ClipRecord, ifUpdatedAt?: string | nul
 }
 
 /** Whether the cloud holds the clip's facts. */
-export function cloudFactsMatch(record: Partial<CloudClipRecord>, clip: ClipRecord): boolean {
+export function cloudFactsMatch(record: Partial<CloudClipRecord>, clip: ListedClip): boolean {
   const local = tradeFacts(clip);
   return (
     local.direction === record.direction &&
@@ -63,7 +63,7 @@ export function cloudFingerprint(clip: ClipRecord): string {
   ]);
 }
 
-const tradeFacts = (clip: ClipRecord) => ({
+const tradeFacts = (clip: ListedClip) => ({
   symbol: cloudTickerOf(clip) || null,
   direction: directionOf(clip),
   opened_at: clip.openedAt || null,
@@ -72,7 +72,7 @@ const tradeFacts = (clip: ClipRecord) => ({
 });
 
 /** Several trades have no single side, whatever each of them was. */
-export const directionOf = (clip: ClipRecord): Direction =>
+export const directionOf = (clip: ListedClip): Direction =>
   tradesOf(clip).length > 1 ? "unknown" : clip.side;
 
 function pictureFacts({ verified, recordedSize }: ClipRecord) {

@@ -1,5 +1,5 @@
 import type { PnlReading } from "#contract/service/clips.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { type Currency, isMoney, PNL_UNITS, type PnlUnit } from "#model/pnlUnits.ts";
 import { isEstimated } from "#model/positionResult.ts";
 
@@ -19,7 +19,7 @@ export function toPnlReading(amount: number | null, local: PnlUnit | undefined, 
   return { amount, unit, currency, proven: proof && amount !== null && unit !== "unknown" };
 }
 
-export const toPnl = (clip: ClipRecord): PnlReading =>
+export const toPnl = (clip: ListedClip): PnlReading =>
   toPnlReading(finiteOrNull(clip.pnl), clip.pnlUnit, wasReadFromChart(clip) && !isEstimated(clip));
 
 /** The reading as a clip stores it. An amount in an unknown unit is left out, as it would be taken for dollars. */
@@ -29,7 +29,7 @@ export function fromPnlReading(reading: PnlReading | undefined): Pick<ClipRecord
   return pnlUnit ? { pnl: reading?.amount ?? undefined, pnlUnit } : {};
 }
 
-export const wasReadFromChart = (clip: ClipRecord) => clip.detection?.source === "tradingview-position-label";
+export const wasReadFromChart = (clip: ListedClip) => clip.detection?.source === "tradingview-position-label";
 
 export const finiteOrNull = (value: number | undefined): number | null =>
   value !== undefined && Number.isFinite(value) ? value : null;

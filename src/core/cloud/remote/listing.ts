@@ -69,12 +69,14 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   const { store } = owned.use;
   const { id, project_revision: revision } = cloud;
   if (cloud.account_id !== owned.accountId || !cloud.project_available || !isClipId(id)) return false;
-  const known = owned.find(id);
-  const other = known ? undefined : store.getClip(id);
-  if ((other && isIrreplaceable(other)) || store.isClipDeleted(id)) return false;
-
+  if (store.isClipDeleted(id)) return false;
+  const known = store.getListedClip(id);
+  if (known && !known.cloudSource) return false;
   // The page has this clip already. If it were told of a thousand such clips every minute, it would stop for seconds.
-  if (known) return true;
+  if (known?.cloudSource?.accountId === owned.accountId) return true;
+  const other = store.getClip(id);
+  // It holds an edit that its account's cloud library lacks.
+  if (other?.cloudSource && editsPending(other, other.cloudSource.accountId)) return false;
   const clip = placeholder(cloud, owned.accountId);
   if (!clip?.cloudSource) return false;
   if (Number.isSafeInteger(revision)) clip.cloudSource.latestProjectRevision = revision!;
@@ -162,10 +164,6 @@ function tradeOf(saved: SavedEdit, known: ClipRecord): Partial<ClipRecord> {
   const { quantity, pnl, pnlUnit } = saved.clip;
   return { ...tradeLinksOf(saved, known), quantity, ...(known.pnlUnit === undefined && { pnl, pnlUnit }) };
 }
-
-/** Whether the clip was recorded here, or holds an edit that its account's cloud library lacks. */
-const isIrreplaceable = (clip: ClipRecord): boolean =>
-  !clip.cloudSource || editsPending(clip, clip.cloudSource.accountId);
 
 /** A clip without footage or edit; undefined if the library could not read such a record again. */
 const placeholder = (cloud: CloudClipRecord, accountId: string): ClipRecord | undefined =>

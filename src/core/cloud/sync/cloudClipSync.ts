@@ -253,11 +253,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   /** Gives up the clip's upload. What has arrived of it expires at the service; a whole video is deleted there. */
-  async removeFromQueue(clipId: string, clip = this.use.clips.getClip(clipId)): Promise<CloudClipView> {
+  async removeFromQueue(clipId: string, clip = this.use.clips.getListedClip(clipId)): Promise<CloudClipView> {
     this.takeBack(`copy of ${clipId}`);
     const entry = await this.entryOf(clipId);
     const leaving = entry.state !== "synced" && this.isWanted(clipId);
-    if (leaving && isUnfinishedCopy(entry, clip)) return this.requestDeletion(clipId);
+    if (leaving && isUnfinishedCopy(entry, () => clip)) return this.requestDeletion(clipId);
     await this.worker.stop(clipId, {
       ...(leaving && OUT_OF_QUEUE),
       ...NO_WISH,
@@ -322,7 +322,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.takeBack("everything");
     await this.journal.load();
     this.worker.obeyGate();
-    await this.changeAll((entry) => withdrawn(entry, this.use.clips.getClip(entry.clip_id)));
+    await this.changeAll((entry) => withdrawn(entry, () => this.use.clips.getListedClip(entry.clip_id)));
   }
 
   /**
@@ -464,7 +464,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   private withoutCamera({ clip_id, post_asked }: JournalEntry): EntryPatch | null {
     const { gate, clips } = this.use;
     const isOnItsWay = post_asked !== null && !gate.mediaTracksConsented();
-    if (!isOnItsWay || !clips.getClip(clip_id)?.webcamPath) return null;
+    if (!isOnItsWay || !clips.getListedClip(clip_id)?.webcamPath) return null;
     return { post_when_synced: false, error: failureOf(refusal(CAMERA_NOT_CONSENTED), null) };
   }
 
@@ -476,7 +476,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const { journal, gate, clips } = this.use;
     if (gate.blockedReason() || gate.autoUploadEnabled()) return;
     const ended = journal.all().map((entry) => {
-      const patch = endedUnasked(entry, clips.getClip(entry.clip_id));
+      const patch = endedUnasked(entry, () => clips.getListedClip(entry.clip_id));
       return patch && this.worker.stop(entry.clip_id, patch);
     });
     await Promise.all(ended);

@@ -1,6 +1,6 @@
 import type { AccountApiClient } from "#core/account/index.ts";
 import type { Clock, Logger, Sleep } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import type { UploadSourceProvider } from "../sources/uploadSource.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
 import type { CloudSyncJournal } from "./journal.ts";
@@ -23,6 +23,8 @@ export interface Collaborators {
   };
   clips: {
     getClip(clipId: string): ClipRecord | undefined;
+    /** What is in memory: for questions about all clips of many years. */
+    getListedClip(clipId: string): ListedClip | undefined;
     /** Its record was lost, but the clip was not deleted, and may be back at the next start. */
     isClipMissing(clipId: string): boolean;
   };

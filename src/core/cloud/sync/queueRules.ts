@@ -1,7 +1,7 @@
 import type { AccountErrorRecord, DesktopAccountErrorCode } from "#contract/account/errors.ts";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { accountError, isPassing, publicClipPageUrl, toDesktopApiError } from "#core/account/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { isSameVideo } from "#model/exporting/exportFreshness.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
@@ -249,23 +249,27 @@ export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryP
   return { ...released, state: entry.cloud.source_uploaded ? "synced" : "paused" };
 }
 
+/** Few entries need it for their answer, and a library of many years takes its time to be read. */
+type ClipOfEntry = () => ListedClip | undefined;
+
 /**
  * Whether the clip's first upload has sent the whole video, but has not come to its end. If it is given up now, that video
  * is deleted in the cloud, since the clip's card will not offer it. What another computer has uploaded does not count.
  */
 export const isUnfinishedCopy = (
   { cloud, posted, bytes_sent, bytes_total }: JournalEntry,
-  clip: ClipRecord | undefined,
+  clip: ClipOfEntry,
 ): boolean =>
-  clip !== undefined &&
-  !clip.cloudSource &&
   cloud.synced_at === null &&
   !posted &&
   bytes_total > 0 &&
-  bytes_sent === bytes_total;
+  bytes_sent === bytes_total &&
+  wasRecordedHere(clip());
+
+const wasRecordedHere = (clip: ListedClip | undefined): boolean => clip !== undefined && !clip.cloudSource;
 
 /** Once the consent has ended, no upload or post that was asked for under it begins by itself, not even after a new one. */
-export function withdrawn(entry: JournalEntry, clip: ClipRecord | undefined): EntryPatch | null {
+export function withdrawn(entry: JournalEntry, clip: ClipOfEntry): EntryPatch | null {
   const gone = { ...NO_WISH, queued_at: null } as const;
   if (entry.deletion_attempts !== null) return null;
   if (isInLine(entry) || isRunning(entry) || entry.state === "blocked")
@@ -295,7 +299,7 @@ export function broughtBack(entry: JournalEntry): EntryPatch | null {
 }
 
 /** What becomes of an upload that nobody chose, once new clips are no longer uploaded by themselves. */
-export function endedUnasked(entry: JournalEntry, clip: ClipRecord | undefined): EntryPatch | null {
+export function endedUnasked(entry: JournalEntry, clip: ClipOfEntry): EntryPatch | null {
   const { unasked, state, cloud, post_when_synced, deletion_attempts } = entry;
   if (!unasked || state === "local_only" || cloud.synced_at !== null) return null;
   if (post_when_synced || deletion_attempts !== null) return null;

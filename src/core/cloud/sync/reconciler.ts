@@ -3,7 +3,7 @@ import { z } from "zod";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { checkAnswer, toDesktopApiError, usableOf } from "#core/account/index.ts";
 import { describeError, isoNow } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -83,7 +83,7 @@ export class Reconciler {
         if (!isKnown && ++compared % AT_ONCE === 0) await setImmediate();
         // An entry that changed meanwhile is newer than the service's answer.
         if (cancelled.aborted || journal.get(clip_id) !== entry || this.worker.isWorkingOn(clip_id)) continue;
-        const clip = isKnown ? undefined : clips.getClip(clip_id);
+        const clip = isKnown ? undefined : clips.getListedClip(clip_id);
         const found = corrections(entry, record, clip, { now: isoNow(clock), siteOrigin });
         if (record && entry.state === "synced") this.compared.set(clip_id, record.updated_at);
         for (const [change, patch] of Object.entries(found)) {
@@ -127,7 +127,7 @@ export class Reconciler {
 function corrections(
   entry: JournalEntry,
   record: CloudClipRecord | undefined,
-  clip: ClipRecord | undefined,
+  clip: ListedClip | undefined,
   { now, siteOrigin }: { now: string; siteOrigin: string },
 ): Record<string, EntryPatch> {
   // A deletion that waits looks itself what was said since.

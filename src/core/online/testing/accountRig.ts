@@ -38,6 +38,7 @@ export async function accountRig(shared?: Service) {
   const library = {
     renderer: new RenderService(),
     getClip: (_id: string): ClipRecord | undefined => undefined,
+    getListedClip: (id: string) => library.getClip(id),
     isClipMissing: () => false,
     getLayout: () => undefined,
     changeClip: async () => {},

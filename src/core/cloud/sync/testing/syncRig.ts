@@ -29,6 +29,7 @@ export class SyncRig {
   readonly lostIds = new Set<string>();
   readonly library = {
     getClip: (id: string) => this.clips.get(id),
+    getListedClip: (id: string) => this.clips.get(id),
     isClipMissing: (id: string) => this.lostIds.has(id),
   };
   readonly consent = { blocked: null as BlockedReason | null, mediaTracks: false };
