@@ -82,10 +82,9 @@ export class CloudExports {
       if (clip?.status === "ready" && clip.renderRevision === renderRevision)
         await uploadExport(account, events, clip, account.state.ownerOfClips);
       else {
-        // Whether the export had begun says the clip itself.
-        const isUntold = account.cloud.view(id).to_be_posted && clip?.renderRevision !== renderRevision;
+        const wasToBePosted = account.cloud.view(id).to_be_posted;
         await account.cloud.giveUpExport(id, renderRevision).catch(() => {});
-        if (clip && isUntold) await services.clips.apply(id, () => CLOSED_BEFORE_POST).catch(() => {});
+        if (clip && wasToBePosted) await services.clips.apply(id, () => CLOSED_BEFORE_POST).catch(() => {});
       }
     }
   }

@@ -255,6 +255,8 @@ test.each(["local", "cloud"] as const)(
     const record = state.clips.find(trader, clip.id);
     expect(posted(record)).toBe(mode === "cloud" ? fileOf(desk) : undefined);
     expect(next.cloud.view(clip.id).to_be_posted).toBeUndefined();
+    const reason = mode === "local" ? expect.stringContaining("Press Post to publish it.") : undefined;
+    expect(desk.store.getClip(clip.id)?.failureReason).toEqual(reason);
     // The upload that was never begun must not keep automatic uploads away.
     expect(next.cloud.takesUnasked(clip.id, true)).toBe(true);
   },
