@@ -2,14 +2,15 @@ import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { parseCloudProjectRecipe } from "../project/recipe.ts";
 import { checkedProject, PROJECT_DEADLINE_MS } from "../project/savedProject.ts";
-import { editsPending, isSavedWith } from "../sources/receipt.ts";
+import { isSavedWith, lacksDesign, receiptOf } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 import { readSavedEdit, savedLayoutOf } from "./savedEdit.ts";
 
 /**
- * The other computers learn of a layout's new design with any clip that is saved with it. Where this one saves none of them,
- * a clip that was never opened here takes it there: in its project nothing else changes.
+ * The other computers learn of a layout's new design with any clip that is saved with it. Until this one has saved any, a
+ * clip that was never opened here takes it there: in its project nothing else changes.
  */
 export async function sendNewsOfDesigns(owned: AccountClips): Promise<void> {
   const { accountId, refusedDesigns } = owned;
@@ -22,9 +23,12 @@ export async function sendNewsOfDesigns(owned: AccountClips): Promise<void> {
     const shown = listed.filter((clip) => savedOf(clip).id === layout.id);
     const [messenger] = shown;
     const isKnown = shown.some((clip) => !isNewerDesign(layout, savedOf(clip)));
-    const isToldAnyway = () =>
-      store.getClips(isSavedWith(layout.id)).some((clip) => !editsPending(clip, accountId));
-    if (!messenger || isKnown || isToldAnyway()) continue;
+    // A clip whose copy was deleted, or whose edit waits to be saved, takes it nowhere.
+    const isTold = () =>
+      store
+        .getClips(isSavedWith(layout.id))
+        .some((clip) => receiptOf(clip, accountId) && !lacksDesign(clip, accountId));
+    if (!messenger || isKnown || isTold()) continue;
     await sendWith(owned, messenger.id, layout).catch((error) => {
       // The next listing goes on with it.
       if (toDesktopApiError(error).status < 400 || isPassing(toDesktopApiError(error))) throw error;
@@ -41,9 +45,11 @@ async function sendWith(owned: AccountClips, id: string, layout: ClipLayout): Pr
     let { revision } = project;
     let savedLayout = savedLayoutOf(saved);
     if (recipe.layout?.id === layout.id && isNewerDesign(layout, recipe.layout)) {
+      const redesigned = withDesign(project.recipe, layout);
+      if (!redesigned) return void owned.refusedDesigns.add(id);
       const body = {
         recipe_version: 1,
-        recipe: { ...(project.recipe as object), layout },
+        recipe: redesigned,
         inputs: project.inputs,
         source_checksum_sha256: project.source.sha256,
         camera_checksum_sha256: project.camera?.sha256,
@@ -54,9 +60,18 @@ async function sendWith(owned: AccountClips, id: string, layout: ClipLayout): Pr
       savedLayout = savedLayoutOf({ recipe: { ...recipe, layout } });
     }
     const known = owned.find(id);
-    if (known)
-      await owned.change(id, {
-        cloudSource: { ...known.cloudSource, latestProjectRevision: revision, savedLayout },
-      });
+    if (!known) return;
+    const cloudSource = { ...known.cloudSource, latestProjectRevision: revision, savedLayout };
+    await owned.change(id, { cloudSource });
   });
+}
+
+/** Undefined when the cloud takes no such layout. The rest stays as it was saved, also what only a newer build knows. */
+function withDesign(recipe: unknown, layout: ClipLayout): object | undefined {
+  try {
+    const redesigned = { ...(recipe as object), layout };
+    return { ...redesigned, layout: parseCloudProjectRecipe(redesigned).layout };
+  } catch {
+    return undefined;
+  }
 }
