@@ -509,7 +509,7 @@ test.each([1, 4])(
     expect(seen).toEqual([
       [false, true, false],
       [false, undefined, false],
-      [false, false, false],
+      [false, false, true],
       [false, false, true],
     ]);
   },

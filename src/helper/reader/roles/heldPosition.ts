@@ -115,7 +115,7 @@ export function lookFor(
   return {
     positionOffScreen,
     positionLinePresent: positionLinePresent || (hasLeft ? false : undefined),
-    isGone: hasLeft && !isRowHidden,
+    isGone: hasLeft,
   };
 }
 
