@@ -10,7 +10,8 @@ import { readSavedEdit, type SavedEdit, savedLayoutOf, tradeLinksOf } from "./sa
 import { followTickers } from "./tickers.ts";
 
 const PAGE_SIZE = 100;
-const LISTING_DEADLINE_MS = 30_000;
+/** For each answer: a library of many years has hundreds of pages. */
+const ANSWER_DEADLINE_MS = 30_000;
 /** A service that keeps naming further pages must not be asked for ever. */
 const MAX_PAGES = 500;
 /** Reading more projects would keep the next listing waiting, and the clips that it brings. */
@@ -26,28 +27,28 @@ export async function listCloudClips(
   onListed: (cloud: CloudClipRecord) => void,
 ): Promise<string[]> {
   const listed = new Map<string, CloudClipRecord>();
-  await owned.within(LISTING_DEADLINE_MS, async (signal) => {
-    const { api, cloud: queue } = owned.use.account;
-    const correctPost = queue.beforeListing();
-    const seen = new Set<string>();
-    let cursor: string | null | undefined;
-    do {
-      const query = { limit: PAGE_SIZE, cursor };
-      const page = await api.call((client) => client.listClips(query, { signal }));
-      owned.assertOwner();
-      const records = page.items.filter(Boolean);
-      records.forEach(correctPost);
-      for (const record of records) if (record.account_id === owned.accountId) listed.set(record.id, record);
-      // Together, so that the library is not written once for each.
-      await Promise.all(records.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
-      cursor = page.next_cursor;
-      if (cursor && (seen.has(cursor) || seen.size === MAX_PAGES))
-        throw new Error("The cloud library returned a repeated page.");
-      if (cursor) seen.add(cursor);
-    } while (cursor);
-    await forgetDeleted(owned, listed, signal);
-    await followTickers(owned, listed);
-  });
+  const { api, cloud: queue } = owned.use.account;
+  const correctPost = queue.beforeListing();
+  const seen = new Set<string>();
+  let cursor: string | null | undefined;
+  do {
+    const query = { limit: PAGE_SIZE, cursor };
+    const page = await owned.within(ANSWER_DEADLINE_MS, (signal) =>
+      api.call((client) => client.listClips(query, { signal })),
+    );
+    owned.assertOwner();
+    const records = page.items.filter(Boolean);
+    records.forEach(correctPost);
+    for (const record of records) if (record.account_id === owned.accountId) listed.set(record.id, record);
+    // Together, so that the library is not written once for each.
+    await Promise.all(records.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
+    cursor = page.next_cursor;
+    if (cursor && (seen.has(cursor) || seen.size === MAX_PAGES))
+      throw new Error("The cloud library returned a repeated page.");
+    if (cursor) seen.add(cursor);
+  } while (cursor);
+  await forgetDeleted(owned, listed);
+  await followTickers(owned, listed);
   await readVersions(owned, listed);
   const isOlder = (clip: ListedClip) => {
     const newest = listed.get(clip.id)?.project_revision ?? 0;
@@ -94,7 +95,6 @@ async function tell(owned: AccountClips, clip: ClipRecord): Promise<boolean> {
 async function forgetDeleted(
   owned: AccountClips,
   listed: ReadonlyMap<string, CloudClipRecord>,
-  signal: AbortSignal,
 ): Promise<void> {
   const { store, account } = owned.use;
   const isMissing = (clip: ListedClip) =>
@@ -104,7 +104,9 @@ async function forgetDeleted(
     !listed.has(clip.id);
   for (const { id } of store.getClips(isMissing)) {
     // While the pages were read, another clip's deletion may have moved this one to a page that had been read.
-    const asked = account.api.call((client) => client.getClip(id, { signal }));
+    const asked = owned.within(ANSWER_DEADLINE_MS, (signal) =>
+      account.api.call((client) => client.getClip(id, { signal })),
+    );
     const wasDeleted = await asked.then(() => false, isGone);
     owned.assertOwner();
     if (!wasDeleted || owned.find(id)?.cloudSource.downloadState !== "pending") continue;
@@ -138,7 +140,7 @@ async function readVersions(
   const read = new Map<string, SavedEdit | undefined>();
   for (const { id } of owned.use.store.getClips(isUnread).slice(0, PROJECTS_PER_LISTING)) {
     try {
-      read.set(id, await owned.within(LISTING_DEADLINE_MS, (signal) => readSavedEdit(owned, id, signal)));
+      read.set(id, await owned.within(ANSWER_DEADLINE_MS, (signal) => readSavedEdit(owned, id, signal)));
     } catch (error) {
       // The next listing goes on with it.
       if (!owned.isOwner || isPassing(toDesktopApiError(error))) break;

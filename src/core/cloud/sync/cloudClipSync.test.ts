@@ -1428,8 +1428,10 @@ describe("the cloud's own library", () => {
     const posted = { postWhenSynced: true };
     const clips = [await upload(rig.addClip(), posted), await upload(rig.addClip(), posted)] as const;
     const library = service.state.clips;
-    for (let more = 0; more < 100; more++)
-      library.add(service.trader, { ...inCloud(clips[0])!.facts, id: `${more}` });
+    // Those of two years fill fifty pages.
+    const { facts, ...others } = inCloud(clips[0])!;
+    for (let more = 0; more < 5000; more++)
+      library.all.add({ ...others, facts: { ...facts, id: `${more}` }, number: 1000 + more });
     library.remove(inCloud(clips[0])!);
     library.unpost(inCloud(clips[1])!);
     // A record that cannot be read keeps no other from being compared.
@@ -1441,11 +1443,25 @@ describe("the cloud's own library", () => {
     await rig.later(29_000);
     expect(rig.cloud.views()).toEqual(before);
     await rig.later(1000);
-    expect(rig.cloud.views()).toMatchObject([
-      { state: "local_only", posted: false },
-      { state: "synced", posted: false },
-    ]);
-    expect([inCloud(clips[1])?.facts.direction, count(UPLOADS)]).toEqual(["long", 6]);
+    // Nobody waits until so many pages are read.
+    await expect.poll(() => inCloud(clips[1])?.facts.direction).toBe("long");
+    await expect
+      .poll(() => rig.cloud.views())
+      .toMatchObject([
+        { state: "local_only", posted: false },
+        { state: "synced", posted: false },
+      ]);
+    expect(count(UPLOADS)).toBe(6);
+  });
+
+  test("is compared without the long lists of thousands of clips that are in place", async () => {
+    await upload(rig.addClip());
+    await rig.later();
+    const getClip = vi.spyOn(rig.library, "getClip");
+    await rig.later();
+    await rig.cloud.refreshGate();
+    await rig.cloud.withdraw();
+    expect(getClip).not.toHaveBeenCalled();
   });
 
   test("is asked, and a failed upload repeated, also after the clock was set back by hours", async () => {

@@ -1,4 +1,4 @@
-import { setImmediate } from "node:timers/promises";
+import { setTimeout as pause, setImmediate } from "node:timers/promises";
 import { z } from "zod";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { checkAnswer, toDesktopApiError, usableOf } from "#core/account/index.ts";
@@ -12,9 +12,13 @@ import { isAnothersVideo, isLeaving, postEndedElsewhere, postedAs, withoutCopy }
 import type { Worker } from "./worker.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
-const RECONCILE_MAX_PAGES = 50;
+/** A service that keeps naming further pages must not be asked for ever. */
+const RECONCILE_MAX_PAGES = 500;
 const RECONCILE_INTERVAL_MS = 30_000;
+/** For each page: a library of many years has hundreds. */
 const RECONCILE_DEADLINE_MS = 12_000;
+/** Nobody who presses something waits longer for the whole library. What it corrects later is told then. */
+const PATIENCE_MS = 3000;
 /** Comparing pauses after this many clips, so that the page's requests are not held up. */
 const AT_ONCE = 20;
 
@@ -36,8 +40,16 @@ export class Reconciler {
     private readonly worker: Pick<Worker, "isWorkingOn" | "hurry">,
   ) {}
 
-  /** Joins the pass that is running, or starts one: later, when the last is recent. Never fails. */
+  /** Joins the pass that is running, or starts one: later, when the last is recent. Waits no longer than a press may. */
   async run(): Promise<void> {
+    const patience = new AbortController();
+    const isLate = pause(PATIENCE_MS, undefined, { signal: patience.signal, ref: false }).catch(() => {});
+    await Promise.race([this.passed(), isLate]);
+    patience.abort();
+  }
+
+  /** Never fails. */
+  private async passed(): Promise<void> {
     const { journal, clock } = this.use;
     if (this.last?.running) return this.last.running;
     if (journal.all().length === 0) return;
@@ -106,13 +118,11 @@ export class Reconciler {
 
   /** Answers the whole library or fails: a clip that is missing from a part of it would count as deleted. */
   private async readLibrary(signal: AbortSignal): Promise<Map<string, CloudClipRecord>> {
-    const { api, clock } = this.use;
-    const deadline = clock.now() + RECONCILE_DEADLINE_MS;
     const library = new Map<string, CloudClipRecord>();
     let cursor: string | null | undefined;
-    for (let pages = 0; pages < RECONCILE_MAX_PAGES && clock.now() < deadline; pages++) {
-      const options = { signal, totalTimeoutMs: deadline - clock.now() };
-      const answer = await api.call((client) =>
+    for (let pages = 0; pages < RECONCILE_MAX_PAGES; pages++) {
+      const options = { signal, totalTimeoutMs: RECONCILE_DEADLINE_MS };
+      const answer = await this.use.api.call((client) =>
         client.listClips({ limit: RECONCILE_PAGE_SIZE, cursor }, options),
       );
       const page = checkAnswer(pageSchema, answer);
