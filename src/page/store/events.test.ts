@@ -3,7 +3,7 @@ import type { DesktopEvent, DesktopNotice } from "#contract/desktopApi.ts";
 import { listedClip } from "#model/clip.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { devClip } from "../testing/clips.ts";
-import { applyDesktopEvent } from "./events.ts";
+import { applyDesktopEvent, applyDesktopEvents } from "./events.ts";
 import { remoteClip, startStore, state, toastTitles } from "./testing/testStore.ts";
 
 const fold = (event: DesktopEvent) => setState(applyDesktopEvent(state(), event));
@@ -52,6 +52,24 @@ test("a new clip goes to the top, is announced once, and waits to be seen", () =
   fold({ type: "clip-created", payload: clip });
   expect(ids()).toHaveLength(4);
   expect(state().unseenClipIds).toEqual([clip.id]);
+});
+
+test("the thousands of clips that a sign-in lists find their places in no time, and each is one new clip", () => {
+  const all = Array.from({ length: 30_000 }, (_, index) => {
+    const closedAt = new Date(Date.UTC(2010, 0, 1) + ((index * 7919) % 30_000) * 3_600_000).toISOString();
+    return { ...remoteClip, id: `${index}`, closedAt };
+  });
+  const before = ids();
+  const listed = [...all, ...all.slice(0, 100)].map((payload) => ({
+    type: "clip-created" as const,
+    payload,
+  }));
+  const began = performance.now();
+  setState(applyDesktopEvents(state(), listed));
+  expect(performance.now() - began).toBeLessThan(3000);
+  const newestFirst = all.toSorted((a, b) => b.closedAt.localeCompare(a.closedAt)).map(({ id }) => id);
+  expect(ids()).toEqual([...before, ...newestFirst]);
+  expect(state().unseenClipIds).toHaveLength(30_000);
 });
 
 test("a merged clip is announced by all its trades, not as a new one of its first", () => {

@@ -9,6 +9,25 @@ import type { AppFields } from "./state.ts";
 import { editorClosed, isRemoteClip, withBoot, withClip, withoutKey } from "./stateHelpers.ts";
 import { pushToast } from "./toasts.ts";
 
+/** The change that events make which were gathered: see `hearDesktop`. */
+export function applyDesktopEvents(before: AppFields, events: readonly DesktopEvent[]): AppFields {
+  let state = before;
+  let listed: ClipRecord[] = [];
+  const takeListed = () => {
+    if (listed.length > 0) state = { ...state, ...remoteClipsListed(state, listed) };
+    listed = [];
+  };
+  for (const event of events) {
+    if (event.type === "clip-created" && isRemoteClip(event.payload)) listed.push(event.payload);
+    else {
+      takeListed();
+      state = { ...state, ...applyDesktopEvent(state, event) };
+    }
+  }
+  takeListed();
+  return state;
+}
+
 type OlderClips = Extract<DesktopEvent, { type: "older-clips" }>["payload"];
 
 /** The change that one pushed event makes; empty when nothing changes. */
@@ -76,27 +95,43 @@ function layoutsChanged(state: AppFields, layouts: ClipLayout[]): Partial<AppFie
 }
 
 function clipCreated(state: AppFields, clip: ClipRecord): Partial<AppFields> {
+  if (isRemoteClip(clip)) return remoteClipsListed(state, [clip]);
   if (!state.boot || state.deletedClipIds.includes(clip.id)) return {};
   const others = state.boot.clips.filter(({ id }) => id !== clip.id);
-  // A clip of another computer may be an old one, so its date decides where it goes. It is announced again with each
-  // new version.
-  const place = isRemoteClip(clip) ? others.filter((other) => cameToBe(other) > cameToBe(clip)).length : 0;
-  const library = withBoot(state, { clips: others.toSpliced(place, 0, listedClip(clip)) });
-  const listedAgain = isRemoteClip(clip) && others.length < state.boot.clips.length;
-  if (listedAgain || (state.view === "library" && !state.editorClip)) return library;
+  const library = withBoot(state, { clips: [listedClip(clip), ...others] });
+  if (isLibraryShown(state)) return library;
   const trade = clip.merge ? clipName(clip) : `${tickerOf(clip)} ${clip.side}`;
   return {
     ...library,
     unseenClipIds: [clip.id, ...state.unseenClipIds.filter((id) => id !== clip.id)],
-    ...(!isRemoteClip(clip) && {
-      toasts: pushToast(
-        state,
-        "success",
-        "Clip saved to your library",
-        `${trade} - the capture is in the clip library.`,
-        { action: { label: "Open clip library", view: "library" }, clipId: clip.id },
-      ),
-    }),
+    toasts: pushToast(
+      state,
+      "success",
+      "Clip saved to your library",
+      `${trade} - the capture is in the clip library.`,
+      { action: { label: "Open clip library", view: "library" }, clipId: clip.id },
+    ),
+  };
+}
+
+const isLibraryShown = ({ view, editorClip }: AppFields): boolean => view === "library" && !editorClip;
+
+/**
+ * Clips of other computers, thousands after a sign-in. They may be old, so their dates decide where they go. Each is
+ * announced again with each new version.
+ */
+function remoteClipsListed(state: AppFields, announced: readonly ClipRecord[]): Partial<AppFields> {
+  if (!state.boot) return {};
+  const deleted = new Set(state.deletedClipIds);
+  const listed = new Map(announced.filter(({ id }) => !deleted.has(id)).map((clip) => [clip.id, clip]));
+  const before = new Set(state.boot.clips.map(({ id }) => id));
+  const others = state.boot.clips.filter(({ id }) => !listed.has(id));
+  const clips = [...Array.from(listed.values(), listedClip).reverse(), ...others];
+  const unseen = [...listed.keys()].filter((id) => !before.has(id)).reverse();
+  return {
+    ...withBoot(state, { clips: clips.sort((a, b) => newestFirst(cameToBe(a), cameToBe(b))) }),
+    ...(!isLibraryShown(state) &&
+      unseen.length > 0 && { unseenClipIds: [...unseen, ...state.unseenClipIds] }),
   };
 }
 

@@ -2,7 +2,7 @@ import { CLIPS_REMOVED_NOTICE_TITLE, clipsRemovedNoticeMessage } from "#contract
 import { parseCaptureRegion } from "./captureRegion.ts";
 import { desktop } from "./desktop.ts";
 import { hearDesktop } from "./desktopEvents.ts";
-import { applyDesktopEvent } from "./events.ts";
+import { applyDesktopEvents } from "./events.ts";
 import type { ActionGroup } from "./state.ts";
 import { errorMessage } from "./stateHelpers.ts";
 import { createToast, pushToast } from "./toasts.ts";
@@ -41,13 +41,7 @@ export const startupActions: ActionGroup<"initialize" | "setView" | "dismissToas
           }),
         }));
         endSubscription();
-        unsubscribe = hearDesktop((events) =>
-          set((before) => {
-            let state = before;
-            for (const event of events) state = { ...state, ...applyDesktopEvent(state, event) };
-            return state;
-          }),
-        );
+        unsubscribe = hearDesktop((events) => set((state) => applyDesktopEvents(state, events)));
       } catch (error) {
         if (request !== latestRequest) return () => {};
         const message = errorMessage(error, "The desktop bridge did not return startup status.");
