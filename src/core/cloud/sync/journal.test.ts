@@ -231,11 +231,12 @@ test("in a large journal a change costs only itself, is there after a kill, and 
 
   const next = open();
   await next.load();
-  await next.update("clip-7", { state: "synced" });
+  const atStart = readFileSync(path, "utf8");
   await next.update("clip-7", { state: "queued" });
+  expect(readFileSync(path, "utf8")).toBe(atStart);
   const { writing: _unknownToIt, ...ofEarlierVersion } = JSON.parse(readFileSync(path, "utf8"));
   writeFileSync(path, JSON.stringify(ofEarlierVersion));
   const last = open();
   await last.load();
-  expect(last.get("clip-7")?.state).toBe("synced");
+  expect(last.get("clip-7")?.state).toBe("paused");
 });

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { mkdir } from "node:fs/promises";
+import { mkdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
@@ -221,9 +221,13 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
         this.file = "unreadable";
         return;
       }
+      const isOutdated = stored && ((accountId && !stored.account_id) || isFromBackup);
+      // The first change need not write the file of many years anew.
+      if (stored?.writing && !isOutdated)
+        await this.changes.begin(stored.writing, (await stat(this.filePath)).size).catch(() => {});
       this.file = "known";
       // From now on the file names its account, and is none of a backup.
-      if (stored && ((accountId && !stored.account_id) || isFromBackup)) await this.write().catch(() => {});
+      if (isOutdated) await this.write().catch(() => {});
       return;
     } catch (thrown) {
       const error = describeError(thrown);
@@ -248,8 +252,9 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
       if (entry) stored.clips[clipId] = entry;
       else delete stored.clips[clipId];
     // The next step may put this file aside, and the changes only apply to it here.
-    await writeFileAtomic(this.filePath, textOf({ ...stored, writing: undefined }));
-    return stored;
+    const merged = { ...stored, writing: ChangesFile.newName() };
+    await writeFileAtomic(this.filePath, textOf(merged));
+    return merged;
   }
 
   private folderOf(accountId: string): string {
