@@ -8,7 +8,7 @@ import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import { giveConsent } from "../driver/cloud.ts";
 import { openInEditor, savedEdit, storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
-import { accessibilityFaults, type DrivenWindow } from "../driver/index.ts";
+import { accessibilityFaults, type DrivenWindow, waitUntil } from "../driver/index.ts";
 import { OnlineComputer } from "../driver/onlineComputer.ts";
 
 let service: Service;
@@ -125,6 +125,14 @@ test("a post that is refused or has to wait is told where it was pressed, and ca
   await page.locate({ role: "button", name: "Post" });
   service.faults.heal();
   expect(inCloud()!.post).toBeUndefined();
+
+  const held = service.faults.hold(route, "after");
+  await click("Post");
+  await held.reached;
+  await click("Waiting to post");
+  await page.locate({ role: "button", name: "Post" });
+  held.release();
+  await waitUntil("the end of the post", () => !inCloud()!.post);
 });
 
 test("Post publishes the cut on the stage, and exports again only after an edit or when the file is gone", async () => {

@@ -58,6 +58,10 @@ export function PostControls() {
     if (isSaidToStay && !leaving) editor.document.notify(undefined);
   }, [editor, isSaidToStay, leaving]);
 
+  // The core has noted the wish and tells what becomes of it, also when it is called off before the service answers.
+  useEffect(() => {
+    if (waits) setPhase("idle");
+  }, [waits]);
   const runPost = async () => {
     editor.document.notify(undefined);
     setPhase("posting");
