@@ -38,8 +38,10 @@ const NO_PART_OF_THE_EDIT = [
   /"symbol":"(?:[^"\\]|\\.)*"|"instrument":\{[^{}]*\}/g,
   // The cloud has fewer of a long clip's readings.
   /"pnlTimeline":\[[^\]]*\],/,
-  // It has a plan for every clip: without one, the whole recording.
-  /"autoEdit":\{"estimatedDurationSeconds":([^,]+),"segments":\[\{"end":\1,"kind":"context","speed":1,"start":0\}\],"sourceDurationSeconds":\1\},/,
+  // The length follows from the segments, and is rounded here, but not in the cloud.
+  /"estimatedDurationSeconds":[^,]+,/g,
+  // The cloud has a plan for every clip: without one, the whole recording.
+  /"autoEdit":\{"segments":\[\{"end":([^,]+),"kind":"context","speed":1,"start":0\}\],"sourceDurationSeconds":\1\},/,
   // An edit names its own layout.
   /"layoutId":"(?:[^"\\]|\\.)*",(?=.*"userEdit":)/,
 ];

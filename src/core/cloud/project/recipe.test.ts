@@ -1,9 +1,12 @@
 import { truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
+import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import { sha256Of } from "#core/common/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
+import { editFingerprintOf } from "../sources/receipt.ts";
 import { abortable, apiFailure, CloudRenderFailure } from "./failures.ts";
 import { originalSourceFingerprint } from "./inputs.ts";
 import { prepareCloudRenderInputs, prepareRemoteCloudRenderInputs } from "./prepareInputs.ts";
@@ -53,6 +56,24 @@ test("the user's edit decides the length and keeps its own fields; a project may
     aspect: "1:1",
   });
   expect(value.clip.userEdit?.estimatedDurationSeconds).toBe(12);
+});
+
+test.each([
+  ["at tenths of a second", { start: 0.3, end: 2.1, speed: 1 }, { start: 3.4, end: 5, speed: 1 }],
+  ["and played three times as fast", { start: 0, end: 2, speed: 3 }, { start: 2, end: 4, speed: 3 }],
+])("a project holds the very edit of its clip, which is cut %s", (_, ...cuts) => {
+  const segments = cuts.map((cut) => ({ ...cut, kind: "context" as const }));
+  const estimatedDurationSeconds = roundSeconds(planOutputSeconds(segments));
+  const cut = { sourceDurationSeconds: 10, estimatedDurationSeconds, segments };
+  const edits = [
+    { autoEdit: cut },
+    { userEdit: { ...cut, overlays: [], updatedAt: "2026-01-02T10:00:00.000Z" } },
+  ];
+  for (const edit of edits) {
+    const clip = rawClip({ id: "c", ...edit });
+    const sent = parseCloudProjectRecipe(recipe(portableClipMetadata(clip, clip.template)));
+    expect(isSameEdit(editFingerprintOf({ recipe: sent }, clip), cloudEditFingerprint(clip))).toBe(true);
+  }
 });
 
 test("the readings of a merged clip's many trades are thinned to what a recipe takes, and the result stays", () => {
