@@ -1,4 +1,5 @@
 import { ChevronRight } from "lucide-react";
+import { useMemo } from "react";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { ClipCard } from "../clips/clipCard.tsx";
 import { EmptyClips } from "../clips/emptyClips.tsx";
@@ -15,6 +16,10 @@ const RECENT_CLIPS = 3;
 /** Is capture healthy, what were the latest clips, how is the trading going. */
 export function HomeView() {
   const boot = useVelmoraStore((state) => state.boot);
+  const isReading = (boot?.olderClips ?? 0) > 0;
+  // Drawn with the newest clips and then with all: for each part that arrives, the charts would hold up every press.
+  // biome-ignore lint/correctness/useExhaustiveDependencies: until all are here, others change nothing
+  const counted = useMemo(() => boot?.clips ?? [], [isReading || boot?.clips]);
   if (!boot) return null;
   return (
     <Page title="Overview">
@@ -23,7 +28,7 @@ export function HomeView() {
         <OndrelPromo />
       </div>
       <RecentClips {...boot} />
-      <OverviewJournal clips={boot.clips} olderClips={boot.olderClips} />
+      <OverviewJournal clips={counted} isReading={isReading} />
     </Page>
   );
 }

@@ -18,12 +18,12 @@ const RECENT_TRADES = 6;
 
 interface OverviewJournalProps {
   clips: readonly ListedClip[];
-  /** How many are still to come. */
-  olderClips: number;
+  /** Older ones are still to come. */
+  isReading: boolean;
 }
 
 /** How the trading is going, computed from the clips. */
-export const OverviewJournal = memo(({ clips, olderClips }: OverviewJournalProps) => {
+export const OverviewJournal = memo(({ clips, isReading }: OverviewJournalProps) => {
   const [unit, setUnit] = useState<PnlUnit>();
   const journal = useMemo(() => buildJournal(clips, unit), [clips, unit]);
   const note = omissionNote(journal);
@@ -44,7 +44,7 @@ export const OverviewJournal = memo(({ clips, olderClips }: OverviewJournalProps
         <div>
           <h2>Your trading journal</h2>
           <p className="vl-muted" role="status">
-            {olderClips > 0
+            {isReading
               ? "Still reading your older clips. These figures are not complete yet."
               : "Built from your clips · All time · Local closing dates"}
           </p>
