@@ -14,9 +14,10 @@ import { mediaEnableNotice } from "./mediaNotice.ts";
 
 /** More than any screen shows at first. */
 const FIRST_CLIPS = 200;
-const CLIPS_AT_ONCE = 2000;
+const CLIPS_AT_ONCE = 1000;
 const BETWEEN_PARTS_MS = 20;
-const ARRIVAL_MS = 5000;
+/** Answers once the page has what was sent before: everything reaches it in order. */
+const ARRIVAL = "globalThis.velmora?.listLayouts().then(() => true)";
 
 /** The page's first answer, and the settings. */
 export function applicationRequests(
@@ -54,7 +55,10 @@ export function applicationRequests(
 
   const isUsable = (clip: ListedClip) => mayUse(services.account, clip);
   let listing = 0;
-  /** Sends them as they are by then, so few at a time that the page stays ready for every press. */
+  /**
+   * Sends them as they are by then, so few at a time that the page stays ready for every press, and no part before the last
+   * has arrived: the answer to a press would have to wait for all that is on its way.
+   */
   async function sendOlderClips(sent: readonly ListedClip[]): Promise<void> {
     const own = ++listing;
     await store.whole;
@@ -64,10 +68,9 @@ export function applicationRequests(
       const part = clips.slice(at, at + CLIPS_AT_ONCE).flatMap(({ id }) => store.getListedClip(id) ?? []);
       const olderClips = Math.max(0, clips.length - at - CLIPS_AT_ONCE);
       mainWindow.current?.send(IPC.event, { type: "older-clips", payload: { clips: part, olderClips } });
+      await mainWindow.current?.run(ARRIVAL).catch(() => {});
       await pause(BETWEEN_PARTS_MS);
     }
-    // Until it has arrived, the last part is held.
-    await pause(ARRIVAL_MS);
     freeMemory();
   }
 
