@@ -107,11 +107,14 @@ test.each(cases)(
     // With sync, the export that is made here instead would be uploaded.
     if (name !== "Cloud Rendering") await first.send({ type: "account.cloud.enable", ...CONSENT });
 
-    const { reached, release } = faults.hold(route, when);
+    const { reached, release } = faults.hold(route, when, { times: 9 });
     const exporting = Promise.resolve(first.renderClip(clip.id, "clean", undefined)).catch(() => {});
     await reached;
+    // A cloud export sends its files side by side.
+    const { sessions: opened } = state.storage;
+    if (route === STORAGE) await vi.waitFor(() => expect(faults.requests(route)).toHaveLength(opened.size));
     await setTimeout(100);
-    const [before, sessions] = [faults.requests().length, new Set(state.storage.sessions.keys())];
+    const [before, sessions] = [faults.requests().length, new Set(opened.keys())];
     if (isAway) faults.restFor(600, "none");
     void SWITCHES[name].off(first).catch(() => {});
     await setTimeout(100);
