@@ -68,8 +68,8 @@ afterEach(async () => {
 const inCloud = ({ id }: ClipRecord) => service.state.clips.find(service.trader, id);
 const view = ({ id }: ClipRecord) => rig.cloud.view(id);
 const listed = (clip: ClipRecord) => {
-  const { cloud_id, post } = inCloud(clip)!;
-  return { id: clip.id, cloud_id, post: post ? { views: 0 } : null } as CloudClipRecord;
+  const { cloud_id, objects, post } = inCloud(clip)!;
+  return { id: clip.id, cloud_id, objects, post: post ? { views: 0 } : null } as CloudClipRecord;
 };
 const count = (route: string) => service.faults.requests(route).length;
 const same = (stored: { path: string } | undefined, path: string | undefined) =>
@@ -1336,15 +1336,20 @@ describe("a post", () => {
     expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
   });
 
-  test("is no longer known to show this computer's video once another has put its own in that one's place", async () => {
-    const clip = await upload(rig.addClip(), { postWhenSynced: true });
-    expect(view(clip)).toMatchObject({ posted: true, posted_video: "raw" });
-    replaceVideo(clip, rig.file(700, ".mp4"));
-    await rig.later();
-    await rig.cloud.reconcile();
-    expect(view(clip).posted).toBe(true);
-    expect(view(clip)).not.toHaveProperty("posted_video");
-  });
+  test.each([
+    ["comparison", () => rig.later().then(() => rig.cloud.reconcile())],
+    ["listing", (clip: ClipRecord) => rig.cloud.beforeListing()(listed(clip))],
+  ])(
+    "is known by the next %s to show no more this computer's video, which another has replaced",
+    async (_, look) => {
+      const clip = await upload(rig.addClip(), { postWhenSynced: true });
+      expect(view(clip)).toMatchObject({ posted: true, posted_video: "raw" });
+      replaceVideo(clip, rig.file(700, ".mp4"));
+      await look(clip);
+      expect(view(clip).posted).toBe(true);
+      expect(view(clip)).not.toHaveProperty("posted_video");
+    },
+  );
 
   test("stays as it is when a cloud render puts another video into the library", async () => {
     const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });

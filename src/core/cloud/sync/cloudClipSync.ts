@@ -27,6 +27,7 @@ import {
   postEnded,
   postedAs,
   renderedInCloud,
+  replacedVideo,
   triedAgain,
   type UploadWish,
   withdrawn,
@@ -343,7 +344,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /**
    * To be called before the cloud's clips are listed. The answered function takes each listed record, and corrects
-   * whether the clip is public.
+   * whether the clip is public, and whose video that is.
    */
   beforeListing(): (record: CloudClipRecord) => void {
     const { journal, siteOrigin } = this.use;
@@ -351,8 +352,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return (record) => {
       const entry = entries.get(record.id);
       // An entry that has changed since is newer than the list.
-      const patch = entry && journal.get(record.id) === entry && postedAs(entry, record, siteOrigin);
-      if (patch) journal.update(record.id, patch).catch(() => {});
+      if (!entry || journal.get(record.id) !== entry) return;
+      const video = this.worker.isWorkingOn(record.id) ? null : replacedVideo(entry, record);
+      for (const patch of [postedAs(entry, record, siteOrigin), video])
+        if (patch) journal.update(record.id, patch).catch(() => {});
     };
   }
 

@@ -396,6 +396,23 @@ export function isAnothersVideo({ cloud }: JournalEntry, { objects }: CloudClipR
   return source_checksum !== null && held.length > 0 && !held.includes(source_checksum.toLowerCase());
 }
 
+/**
+ * What the entry notes of another computer's video that the cloud has now. It counts as none of this computer's exports, so
+ * that those can still be uploaded. If a post is owed, the video is compared just before it, and sent again if it is another.
+ */
+export function replacedVideo(entry: JournalEntry, record: CloudClipRecord): EntryPatch | null {
+  const { state, post_when_synced } = entry;
+  if (state !== "synced" || post_when_synced || !isAnothersVideo(entry, record)) return null;
+  const { objects } = record;
+  return {
+    cloud: {
+      source_checksum: (objects.export ?? objects.source)?.checksum_sha256,
+      uploaded_kind: objects.export ? "export" : "raw",
+      uploaded_export_revision: null,
+    },
+  };
+}
+
 /** The entry as a run begins. Camera and microphone go only while the consent still covers them. */
 export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsented: boolean): EntryPatch {
   const { source_uploaded, uploaded_kind, uploaded_export_revision: sent } = entry.cloud;

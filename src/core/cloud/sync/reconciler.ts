@@ -8,7 +8,7 @@ import { isRecord } from "#model/isRecord.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
-import { isAnothersVideo, isLeaving, postEndedElsewhere, postedAs, withoutCopy } from "./queueRules.ts";
+import { isLeaving, postEndedElsewhere, postedAs, replacedVideo, withoutCopy } from "./queueRules.ts";
 import type { Worker } from "./worker.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
@@ -159,24 +159,10 @@ function corrections(
     queued_at: entry.queued_at ?? now,
   };
   const post = postedAs(entry, record, siteOrigin);
+  const video_replaced = replacedVideo(entry, record);
   return {
-    // If a post is owed, the video is compared just before it, and sent again if it is another.
-    ...(synced &&
-      !entry.post_when_synced &&
-      isAnothersVideo(entry, record) && { video_replaced: videoOf(record) }),
+    ...(video_replaced && { video_replaced }),
     ...(factsStale && { facts_stale }),
     ...(post && { [record.post ? "post_found" : "post_gone"]: post }),
   };
 }
-
-/**
- * What the entry notes of another computer's video. It counts as none of this computer's exports, so that those can
- * still be uploaded.
- */
-const videoOf = ({ objects }: CloudClipRecord): EntryPatch => ({
-  cloud: {
-    source_checksum: (objects.export ?? objects.source)?.checksum_sha256,
-    uploaded_kind: objects.export ? "export" : "raw",
-    uploaded_export_revision: null,
-  },
-});
