@@ -53,7 +53,6 @@ export default defineConfig({
             ...(process.env.VELMORA_ELECTRON ? WITHOUT_ELECTRON : []),
             ...(process.platform === "linux" ? [] : ON_X_DISPLAY),
           ],
-          maxWorkers: availableParallelism(),
           ...patience,
           testTimeout: 300_000,
           setupFiles: FEW_PROCESSORS,
