@@ -8,6 +8,8 @@ import { runnerImport } from "vite";
 import { build } from "./build.mjs";
 import { root, setUp } from "./setup.mjs";
 
+// Fresh memory costs much time on virtual machines, and little on a trader's computer.
+process.env.GLIBC_TUNABLES = "glibc.malloc.hugetlb=1";
 await setUp({ forTests: true });
 await build();
 const { module: temporaryFolder } = await runnerImport("src/core/common/testing/temporaryFolder.ts");

@@ -10,6 +10,6 @@ export { followFoundFolders } from "./foundFolders.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
 export { assertOwnRecordings, foreignRecordingOf, leavesFolder, ownFolder } from "./ownFiles.ts";
 export { readSidecar } from "./sidecar.ts";
-export { ClipStore, type ClipStoreLoadReport, defaultStatePath } from "./store/clipStore.ts";
+export { ClipStore, type ClipStoreLoadReport, defaultStatePath, FIRST_CLIPS } from "./store/clipStore.ts";
 export { defaultLayoutPath, LayoutStore } from "./store/layoutStore.ts";
 export { finishDeletions } from "./unfinishedDeletions.ts";

@@ -30,6 +30,8 @@ interface StoredClip {
   clip?: ListedClip;
   /** As it stands in the file, until then. */
   text?: Buffer;
+  /** Found in that text. */
+  time?: string;
   lists?: StoredLists;
 }
 
@@ -160,10 +162,12 @@ export class ClipFile {
 
   /** Newest first, and each is read when its turn comes. Callers never change what is listed. */
   *newest(): Iterable<ListedClip> {
-    const times = Array.from(this.clips, ([id, { clip, text }]) => ({
-      id,
-      time: text ? timeIn(text) : cameToBe(clip!),
-    }));
+    const timeOf = (stored: StoredClip) => {
+      if (!stored.text) return cameToBe(stored.clip!);
+      stored.time ??= timeIn(stored.text);
+      return stored.time;
+    };
+    const times = Array.from(this.clips, ([id, stored]) => ({ id, time: timeOf(stored) }));
     // Of the same time, the one that was stored last comes first.
     for (const { id } of times.reverse().sort((a, b) => newestFirst(a.time, b.time))) {
       const clip = this.listed(id);
@@ -402,7 +406,8 @@ export class ClipFile {
 
 /** `cameToBe` of a clip that is not read yet. Inside a text of the clip, no quote stands without a backslash. */
 function timeIn(clip: Buffer): string {
-  for (const key of ['"mergedAt":"', '"closedAt":"']) {
+  // Without the first quotation mark, as a search for what begins with a frequent character takes twice as long.
+  for (const key of ['mergedAt":"', 'closedAt":"']) {
     const at = clip.indexOf(key);
     if (at >= 0) return clip.toString("latin1", at + key.length, clip.indexOf('"', at + key.length));
   }

@@ -59,8 +59,8 @@ const CLIP_STORE_SCHEMA_VERSION = 5;
 const CLIPS_PER_TURN = 20;
 /** Without a page, the older clips are read after this time. */
 const LONGEST_START_MS = 15_000;
-/** The start waits until so many clips are read. */
-const MOST_AT_ONCE = 500;
+/** What the page gets at first, which is more than any screen shows then. The start waits for no other clips. */
+export const FIRST_CLIPS = 200;
 
 /** The content of the state file: all that there is little of. */
 interface LibraryState {
@@ -390,8 +390,8 @@ export class ClipStore {
     this.isTimeNoted = this.loadedFrom > 0;
 
     const report = await this.readState(rejected);
-    if (this.clips.size > MOST_AT_ONCE && this.state === this.writtenState) {
-      this.settle(this.newestClips(MOST_AT_ONCE));
+    if (this.clips.size > FIRST_CLIPS && this.state === this.writtenState) {
+      this.settle(this.newestClips(FIRST_CLIPS));
       this.isWhole = false;
       const begun = new Promise<void>((begin) => {
         this.readRest = begin;

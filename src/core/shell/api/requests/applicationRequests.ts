@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
 import { freeMemory } from "#core/common/index.ts";
+import { FIRST_CLIPS } from "#core/library/index.ts";
 import { buildAccountBootstrapSection } from "#core/online/index.ts";
 import { assertSafeExportDirectory } from "#core/render/index.ts";
 import type { ListedClip } from "#model/clip.ts";
@@ -12,8 +13,6 @@ import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import { mediaEnableNotice } from "./mediaNotice.ts";
 
-/** More than any screen shows at first. */
-const FIRST_CLIPS = 200;
 const CLIPS_AT_ONCE = 1000;
 const BETWEEN_PARTS_MS = 20;
 /** Answers once the page has what was sent before: everything reaches it in order. */
