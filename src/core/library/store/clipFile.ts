@@ -30,8 +30,6 @@ interface StoredClip {
   clip?: ListedClip;
   /** As it stands in the file, until then. */
   text?: Buffer;
-  /** Found in that text. */
-  time?: string;
   lists?: StoredLists;
 }
 
@@ -162,12 +160,10 @@ export class ClipFile {
 
   /** Newest first, and each is read when its turn comes. Callers never change what is listed. */
   *newest(): Iterable<ListedClip> {
-    const timeOf = (stored: StoredClip) => {
-      if (!stored.text) return cameToBe(stored.clip!);
-      stored.time ??= timeIn(stored.text);
-      return stored.time;
-    };
-    const times = Array.from(this.clips, ([id, stored]) => ({ id, time: timeOf(stored) }));
+    const times = Array.from(this.clips, ([id, { clip, text }]) => ({
+      id,
+      time: text ? timeIn(text) : cameToBe(clip!),
+    }));
     // Of the same time, the one that was stored last comes first.
     for (const { id } of times.reverse().sort((a, b) => newestFirst(a.time, b.time))) {
       const clip = this.listed(id);
