@@ -1072,6 +1072,15 @@ describe("a post", () => {
     expect([view(clip).posted, count(POST)]).toEqual([true, hours + 1]);
   });
 
+  test("that the service refuses while another computer changes the clip is made later", async () => {
+    const clip = await upload(rig.addClip());
+    service.faults.fail(POST, { status: 503, code: "service_unavailable" });
+    await rig.cloud.enqueue(clip.id, { postWhenSynced: true });
+    service.state.clips.touch(inCloud(clip)!);
+    await rig.later();
+    expect(view(clip)).toMatchObject({ posted: true, error: null });
+  });
+
   test("of a synced clip's new export can be called off while that is uploaded", async () => {
     const clip = await upload(rig.addClip());
     const { exportPath } = rig.change(clip.id, { exportPath: rig.file(3 * CHUNK, ".mp4") });

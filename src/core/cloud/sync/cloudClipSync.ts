@@ -403,8 +403,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Replaces the recipe of the clip's cloud project; a `ProjectConflict` names the revision that is in the way. */
   async saveProjectEdits(clipId: string, save: ExplicitSave): Promise<CloudClipProject> {
+    const isWanted = this.standing("everything", `copy of ${clipId}`);
     await this.journal.load();
-    const project = await saveProjectEdits(this.use, clipId, save, this.worker.isWorkingOn(clipId));
+    const isUploading = this.worker.isWorkingOn(clipId);
+    const project = await saveProjectEdits(this.use, clipId, { ...save, isWanted }, isUploading);
     this.emit("project-saved", clipId);
     return project;
   }

@@ -17,7 +17,7 @@ export const UPLOAD_SPOILT = { upload: null, needs_fresh_keys: true } as const s
 export const VIDEO_OWED = {
   ...METADATA_OWED,
   ...UPLOAD_SPOILT,
-  cloud: { source_uploaded: false, source_checksum: null },
+  cloud: { source_uploaded: false },
   thumbnail_uploaded: false,
   thumbnail_attempts: 0,
   bytes_sent: 0,

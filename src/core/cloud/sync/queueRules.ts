@@ -388,12 +388,14 @@ export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord, accountId: 
   (entry.cloud.project_fingerprint === null || !editsPending(clip, accountId));
 
 /** Another computer has put its own video in the place of the one that was sent from here. */
-export function isAnothersVideo({ cloud }: JournalEntry, { objects }: CloudClipRecord): boolean {
+export function isAnothersVideo({ cloud, upload }: JournalEntry, { objects }: CloudClipRecord): boolean {
   const { source_checksum } = cloud;
+  // The one on its way may have arrived without having been heard of.
+  const sent = [source_checksum, upload?.checksum_sha256].map((checksum) => checksum?.toLowerCase());
   const held = [objects?.export, objects?.source].flatMap(
     (video) => video?.checksum_sha256?.toLowerCase() ?? [],
   );
-  return source_checksum !== null && held.length > 0 && !held.includes(source_checksum.toLowerCase());
+  return source_checksum !== null && held.length > 0 && !held.some((checksum) => sent.includes(checksum));
 }
 
 /**

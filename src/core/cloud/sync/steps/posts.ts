@@ -134,7 +134,8 @@ export class Posts {
       const record = this.pressed.delete(clip_id) || !entry ? undefined : await this.recordOf(clip_id);
       // A post that was asked for here and never answered may be younger than the press that took it back.
       const isUnanswered = entry?.post_asked != null || journal.unanswered.has(clip_id);
-      const mayBeOurs = record && entry && isUnanswered && !isAnothersVideo(entry, record);
+      const isOwnVideo = record && entry && heldVideo(entry) !== null && !isAnothersVideo(entry, record);
+      const mayBeOurs = isUnanswered && isOwnVideo;
       const isAnew = record?.post && (await this.isPostedAnew(clip_id, record.cloud_id));
       if (isAnew && !mayBeOurs) return journal.update(clip_id, { unpost_owed: false });
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
@@ -277,9 +278,11 @@ export class Posts {
       }
       posted = await api.call((client) => client.postClip(clip_id, options));
     } catch (error) {
-      const { status } = toDesktopApiError(error);
-      const isRefused = status >= 400 && status < 500 && status !== 408;
-      if (isRefused && journal.get(clip_id)) await this.note(clip_id, { post_asked: null });
+      const { code, status } = toDesktopApiError(error);
+      // After any other failure the service may have made the post, or may still make it.
+      const isRefused = (status < 500 && status >= 400 && status !== 408) || code === "service_unavailable";
+      // An earlier one may still be unanswered.
+      if (isRefused && journal.get(clip_id)) await this.note(clip_id, { post_asked: asked.post_asked });
       throw error;
     } finally {
       this.publishing.delete(clip_id);

@@ -21,6 +21,8 @@ export interface ExplicitSave {
    * is here.
    */
   exporting?: readonly string[] | undefined;
+  /** Answers false once the trader has taken the clip out of the cloud, be it back there since. */
+  isWanted?: () => boolean;
 }
 
 /** Another device has saved a newer version. */

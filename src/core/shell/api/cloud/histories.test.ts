@@ -49,6 +49,8 @@ const FIXED = [
   "desk post, before post, desk kill, desk call off, all",
   "desk post, before post, desk kill, all, desk take down, all",
   "desk offline or back, desk delete copy, all, laptop post",
+  "desk edit, desk save, after edit, desk delete copy, all, desk edit, desk upload, all, go on",
+  "laptop post, before post, laptop kill, all, failures, laptop delete copy, all, laptop export, all, laptop upload, desk post",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
