@@ -114,7 +114,7 @@ export class ExportRun {
     const video = request.share === "post" ? await this.videoAsAsked(look) : undefined;
     if (!video) return this.render(look, inCloud);
     const { renderRevision } = this;
-    await this.upload({ ...video, renderRevision }, account?.state.ownerOfClips ?? null);
+    void this.upload({ ...video, renderRevision }, account?.state.ownerOfClips ?? null);
     return this.latest;
   }
 

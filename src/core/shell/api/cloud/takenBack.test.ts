@@ -181,6 +181,27 @@ test.each(changes)(
   },
 );
 
+test("a post that was called off while the service makes it can be pressed again at once", async () => {
+  const { clip, start, faults, state, trader, pass } = await onlineDesk();
+  const application = await start();
+  await application.signIn();
+  await application.send({ type: "account.cloud.enable", ...CONSENT });
+  await exportIn("local", application, clip.id);
+  const press = () => Promise.resolve(application.renderClip(clip.id, "clean", undefined, "post"));
+  const { reached, release } = faults.hold("POST /v1/clips/:clipId/post");
+  void press();
+  await reached;
+  await application.send({ type: "account.profile.call-off", clip_id: clip.id });
+  await press();
+  release();
+  for (let minute = 0; minute < 3; minute++) {
+    pass(60);
+    await application.cloud.reconcile();
+    await application.cloud.idle();
+  }
+  expect(state.clips.find(trader, clip.id)?.post).toBeDefined();
+});
+
 const posted = (record: CloudClip | undefined) => record?.post?.video.checksum_sha256;
 const fileOf = ({ store, clip }: Computer) => sha256Of(readFileSync(store.getClip(clip.id)!.exportPath!));
 
