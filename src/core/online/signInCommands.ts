@@ -40,8 +40,8 @@ export function signInCommands({ graph }: CommandContext) {
 
     async "account.logout"() {
       // What the service has yet to hear goes first: once signed out, nobody could tell it.
-      const owed = Promise.allSettled([graph.cloud.takeDownPosts(), state.tellOff()]);
-      await state.signOut(withTimeLimit(owed, PATIENCE_MS, "").catch(() => {}));
+      const tell = () => Promise.allSettled([graph.cloud.takeDownPosts(), state.tellOff()]);
+      await state.signOut(() => withTimeLimit(tell(), PATIENCE_MS, "").catch(() => {}));
       return { type: "state", account: await state.hydrate() };
     },
   } satisfies Partial<Commands>;

@@ -212,11 +212,12 @@ export class AccountState extends EventEmitter<{
   }
 
   /** The uploads stop at once, and what was to be posted no longer is, however long the service takes for the rest. */
-  async signOut(lastRequests: Promise<unknown>): Promise<void> {
+  async signOut(lastRequests: () => Promise<unknown>): Promise<void> {
     const sign_ins = signedOut(this.cache.facts.sign_ins, isoNow(systemClock));
     const saved = this.cache.change({ sign_ins });
-    void this.refreshGate();
-    await Promise.all([saved, this.session.logout(lastRequests)]);
+    // A post that is on its way is called off by this, and then has to be taken down, too.
+    const told = this.refreshGate().then(lastRequests);
+    await Promise.all([saved, this.session.logout(told)]);
   }
 
   /** Nothing more leaves this computer. The service is told as soon as it can be, unless "on" is pressed before. */

@@ -87,6 +87,23 @@ test("a sign-out stops a cloud export before the service has answered it", async
   await leaving;
 });
 
+test("a post that the service has made without having answered does not outlast the sign-out", async () => {
+  const { clip, start, faults, state, trader } = await onlineDesk();
+  const { signIn, send } = await start();
+  await signIn();
+  await send({ type: "account.cloud.enable", ...CONSENT });
+  const post = faults.hold("POST /v1/clips/:clipId/post", "after");
+  await send({ type: "account.cloud.upload", clip_id: clip.id, source: "raw", post_when_synced: true });
+  await post.reached;
+  const isPublic = () => state.clips.find(trader, clip.id)?.post !== undefined;
+  expect(isPublic()).toBe(true);
+  const leaving = send({ type: "account.logout" });
+  await setTimeout(200);
+  post.release();
+  await leaving;
+  expect(isPublic()).toBe(false);
+});
+
 /** In each phase the service is away for every other switch. */
 const cases = Object.entries(SWITCHES).flatMap(([name, { covers }], row) =>
   covers.flatMap((work) =>
