@@ -1015,7 +1015,14 @@ describe("a post", () => {
       exportPath: rig.file(500, ".mp4"),
       lastExport: lastExport as ClipRecord["lastExport"],
     });
-    await upload(clip, { source: "export", postWhenSynced: true });
+    const post = service.faults.hold(POST);
+    const uploaded = upload(clip, { source: "export", postWhenSynced: true });
+    await post.reached;
+    // The account is looked at now and then, also while the service takes its time.
+    await rig.cloud.refreshGate();
+    post.release();
+    await uploaded;
+    expect(view(clip).error).toBeNull();
     expect(same(inCloud(clip)?.post?.video, clip.exportPath)).toBe(true);
     expect(inCloud(clip)?.objects).not.toHaveProperty("editable_camera");
   });

@@ -9,7 +9,7 @@ import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import { refusal } from "../storage/uploadError.ts";
 import type { Collaborators } from "./collaborators.ts";
-import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
+import { type EntryPatch, heldVideo, isRunning, type JournalEntry } from "./entry.ts";
 import { NO_WISH, OUT_OF_QUEUE, TO_BE_DELETED } from "./entryPatches.ts";
 import type { CloudSyncJournal } from "./journal.ts";
 import {
@@ -466,10 +466,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   /** A post that is on its way shows a camera whose consent has ended. One that still waits is refused, and says so. */
-  private withoutCamera({ clip_id, post_asked }: JournalEntry): EntryPatch | null {
-    const { gate, clips } = this.use;
-    const isOnItsWay = post_asked !== null && !gate.mediaTracksConsented();
-    if (!isOnItsWay || !clips.getListedClip(clip_id)?.webcamPath) return null;
+  private withoutCamera(entry: JournalEntry): EntryPatch | null {
+    const { clip_id, post_asked, post_when_synced, post_video } = entry;
+    // While signed out nobody knows the consent.
+    if (post_asked === null || this.use.gate.blockedReason()) return null;
+    const video = (post_when_synced && post_video) || heldVideo(entry);
+    if (!this.worker.posts.lacksConsent(clip_id, video)) return null;
     return { post_when_synced: false, error: failureOf(refusal(CAMERA_NOT_CONSENTED), null) };
   }
 

@@ -216,12 +216,18 @@ export class Posts {
     });
   }
 
-  /** The consent to the camera may have ended since the export was uploaded, or have kept it from being uploaded. */
-  private assertCameraMayShow(clipId: string, video: string | null): void {
+  /**
+   * Whether the video shows a camera without a consent, which may have ended since the upload, or have kept the video from
+   * it.
+   */
+  lacksConsent(clipId: string, video: string | null): boolean {
     const { clips, gate } = this.use;
-    const clip = clips.getClip(clipId);
-    if (video !== "raw" && clip && showsTrader(clip, video ?? "") && !gate.mediaTracksConsented())
-      throw refusal(CAMERA_NOT_CONSENTED);
+    const clip = clips.getListedClip(clipId);
+    return video !== "raw" && !!clip && showsTrader(clip, video ?? "") && !gate.mediaTracksConsented();
+  }
+
+  private assertCameraMayShow(clipId: string, video: string | null): void {
+    if (this.lacksConsent(clipId, video)) throw refusal(CAMERA_NOT_CONSENTED);
   }
 
   private async recordOf(clipId: string): Promise<CloudClipRecord | undefined> {
