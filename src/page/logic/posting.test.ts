@@ -107,5 +107,10 @@ test.each([
 ])("a clip that another computer has posted and that was %s", (_, updatedAt, posted_video, isOlder) => {
   const clip = { userEdit: updatedAt && { updatedAt } } as ClipRecord;
   const post = { id: "public", posted_at: "2026-03-02T15:00:00Z" } as PostedClipView;
-  expect(isEditedSincePosted(clip, { posted_video } as CloudClipView, post)).toBe(isOlder);
+  const view = { posted_video } as CloudClipView;
+  const [layout] = BUILT_IN_LAYOUTS;
+  expect(isEditedSincePosted(clip, layout, view, post)).toBe(isOlder);
+  // Something may have been taken out of the layout.
+  const designed = { ...layout!, updatedAt: "2026-03-02T16:00:00Z" };
+  expect(isEditedSincePosted(clip, designed, view, post)).toBe(posted_video === undefined);
 });

@@ -137,12 +137,14 @@ export function isOlderPosted(
 /** The same of a clip that another computer has posted: only the time of that post is known here. */
 export const isEditedSincePosted = (
   { userEdit }: Pick<ListedClip, "userEdit">,
+  /** Which the clip has. */
+  layout: ClipLayout | undefined,
   view: CloudClipView | undefined,
   post: PostedClipView | undefined,
 ): boolean =>
   !view?.posted_video &&
   post !== undefined &&
-  Date.parse(userEdit?.updatedAt ?? "") > Date.parse(post.posted_at);
+  [userEdit, layout].some((look) => Date.parse(look?.updatedAt ?? "") > Date.parse(post.posted_at));
 
 export interface PostStateInput {
   clipId: string;

@@ -1,6 +1,7 @@
 import { Check, ChevronDown, ChevronUp, ExternalLink, Eye, Send, Trash2, TriangleAlert } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { clipName } from "#model/trades.ts";
 import { useWaitsForPost, WaitingPost } from "../../../account/waitingPost.tsx";
@@ -43,7 +44,9 @@ export function PostControls() {
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
   const { posted, publicId, views } = editorPostState({ clipId, cloud, posts, status });
   const publicPost = posts.find(({ id }) => id === publicId);
-  const isOlder = useOlderPosted() || isEditedSincePosted(clip, cloud, publicPost);
+  const { layoutId } = effectiveEdit(clip);
+  const layout = useVelmoraStore(({ boot }) => boot?.layouts.find(({ id }) => id === layoutId));
+  const isOlder = useOlderPosted() || isEditedSincePosted(clip, layout, cloud, publicPost);
   // Only the list of the posts tells when another computer has posted the clip, and that may be anew.
   const isUntold = posted && publicId !== undefined && !cloud?.posted_video;
   const knownSince = cloud?.updated_at;
