@@ -1272,6 +1272,17 @@ describe("a post", () => {
     ]);
   });
 
+  test("over that of another computer ends when it takes its own down before this one is made", async () => {
+    const { clip } = await downloaded();
+    service.state.clips.post(inCloud(clip)!);
+    await rig.cloud.awaitExport(clip.id, "new", true);
+    await expect.poll(() => view(clip).posted).toBe(true);
+    service.state.clips.unpost(inCloud(clip)!);
+    await upload(clip, { source: "export", projectSnapshot: rig.change(clip.id, { renderRevision: "new" }) });
+    expect([inCloud(clip)?.post, view(clip).posted]).toEqual([undefined, false]);
+    expect(view(clip).error?.message).toContain("removed elsewhere");
+  });
+
   test("that waits ends when sync is switched off elsewhere, but not when the sign-in runs out", async () => {
     const clip = await upload(rig.addClip());
     const gates = ["not_signed_in", "sync_off"] as const;

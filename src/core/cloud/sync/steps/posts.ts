@@ -151,25 +151,29 @@ export class Posts {
 
   /**
    * To be called when the trader wants the clip to be posted. What was removed elsewhere until now ends no wish that comes
-   * after it. Never fails: without a connection, what was known counts.
+   * after it; what is public now, be it another computer's, does once it is removed. Never fails: without a connection,
+   * what was known counts.
    */
   async learn(clip_id: string): Promise<void> {
-    const { journal, logger } = this.use;
+    const { clips, journal, siteOrigin, logger } = this.use;
     const { cloud, posted, post_seen_at } = journal.of(clip_id);
-    if (!cloud.cloud_created && !posted) return;
+    if (!cloud.cloud_created && !posted && !clips.getListedClip(clip_id)?.cloudSource) return;
     const answer = await this.recordOf(clip_id).then(
       (record) => ({ record }),
       () => undefined,
     );
     const entry = journal.of(clip_id);
     const isLate = entry.post_seen_at !== post_seen_at || entry.post_asked !== null || isRunning(entry);
-    if (!answer || isLate || answer.record?.post) return;
-    if (answer.record && !entry.posted) return;
-    logger.info("cloud_clip_reconciled", {
-      clip_id,
-      change: answer.record ? "post_gone" : "cloud_copy_gone",
-    });
-    await this.note(clip_id, answer.record ? NOT_POSTED : withoutCopy(entry));
+    if (!answer || isLate) return;
+    const { record } = answer;
+    const claimsCopy = entry.posted || entry.cloud.cloud_created;
+    const found = record
+      ? postedAs({ ...entry, post_when_synced: false, unpost_owed: false }, record, siteOrigin)
+      : claimsCopy && withoutCopy(entry);
+    if (!found) return;
+    const change = record ? (record.post ? "post_found" : "post_gone") : "cloud_copy_gone";
+    logger.info("cloud_clip_reconciled", { clip_id, change });
+    await this.note(clip_id, found);
   }
 
   /** To be called when the trader asks to take the clip's post down, or to delete its cloud copy. */
