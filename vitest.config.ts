@@ -7,7 +7,8 @@ import { pageScript } from "./scripts/pageScript.ts";
 const patience = { expect: { poll: { timeout: 60_000 } }, testTimeout: 120_000, hookTimeout: 120_000 };
 
 /** Files that take a minute or more, by their folder or name. They begin first, so that the end waits for none alone. */
-const LONG_FILES = /\/tests\/(capture|cloud|day|oneLook|editor\/(stage|editor)|page\/views)/;
+const LONG_FILES =
+  /\/tests\/(capture|cloud|day|oneLook|editor\/(stage|editor)|page\/views)|(webcamRecorder|readChart|cameraEverywhere|randomEdits)\.test/;
 
 class LongFilesFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]): Promise<TestSpecification[]> {
