@@ -876,7 +876,10 @@ describe("a project", () => {
     const { userEdit } = editTo(clip, 10);
     const rendered = await rig.cloud.saveProjectEdits(clip.id, { expectedRevision: 1 });
     editTo(clip, 20);
-    await rig.cloud.saveProjectEdits(clip.id, { expectedRevision: 2 });
+    await rig.cloud.saveProjectEdits(clip.id, {
+      expectedRevision: 2,
+      exporting: [editFingerprintOf(rendered)],
+    });
     const exported = { ...rig.change(clip.id, { exportPath: rig.file(500, ".mp4") }), userEdit };
     const project = { ...rendered, revision: 4 };
     inCloud(clip)!.project = project;
@@ -1575,6 +1578,15 @@ describe("the cloud's own library", () => {
     },
   );
 
+  test("takes the post down also where it keeps a copy that was edited elsewhere", async () => {
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    for (const route of [TAKE_DOWN, DELETE]) service.faults.fail(route, { status: 503 });
+    await rig.cloud.deleteCloudCopy(clip.id);
+    inCloud(clip)!.project!.revision++;
+    for (let hour = 0; hour < 3; hour++) await rig.later();
+    expect([inCloud(clip)?.post, view(clip)]).toMatchObject([undefined, { deleting: true, posted: false }]);
+  });
+
   test("loses a copy without waiting for other uploads, but only to its own account", async () => {
     const [clip, kept] = [await upload(rig.addClip()), await upload(rig.addClip())];
     await halfway(rig.addClip(3 * CHUNK));
@@ -1606,7 +1618,8 @@ describe("the cloud's own library", () => {
     const clip = await upload(rig.addClip(1000, { exportPath: rig.file(500, ".mp4") }), { source: "export" });
     // The clip was never in this computer's queue: only the cloud export has put it into the library.
     await rig.journal.remove(clip.id);
-    await rig.cloud.saveProjectEdits(editTo(clip, 10).id, { expectedRevision: 1 });
+    const exporting = [editFingerprintOf(inCloud(clip)!.project!)];
+    await rig.cloud.saveProjectEdits(editTo(clip, 10).id, { expectedRevision: 1, exporting });
     await rig.cloud.adoptRendered(clip, 1);
     await rig.later();
     expect([inCloud(clip)?.objects.export === undefined, view(clip).state]).toEqual([false, "synced"]);

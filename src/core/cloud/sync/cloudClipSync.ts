@@ -189,7 +189,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
    * queue sends what is still missing.
    */
   async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
-    const { accountId, journal, gate, clips } = this.use;
+    const { journal, gate } = this.use;
     const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
     // A deletion that still waits must not take this computer's own export for that of another.
     if ((await this.entryOf(exported.id)).deletion_attempts !== null)
@@ -210,14 +210,13 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       }
     }
     await this.worker.restart(exported.id);
-    const { cloudProject } = exported;
-    const latest = clips.getClip(exported.id);
     // The render has stored its older edit over one that was saved meanwhile, which is therefore saved again.
-    const wasSaved = latest && isSaved({ ...latest, cloudProject }, accountId);
+    const { project_snapshot: saved } = journal.of(exported.id);
+    const isOlder = (saved?.userEdit?.updatedAt ?? "") < (exported.userEdit?.updatedAt ?? "");
     await journal.update(exported.id, {
       ...renderedInCloud(exported, revision, gate.mediaTracksConsented(), video?.sha256),
       ...afterExport(journal.of(exported.id), exported),
-      project_snapshot: wasSaved ? structuredClone(latest) : null,
+      project_snapshot: isOlder ? null : saved,
       bytes_sent: video?.bytes,
       bytes_total: video?.bytes,
     });

@@ -91,10 +91,14 @@ export async function saveProjectEdits(
   const saved = await sendProject(use, parcel, new AbortController().signal, save).catch((error) => {
     throw error instanceof CloudRenderFallback ? new Error(error.reason) : error;
   });
-  // An older edit that still waits for its upload must not overwrite this one.
-  const entry = journal.get(clipId);
+  // A cloud export that is under way here replaces this edit. Then it is saved again, whatever the clip shows by then.
+  const project_snapshot = save.exporting?.length ? structuredClone(clip) : null;
   // The record's new version is none that a post has given it.
-  if (entry) await journal.update(clipId, { project_snapshot: null, post_asked: entry.post_asked && "" });
+  const post_asked = journal.of(clipId).post_asked && "";
+  // An older edit that still waits for its upload must not overwrite this one. A new entry of a clip that was recorded here
+  // would read as if it had been taken out of the cloud.
+  if (journal.get(clipId) || (project_snapshot && clip.cloudSource))
+    await journal.update(clipId, { project_snapshot, post_asked });
   return saved;
 }
 

@@ -3,7 +3,7 @@ import { isPassing } from "#core/account/index.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type EntryPatch, type JournalEntry, MAX_AUTO_RETRIES } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
-import { accountRefusal, type BlockedReason, counted, settled } from "../queueRules.ts";
+import { accountRefusal, type BlockedReason, counted, isLeaving, settled } from "../queueRules.ts";
 import { sendMetadata } from "./cloudRecord.ts";
 import type { Posts } from "./posts.ts";
 import { sendLatePoster, upload } from "./uploadClip.ts";
@@ -76,7 +76,8 @@ export const STEPS = {
   },
   /** Needs no consent, and is tried until it succeeds. */
   "take-down": {
-    isOwed: (entry) => entry.unpost_owed && entry.deletion_attempts === null,
+    // A deletion that is under way takes the post along.
+    isOwed: (entry) => entry.unpost_owed && !isLeaving(entry),
     tries: ({ post_attempts }) => post_attempts,
     run: ({ posts }, clipId) => posts.takeDown(clipId),
     failureEvent: "cloud_clip_unpost_failed",

@@ -51,6 +51,7 @@ const FIXED = [
   "desk offline or back, desk delete copy, all, laptop post",
   "desk edit, desk save, after edit, desk delete copy, all, desk edit, desk upload, all, go on",
   "laptop post, before post, laptop kill, all, failures, laptop delete copy, all, laptop export, all, laptop upload, desk post",
+  "laptop export, before render, laptop edit, laptop save, all, laptop edit",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
