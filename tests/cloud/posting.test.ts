@@ -219,6 +219,28 @@ testOn(
 );
 
 testOn(
+  "a sign-out first has the post taken down that the service has yet to answer",
+  async ({ service, desk }) => {
+    const clip = clipOn(desk, "XYZ");
+    await start(desk, [clip]);
+    const post = service.faults.hold("POST /v1/clips/:clipId/post", "after");
+    await desk.send({
+      type: "account.cloud.upload",
+      clip_id: clip.id,
+      source: "raw",
+      post_when_synced: true,
+    });
+    await post.reached;
+    expect(published(service, clip)).toBeDefined();
+    await desk.page.click(button("Sign out"));
+    await desk.page.waitForText("1 clip may be on your public page, waiting to be taken down.");
+    post.release();
+    await desk.page.waitForText("You are signed out");
+    expect(published(service, clip)).toBeUndefined();
+  },
+);
+
+testOn(
   "each of the posts that are taken down in a row is gone, however slow the service is",
   async ({ service, desk }) => {
     const clips = ["AAA", "BBB", "CCC"].map((symbol) => clipOn(desk, symbol));

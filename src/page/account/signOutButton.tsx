@@ -19,13 +19,20 @@ export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant">) {
     setLeaving(false);
     void useAccountStore.getState().send({ type: "account.logout" });
   }, []);
+  const leave = async () => {
+    const { callOffPost } = useAccountStore.getState();
+    const waiting = Object.values(clips).filter(({ to_be_posted }) => to_be_posted);
+    // What the service has yet to answer may be public by now, and then waits to be taken down.
+    await Promise.all(waiting.map(({ clip_id }) => callOffPost(clip_id)));
+    setLeaving(true);
+  };
   useEffect(() => {
     if (leaving && isFinished) signOut();
   }, [leaving, isFinished, signOut]);
 
   return (
     <>
-      <Button {...looks} onClick={() => setLeaving(true)}>
+      <Button {...looks} onClick={leave}>
         Sign out
       </Button>
       {leaving &&
@@ -63,12 +70,15 @@ export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant">) {
 
 /** What was asked to be taken away from the service and is still there. */
 function unfinishedRemovals(clips: CloudClipView[]): string[] {
-  // Also one that the service has yet to answer: it may be public by now.
-  const posts = clips.filter(({ to_be_taken_down }) => to_be_taken_down).length;
+  const ended = clips.filter(({ to_be_taken_down }) => to_be_taken_down);
+  const posts = ended.filter(({ posted }) => posted).length;
+  const unanswered = ended.length - posts;
   const copies = clips.filter((clip) => clip.deleting && !isGivenUp(clip)).length;
   return [
     posts > 0 &&
       `${posts === 1 ? "1 clip is" : `${posts} clips are`} still on your public page, waiting to be taken down.`,
+    unanswered > 0 &&
+      `${unanswered === 1 ? "1 clip" : `${unanswered} clips`} may be on your public page, waiting to be taken down.`,
     copies > 0 && `${copies === 1 ? "1 cloud copy is" : `${copies} cloud copies are`} still to be deleted.`,
   ].filter((sentence) => sentence !== false);
 }
