@@ -66,9 +66,12 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     const isDue = signIn && (isAwaited || Math.abs(Date.now() - signIn.listedAt) >= LISTING_PAUSE_MS);
     if (isDue && !signIn.listing) {
       signIn.listedAt = Date.now();
-      signIn.listing = this.list(signIn).finally(() => {
-        signIn.listing = undefined;
-      });
+      // What is listed is compared with every clip.
+      signIn.listing = this.options.store.whole
+        .then(() => this.list(signIn))
+        .finally(() => {
+          signIn.listing = undefined;
+        });
     }
     await signIn?.listing;
   }
@@ -222,15 +225,24 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
       sending: Promise.resolve(),
     };
 
-    const cloudClips = store.getClips((clip) => clip.cloudSource !== undefined);
+    // At a start the page has the newest clips before the others are read.
+    void store.whole.then(() => {
+      if (accountId === this.signIn?.owned.accountId) this.showClipsOf(accountId);
+    });
+    return this.signIn;
+  }
+
+  private showClipsOf(accountId: string | undefined): void {
+    const send = (event: DesktopEvent) => void this.emit("event", event);
+    const cloudClips = this.options.store.getClips((clip) => clip.cloudSource !== undefined);
     const isShown = (clip: ClipRecord) => clip.cloudSource?.accountId === accountId;
     const ids = cloudClips.filter((clip) => !isShown(clip)).map(({ id }) => id);
     if (ids.length > 0) send({ type: "clips-removed", payload: { ids, transient: true } });
     for (const payload of cloudClips.filter(isShown)) {
       send({ type: "clip-created", payload });
-      if (payload.cloudSource?.downloadState === "downloading") this.noteInterrupted(payload);
+      const isOpened = this.signIn?.tasks.has(payload.id);
+      if (payload.cloudSource?.downloadState === "downloading" && !isOpened) this.noteInterrupted(payload);
     }
-    return this.signIn;
   }
 
   /** A download that a quit or a sign-out has cut off is begun again when the clip is opened, and not before. */
