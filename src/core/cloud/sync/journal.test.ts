@@ -240,3 +240,25 @@ test("in a large journal a change costs only itself, is there after a kill, and 
   await last.load();
   expect(last.get("clip-7")?.state).toBe("paused");
 });
+
+test("a journal of many clips is read and written with pauses, stays JSON, and one that is cut off counts as damaged", async () => {
+  const { directory, open, path } = journals();
+  const many = open();
+  const ids = Array.from({ length: 3000 }, (_, index) => `clip "${index}"`);
+  await Promise.all(ids.map((id) => many.update(id, { state: "synced" })));
+  expect(Object.keys(storedJournal(path))).toEqual(ids);
+  let [turns, isDone] = [0, false];
+  const countTurns = () => void (isDone || (turns++, setImmediate(countTurns)));
+  countTurns();
+  const next = open();
+  await next.load();
+  isDone = true;
+  expect([next.all().length, next.of(ids[2999]!).state]).toEqual([3000, "synced"]);
+  expect(turns).toBeGreaterThan(20);
+
+  writeFileSync(path, readFileSync(path).subarray(0, -10));
+  const damaged = open();
+  await damaged.load();
+  expect(damaged.all()).toEqual([]);
+  expect(readdirSync(directory)).toContainEqual(expect.stringContaining(".corrupt-"));
+});

@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
 import { mkdir, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
 import { z } from "zod";
 import { CLOUD_SYNC_STATES, type CloudClipView, type CloudSyncSummary } from "#contract/account/section.ts";
@@ -31,6 +32,7 @@ import {
   type StoredUpload,
   storedEntrySchema,
 } from "./entry.ts";
+import { journalText, parseJournal } from "./journalText.ts";
 import { broughtBack, triedAgain } from "./queueRules.ts";
 import { viewOf } from "./view.ts";
 
@@ -44,6 +46,8 @@ const fileSchema = z.object({
 });
 
 const FILE_NAME = "cloud-sync-journal.json";
+/** Reading pauses after this many entries, so that the page's requests are not held up. */
+const ENTRIES_PER_TURN = 200;
 
 export class JournalWriteError extends Error {
   override readonly name = "JournalWriteError";
@@ -201,7 +205,9 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
         stored = await this.stored();
       }
       const unreadable: string[] = [];
+      const entries: JournalEntry[] = [];
       for (const [clip_id, entry] of Object.entries(stored?.clips ?? {})) {
+        if (entries.length % ENTRIES_PER_TURN === 0) await nextTurn();
         const known = storedEntrySchema.safeParse(entry).data;
         if (!known) unreadable.push(clip_id);
         else if (!this.entries.has(clip_id)) {
@@ -211,10 +217,11 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
             ...triedAgain(known),
             ...(isFromBackup && broughtBack(known)),
           };
-          this.entries.set(clip_id, { ...patched(known, resumed), clip_id });
+          entries.push({ ...patched(known, resumed), clip_id });
           if (known.post_asked !== null) this.unanswered.add(clip_id);
         }
       }
+      for (const entry of entries) this.entries.set(entry.clip_id, entry);
       if (unreadable.length > 0) {
         this.logger.warn("cloud_sync_journal_unreadable", { clip_ids: unreadable });
         // The first write moves this file aside, so that the unreadable entries are not lost.
@@ -245,16 +252,16 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
 
   private async stored() {
     const bytes = await readFileOrNull(this.filePath);
-    const stored = bytes && fileSchema.parse(JSON.parse(bytes.toString("utf8")));
+    const stored = bytes && fileSchema.parse(await parseJournal(bytes));
     const changes = stored ? await this.changes.read(stored.writing) : [];
     if (!stored || changes.length === 0) return stored;
     for (const [clipId, entry] of changes)
       if (entry) stored.clips[clipId] = entry;
       else delete stored.clips[clipId];
     // The next step may put this file aside, and the changes only apply to it here.
-    const merged = { ...stored, writing: ChangesFile.newName() };
-    await writeFileAtomic(this.filePath, textOf(merged));
-    return merged;
+    const { clips, ...head } = { ...stored, writing: ChangesFile.newName() };
+    await writeFileAtomic(this.filePath, journalText(head, Object.entries(clips)));
+    return { ...head, clips };
   }
 
   private folderOf(accountId: string): string {
@@ -287,14 +294,17 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
   private async writeWhole(): Promise<void> {
     const writing = ChangesFile.newName();
     const account_id = this.options.accountId ?? undefined;
-    const clips = Object.fromEntries(this.all().map((entry) => [entry.clip_id, flat(entry)]));
-    const text = textOf({ version: 1, account_id, clips, writing });
-    await writeFileAtomic(this.filePath, text);
-    await this.changes.begin(writing, text.length);
+    await writeFileAtomic(
+      this.filePath,
+      journalText({ version: 1, account_id, writing }, flatEntries(this.all())),
+    );
+    await this.changes.begin(writing, (await stat(this.filePath)).size);
   }
 }
 
-const textOf = (content: object) => `${JSON.stringify(content, null, 2)}\n`;
+function* flatEntries(entries: readonly JournalEntry[]) {
+  for (const entry of entries) yield [entry.clip_id, flat(entry)] as const;
+}
 
 async function moveJournal(from: string, to: string): Promise<void> {
   await mkdir(to, { recursive: true });
