@@ -37,7 +37,7 @@ interface StoredClip {
  * The beginning of a line: `["id", when it was written, where its long lists are or 0, the clip]`. The clip is null once
  * it has left the library.
  */
-const LINE = /^\["((?:[^"\\]|\\.)+)",(\d+),(?:0|\["([^"]+)",(\d+),(\d+)\]),(?=[{n])/;
+const LINE = /^\[("[^"\\]*(?:\\.[^"\\]*)*"),(\d+),(?:0|\["([^"]+)",(\d+),(\d+)\]),(?=[{n])/;
 const [USUAL_BEGINNING, LONGEST_BEGINNING] = [200, 1000];
 const NEWLINE = 10;
 const NO_LISTS = JSON.stringify({ segments: [], markers: [] } satisfies LongLists);
@@ -60,6 +60,8 @@ export class ClipFile {
   private readonly file: StoreFile;
   private accept: (stored: unknown) => ListedClip | undefined = () => undefined;
   private clips = new Map<string, StoredClip>();
+  /** Their ids, newest first; absent after a change. */
+  private order: readonly string[] | undefined;
   /** The clips whose last change is not on the disk yet. */
   private changed = new Set<string>();
   /** The clips whose records cannot be read. */
@@ -92,13 +94,12 @@ export class ClipFile {
     const { value: bytes } = reading;
     let from = 0;
     for (let until = bytes.indexOf(NEWLINE); until >= 0; until = bytes.indexOf(NEWLINE, from)) {
-      this.find(bytes.subarray(from, until));
+      this.find(bytes, from, until);
       from = until + 1;
     }
     // What follows the last line break was cut off by a kill or a power cut.
     this.end = from;
     if (this.end === 0 && bytes.length > 0) this.keepOriginal();
-    for (const { text, lists } of this.clips.values()) this.neededBytes += text!.length + (lists?.bytes ?? 0);
     await this.findLists();
     return undefined;
   }
@@ -112,8 +113,10 @@ export class ClipFile {
     }
   }
 
-  private find(line: Buffer): void {
-    const beginningIn = (length: number) => LINE.exec(line.toString("latin1", 0, length));
+  /** Takes in the line that stands there. Whatever is kept of each line costs the start of a large library time. */
+  private find(bytes: Buffer, from: number, until: number): void {
+    const beginningIn = (length: number) =>
+      LINE.exec(bytes.toString("latin1", from, Math.min(from + length, until)));
     const [beginning, spelled, writtenAt, file, at, size] =
       beginningIn(USUAL_BEGINNING) ?? beginningIn(LONGEST_BEGINNING) ?? [];
     if (beginning === undefined) {
@@ -121,14 +124,18 @@ export class ClipFile {
       this.keepOriginal();
       return;
     }
-    const id = JSON.parse(`"${Buffer.from(spelled!, "latin1")}"`);
+    const id = JSON.parse(bytes.toString("utf8", from + 1, from + 1 + spelled!.length));
     this.writtenAt = Math.max(this.writtenAt, Number(writtenAt));
-    const text = line.subarray(beginning.length, -1);
+    const text = bytes.subarray(from + beginning.length, until - 1);
     // The clip that was stored last is the last one.
     this.clips.delete(id);
     if (text.length <= "null".length) return;
-    const lists = file ? { file, at: Number(at), bytes: Number(size) } : undefined;
-    this.clips.set(id, { text, ...(lists && { lists }) });
+    // The same text for all of them: each line's own would keep the line's whole beginning in memory.
+    if (file && file !== this.listsFile) this.listsFile = file;
+    this.clips.set(id, {
+      text,
+      ...(file && { lists: { file: this.listsFile, at: Number(at), bytes: Number(size) } }),
+    });
   }
 
   /** Has the next write keep a copy of the file first. */
@@ -160,12 +167,15 @@ export class ClipFile {
 
   /** Newest first, and each is read when its turn comes. Callers never change what is listed. */
   *newest(): Iterable<ListedClip> {
-    const times = Array.from(this.clips, ([id, { clip, text }]) => ({
+    // Of the same time, the one that was stored last comes first.
+    this.order ??= Array.from(this.clips, ([id, { clip, text }]) => ({
       id,
       time: text ? timeIn(text) : cameToBe(clip!),
-    }));
-    // Of the same time, the one that was stored last comes first.
-    for (const { id } of times.reverse().sort((a, b) => newestFirst(a.time, b.time))) {
+    }))
+      .reverse()
+      .sort((a, b) => newestFirst(a.time, b.time))
+      .map(({ id }) => id);
+    for (const id of this.order) {
       const clip = this.listed(id);
       if (clip) yield clip;
     }
@@ -206,11 +216,14 @@ export class ClipFile {
       clip: copyJson(listedClip(clip)),
       lists: this.listsToStore(clip, this.clips.get(clip.id)),
     });
+    this.order = undefined;
     this.changed.add(clip.id);
   }
 
   drop(id: string): void {
-    if (this.clips.delete(id)) this.changed.add(id);
+    if (!this.clips.delete(id)) return;
+    this.order = undefined;
+    this.changed.add(id);
   }
 
   /** Completes when every change made so far is on the disk. */
@@ -372,29 +385,26 @@ export class ClipFile {
   private async findLists(): Promise<void> {
     const folder = dirname(this.path);
     const names = await readdir(folder);
-    const used = Array.from(this.clips.values()).flatMap(({ lists }) => lists ?? []);
-    const sizes = new Map<string, number>();
-    for (const file of new Set(used.map((lists) => lists.file))) {
+    const ends = new Map([[this.listsFile, 0]]);
+    for (const { text, lists } of this.clips.values()) {
+      this.neededBytes += text!.length + (lists?.bytes ?? 0);
+      if (lists) ends.set(lists.file, Math.max(ends.get(lists.file) ?? 0, lists.at + lists.bytes));
+    }
+    for (const [file, end] of ends) {
       if (names.includes(file))
         await this.file.onceReadable(async () => this.holdLists(file)).catch(() => {});
       const held = this.openLists.get(file);
-      sizes.set(file, held === undefined ? 0 : fstatSync(held).size);
-    }
-    for (const [id, { lists }] of this.clips)
-      if (lists && lists.at + lists.bytes > sizes.get(lists.file)!) this.withoutLists.push(id);
-    const newest = used.at(-1)?.file;
-    if (newest) {
-      this.listsFile = newest;
-      this.listsEnd = used.reduce(
-        (last, { file, at, bytes }) => (file === newest ? Math.max(last, at + bytes) : last),
-        sizes.get(newest)!,
-      );
+      const size = held === undefined ? 0 : fstatSync(held).size;
+      if (file === this.listsFile) this.listsEnd = Math.max(size, end);
+      if (size >= end) continue;
+      for (const [id, { lists }] of this.clips)
+        if (lists?.file === file && lists.at + lists.bytes > size) this.withoutLists.push(id);
     }
     // They belong to a file of clips that was moved aside.
     if (names.some((name) => name.startsWith(`${basename(this.path)}.`))) return;
     const own = `${basename(this.path, extname(this.path))}-`;
     const left = names.filter(
-      (name) => name.startsWith(own) && name.endsWith(LISTS_ENDING) && !sizes.has(name),
+      (name) => name.startsWith(own) && name.endsWith(LISTS_ENDING) && !ends.has(name),
     );
     await Promise.allSettled(left.map((name) => removeFile(join(folder, name))));
   }
