@@ -60,7 +60,7 @@ const CLIPS_PER_TURN = 20;
 /** Without a page, the older clips are read after this time. */
 const LONGEST_START_MS = 15_000;
 /** What the page gets at first, which is more than any screen shows then. The start waits for no other clips. */
-export const FIRST_CLIPS = 200;
+export const FIRST_CLIPS = 100;
 
 /** The content of the state file: all that there is little of. */
 interface LibraryState {

@@ -15,7 +15,6 @@ import { mediaEnableNotice } from "./mediaNotice.ts";
 
 const CLIPS_AT_ONCE = 1000;
 const BETWEEN_PARTS_MS = 20;
-/** Answers once the page has what was sent before: everything reaches it in order. */
 const ARRIVAL = "globalThis.velmora?.listLayouts().then(() => true)";
 
 /** The page's first answer, and the settings. */
@@ -52,6 +51,9 @@ export function applicationRequests(
     onPageListens?.();
   }
 
+  /** Completes once the page has what was sent before: everything reaches it in order. */
+  const arrival = async () => mainWindow.current?.run(ARRIVAL).catch(() => {});
+
   const isUsable = (clip: ListedClip) => mayUse(services.account, clip);
   let listing = 0;
   /**
@@ -67,7 +69,7 @@ export function applicationRequests(
       const part = clips.slice(at, at + CLIPS_AT_ONCE).flatMap(({ id }) => store.getListedClip(id) ?? []);
       const olderClips = Math.max(0, clips.length - at - CLIPS_AT_ONCE);
       mainWindow.current?.send(IPC.event, { type: "older-clips", payload: { clips: part, olderClips } });
-      await mainWindow.current?.run(ARRIVAL).catch(() => {});
+      await arrival();
       await pause(BETWEEN_PARTS_MS);
     }
     freeMemory();
@@ -93,7 +95,7 @@ export function applicationRequests(
         library: startupReport ?? reconciler.lastReport(),
       };
       setImmediate(tellStartupNotices);
-      setImmediate(store.readRest);
+      setImmediate(() => void arrival().then(store.readRest));
       if (answer.olderClips > 0) setImmediate(() => void sendOlderClips(clips));
       return answer;
     },
