@@ -26,6 +26,7 @@ interface Use {
 }
 
 const FEW = 50;
+const STARTS = 5;
 const PATIENCE_MS = 120_000;
 const MEGABYTE = 1024 ** 2;
 
@@ -75,11 +76,15 @@ async function measure(count: number): Promise<Use> {
   const home = mkdtempSync(join(tmpdir(), "velmora-bench-"));
   try {
     await fill(home, count);
-    // The first start notes the clips' folders.
-    await (await openedPage(home)).application.quit();
-    const began = performance.now();
-    const { application, page } = await openedPage(home);
-    const firstPageMs = performance.now() - began;
+    const times: number[] = [];
+    // The first start notes the clips' folders, and does not count.
+    for (let start = 0; start < STARTS; start += 1) {
+      const { application, firstPageMs } = await openedPage(home);
+      await application.quit();
+      if (start > 0) times.push(firstPageMs);
+    }
+    const { application, page, began, firstPageMs: last } = await openedPage(home);
+    const firstPageMs = [...times, last].sort((a, b) => a - b)[Math.floor(STARTS / 2)]!;
     await page.click("Continue without an account");
     await page.click("Clip library");
     await page.waitForText(`${count} of ${count} clips`, PATIENCE_MS);
@@ -130,10 +135,11 @@ async function fill(home: string, count: number): Promise<void> {
 }
 
 async function openedPage(home: string) {
+  const began = performance.now();
   const application = await startApplication({ home });
   const page = await application.window("Velmora", PATIENCE_MS);
   await page.waitForText("Continue without an account", PATIENCE_MS);
-  return { application, page };
+  return { application, page, began, firstPageMs: performance.now() - began };
 }
 
 const numberIn = (path: string, name: string): number =>

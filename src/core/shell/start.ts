@@ -118,7 +118,10 @@ export async function start(shell: Shell): Promise<void> {
   try {
     const [services] = await Promise.all([
       buildServices(shell, environment, pageServer, running),
-      shell.whenReady(),
+      // The page loads while the library is read.
+      shell.whenReady().then(() => {
+        if (!shutdown.started) mainWindow.open();
+      }),
     ]);
     // The user has quit meanwhile: open nothing.
     if (!services || shutdown.started) return;
@@ -236,7 +239,7 @@ export async function buildServices(
   };
 }
 
-/** Opens the panels and the main window, and answers the page. */
+/** Opens the panels, and answers the page. */
 function openApplication(
   mainWindow: MainWindow,
   pageServer: string | undefined,
@@ -258,7 +261,7 @@ function openApplication(
     { ...services, mainWindow, panels },
     { packaged, pageAddress, pageServer },
   );
-  mainWindow.open();
+  mainWindow.beginToAnswer();
   // This takes its time; the page is told of each recovered clip as of any new trade.
   void store.whole
     .then(() =>

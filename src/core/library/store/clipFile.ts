@@ -92,10 +92,11 @@ export class ClipFile {
     if (reading.type === "missing") return undefined;
     if (reading.type === "failed") return reading;
     const { value: bytes } = reading;
-    let from = 0;
+    let [from, count] = [0, 0];
     for (let until = bytes.indexOf(NEWLINE); until >= 0; until = bytes.indexOf(NEWLINE, from)) {
       this.find(bytes, from, until);
       from = until + 1;
+      if (++count % LINES_PER_TURN === 0) await nextTurn();
     }
     // What follows the last line break was cut off by a kill or a power cut.
     this.end = from;

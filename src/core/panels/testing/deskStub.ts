@@ -56,6 +56,12 @@ export class WindowStub {
     this.navigate = decide;
   }
 
+  private readonly answers = new Map<string, (...request: unknown[]) => unknown>();
+  handle(channel: string, answer: (...request: unknown[]) => unknown): void {
+    this.answers.set(channel, answer);
+  }
+  ask = (channel: string, ...args: unknown[]) => this.answers.get(channel)!(undefined, args);
+
   bounds = () => ({ ...this.place });
   setBounds(bounds: Bounds): void {
     this.place = { ...bounds };

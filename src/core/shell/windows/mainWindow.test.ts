@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import type { CaptureStatus } from "#contract/capture.ts";
+import { IPC } from "#contract/desktopApi.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { DeskStub } from "#core/panels/testing/deskStub.ts";
 import { MainWindow } from "./mainWindow.ts";
@@ -45,6 +46,14 @@ test.each([
   follow("arming");
   follow("in-trade");
   expect(desk.window.visible).toBe(wasOpened);
+});
+
+test("a request that comes while the application is still being built is answered afterwards", async () => {
+  const { desk, mainWindow } = openOn("win32");
+  const answer = desk.window.ask(IPC.bootstrap, "early");
+  mainWindow.handle(IPC.bootstrap, (_, args) => args);
+  mainWindow.beginToAnswer();
+  expect(await answer).toEqual(["early"]);
 });
 
 test.each([

@@ -30,12 +30,17 @@ const LIKED = { width: 1680, height: 1050 };
 export class MainWindow {
   private window: ShellWindow | undefined;
   private showWhenReady: Unsubscribe | undefined;
-  /** Before start-up has opened the window, and once the application ends, nobody would answer its page. */
+  /** Before the desktop is ready there is no window, and once the application ends, nobody would answer its page. */
   private opened = false;
   private isRecording = false;
   /** An interrupted session has brought the window back; it leaves again when the session goes on. */
   private isBackForNow = false;
-  private readonly answers = new Map<string, { handler: RequestHandler; stop?: Unsubscribe }>();
+  private readonly answers = new Map<string, RequestHandler>();
+  /** To be called once everything is built that answers the page. It loads meanwhile, and its requests wait. */
+  beginToAnswer!: () => void;
+  private readonly answering = new Promise<void>((begin) => {
+    this.beginToAnswer = begin;
+  });
 
   constructor(
     private readonly shell: Shell,
@@ -74,7 +79,8 @@ export class MainWindow {
     });
     window.onOpenRequest((address) => this.openOutside(address));
     window.onNavigate((address) => this.judgeNavigation(window, address));
-    for (const [channel, answer] of this.answers) answer.stop = window.handle(channel, answer.handler);
+    for (const channel of [...Object.values(IPC), IPC_ACCOUNT.command])
+      window.handle(channel, (...request) => this.answer(channel, request));
     reloadAfterCrash(window, "main", () => this.load(window));
     this.load(window);
   }
@@ -138,12 +144,15 @@ export class MainWindow {
 
   /** Answers the page's requests on `channel`, also in windows opened later. */
   handle(channel: string, handler: RequestHandler): Unsubscribe {
-    const answer = { handler, stop: this.current?.handle(channel, handler) };
-    this.answers.set(channel, answer);
-    return () => {
-      this.answers.delete(channel);
-      answer.stop?.();
-    };
+    this.answers.set(channel, handler);
+    return () => this.answers.delete(channel);
+  }
+
+  private async answer(channel: string, request: Parameters<RequestHandler>): Promise<unknown> {
+    await this.answering;
+    const handler = this.answers.get(channel);
+    if (!handler) throw new Error(`No handler registered for "${channel}".`);
+    return handler(...request);
   }
 
   /** Takes the window off the screen, and keeps one that has not been drawn yet from appearing. */
