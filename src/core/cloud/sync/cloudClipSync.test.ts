@@ -514,6 +514,23 @@ describe("an upload", () => {
     },
   );
 
+  test("of a long trade's export notes little with each step, and saves all of its project", async () => {
+    const pnlTimeline = Array.from({ length: 400 }, (_, n) => ({
+      atSeconds: n,
+      pnl: n,
+      unit: "USD" as const,
+    }));
+    const clip = rig.addClip(1000, { exportPath: rig.file(3 * CHUNK, ".mp4"), pnlTimeline });
+    const release = await halfway(clip, {
+      source: "export",
+      projectSnapshot: rig.change(clip.id, { userEdit: edit(10) }),
+    });
+    expect(JSON.stringify(rig.journal.of(clip.id)).length).toBeLessThan(5000);
+    release();
+    await rig.later();
+    expect(inCloud(clip)?.project?.recipe).toMatchObject({ clip: { pnlTimeline, userEdit: edit(10) } });
+  });
+
   test("of footage gives way as soon as the export is made for whose post was asked meanwhile", async () => {
     const clip = rig.addClip(3 * CHUNK);
     const { reached, release } = service.faults.hold(STORAGE, "before", { skip: 2 });

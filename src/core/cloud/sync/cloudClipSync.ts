@@ -34,6 +34,7 @@ import {
 } from "./queueRules.ts";
 import { Reconciler } from "./reconciler.ts";
 import { projectRevision } from "./revisions.ts";
+import { snapshotOf } from "./snapshot.ts";
 import { correctCloudSymbol } from "./steps/cloudRecord.ts";
 import type { ExplicitSave } from "./steps/projectRules.ts";
 import { savedProjectBaseline, saveProjectEdits } from "./steps/projectSave.ts";
@@ -143,7 +144,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // An edit that was saved while the clip was exported is not replaced by the older one that the export shows.
     const snapshotNow = () => {
       const clip = wish.projectSnapshot && clips.getClip(clipId);
-      return clip && isSaved(clip, accountId) ? clip : wish.projectSnapshot;
+      const exported = clip && isSaved(clip, accountId) ? clip : wish.projectSnapshot;
+      return exported && snapshotOf(exported);
     };
     const { awaited_export, post_when_synced } = before;
     const isAwaitedPost =
@@ -155,9 +157,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       // The next run may begin before this one's end is heard of here, and must not send the earlier file again.
       await this.worker.restart(
         clipId,
-        wish.source === "export"
-          ? { source: "export", project_snapshot: structuredClone(snapshotNow()) }
-          : undefined,
+        wish.source === "export" ? { source: "export", project_snapshot: snapshotNow() } : undefined,
       );
 
     // While signed out nobody knows the consent; the upload looks at it when it begins.

@@ -247,14 +247,13 @@ test("a journal of many clips is read and written with pauses, stays JSON, and o
   const ids = Array.from({ length: 3000 }, (_, index) => `clip "${index}"`);
   await Promise.all(ids.map((id) => many.update(id, { state: "synced" })));
   expect(Object.keys(storedJournal(path))).toEqual(ids);
-  let [turns, isDone] = [0, false];
-  const countTurns = () => void (isDone || (turns++, setImmediate(countTurns)));
-  countTurns();
+  let turns = 0;
+  const counting = setInterval(() => turns++);
   const next = open();
   await next.load();
-  isDone = true;
+  clearInterval(counting);
   expect([next.all().length, next.of(ids[2999]!).state]).toEqual([3000, "synced"]);
-  expect(turns).toBeGreaterThan(20);
+  expect(turns).toBeGreaterThan(10);
 
   writeFileSync(path, readFileSync(path).subarray(0, -10));
   const damaged = open();

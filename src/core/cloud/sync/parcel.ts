@@ -13,6 +13,7 @@ import type { Collaborators } from "./collaborators.ts";
 import type { JournalEntry } from "./entry.ts";
 import { isProjectOwed } from "./queueRules.ts";
 import { exportRevision, projectRevision } from "./revisions.ts";
+import { withRecording } from "./snapshot.ts";
 
 export type Parcel = ReturnType<typeof packed>;
 
@@ -28,11 +29,8 @@ export function packed(
   mediaTracks: boolean,
 ) {
   const request = { includeMediaTracks: mediaTracks, source: entry.source ?? undefined };
-  const { segments, webcamPath, webcamOffsetSeconds, vault } = clip;
-  /** The clip as it was exported, if it has been edited since. Its recordings may have moved into its folder. */
-  const exported = entry.project_snapshot
-    ? { ...entry.project_snapshot, segments, webcamPath, webcamOffsetSeconds, vault }
-    : clip;
+  /** The clip as it was exported, if it has been edited since. */
+  const exported = entry.project_snapshot ? withRecording(entry.project_snapshot, clip) : clip;
   const revision = projectRevision(exported, mediaTracks);
   const { userEdit, autoEdit } = exported;
   return {

@@ -61,13 +61,12 @@ export function enqueued(
   wish: UploadWish & { includeMediaTracks: boolean },
   { clip, blockedReason, now, pressedAt }: QueueFacts,
 ): EntryPatch {
-  const { source, includeMediaTracks, projectSnapshot } = wish;
+  const { source, includeMediaTracks, projectSnapshot: project_snapshot } = wish;
   const post = wishedPost(entry, wish, clip, pressedAt);
-  const project_snapshot = structuredClone(projectSnapshot);
   const isNew = entry.state === "local_only" && entry.awaited_export === null;
   const unasked = wish.unasked === true && (entry.unasked || isNew);
   // An export that has finished or was chosen meanwhile is for the next run.
-  const isForNextRun = projectSnapshot !== undefined || source === "export";
+  const isForNextRun = project_snapshot !== undefined || source === "export";
   if (isRunning(entry)) return { ...post, unasked, project_snapshot, ...(isForNextRun && { source }) };
 
   const otherVideo =

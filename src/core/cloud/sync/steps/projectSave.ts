@@ -16,6 +16,7 @@ import type { Collaborators } from "../collaborators.ts";
 import type { JournalEntry } from "../entry.ts";
 import { type Parcel, packed } from "../parcel.ts";
 import { projectRevision } from "../revisions.ts";
+import { snapshotOf } from "../snapshot.ts";
 import { type ExplicitSave, ProjectConflict, planSave, sourceFingerprint } from "./projectRules.ts";
 import { type TransferTools, transfer } from "./transfer.ts";
 
@@ -92,7 +93,7 @@ export async function saveProjectEdits(
     throw error instanceof CloudRenderFallback ? new Error(error.reason) : error;
   });
   // A cloud export that is under way here replaces this edit. Then it is saved again, whatever the clip shows by then.
-  const project_snapshot = save.exporting?.length ? structuredClone(clip) : null;
+  const project_snapshot = save.exporting?.length ? snapshotOf(clip) : null;
   // The record's new version is none that a post has given it.
   const post_asked = journal.of(clipId).post_asked && "";
   // An older edit that still waits for its upload must not overwrite this one. A new entry of a clip that was recorded here
