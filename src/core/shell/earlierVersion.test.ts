@@ -42,12 +42,13 @@ test("what an earlier version has stored is all there after a start, also once i
     existsSync(join(home, name)) ? readFileSync(join(home, name), "utf8") : "null";
   for (const name of files) writeFileSync(join(home, name), textOf(name).replaceAll(HOME, home));
   const contents = () => Object.fromEntries(files.map((name) => [name, JSON.parse(textOf(name))]));
-  /** As `contents`, with the clips where earlier versions have them. */
+  /** As `contents`, with the clips and the open trade where earlier versions have them. */
   const contentsNow = async () => {
     const stored = new ClipStore(join(home, STATE));
     await stored.load();
     const now = contents();
-    return { ...now, [STATE]: { ...now[STATE], clips: stored.getClips() } };
+    const openTrade = { openTrade: stored.getOpenTrade(), openPosition: stored.getOpenPosition() };
+    return { ...now, [STATE]: { ...now[STATE], clips: stored.getClips(), ...openTrade } };
   };
   const before = contents();
 

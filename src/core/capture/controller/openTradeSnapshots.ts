@@ -4,7 +4,7 @@ import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 
 const SAMPLED_WRITE_SPACING_MS = 5000;
-/** A write stores the whole library. The pause after it is so many times as long: it takes 2 % of the time at most. */
+/** On a slow disk. The pause after a write is so many times as long: it takes 2 % of the time at most. */
 const PAUSE_PER_WRITE = 50;
 
 /**

@@ -256,7 +256,10 @@ describe("reading", () => {
       return [next.getOpenTrade(), next.getOpenPosition()];
     };
     const position = { clipId: "a", symbol: "ES1!", position: -5, price: 5000, entryPriceTolerance: 1 };
+    const state = statSync(path);
     await store.setOpenTrade({ ...openTrade, quantity: 5 }, position);
+    // That has the ids of all clips that were ever deleted.
+    expect(statSync(path).ino).toBe(state.ino);
     expect(await reopen()).toEqual([{ ...openTrade, quantity: 5 }, position]);
     await store.clearOpenTrade();
     expect(await reopen()).toEqual([undefined, position]);

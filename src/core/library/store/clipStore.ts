@@ -51,8 +51,10 @@ export interface ClipStoreLoadReport {
 export const defaultStatePath = (userDataFolder: string): string =>
   join(userDataFolder, "velmora-state.json");
 
-const clipsPathBeside = (statePath: string): string =>
-  statePath.replace(/(-state)?(\.json)?$/, "-clips.jsonl");
+const pathBeside = (statePath: string, ending: string): string =>
+  statePath.replace(/(-state)?(\.json)?$/, ending);
+
+const TRADE_WORDING = { file: "trade file", content: "clips", entry: "open trade" };
 
 /** Earlier ones had the clips in the state file. */
 const CLIP_STORE_SCHEMA_VERSION = 5;
@@ -68,10 +70,14 @@ interface LibraryState {
   deletedClipIds: ReadonlySet<string>;
   /** Deleted clips whose folders may still be there. */
   unfinishedDeletions: readonly string[];
-  openTrade?: OpenTradeSnapshot;
-  openPosition?: OpenPosition;
   /** Stored records that could be neither read nor preserved elsewhere; they stay in the file. */
   unreadableClips?: readonly unknown[];
+}
+
+/** Written every few seconds of a trade, so it has a file of its own: over the years, many clips are deleted. */
+interface OpenTrade {
+  openTrade?: OpenTradeSnapshot;
+  openPosition?: OpenPosition;
 }
 
 /**
@@ -81,6 +87,8 @@ interface LibraryState {
 export class ClipStore {
   private readonly file: StoreFile;
   private readonly clips: ClipFile;
+  private readonly tradeFile: StoreFile;
+  private trade: OpenTrade = {};
   private state: LibraryState = {
     settings: freshSettings(),
     deletedClipIds: new Set(),
@@ -101,12 +109,14 @@ export class ClipStore {
   private readonly incomplete: string[] = [];
   /** What the state file holds. That of an earlier build holds the clips, too, and has to be replaced. */
   private writtenState: LibraryState | undefined = this.state;
+  private writtenTrade = this.trade;
 
   constructor(path: string, options: StoreFileOptions = {}) {
     const logger = options.logger ?? consoleLogger("clips");
     const wording = { file: "state file", content: "clips", entry: "clip record" };
     this.file = new StoreFile(path, wording, logger, options);
-    this.clips = new ClipFile(clipsPathBeside(path), logger, options);
+    this.clips = new ClipFile(pathBeside(path, "-clips.jsonl"), logger, options);
+    this.tradeFile = new StoreFile(pathBeside(path, "-trade.json"), TRADE_WORDING, logger, options);
   }
 
   /** Reads the library once, before anything else uses it. */
@@ -136,7 +146,7 @@ export class ClipStore {
 
   /** Completes when every write queued so far has ended, well or not. */
   async settled(): Promise<void> {
-    await Promise.all([this.clips.settled(), this.file.settled()]);
+    await Promise.all([this.clips, this.file, this.tradeFile].map((file) => file.settled()));
   }
 
   /** Tries once more to write what could not be written, for example because the disk was full. */
@@ -231,31 +241,29 @@ export class ClipStore {
 
   /** The trade that was open when the application last ended without closing it. */
   getOpenTrade(): OpenTradeSnapshot | undefined {
-    return copyJson(this.state.openTrade);
+    return copyJson(this.trade.openTrade);
   }
 
   /** `position` stays stored after the trade is cleared, until the next session has looked for it on the chart. */
   async setOpenTrade(snapshot: OpenTradeSnapshot, position?: OpenPosition): Promise<void> {
-    this.state = { ...this.state, openTrade: copyJson(snapshot), openPosition: copyJson(position) };
+    this.trade = { openTrade: copyJson(snapshot), openPosition: copyJson(position) };
     await this.flush();
   }
 
   async clearOpenTrade(): Promise<void> {
-    if (!this.state.openTrade) return;
-    const { openTrade: _closed, ...state } = this.state;
-    this.state = state;
+    if (!this.trade.openTrade) return;
+    this.trade = { openPosition: this.trade.openPosition };
     await this.flush();
   }
 
   /** The position that the chart showed last. */
   getOpenPosition(): OpenPosition | undefined {
-    return copyJson(this.state.openPosition);
+    return copyJson(this.trade.openPosition);
   }
 
   /** Only the next write removes the position from the disk. */
   forgetOpenPosition(): void {
-    const { openPosition: _seen, ...state } = this.state;
-    this.state = state;
+    this.trade = { openTrade: this.trade.openTrade };
   }
 
   async updateSettings(patch: StoreSettingsPatch): Promise<AppSettings> {
@@ -337,12 +345,22 @@ export class ClipStore {
   async flush(): Promise<void> {
     try {
       await this.clips.save();
+      if (this.trade !== this.writtenTrade) await this.writeTrade();
       if (this.state !== this.writtenState) await this.writeState();
       this.lastWriteError = undefined;
     } catch (error) {
       this.lastWriteError = describeError(error);
       throw error;
     }
+  }
+
+  private async writeTrade(): Promise<void> {
+    let written = this.trade;
+    await this.tradeFile.write(() => {
+      written = this.trade;
+      return `${JSON.stringify(written, null, 2)}\n`;
+    });
+    this.writtenTrade = written;
   }
 
   private async writeState(): Promise<void> {
@@ -389,6 +407,9 @@ export class ClipStore {
     this.loadedFrom = this.clips.writtenAt;
     this.isTimeNoted = this.loadedFrom > 0;
 
+    const trade = await this.tradeFile.readJson();
+    if (trade.type === "read" && isRecord(trade.value))
+      this.trade = this.writtenTrade = this.readTrade(trade.value, this.tradeFile);
     const report = await this.readState(rejected);
     if (this.clips.size > FIRST_CLIPS && this.state === this.writtenState) {
       this.settle(this.newestClips(FIRST_CLIPS));
@@ -450,19 +471,18 @@ export class ClipStore {
     const version = typeof stored.schemaVersion === "number" ? stored.schemaVersion : 1;
     if (version !== CLIP_STORE_SCHEMA_VERSION) report.migratedFrom = version;
     const settings = normaliseSettings(stored.settings, version);
-    const openTrade = this.readOpenTrade(stored.openTrade);
-    const openPosition = openPositionSchema.safeParse(stored.openPosition).data;
     const deletedClipIds = normaliseDeletedClipIds(stored.deletedClipIds);
     this.state = {
       settings,
       deletedClipIds: new Set(deletedClipIds),
       unfinishedDeletions: normaliseDeletedClipIds(stored.unfinishedDeletions),
-      ...(openTrade && { openTrade }),
-      ...(openPosition && { openPosition }),
     };
+    // An earlier build, which may have run after this one, kept it there.
+    const hasTrade = Boolean(stored.openTrade || stored.openPosition);
+    if (hasTrade) this.trade = this.readTrade(stored, this.file);
     this.committedGuides = settings.guides;
-    if (stored.clips === undefined) this.writtenState = this.state;
-    else await this.takeOver(stored, report, rejected);
+    if (stored.clips !== undefined) await this.takeOver(stored, report, rejected);
+    else if (!hasTrade) this.writtenState = this.state;
     for (const id of this.state.deletedClipIds) this.clips.drop(id);
     return report;
   }
@@ -504,15 +524,17 @@ export class ClipStore {
     this.loadedFrom = Math.max(this.loadedFrom, writtenAt);
   }
 
-  private readOpenTrade(stored: unknown): OpenTradeSnapshot | undefined {
-    if (stored === undefined || stored === null) return undefined;
-    const snapshot = openTradeSnapshotSchema.safeParse(stored);
+  private readTrade(stored: Record<string, unknown>, file: StoreFile): OpenTrade {
+    const snapshot = openTradeSnapshotSchema.nullish().safeParse(stored.openTrade);
     if (!snapshot.success)
-      this.file.report(
-        `Velmora could not read the open-trade snapshot in ${this.file.path}; ` +
+      file.report(
+        `Velmora could not read the open-trade snapshot in ${file.path}; ` +
           "a trade recovered from this run will be rebuilt from its capture manifest alone.",
       );
-    return snapshot.data;
+    return {
+      openTrade: snapshot.data ?? undefined,
+      openPosition: openPositionSchema.safeParse(stored.openPosition).data,
+    };
   }
 
   private async keepRejected(entries: readonly unknown[]): Promise<Partial<ClipStoreLoadReport>> {
