@@ -9,11 +9,12 @@ import { tickerOf } from "#model/trades.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { CloudRenderFailure, CloudRenderFallback, outcomeOf } from "../project/failures.ts";
+import { findCloudProject } from "../project/savedProject.ts";
 import { editFingerprintOf } from "../sources/receipt.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
 import { accountRefusal } from "../sync/queueRules.ts";
-import { type PreparationHooks, prepareRender, type RenderOrder } from "./preparation.ts";
+import { isBehind, type PreparationHooks, prepareRender, type RenderOrder } from "./preparation.ts";
 import { type RenderApi, renderApi } from "./renderApi.ts";
 import { RenderRun } from "./renderRun.ts";
 import { type CloudRenderJobEntry, SavedRequests } from "./savedRequests.ts";
@@ -294,13 +295,14 @@ export class CloudRenderService {
   }
 
   private async run<T>(entry: CloudRenderJobEntry, keep: KeepVideo<T>): Promise<T> {
-    const transfer = this.active.get(entry) ?? new AbortController();
+    const begun = this.active.get(entry);
+    const transfer = begun ?? new AbortController();
     this.active.set(entry, transfer);
     try {
       this.assertOwner(entry);
       if (this.keepsTooMuch(entry)) await this.leaveLibraryOut(entry);
       assertReplayMetadata(entry);
-      const job = await this.transfer(entry, transfer.signal);
+      const job = await this.transfer(entry, transfer.signal, begun === undefined);
       const kept = await keep(entry, job).catch((error) => {
         throw this.saved.has(entry) ? error : new CloudRenderFailure("withdrawn", CANCELLED);
       });
@@ -314,6 +316,14 @@ export class CloudRenderService {
     } finally {
       this.active.delete(entry);
     }
+  }
+
+  /** While the request waited to be sent, another computer may have saved an edit, which the export would replace. */
+  private async keepNewerEdit(entry: CloudRenderJobEntry): Promise<void> {
+    const { clip, accountId, syncToCloud, jobId } = entry;
+    if (!syncToCloud || jobId) return;
+    const project = await findCloudProject(this.options.account.api, clip.id);
+    if (isBehind(clip, project, accountId)) await this.leaveLibraryOut(entry);
   }
 
   /**
@@ -334,10 +344,15 @@ export class CloudRenderService {
     void this.release(earlier);
   }
 
-  private async transfer(entry: CloudRenderJobEntry, signal: AbortSignal): Promise<CloudRenderJob> {
+  private async transfer(
+    entry: CloudRenderJobEntry,
+    signal: AbortSignal,
+    hasWaited: boolean,
+  ): Promise<CloudRenderJob> {
     const { account, hooks, sleep = systemSleep } = this.options;
     const { secretBox, checkSessionAddress } = account;
     try {
+      if (hasWaited) await this.keepNewerEdit(entry);
       return await new RenderRun(entry, {
         api: this.api,
         apiOrigin: account.api.origin,

@@ -116,8 +116,15 @@ async function fromThisComputer(
   };
 }
 
-/** `project` is undefined when the service did not say. */
-function isBehind(clip: ClipRecord, project: CloudClipProject | null | undefined, accountId: string | null) {
+/**
+ * Whether another computer has, or may have, saved a newer edit than the clip's. `project` is undefined when the service did
+ * not say.
+ */
+export function isBehind(
+  clip: ClipRecord,
+  project: CloudClipProject | null | undefined,
+  accountId: string | null,
+): boolean {
   // Clips without a receipt were synced by versions that wrote none.
   if (project === null || !clip.cloudProject) return false;
   return !project || !isMadeOn(project, clip, accountId);

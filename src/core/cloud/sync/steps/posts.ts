@@ -98,7 +98,7 @@ export class Posts {
       const { journal, clock } = this.use;
       if (!journal.of(clipId).post_when_synced) return;
       const record = await this.recordOf(clipId);
-      const isNewerPublic = record?.post && (await this.isPostedAnew(clipId, record.cloud_id));
+      const isNewerPublic = record && (await this.isPostedAnew(clipId, record));
       const entry = journal.of(clipId);
       // It may have been called off while the service answered.
       if (!entry.post_when_synced) return;
@@ -107,12 +107,10 @@ export class Posts {
       this.assertCameraMayShow(clipId, entry.post_video ?? heldVideo(entry));
       if (!isHeldVideoToBePosted(entry))
         return journal.update(clipId, notPosted("A newer export took its place before it was posted."));
-      const isAnothers = isAnothersVideo(entry, record);
-      // The newer post may be the one that was asked for here, unless its video is another's.
-      if (isNewerPublic && (entry.post_asked === null || isAnothers))
+      if (isNewerPublic && !this.mayBeOwn(clipId, record))
         return journal.update(clipId, notPosted("Another computer has posted a newer version meanwhile."));
       // Another computer may have replaced the export that was to be posted by its own.
-      if (entry.source === "export" && isAnothers)
+      if (entry.source === "export" && isAnothersVideo(entry, record))
         return journal.update(clipId, {
           ...VIDEO_OWED,
           state: "update_pending",
@@ -132,12 +130,8 @@ export class Posts {
       // The post is down already, or the trader wants it to stay.
       if (entry?.unpost_owed === false) return;
       const record = this.pressed.delete(clip_id) || !entry ? undefined : await this.recordOf(clip_id);
-      // A post that was asked for here and never answered may be younger than the press that took it back.
-      const isUnanswered = entry?.post_asked != null || journal.unanswered.has(clip_id);
-      const isOwnVideo = record && entry && heldVideo(entry) !== null && !isAnothersVideo(entry, record);
-      const mayBeOurs = isUnanswered && isOwnVideo;
-      const isAnew = record?.post && (await this.isPostedAnew(clip_id, record.cloud_id));
-      if (isAnew && !mayBeOurs) return journal.update(clip_id, { unpost_owed: false });
+      const isAnew = record && (await this.isPostedAnew(clip_id, record));
+      if (isAnew && !this.mayBeOwn(clip_id, record)) return journal.update(clip_id, { unpost_owed: false });
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
       const isFinal = this.openUntil(clip_id, "made") <= clock.now();
       if (journal.get(clip_id))
@@ -241,10 +235,19 @@ export class Posts {
   }
 
   /** Whether the clip was posted since the trader pressed here what waits. */
-  private async isPostedAnew(clipId: string, publicId: string): Promise<boolean> {
+  private async isPostedAnew(clipId: string, { post, cloud_id }: CloudClipRecord): Promise<boolean> {
+    if (!post) return false;
     const { api, journal } = this.use;
     const { items } = checkAnswer(newestPostsSchema, await api.call((client) => client.listMyPostedClips()));
-    return isAfterPress(journal.of(clipId), items.find(({ id }) => id === publicId)?.posted_at);
+    return isAfterPress(journal.of(clipId), items.find(({ id }) => id === cloud_id)?.posted_at);
+  }
+
+  /** Whether that may be the post which was asked for here, and never answered. */
+  private mayBeOwn(clipId: string, record: CloudClipRecord): boolean {
+    const { journal } = this.use;
+    const entry = journal.of(clipId);
+    const isUnanswered = entry.post_asked !== null || journal.unanswered.has(clipId);
+    return isUnanswered && heldVideo(entry) !== null && !isAnothersVideo(entry, record);
   }
 
   private async isChangedElsewhere(clipId: string): Promise<boolean> {
@@ -252,7 +255,7 @@ export class Posts {
     const record = await this.recordOf(clipId);
     const entry = journal.of(clipId);
     if (!record) return false;
-    if (record.post && (await this.isPostedAnew(clipId, record.cloud_id))) return true;
+    if ((await this.isPostedAnew(clipId, record)) && !this.mayBeOwn(clipId, record)) return true;
     // This computer's own cloud export replaces the video and the edit, too, before it is heard of here.
     const clip = clips.getClip(clipId);
     if (clip?.renderRevision && clip.status !== "ready") return false;
@@ -296,6 +299,8 @@ export class Posts {
       throw error;
     } finally {
       this.publishing.delete(clip_id);
+      // What was pressed meanwhile has waited.
+      this.pressed.delete(clip_id);
     }
     const latest = journal.of(clip_id);
     const origin = clips.getClip(clip_id)?.lastExport;

@@ -52,6 +52,8 @@ const FIXED = [
   "desk edit, desk save, after edit, desk delete copy, all, desk edit, desk upload, all, go on",
   "laptop post, before post, laptop kill, all, failures, laptop delete copy, all, laptop export, all, laptop upload, desk post",
   "laptop export, before render, laptop edit, laptop save, all, laptop edit",
+  "desk post, laptop post, after post, failures, go on, desk edit, desk save",
+  "desk post, after post, desk delete copy, desk post, laptop edit, laptop post, all",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
