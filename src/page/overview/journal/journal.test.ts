@@ -8,7 +8,14 @@ import {
   journalDateKey,
   shiftJournalMonth,
 } from "./journalDates.ts";
-import { formatAxis, journalMetrics, omissionNote, roundTicks } from "./journalTexts.ts";
+import {
+  axisDates,
+  dateLabel,
+  formatAxis,
+  journalMetrics,
+  omissionNote,
+  roundTicks,
+} from "./journalTexts.ts";
 
 let next = 0;
 const trade = (pnl: number | undefined, changes: Partial<ClipRecord> = {}) => {
@@ -163,4 +170,15 @@ test("another computer's clips count before they are downloaded, but a merged on
     trade(100, { id: "94792a7a-8688-476e-956a-be1455d57c79", cloudSource }),
   ];
   expect(buildJournal(clips)).toMatchObject({ netPnl: 100, pendingCount: 0 });
+});
+
+test("a chart's axis labels few of many days, and tells their year where one of them would not say which", () => {
+  const days = (count: number) =>
+    Array.from({ length: count }, (_, day) =>
+      new Date(Date.UTC(2020, 0, 1 + day)).toISOString().slice(0, 10),
+    );
+  const [weeks, years] = [axisDates(days(30)), axisDates(days(3000))];
+  expect([weeks.dates, weeks.label("2020-01-08")]).toEqual([days(30), dateLabel("2020-01-08")]);
+  expect([years.dates.length, years.dates.at(-1)]).toEqual([60, days(3000).at(-1)]);
+  expect(years.label("2022-01-08")).toContain("2022");
 });

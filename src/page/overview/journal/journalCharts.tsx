@@ -5,16 +5,28 @@ import {
   Bar,
   BarChart,
   CartesianGrid,
+  Line as DataLine,
   ReferenceLine,
   ResponsiveContainer,
   Tooltip,
+  usePlotArea,
+  useXAxisScale,
+  useYAxisScale,
   XAxis,
   YAxis,
 } from "recharts";
 import type { PnlUnit } from "#model/clip.ts";
 import { formatPnl, TONE_CLASSES, tone } from "../../logic/formats.ts";
 import type { JournalDay, JournalWeekday, TradingJournal } from "./journal.ts";
-import { countLabel, dateLabel, formatAxis, percent, roundTicks, TONE_COLORS } from "./journalTexts.ts";
+import {
+  axisDates,
+  countLabel,
+  dateLabel,
+  formatAxis,
+  percent,
+  roundTicks,
+  TONE_COLORS,
+} from "./journalTexts.ts";
 
 /** The journal's charts. They arrive after the page, so that the charting kit never keeps it waiting. */
 
@@ -92,7 +104,7 @@ export function CumulativeChart({ journal: { days, unit, trades } }: ChartProps)
           ))}
         </defs>
         {frame(unit, values, true)}
-        {DAYS_AXIS}
+        {daysAxis(days)}
         <Area
           type="linear"
           dataKey="cumulative"
@@ -112,15 +124,19 @@ export function CumulativeChart({ journal: { days, unit, trades } }: ChartProps)
 const PLOT_TOP = 5;
 const X_AXIS_HEIGHT = 20;
 
-const DAYS_AXIS = (
-  <XAxis
-    dataKey="date"
-    tickFormatter={(date: string) => dateLabel(date)}
-    minTickGap={36}
-    height={X_AXIS_HEIGHT}
-    {...AXIS}
-  />
-);
+const daysAxis = (days: readonly JournalDay[]) => {
+  const { dates, label } = axisDates(days.map(({ date }) => date));
+  return (
+    <XAxis
+      dataKey="date"
+      ticks={dates}
+      tickFormatter={label}
+      minTickGap={36}
+      height={X_AXIS_HEIGHT}
+      {...AXIS}
+    />
+  );
+};
 
 const CumulativeDot = ({ cx, cy, payload }: { cx?: number; cy?: number; payload?: JournalDay }) => (
   <circle
@@ -140,11 +156,30 @@ export const DailyChart = ({ journal: { days, unit, trades } }: ChartProps) => (
         unit,
         days.map((day) => day.pnl),
       )}
-      {DAYS_AXIS}
-      <Bar dataKey="pnl" maxBarSize={62} minPointSize={2} isAnimationActive={false} shape={ToneBar} />
+      {daysAxis(days)}
+      <DayBars days={days} />
+      {/* What is pointed at. */}
+      <DataLine dataKey="pnl" stroke="none" dot={false} activeDot={false} isAnimationActive={false} />
     </BarChart>
   </ResponsiveContainer>
 );
+
+const WIDEST_DAY = 62;
+const SMALLEST_RESULT = 2;
+
+/** The kit's own bars take a second to be drawn for the days of ten years. */
+function DayBars({ days }: Pick<TradingJournal, "days">) {
+  const [across, down, plot] = [useXAxisScale(), useYAxisScale(), usePlotArea()];
+  if (!across || !down || !plot) return null;
+  const width = Math.min(WIDEST_DAY, (plot.width / days.length) * 0.8);
+  const zero = down(0) ?? 0;
+  return days.map((day) => {
+    const height = Math.max(SMALLEST_RESULT, Math.abs((down(day.pnl) ?? 0) - zero));
+    const x = (across(day.date, { position: "middle" }) ?? 0) - width / 2;
+    const y = day.pnl < 0 ? zero : zero - height;
+    return <ToneBar key={day.date} payload={day} {...{ x, y, width, height }} />;
+  });
+}
 
 export const WeekdayChart = ({ journal: { weekdays, unit } }: ChartProps) => (
   <ResponsiveContainer width="100%" height={CHART_HEIGHT}>

@@ -17,6 +17,23 @@ const longDate = localTime({ weekday: "short", month: "long", day: "numeric", ye
 export const dateLabel = (key: string, long = false): string =>
   (long ? longDate : shortDate)(journalDateFromKey(key));
 
+const month = localTime({ month: "short", year: "numeric" });
+const MOST_DATES = 60;
+const A_YEAR_MS = 366 * 86_400_000;
+
+/**
+ * The dates from which the charting kit chooses, since it measures the label of each, which takes long for the days of
+ * many years. Their labels tell the year once the days of one come again.
+ */
+export function axisDates(days: readonly string[]) {
+  const step = Math.ceil(days.length / MOST_DATES);
+  const isLong = Date.parse(days.at(-1) ?? "") - Date.parse(days[0] ?? "") > A_YEAR_MS;
+  return {
+    dates: days.filter((_, index) => (days.length - 1 - index) % step === 0),
+    label: (key: string) => (isLong ? month(journalDateFromKey(key)) : dateLabel(key)),
+  };
+}
+
 const compact = new Intl.NumberFormat(undefined, { notation: "compact", maximumFractionDigits: 1 });
 export const formatAxis = (value: number): string => compact.format(value).replace("-", "−");
 
