@@ -1,28 +1,28 @@
 import { randomBytes } from "node:crypto";
-import {
-  chmod,
-  constants,
-  lstat,
-  mkdir,
-  open,
-  readFile,
-  rename,
-  rm,
-  stat,
-  writeFile,
-} from "node:fs/promises";
+import { chmod, constants, lstat, mkdir, open, rename, rm, stat, writeFile } from "node:fs/promises";
 import { dirname, resolve, sep } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Clock, isoNow, systemClock } from "./clock.ts";
 import { isNodeError } from "./errors.ts";
 
-/** The file's bytes, or null when there is no such file. */
+/**
+ * The file's bytes, or null when there is no such file. They are read at once: `readFile` waits for its turn after each half
+ * a megabyte, which takes long while the application starts.
+ */
 export async function readFileOrNull(path: string): Promise<Buffer | null> {
-  try {
-    return await readFile(path);
-  } catch (error) {
+  const file = await open(path).catch((error) => {
     if (isNodeError(error, "ENOENT")) return null;
     throw error;
+  });
+  if (!file) return null;
+  try {
+    const bytes = Buffer.allocUnsafeSlow((await file.stat()).size);
+    let length = 0;
+    for (let read = -1; read !== 0 && length < bytes.length; length += read)
+      read = (await file.read(bytes, length)).bytesRead;
+    return bytes.subarray(0, length);
+  } finally {
+    await file.close();
   }
 }
 
