@@ -186,8 +186,9 @@ async function live(history: string): Promise<string[]> {
   };
   const watch = (when: string) => {
     for (const { account, clip, told: notices } of Object.values(computers)) {
-      const { error } = account.cloud.view(id);
+      const { error, blocked_reason } = account.cloud.view(id);
       if (error && !isPassing(error)) told.add(error.message);
+      if (blocked_reason) told.add(blocked_reason);
       if (clip?.failureReason) told.add(clip.failureReason);
       for (const notice of notices.splice(0)) told.add(notice);
     }
@@ -242,6 +243,7 @@ async function live(history: string): Promise<string[]> {
     faults.heal();
     turns.release();
     await turns.until();
+    watch("the last answer");
     // Whatever has failed is tried again within the hour, so one that changes nothing is the last that could.
     const knownTo = ({ account, clip }: WholeComputer) => [account.cloud.journal.get(id), clip];
     const known = () => JSON.stringify([copy()?.updated_at, Object.values(computers).map(knownTo)]);
