@@ -7,7 +7,7 @@ import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending, receiptOf } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 import { readSavedEdit, type SavedEdit, savedLayoutOf, tradeLinksOf } from "./savedEdit.ts";
-import { followTickers } from "./tickers.ts";
+import { followTickers, type ListedRecord } from "./tickers.ts";
 
 const PAGE_SIZE = 100;
 /** For each answer: a library of many years has hundreds of pages. */
@@ -26,7 +26,7 @@ export async function listCloudClips(
   owned: AccountClips,
   onListed: (cloud: CloudClipRecord) => void,
 ): Promise<string[]> {
-  const listed = new Map<string, CloudClipRecord>();
+  const listed = new Map<string, ListedRecord>();
   const { api, cloud: queue } = owned.use.account;
   const correctPost = queue.beforeListing();
   const seen = new Set<string>();
@@ -39,7 +39,8 @@ export async function listCloudClips(
     owned.assertOwner();
     const records = page.items.filter(Boolean);
     records.forEach(correctPost);
-    for (const record of records) if (record.account_id === owned.accountId) listed.set(record.id, record);
+    for (const { id, account_id, symbol, project_revision } of records)
+      if (account_id === owned.accountId) listed.set(id, { symbol, project_revision });
     // Together, so that the library is not written once for each.
     await Promise.all(records.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
     cursor = page.next_cursor;
@@ -92,10 +93,7 @@ async function tell(owned: AccountClips, clip: ClipRecord): Promise<boolean> {
 }
 
 /** Without a recording in the cloud or here, nothing is left of a clip. */
-async function forgetDeleted(
-  owned: AccountClips,
-  listed: ReadonlyMap<string, CloudClipRecord>,
-): Promise<void> {
+async function forgetDeleted(owned: AccountClips, listed: ReadonlyMap<string, ListedRecord>): Promise<void> {
   const { store, account } = owned.use;
   const isMissing = (clip: ListedClip) =>
     clip.cloudSource?.accountId === owned.accountId &&
@@ -121,10 +119,7 @@ async function forgetDeleted(
  * newer design of its layout, in which this computer draws its own clips, too. So a version counts as listed only once it
  * has been read.
  */
-async function readVersions(
-  owned: AccountClips,
-  listed: ReadonlyMap<string, CloudClipRecord>,
-): Promise<void> {
+async function readVersions(owned: AccountClips, listed: ReadonlyMap<string, ListedRecord>): Promise<void> {
   const newVersionOf = ({ id, cloudSource }: ListedClip) => {
     const revision = listed.get(id)?.project_revision;
     const isNew = Number.isSafeInteger(revision) && revision !== cloudSource?.latestProjectRevision;

@@ -27,10 +27,13 @@ export async function sendTicker(
   return answer;
 }
 
+/** What is kept of a listed record until all are: those of many years come every minute, and are large. */
+export type ListedRecord = Pick<CloudClipRecord, "symbol" | "project_revision">;
+
 /** Settles the tickers of the clips whose listed records have another, or which the cloud has yet to hear of. */
 export async function followTickers(
   owned: AccountClips,
-  listed: ReadonlyMap<string, CloudClipRecord>,
+  listed: ReadonlyMap<string, ListedRecord>,
 ): Promise<void> {
   const isUnsettled = (clip: ListedClip) => {
     const record = listed.get(clip.id);
@@ -87,4 +90,4 @@ function tellReplaced(owned: AccountClips, before: ClipRecord, renamed: ClipReco
   owned.send({ type: "notice", payload });
 }
 
-const tickerOfRecord = ({ symbol }: CloudClipRecord): string => symbol?.trim() ?? "";
+const tickerOfRecord = ({ symbol }: Pick<CloudClipRecord, "symbol">): string => symbol?.trim() ?? "";
