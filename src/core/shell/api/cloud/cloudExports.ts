@@ -147,7 +147,8 @@ export class CloudExports {
   }
 
   private maySync(clip: ClipRecord): boolean {
-    const { state } = this.account;
+    const { state, cloud } = this.account;
+    if (cloud.view(clip.id).deleting) return false;
     if (clip.webcamPath && !state.mediaTracksConsented()) return false;
     const isThere = clip.cloudSource !== undefined && state.refusalOfClips() === null;
     return isThere || takenUnasked(this.account, clip) !== undefined;

@@ -20,8 +20,9 @@ import {
  * Two computers of one account live through deeds that overlap. Then the last word is public, or nothing with the reason
  * told, which both know, and no edit has gone back to an earlier one.
  *
- * "all" lets the service answer what waits, "before post" all until the next such request comes, which is then held until
- * "go on". `HISTORY="desk post, before post, desk call off"` lives one of yours, and `SEEDS=100` more random ones.
+ * "all" lets the service answer what waits, "9 turns" the next nine steps of that, and "before post" all until the next such
+ * request comes, which is then held until "go on". `HISTORY="desk post, before post, desk call off"` lives one of yours, and
+ * `SEEDS=100` more random ones.
  */
 
 const FIXED = [
@@ -54,6 +55,7 @@ const FIXED = [
   "laptop export, before render, laptop edit, laptop save, all, laptop edit",
   "desk post, laptop post, after post, failures, go on, desk edit, desk save",
   "desk post, after post, desk delete copy, desk post, laptop edit, laptop post, all",
+  "laptop export, all, laptop edit, laptop post, 12 turns, laptop delete copy",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
@@ -152,7 +154,8 @@ async function live(history: string): Promise<string[]> {
       takeBack(who);
       return send({ type: "account.profile.unpost", clip_id: id });
     },
-    "delete copy"(who, { send }) {
+    "delete copy"(who, { account, send }) {
+      if (account.cloud.view(id).state === "local_only") return;
       takeBack(who);
       return send({ type: "account.cloud.delete-cloud-copy", clip_id: id });
     },
@@ -224,6 +227,7 @@ async function live(history: string): Promise<string[]> {
       const [, who = "", deed = ""] = /^(\S+) ?(.*)/.exec(step)!;
       if (step === "go on") turns.release();
       if (step === "go on" || step === "all") await turns.until();
+      else if (deed === "turns") await turns.until(undefined, Number(who));
       else if (who === "before" || who === "after") await turns.until(`${who} ${ROUTES[deed]}`);
       else if (step === "failures") faults.fail("*", { status: 503, code: "service_unavailable", times: 3 });
       else if (step === "an hour") {
@@ -261,6 +265,7 @@ async function live(history: string): Promise<string[]> {
       found.add(`public is edit ${edit}, which nobody wants to be`);
     else if (last && !isOf(last) && told.size === 0)
       found.add(`public is ${edit === undefined ? "nothing" : `edit ${edit}`}, without a word`);
+    if (history.endsWith("delete copy") && copy()) found.add("the deleted copy is back");
     for (const [name, { account }] of Object.entries(computers))
       if (account.cloud.journal.get(id) && account.cloud.view(id).posted !== (edit !== undefined))
         found.add(`${name} is wrong about the post`);

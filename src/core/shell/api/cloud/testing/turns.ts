@@ -45,8 +45,8 @@ export function takeTurns({ faults }: Service) {
   return {
     calm,
     /** Lets one after the other go on, until one of this name waits. That one is held back from then on. */
-    async until(name?: string) {
-      for (let turn = 0; turn < MOST_TURNS; turn++) {
+    async until(name?: string, most = MOST_TURNS) {
+      for (let turn = 0; turn < most; turn++) {
         await calm();
         const [wanted] = waiting.splice(waiting.findIndex((each) => each.name === name) >>> 0, 1);
         if (wanted) return void held.push(wanted);
