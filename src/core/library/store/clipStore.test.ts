@@ -412,6 +412,10 @@ describe("changing", () => {
 
     rmSync(path, { recursive: true });
     await store.updateSettings({ exportSettings: { quality: "high" } });
+    const { ino } = statSync(path);
+    await store.updateSettings({ exportSettings: { quality: "high" } });
+    // The file has the ids of all clips that were ever deleted.
+    expect(statSync(path).ino).toBe(ino);
     expect(store.getLastWriteError()).toBeUndefined();
     expect(onDisk().settings).toMatchObject({
       cameraEnabled: true,

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { isDeepStrictEqual } from "node:util";
 import {
   type ClipRecord,
   type ListedClip,
@@ -267,7 +268,9 @@ export class ClipStore {
   }
 
   async updateSettings(patch: StoreSettingsPatch): Promise<AppSettings> {
-    this.state = { ...this.state, settings: patchSettings(this.state.settings, copyJson(patch)) };
+    const settings = patchSettings(this.state.settings, copyJson(patch));
+    // Each export tells its settings again.
+    if (!isDeepStrictEqual(settings, this.state.settings)) this.state = { ...this.state, settings };
     try {
       await this.flush();
     } catch (error) {
