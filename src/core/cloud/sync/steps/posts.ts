@@ -100,8 +100,8 @@ export class Posts {
       const record = await this.recordOf(clipId);
       const isNewerPublic = record && (await this.isPostedAnew(clipId, record));
       const entry = journal.of(clipId);
-      // It may have been called off while the service answered.
-      if (!entry.post_when_synced) return;
+      // It may have been called off while the service answered, and another export be wished for since.
+      if (!entry.post_when_synced || entry.awaited_export) return;
       const ended = postEndedElsewhere(entry, record);
       if (ended || !record) return journal.update(clipId, ended ?? {});
       this.assertCameraMayShow(clipId, entry.post_video ?? heldVideo(entry));

@@ -56,6 +56,7 @@ const FIXED = [
   "desk post, laptop post, after post, failures, go on, desk edit, desk save",
   "desk post, after post, desk delete copy, desk post, laptop edit, laptop post, all",
   "laptop export, all, laptop edit, laptop post, 12 turns, laptop delete copy",
+  "desk edit, desk post, laptop export, after render, after look, desk edit, desk call off, desk post",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
