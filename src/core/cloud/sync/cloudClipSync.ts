@@ -189,7 +189,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
    * queue sends what is still missing.
    */
   async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
-    const { journal, gate } = this.use;
+    const { accountId, journal, gate, clips } = this.use;
     const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
     // A deletion that still waits must not take this computer's own export for that of another.
     if ((await this.entryOf(exported.id)).deletion_attempts !== null)
@@ -210,8 +210,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       }
     }
     await this.worker.restart(exported.id);
-    // The render has stored its older edit over one that was saved meanwhile, which is therefore saved again.
-    const { project_snapshot: saved } = journal.of(exported.id);
+    const { cloudProject } = exported;
+    const latest = clips.getClip(exported.id);
+    // The render has stored its older edit over one that was saved meanwhile, which is therefore saved again: the clip's, or
+    // the one before it.
+    const isSavedNow = latest && isSaved({ ...latest, cloudProject }, accountId);
+    const saved = isSavedNow ? snapshotOf(latest) : journal.of(exported.id).project_snapshot;
     const isOlder = (saved?.userEdit?.updatedAt ?? "") < (exported.userEdit?.updatedAt ?? "");
     await journal.update(exported.id, {
       ...renderedInCloud(exported, revision, gate.mediaTracksConsented(), video?.sha256),
