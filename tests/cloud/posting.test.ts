@@ -7,7 +7,7 @@ import { segment } from "#page/editor/testing/plannedClip.ts";
 import { type Service, startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
 import { editableClip, ffmpeg, streamsOf, writeLibrary } from "../driver/clips.ts";
-import { cloudViews, giveConsent, untilState } from "../driver/cloud.ts";
+import { cloudViews, giveConsent, STORAGE, untilState } from "../driver/cloud.ts";
 import { openInEditor, savedEdit, storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
@@ -219,10 +219,11 @@ testOn(
 );
 
 testOn(
-  "a sign-out first has the post taken down that the service has yet to answer",
+  "a sign-out ends no post before it is confirmed, and first has the one taken down that the service has yet to answer",
   async ({ service, desk }) => {
     const clip = clipOn(desk, "XYZ");
     await start(desk, [clip]);
+    const upload = service.faults.hold(STORAGE);
     const post = service.faults.hold("POST /v1/clips/:clipId/post", "after");
     await desk.send({
       type: "account.cloud.upload",
@@ -230,9 +231,15 @@ testOn(
       source: "raw",
       post_when_synced: true,
     });
+    await upload.reached;
+    await desk.page.click(button("Sign out"));
+    await desk.page.waitForText("1 clip still waits to be posted, and won't be if you sign out now.");
+    await desk.page.click(button("Stay signed in"));
+    upload.release();
     await post.reached;
     expect(published(service, clip)).toBeDefined();
     await desk.page.click(button("Sign out"));
+    await desk.page.click(button("Sign out now"));
     await desk.page.waitForText("1 clip may be on your public page, waiting to be taken down.");
     post.release();
     await desk.page.waitForText("You are signed out");

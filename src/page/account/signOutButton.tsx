@@ -6,25 +6,24 @@ import { useAccountStore } from "../store/index.ts";
 import { Button, type ButtonProps, Dialog } from "../ui/index.ts";
 
 /**
- * Signs out. It asks first where posts or cloud copies are still to be deleted, which only their own account
- * can do.
+ * Signs out. It asks first where clips wait to be posted, which ends with the sign-in, and where posts or cloud copies are
+ * still to be deleted, which only their own account can do.
  */
 export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant">) {
   const clips = useAccountStore((state) => state.cloudClips);
   const [leaving, setLeaving] = useState(false);
-  const unfinished = unfinishedRemovals(Object.values(clips));
-  const isFinished = unfinished.length === 0;
+  const toBePosted = Object.values(clips).filter(({ to_be_posted }) => to_be_posted);
+  const removals = unfinishedRemovals(Object.values(clips));
+  const isFinished = toBePosted.length + removals.length === 0;
 
   const signOut = useCallback(() => {
     setLeaving(false);
     void useAccountStore.getState().send({ type: "account.logout" });
   }, []);
-  const leave = async () => {
+  /** What the service has yet to answer may be public by now, and then is one of the removals. */
+  const callOffPosts = () => {
     const { callOffPost } = useAccountStore.getState();
-    const waiting = Object.values(clips).filter(({ to_be_posted }) => to_be_posted);
-    // What the service has yet to answer may be public by now, and then waits to be taken down.
-    await Promise.all(waiting.map(({ clip_id }) => callOffPost(clip_id)));
-    setLeaving(true);
+    for (const { clip_id } of toBePosted) void callOffPost(clip_id);
   };
   useEffect(() => {
     if (leaving && isFinished) signOut();
@@ -32,7 +31,7 @@ export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant">) {
 
   return (
     <>
-      <Button {...looks} onClick={leave}>
+      <Button {...looks} onClick={() => setLeaving(true)}>
         Sign out
       </Button>
       {leaving &&
@@ -48,18 +47,25 @@ export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant">) {
                 <Button variant="ghost" data-autofocus onClick={() => setLeaving(false)}>
                   Stay signed in
                 </Button>
-                <Button variant="danger" onClick={signOut}>
+                <Button variant="danger" onClick={toBePosted.length > 0 ? callOffPosts : signOut}>
                   Sign out now
                 </Button>
               </>
             }
           >
-            {unfinished.map((waits) => (
-              <p key={waits}>{waits}</p>
+            {toBePosted.length > 0 && (
+              <p>
+                {toBePosted.length === 1 ? "1 clip still waits" : `${toBePosted.length} clips still wait`} to
+                be posted, and won't be if you sign out now.
+              </p>
+            )}
+            {removals.map((removal) => (
+              <p key={removal}>{removal}</p>
             ))}
             <p className="vl-muted">
               Velmora keeps trying while you are signed in. Wait here, and you are signed out when it is done.
-              If you sign out now, it waits until you sign in again on this computer.
+              {removals.length > 0 &&
+                " If you sign out now, a removal waits until you sign in again on this computer."}
             </p>
           </Dialog>,
           document.body,
