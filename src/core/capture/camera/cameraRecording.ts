@@ -58,7 +58,10 @@ export class CameraRecording {
   /** Where the file lies; known once the first picture has come. */
   path?: string;
   private window: ShellWindow | undefined;
+  /** Corked, so that its pieces wait in memory, until they are to be kept. */
   private file: WriteStream | undefined;
+  /** The file before it, if that waits, too: the next trade's clip may begin in it. */
+  private waitingFile: WriteStream | undefined;
   private descriptor = 0;
   /** When the first picture was taken, by the session's time. */
   private startedAt = 0;
@@ -131,8 +134,15 @@ export class CameraRecording {
       await withTimeLimit(this.stopped.promise, STOP_TIMEOUT_MS, "No answer.").catch(() => {});
       window.destroy();
     }
+    this.writeWhatIsKept();
+    this.waitingFile?.destroy();
     this.file = undefined;
-    if (file && !file.closed) await new Promise<void>((resolve) => file.once("close", resolve).end());
+    if (file && !file.closed)
+      await new Promise<void>((resolve) => {
+        file.once("close", resolve);
+        if (file.writableCorked) file.destroy();
+        else file.end();
+      });
     this.ended = true;
     this.saved.resolve();
   }
@@ -179,8 +189,11 @@ export class CameraRecording {
     const path = join(outputDirectory, cameraFileName(startedAt));
     this.path = path;
     this.awaitsNewFile = false;
-    this.file?.end();
+    this.waitingFile?.destroy();
+    if (this.file?.writableCorked) this.waitingFile = this.file;
+    else this.file?.end();
     this.file = createWriteStream(path);
+    this.file.cork();
     this.file.on("open", (descriptor) => {
       this.descriptor = descriptor;
     });
@@ -212,15 +225,24 @@ export class CameraRecording {
   private append(bytes: unknown): void {
     if (!(bytes instanceof Uint8Array) || bytes.length === 0 || !this.file) return;
     this.bytesWritten += bytes.length;
+    this.writeWhatIsKept();
     // Pictures take a while to be encoded: those seen before the previous piece came are sure to be in this one.
     const holdsUntil = this.newestPieceAt;
     this.newestPieceAt = this.session.now();
-    this.file.write(bytes, () => {
+    this.file.write(bytes, (error) => {
+      if (error) return;
       this.flush();
       this.savedUntil = holdsUntil;
       this.saved.resolve();
       this.saved = deferred();
     });
+  }
+
+  private writeWhatIsKept(): void {
+    if (!this.session.isKept()) return;
+    this.waitingFile?.end();
+    this.waitingFile = undefined;
+    this.file?.uncork();
   }
 
   /** Systems keep what was written in memory for half a minute or more, and the power may fail. */

@@ -4,6 +4,11 @@ export interface CameraStartInput {
   /** What the user wants at this moment. */
   wanted: () => Pick<AppSettings, "cameraEnabled" | "cameraDevice" | "microphoneEnabled">;
   outputDirectory: string;
+  /**
+   * Whether what the camera sees is written to the disk. Until it is, the last half minute waits in memory, as a trade's
+   * clip begins a moment before the trade is detected.
+   */
+  isKept: () => boolean;
   /** The session's clock, in epoch milliseconds. The chart's footage takes its times from it, too. */
   now: () => number;
 }

@@ -58,6 +58,7 @@ const ON = { cameraEnabled: true, microphoneEnabled: true };
 const input = (wishes: object = {}, other: object = {}) => ({
   wanted: () => ({ ...ON, ...wishes }),
   outputDirectory: folder,
+  isKept: () => true,
   now: Date.now,
   ...other,
 });
@@ -252,6 +253,37 @@ test("after some minutes the camera goes on in another file, and misses nothing 
   expect(secondsOf(path!)).toBeCloseTo((renewedAtMs! - passedMs - startedAtMs!) / 1000, 0);
   expect(secondsOf(next!)).toBeGreaterThan(0.9);
   expect(loudest(next!)).toBeGreaterThan(1000);
+});
+
+test("what the camera sees reaches the disk only once it is kept, then from a while before on", async () => {
+  const camera = new WebcamRecorder(shell);
+  let isKept = false;
+  let passedMs = 0;
+  const { path } = await camera.start(input({}, { isKept: () => isKept, now: () => Date.now() + passedMs }));
+  const nextFile = async () => {
+    const { path: last, bytesWritten } = camera.getState();
+    await expect.poll(() => camera.getState().bytesWritten).toBeGreaterThan(bytesWritten + 1000);
+    passedMs += 30_000;
+    expect(camera.isFileLong).toBe(true);
+    camera.beginNewFile();
+    await expect.poll(() => camera.getState().path).not.toBe(last);
+    return camera.getState().path!;
+  };
+  const second = await nextFile();
+  const third = await nextFile();
+  const sizes = () => [path!, second, third].map((file) => statSync(file).size > 0);
+  await seconds(2);
+  expect(sizes()).toEqual([false, false, false]);
+  isKept = true;
+  await expect.poll(sizes).toEqual([false, true, true]);
+  await camera.stop();
+  for (const file of [second, third]) expect(secondsOf(file)).toBeGreaterThan(0.9);
+
+  isKept = false;
+  const { path: unwanted } = await camera.start(input({}, { isKept: () => isKept }));
+  await firstPictures(camera);
+  await camera.stop();
+  expect(statSync(unwanted!).size).toBe(0);
 });
 
 test("a microphone that is switched on in a session without one is heard from then on", async () => {

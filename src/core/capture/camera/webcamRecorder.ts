@@ -11,6 +11,8 @@ import type { CameraFacts, CameraStartInput, CameraState, WebcamCapture } from "
 const SAVING_TIMEOUT_MS = 5_000;
 /** An hour takes some 1.6 GB, and a file can be deleted only as a whole. */
 const LONG_FILE_MS = 600_000;
+/** How long a file gets that only waits in memory: some 13 MB. */
+const LONG_WAIT_MS = 30_000;
 /** Between two tries to record again: someone may just have touched the cable, or be away with the camera. */
 const FIRST_RETRY_MS = 2_000;
 const LONGEST_RETRY_MS = 30_000;
@@ -89,9 +91,8 @@ export class WebcamRecorder implements WebcamCapture {
 
   get isFileLong(): boolean {
     const { input, state } = this;
-    return (
-      state.status === "recording" && input !== undefined && input.now() - state.startedAtMs! > LONG_FILE_MS
-    );
+    if (state.status !== "recording" || !input) return false;
+    return input.now() - state.startedAtMs! > (input.isKept() ? LONG_FILE_MS : LONG_WAIT_MS);
   }
 
   beginNewFile(): void {

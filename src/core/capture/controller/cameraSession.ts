@@ -36,7 +36,7 @@ export class CameraSession {
   }
 
   /** Does nothing when the camera is on already: it goes on while a lost helper is started again. */
-  async start(): Promise<void> {
+  async start(isKept: () => boolean): Promise<void> {
     const { camera, announcer } = this;
     if (!camera || this.isOpen) return;
     this.isOpen = true;
@@ -44,6 +44,7 @@ export class CameraSession {
       const state = await camera.start({
         wanted: () => this.settings.current,
         outputDirectory: this.folder,
+        isKept,
         now: this.now,
       });
       if (this.isOpen) this.tell(state);

@@ -220,8 +220,11 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
   }
 
   /** Turns footage that an interrupted run left behind into clips; the number of clips that grew. */
-  recoverOrphanedCaptures(): Promise<number> {
-    return this.footage.recover({ isFirst: true });
+  async recoverOrphanedCaptures(): Promise<number> {
+    const recovered = await this.footage.recover({ isFirst: true });
+    // What the camera has seen beside the trades must not wait for the next session.
+    await this.footage.sweepCamera().catch((error) => this.announcer.recordError(error));
+    return recovered;
   }
 
   /** Resolves once all footage so far is in its clips. */

@@ -133,9 +133,9 @@ export class CaptureSession {
   }
 
   private followState(): void {
-    const { camera, announcer } = this.parts;
+    const { camera, footage, announcer } = this.parts;
     if (!this.isOn) void camera.stop();
-    else if (this.state.type === "recording") void camera.start();
+    else if (this.state.type === "recording") void camera.start(() => footage.keepsCamera);
     announcer.stateChanged();
   }
 

@@ -101,6 +101,11 @@ export class FootageKeeper {
     });
   }
 
+  /** Whether what the camera sees now is written down. In "on-trade" mode nothing is while the user only watches. */
+  get keepsCamera(): boolean {
+    return this.parts.settings.current.recordMode === "rolling" || this.isBusy;
+  }
+
   /** Deletes what the camera has recorded, unless a clip points at it or a trade may still want it. */
   sweepCamera(): Promise<void> {
     return this.lane.run(async () => {
