@@ -200,12 +200,16 @@ describe("tokens", () => {
     const { rig, session, send } = await signedIn();
     rig.pass(DAY_SECONDS);
     const answer = rig.faults.hold("POST /v1/auth/logout", "after");
-    const leaving = session.logout();
+    let hasGivenUp = false;
+    const leaving = session.logout().finally(() => {
+      hasGivenUp = true;
+    });
     await answer.reached;
     await expect.poll(() => existsSync(rig.file("credentials.bin"))).toBe(false);
     rig.pass(DAY_SECONDS);
     await send({ type: "account.profile.get" });
     expect([session.currentStatus, session.statusReason]).toEqual(["signed_out", null]);
+    expect(hasGivenUp, "the sign-out still waits for the answer").toBe(false);
     answer.release();
     await leaving;
   });
