@@ -30,7 +30,6 @@ const STYLE = html`
   [role="alert"] { color: #ff8a80 }
 `;
 
-/** Answers with a page of the web site. */
 export const sendPage = (reply: FastifyReply, title: string, content: Markup): FastifyReply =>
   reply.type("text/html; charset=utf-8").send(
     html`<!doctype html><html lang="en"><meta name="viewport" content="width=device-width">

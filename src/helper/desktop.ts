@@ -6,7 +6,7 @@ export interface Desktop {
   /** The system's name. On "win32" the bounds of sources are in pixels, elsewhere in points. */
   readonly platform: string;
   mayRecord(): Promise<boolean>;
-  /** Whether the system lets the helper control other applications; it never does. */
+  /** Whether the system lets the helper control other applications. The helper never does so. */
   mayControl(): Promise<boolean>;
   /** Has the system ask the trader for the permission to record, where it needs one. Answers whether it was given. */
   askToRecord(): Promise<boolean>;

@@ -272,7 +272,7 @@ const storedMergePartSchema = z.object({
   durationSeconds: amount,
   timeline: z.array(z.object({ startedAt: z.number(), endedAt: z.number(), durationSeconds: z.number() })),
   symbol: z.string(),
-  /** That of the clip whose ticker this is. */
+  /** When that ticker was typed, if it was. */
   symbolEditedAt: time.optional(),
   side: sideSchema,
   quantity: amount,

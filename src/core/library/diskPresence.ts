@@ -23,7 +23,7 @@ export async function noteFolders(clipsRoot: string, names: string[]): Promise<v
   await noteLibraryTime(clipsRoot, noted);
 }
 
-/** The list's own time tells when the library was written that the folders go with. */
+/** Notes when the library that these folders belong to was last written: as the time at which the list was changed. */
 export const noteLibraryTime = (clipsRoot: string, time: number): Promise<void> =>
   utimes(listPath(clipsRoot), new Date(time), new Date(time)).catch(() => {});
 

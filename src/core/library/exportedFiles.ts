@@ -36,7 +36,7 @@ export async function followExports(
   }
 }
 
-/** What it showed is still known. */
+/** The clip's exported file was gone at the last look, and may be back. */
 const isMissed = ({ status, exportPath, lastExport }: ListedClip): boolean =>
   status === "raw" && !exportPath && lastExport !== undefined;
 

@@ -74,7 +74,7 @@ export async function followFoundFolders(
   return unreadable.filter((name) => !claimed.has(name));
 }
 
-/** What is read of each item, in their order, while the next ones are being read. */
+/** Gives each item with what was read of it, in their order, and reads the next ones meanwhile. */
 async function* readAhead<Item, Content>(
   items: readonly Item[],
   read: (item: Item) => Promise<Content>,

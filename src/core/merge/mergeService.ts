@@ -62,7 +62,7 @@ const CAMERA_FILE = join("camera", "merged-camera.mp4");
 export class ClipMergeService {
   private busy = false;
   private background: Promise<void> = Promise.resolve();
-  /** Of the latest merge, which ends when its card is deleted. */
+  /** Triggers when the card of the latest merge is deleted, which ends that merge. */
   private signal?: AbortSignal;
 
   constructor(private readonly options: ClipMergeServiceOptions) {}

@@ -23,7 +23,10 @@ interface Course {
 
 /** With fewer looks, too many courses agree with all of them. */
 const LEAST_LOOKS = 3;
-/** Prices are rounded, so a course may miss by this share: the entry price of the way there, and the P&L of its reach. */
+/**
+ * Prices are rounded. So a course may miss the entry price by this share of the way there, and the P&L of the looks by this
+ * share of how far that has moved.
+ */
 const LEEWAY = 0.1;
 
 /**

@@ -69,7 +69,7 @@ export class AccountApiClient {
     this.tokens = tokens;
   }
 
-  /** Whatever shares a clip passes here, also where it was asked for before "off". */
+  /** Asked right before each request that shares a clip, since cloud sync may have been switched off after the press. */
   bindGate(gate: { blockedReason(): string | null }): void {
     this.gate = gate;
   }

@@ -35,7 +35,7 @@ export interface TransportOptions {
   installationId: string;
   fetch: (url: string, request: RequestInit) => Promise<Response>;
   getAccessToken: () => Promise<string | null>;
-  /** Asked likewise: cloud sync may have been switched off since. */
+  /** Asked right before each attempt, too: cloud sync may have been switched off since the call. */
   mayShareClips: () => boolean;
   /** Changes when somebody signs in. */
   signInCount: () => number | undefined;

@@ -119,7 +119,7 @@ const isWithdrawn = (before: Word, now: Word | undefined): boolean =>
     (before.media_tracks_enabled && !now.media_tracks_enabled) ||
     (before.auto_upload && !now.auto_upload));
 
-/** Earlier versions find the consents, too. */
+/** With the consents also in the places where earlier versions look for them. */
 function stored(facts: AccountFacts) {
   const given = Object.entries(facts.words).filter(([, word]) => typeof word === "object");
   const earlier_consents = Object.fromEntries(given);

@@ -132,8 +132,8 @@ export class AccountState extends EventEmitter<{
   }
 
   /**
-   * Whether the clip is one of those, or in the account's cloud library already. Any other leaves this computer only when
-   * somebody chooses it.
+   * Whether the clip is new and may be uploaded without a question, or is in the account's cloud library already. Any other
+   * leaves this computer only when somebody chooses it.
    */
   isNewClip(clip: ClipRecord): boolean {
     const { consent, ownerOfClips } = this;
@@ -250,7 +250,7 @@ export class AccountState extends EventEmitter<{
       : NO_FACTS;
   }
 
-  /** Nothing once its account has signed out, until it is back. */
+  /** What was said last for the account about cloud sync. Nothing once it has signed out, until it is back. */
   private get word(): Word | undefined {
     const { words, sign_ins } = this.facts;
     return words[accountOf(sign_ins) ?? ""];

@@ -117,7 +117,7 @@ export class TradeDesk {
     const position = status.currentPosition ?? seen.position;
     if (!symbol || price === undefined || entryPriceTolerance === undefined || !position) return undefined;
     const ruling = this.onPosition({ symbol, position, occurredAt, price, entryPriceTolerance });
-    // Whoever called takes in this scan's figures, as those of every scan. They must not count twice.
+    // The caller takes in the figures of every scan, also of this one. They must not count twice.
     return ruling && { ...ruling, reading: undefined };
   }
 

@@ -17,7 +17,7 @@ type LongLists = Pick<ClipRecord, "segments" | "pnlTimeline" | "levelTimeline"> 
   savedEditFingerprint?: string;
 };
 
-/** A clip's long lists: packed in memory until they are on the disk, and then only where they stand. */
+/** Where a clip's long lists stand in their file. Until they are written there, `packed` holds them in memory. */
 interface StoredLists {
   packed?: Buffer;
   file: string;
@@ -28,7 +28,7 @@ interface StoredLists {
 interface StoredClip {
   /** Absent until somebody asks: a file of many years takes its time to be understood. */
   clip?: ListedClip;
-  /** As it stands in the file, until then. */
+  /** The clip as it stands in the file, until somebody has asked. */
   text?: Buffer;
   lists?: StoredLists;
 }
@@ -128,7 +128,7 @@ export class ClipFile {
     const id = JSON.parse(bytes.toString("utf8", from + 1, from + 1 + spelled!.length));
     this.writtenAt = Math.max(this.writtenAt, Number(writtenAt));
     const text = bytes.subarray(from + beginning.length, until - 1);
-    // The clip that was stored last is the last one.
+    // Taken out first, so that the clip that was stored last also stands last.
     this.clips.delete(id);
     if (text.length <= "null".length) return;
     // The same text for all of them: each line's own would keep the line's whole beginning in memory.
@@ -347,7 +347,7 @@ export class ClipFile {
       this.neededBytes = end + this.listsEnd;
       await this.removeLists(old);
     } catch (error) {
-      // Not at every change: as a rule the disk is full.
+      // Otherwise every change would try again, and as a rule the disk is full.
       this.neededBytes = this.end + this.listsEnd;
       await this.removeLists(listsFile);
       throw error;

@@ -258,7 +258,7 @@ describe("reading", () => {
     const position = { clipId: "a", symbol: "ES1!", position: -5, price: 5000, entryPriceTolerance: 1 };
     const state = statSync(path);
     await store.setOpenTrade({ ...openTrade, quantity: 5 }, position);
-    // That has the ids of all clips that were ever deleted.
+    // The state file was not written again, which takes long after years: it has the ids of all deleted clips.
     expect(statSync(path).ino).toBe(state.ino);
     expect(await reopen()).toEqual([{ ...openTrade, quantity: 5 }, position]);
     await store.clearOpenTrade();
@@ -414,7 +414,7 @@ describe("changing", () => {
     await store.updateSettings({ exportSettings: { quality: "high" } });
     const { ino } = statSync(path);
     await store.updateSettings({ exportSettings: { quality: "high" } });
-    // The file has the ids of all clips that were ever deleted.
+    // It was not written again, which takes long after years: it has the ids of all deleted clips.
     expect(statSync(path).ino).toBe(ino);
     expect(store.getLastWriteError()).toBeUndefined();
     expect(onDisk().settings).toMatchObject({

@@ -96,14 +96,14 @@ export class ClipStore {
     unfinishedDeletions: [],
   };
   private committedGuides: GuideSettings = this.state.settings.guides;
-  /** Settles when every clip has been read. Whoever asks for all of them before waits until that is done at once. */
+  /** Settles when every clip has been read. Whoever asks for all clips sooner has the rest read on the spot. */
   whole: Promise<void> = Promise.resolve();
   isWhole = true;
   /** To be called once the page shows the newest clips: until then, the others would only hold it up. */
   readRest: () => void = () => {};
   private loadReport: ClipStoreLoadReport = { status: "empty", clipCount: 0 };
   private lastWriteError: string | undefined;
-  /** When the library was written that was read, in epoch milliseconds. */
+  /** When the library that was loaded had been written, in epoch milliseconds. */
   private loadedFrom = 0;
   private isTimeNoted = false;
   /** The clips that were read without their edit or their footage, which their folders may tell. */
@@ -450,7 +450,7 @@ export class ClipStore {
   }
 
   private settle(clips: readonly ListedClip[]): number {
-    // One that lacks its lists is settled as its folder tells of it.
+    // A clip whose long lists are gone is settled once its folder has given them back.
     const interrupted = clips.filter(
       ({ id, status, vault }) => status === "rendering" && !(vault && this.lacksLists(id)),
     );

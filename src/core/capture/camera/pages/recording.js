@@ -161,7 +161,7 @@ async function record() {
       const audio = microphone !== undefined;
       files.begin(makeRecorder(), { width, height, label: camera.label, audio, audioLabel, audioError });
     };
-    /** No track can be added to a running recorder, nor one that has ended be replaced: the next file has the other. */
+    /** A running recorder takes no other track, so only the next file has the new sound. */
     const takeSound = (next) => {
       sound = next;
       const { microphone } = sound;
