@@ -16,6 +16,11 @@ const { values: options } = parseArgs({
 const { trial = false } = options;
 const platform = (options.stage && options.layout) || process.platform;
 if (!["darwin", "win32", "linux"].includes(platform)) fail(`Velmora cannot be packaged for ${platform}.`);
+// Tests stage with the Node that they run on.
+if (!options.stage && Number.parseFloat(process.versions.node) < 22)
+  fail(
+    "Package with Node 22 or newer, best the current one from https://nodejs.org: older ones get no more security fixes.",
+  );
 
 await setUp();
 const missing = await missingSettings(platform, trial);

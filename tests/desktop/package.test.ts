@@ -96,6 +96,15 @@ test("all that is missing is said before anything is built", async () => {
   expect(existsSync(folder)).toBe(false);
 });
 
+test.runIf(Number.parseFloat(process.versions.node) < 22)(
+  "no installer is made with a Node that gets no more security fixes",
+  async () => {
+    await expect(pack(["--trial"])).rejects.toMatchObject({
+      stderr: expect.stringMatching(/^Package with Node 22 or newer, .*\n$/),
+    });
+  },
+);
+
 describe("a release for Windows", () => {
   const folder = join(home, "win32");
   const resourcesPath = join(folder, "resources");
