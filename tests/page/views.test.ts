@@ -289,6 +289,45 @@ test("a button still has the focus when its work is done", async () => {
   await page.locator("button:not([aria-busy]):focus").getByText("Restart native helper").waitFor();
 });
 
+test("each control of the settings changes what it names, and nothing else", async () => {
+  await openView("Settings", {
+    prepare: (stub) => {
+      stub.boot.settings.recordMode = "rolling";
+    },
+  });
+  const settings = () => page.evaluate(() => window.stub.boot.settings as object as Record<string, unknown>);
+  const flip = (name: string) => page.getByRole("switch", { name }).click();
+  const choose = (name: string) => button(name).click();
+  const raise = (name: string) => page.getByRole("slider", { name }).press("ArrowRight");
+  const controls = {
+    General: [[flip, "Launch at login", "launchAtLogin"]],
+    Recording: [
+      [raise, "Rolling buffer", "bufferSeconds"],
+      [raise, "Pre-roll before entry", "preRollSeconds"],
+      [raise, "Post-roll after exit", "postRollSeconds"],
+      [raise, "Segment length", "segmentSeconds"],
+      [choose, "On trade", "recordMode"],
+      [choose, "30 fps", "captureFps"],
+      [flip, "Microphone track", "microphoneEnabled"],
+    ],
+    Automation: [
+      [flip, "Status overlay", "overlayEnabled"],
+      [flip, "Show overlay and setup in screen recordings", "overlayCaptureEnabled"],
+      [flip, "Export automatically", "autoExportEnabled"],
+    ],
+  } as const;
+  for (const [tab, ofTab] of Object.entries(controls)) {
+    await page.getByRole("tab", { name: tab }).click();
+    for (const [use, name, setting] of ofTab) {
+      const before = await settings();
+      await use(name);
+      await expect.poll(settings, { message: name }).not.toEqual(before);
+      const after = await settings();
+      expect({ ...after, [setting]: before[setting] }, name).toEqual(before);
+    }
+  }
+});
+
 test("a slider of the settings sends each position that it is dragged over once, however long storing takes", async () => {
   await openView("Settings", {
     prepare: (stub) => {
