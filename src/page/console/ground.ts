@@ -4,7 +4,7 @@ import { useDeveloperStore } from "./developerStore.ts";
 import type { Maybe } from "./formats.ts";
 
 /**
- * Neither money nor a mail goes out on a copy. A dialog reads what they rest on when it opens, and once more here, right
+ * No refund and no mail rests on old answers. A dialog reads what they rest on when it opens, and once more here, right
  * before they go. Answers why that has to wait for another press: by then the dialog shows what is new.
  */
 export async function whyNotYet<Answer>(

@@ -27,7 +27,7 @@ export class CloudRenderFailure extends Error {
 }
 
 export class CloudRenderFallback extends CloudRenderFailure {
-  /** `reason` stands alone where no local export follows. */
+  /** `consequence` is empty where no local export follows. */
   constructor(
     readonly reason: string,
     consequence = "Exporting locally instead.",

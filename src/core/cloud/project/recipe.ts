@@ -126,8 +126,8 @@ export function portableClipMetadata(
     autoEdit: clip.autoEdit ?? (clip.userEdit ? undefined : wholeRecording),
     userEdit: portableEdit(clip, template, layout),
   };
-  // In `autoEdit` earlier builds ignore it, and the service hands it through. The warnings may name folders of this
-  // computer.
+  // The merge travels in `autoEdit`, where earlier builds ignore it and the service hands it through. Its warnings may
+  // name folders of this computer.
   if (merge && portable.autoEdit)
     portable.autoEdit = { ...portable.autoEdit, merge: { ...merge, warnings: undefined } };
   if (continuesClipId && portable.autoEdit) portable.autoEdit = { ...portable.autoEdit, continuesClipId };

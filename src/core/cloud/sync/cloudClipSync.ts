@@ -61,7 +61,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   private readonly reconciler: Reconciler;
   private wasSignedOut = false;
   private nextLook: NodeJS.Immediate | undefined;
-  /** How often the trader has taken back what: a wish that still waits for the cloud's answer must not outlast that. */
+  /** How often each kind of wish was taken back, by which one that still waits for the cloud's answer learns of it. */
   private readonly takenBack = new Map<string, number>();
 
   constructor(options: QueueOptions) {

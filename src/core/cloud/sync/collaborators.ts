@@ -18,7 +18,7 @@ export interface Collaborators {
     mediaTracksConsented(): boolean;
     /** Whether new clips are uploaded without being asked for. */
     autoUploadEnabled(): boolean;
-    /** Whether the clip is one of those. */
+    /** Whether the clip counts as new for that. */
     isNewClip(clip: ClipRecord): boolean;
   };
   clips: {

@@ -112,7 +112,7 @@ const newPost = (
   post_attempts: 0,
   post_seen_at,
   post_asked: post_asked && "",
-  // Why the last one was not made no longer counts.
+  // Why the last post was not made no longer counts.
   ...(state === "synced" && { error: null }),
 });
 

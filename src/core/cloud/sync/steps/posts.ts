@@ -23,7 +23,7 @@ import { deleteCloudClip, unlessGone } from "./cloudRecord.ts";
 
 /** The service copies the whole video before it answers. */
 const POST_DEADLINE_MS = 120_000;
-/** By then it knows which video that is. */
+/** By then the service has chosen the video that it copies. */
 const CHOICE_DEADLINE_MS = 15_000;
 /** The service tells its time in whole seconds. */
 const SERVICE_TIME_STEP_MS = 1000;
