@@ -52,7 +52,9 @@ export const tradesOf = (clip: TradedClip): ClipTrade[] => wholeTrades(recording
 
 /** How a clip is called: after its trades, unless a merged clip was given a ticker of its own. */
 export const clipName = (clip: TradedClip): string =>
-  clip.merge && clip.symbolEditedAt ? tickerOf(clip) : [...new Set(tradesOf(clip).map(tickerOf))].join(" + ");
+  !clip.merge || clip.symbolEditedAt
+    ? tickerOf(clip)
+    : [...new Set(tradesOf(clip).map(tickerOf))].join(" + ");
 
 /** The trade that a moment of the recording shows. */
 export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {

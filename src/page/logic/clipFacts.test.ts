@@ -20,7 +20,8 @@ test.each(["", NO_SYMBOL])("a clip whose ticker was not read (%j) has a name all
 test.each([
   ["  ", 2],
   [" aapl", 1],
-  ["tsla", 0],
+  ["tsla", 1],
+  ["AAPL + TSLA", 1],
   ["es1", 1],
 ])("the search %j finds %i clips", (search, found) => {
   expect(findClips([merged, devClip(1, { symbol: "ES1!" })], search)).toHaveLength(found);

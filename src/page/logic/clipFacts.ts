@@ -1,4 +1,5 @@
 import type { ListedClip, MergeInfo } from "#model/clip.ts";
+import { clipName } from "#model/trades.ts";
 import { localTime } from "./formats.ts";
 
 /** What the cards and rows of the library say about a clip. */
@@ -17,7 +18,7 @@ export const countClips = (count: number): string => `${count} ${count === 1 ? "
 
 export function findClips(clips: readonly ListedClip[], search: string): readonly ListedClip[] {
   const query = search.trim().toLowerCase();
-  return query ? clips.filter((clip) => clip.symbol.toLowerCase().includes(query)) : clips;
+  return query ? clips.filter((clip) => clipName(clip).toLowerCase().includes(query)) : clips;
 }
 
 /** For example "1h05m", or "12m". */
