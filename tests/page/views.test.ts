@@ -199,7 +199,7 @@ test("a long library draws only what is near, down to its last clip", async () =
   expect(await page.locator(".clip-card").count()).toBeLessThan(40);
 });
 
-test("thousands of clips ready to post do not hold up the profile; one taken down elsewhere joins them", async () => {
+test("hundreds of posts and thousands of clips ready to post do not hold up the profile; one taken down elsewhere joins them", async () => {
   page = await pages.open({
     prepare: ({ boot }) => {
       const [clip] = boot.clips;
@@ -214,6 +214,11 @@ test("thousands of clips ready to post do not hold up the profile; one taken dow
         unedited: true,
         posted: id === "0",
       }));
+      const posts = Array.from({ length: 800 }, (_, index) => ({
+        id: `post-${index}`,
+        pnl: { amount: null },
+        views: 0,
+      }));
       const listeners: ((event: object) => void)[] = [];
       const takenDown = { type: "cloud-clip", payload: { ...clips[0], posted: false } };
       const account = { status: "active", safe_profile: { id: "ann", display_name: "Ann" } };
@@ -224,8 +229,12 @@ test("thousands of clips ready to post do not hold up the profile; one taken dow
           for (const listener of listeners) listener(takenDown);
         },
         velmoraAccount: {
-          command: async ({ type }: { type: string }) =>
-            type === "account.cloud.list" && { type: "cloud-list", clips },
+          async command({ type }: { type: string }) {
+            if (type === "account.cloud.list") return { type: "cloud-list", clips };
+            if (type !== "account.profile.clips") return null;
+            await new Promise((done) => Object.assign(window, { listPosts: done }));
+            return { type: "profile-clips", clips: posts, next_cursor: null };
+          },
           onAccountEvent(listener: (event: object) => void) {
             listeners.push(listener);
             return () => {};
@@ -236,11 +245,16 @@ test("thousands of clips ready to post do not hold up the profile; one taken dow
   });
   await skipTour(page);
   await button("Profile").click();
-  const posts = page.locator(".profile-ready button");
+  const ready = page.locator(".profile-ready li");
+  const posts = page.locator(".posted-clip");
+  await ready.first().waitFor();
+  await page.evaluate("listPosts()");
   await posts.first().waitFor();
-  expect(await posts.count()).toBeLessThan(60);
+  expect((await ready.count()) + (await posts.count())).toBeLessThan(100);
   await page.locator(".app-view").evaluate((view) => view.scrollTo(0, view.scrollHeight));
   await page.locator(".profile-ready [aria-posinset='4999']").waitFor();
+  await page.getByText("Ready to post", { exact: true }).scrollIntoViewIfNeeded();
+  await page.locator(".profile-ready [aria-posinset='1']").waitFor();
   await page.evaluate("takeDown()");
   await page.locator(".profile-ready [aria-setsize='5000']").first().waitFor();
 });

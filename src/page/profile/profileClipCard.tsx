@@ -15,17 +15,16 @@ import {
 
 interface ProfileClipCardProps {
   clip: PostedClipView;
+  /** It waits to be taken down. */
+  leaving: boolean;
   copied: boolean;
   onCopy: (link: string) => void;
   onDelete: () => void;
 }
 
-export function ProfileClipCard({ clip, copied, onCopy, onDelete }: ProfileClipCardProps) {
+export function ProfileClipCard({ clip, leaving, copied, onCopy, onDelete }: ProfileClipCardProps) {
   const busy = useAccountStore((state) => state.unposting.includes(clip.id));
   const openPostedClip = useAccountStore((state) => state.openPostedClip);
-  const leaving = useAccountStore(({ cloudClips }) =>
-    Object.values(cloudClips).some((view) => view.to_be_taken_down && view.public_url === clip.page_url),
-  );
   const picture = usePicture(clip.thumbnail_url);
   const symbol = clipSymbolLabel(clip.symbol);
   const direction = DIRECTION_LABELS[clip.direction];

@@ -1,8 +1,9 @@
 import { UserRound } from "lucide-react";
 import { useEffect, useState } from "react";
+import { useShallow } from "zustand/react/shallow";
 import { useCopied } from "../account/useCopied.ts";
 import { activeAccountId, isSignedIn, useAccountStore } from "../store/index.ts";
-import { Alert, Button, Dialog, EmptyState, Page, Spinner } from "../ui/index.ts";
+import { Alert, Button, Dialog, EmptyState, Page, Spinner, Windowed } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
 import { clipSymbolLabel, counted, formatCount } from "./labels.ts";
 import { ProfileClipCard } from "./profileClipCard.tsx";
@@ -43,6 +44,11 @@ function ProfilePage() {
   const profile = useAccountStore((state) => state.profile);
   const error = useAccountStore((state) => state.profileError);
   const postedClips = useAccountStore((state) => state.postedClips);
+  const leaving = useAccountStore(
+    useShallow(({ cloudClips }) =>
+      Object.values(cloudClips).flatMap((view) => (view.to_be_taken_down ? [view.public_url] : [])),
+    ),
+  );
   const { loadProfile, loadPostedClips, unpostClip } = useAccountStore.getState();
   const [editing, setEditing] = useState(false);
   const [notice, setNotice] = useState<string>();
@@ -100,19 +106,28 @@ function ProfilePage() {
       {error && <Alert tone="error">{error}</Alert>}
       {notice && notice !== error && <Alert>{notice}</Alert>}
 
-      <section className="profile-posted" aria-label="Posted clips" data-tour="profile-posted">
+      <section className="profile-posted" data-tour="profile-posted">
         {postedClips.length === 0 && profile?.posted_count === 0 && (
           <p className="profile-hint">Nothing is public yet. Post a synced clip below and it appears here.</p>
         )}
-        {postedClips.map((clip) => (
-          <ProfileClipCard
-            key={clip.id}
-            clip={clip}
-            copied={copied === clip.page_url}
-            onCopy={copyLink}
-            onDelete={() => setTakingDown(clip.id)}
-          />
-        ))}
+        {postedClips.length > 0 && (
+          <Windowed
+            items={postedClips}
+            itemKey={({ id }) => id}
+            className="profile-posts"
+            label="Posted clips"
+          >
+            {(clip) => (
+              <ProfileClipCard
+                clip={clip}
+                leaving={leaving.includes(clip.page_url)}
+                copied={copied === clip.page_url}
+                onCopy={copyLink}
+                onDelete={() => setTakingDown(clip.id)}
+              />
+            )}
+          </Windowed>
+        )}
       </section>
       <OlderPosts />
       <ReadyToPost />

@@ -100,10 +100,12 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
   useEffect(() => {
     const resized = new ResizeObserver(measure);
     resized.observe(frame.current!);
-    // What stands above the list may grow.
-    resized.observe(frame.current!.parentElement!);
+    // What stands above the list may grow, and whatever holds both of them with it.
+    const view = scroller();
+    for (let outer = frame.current!.parentElement; outer && outer !== view; outer = outer.parentElement)
+      resized.observe(outer);
     return () => resized.disconnect();
-  }, [measure]);
+  }, [measure, scroller]);
 
   useLayoutEffect(() => {
     if (pitch) rows.measure();
