@@ -1,7 +1,7 @@
 import type { ClipRecord, PositionShare } from "./clip.ts";
 import { isMoney, type PnlUnit } from "./pnlUnits.ts";
 
-/** A clip whose result was not read in full bears this sentence as evidence. */
+/** Stored with a clip whose result was not read in full. All versions know it by these very words, which never change. */
 export const ESTIMATE_EVIDENCE =
   "The result is estimated: what a part of the position had made could not be read before it was closed.";
 

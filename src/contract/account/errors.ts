@@ -64,6 +64,10 @@ export type DesktopAccountErrorCode = (typeof DESKTOP_ACCOUNT_ERROR_CODES)[numbe
 const VERDICTS = ["again", "away", "trader", "never"] as const;
 export type Verdict = (typeof VERDICTS)[number];
 
+/** What the trader has to change before another try of an upload. */
+const REMEDIES = ["camera consent", "ticker"] as const;
+export type Remedy = (typeof REMEDIES)[number];
+
 const sentences = z.string().max(2000);
 
 export const desktopAccountErrorSchema = z.object({
@@ -79,5 +83,6 @@ export const desktopAccountErrorSchema = z.object({
   next_action: sentences,
   /** Absent from what earlier versions have stored. */
   verdict: z.enum(VERDICTS).optional(),
+  remedy: z.enum(REMEDIES).optional(),
 });
 export type AccountErrorRecord = z.infer<typeof desktopAccountErrorSchema>;

@@ -2,11 +2,14 @@ import { homedir } from "node:os";
 import { expect, test } from "vitest";
 import { rawClip } from "#core/library/testing/clips.ts";
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
-import { ESTIMATE_EVIDENCE } from "#model/positionResult.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { toPutClipMetadataRequest } from "./clipMetadata.ts";
 import { cloudFactsMatch, toCreateClipRequest } from "./clipRequests.ts";
+
+/** As the clips of earlier versions have it. */
+const STORED_ESTIMATE =
+  "The result is estimated: what a part of the position had made could not be read before it was closed.";
 
 const detection = { source: "tradingview-position-label" } as const;
 const clip = (fields: Partial<ClipRecord> = {}) =>
@@ -20,7 +23,7 @@ test.each([
     { amount: 100, unit: "ticks", currency: null, proven: false },
   ],
   [
-    { detection: { ...detection, evidence: [ESTIMATE_EVIDENCE] } },
+    { detection: { ...detection, evidence: [STORED_ESTIMATE] } },
     { amount: 100, unit: "currency", currency: "USD", proven: false },
   ],
   [{ pnl: undefined }, { amount: null, unit: "currency", currency: "USD", proven: false }],

@@ -13,7 +13,7 @@ const PATH_SIGNS = [
 ];
 
 /** The ticker is the one text of a request that the trader may have typed. */
-export const PATH_AS_TICKER =
+const PATH_AS_TICKER =
   "This clip's ticker reads like a file path, and those are never sent. Change it in the editor.";
 
 /** Answers the request once it is sure that none of its texts tells anything of this computer's folders. */
@@ -21,6 +21,7 @@ export function withoutLocalDetails<Request>(request: Request, clip: ClipRecord)
   const roots = localRootsFor(clip);
   const refuse = (what: string) =>
     new UploadError("rejected", PATH_AS_TICKER, {
+      remedy: "ticker",
       cause: new Error(`CloudClip DTO would carry a local ${what}`),
     });
   for (const text of collectStrings(request)) {

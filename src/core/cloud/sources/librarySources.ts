@@ -19,7 +19,7 @@ import { posterOf } from "./poster.ts";
 import { hasRecordingsOf, receiptAfterSave } from "./receipt.ts";
 import { Staging } from "./staging.ts";
 import {
-  CAMERA_NOT_CONSENTED,
+  cameraRefusal,
   type PreparedCloudProject,
   type UploadRequest,
   type UploadSource,
@@ -82,7 +82,7 @@ export class LibrarySources implements UploadSourceProvider {
       await followExport(clip, { stillOf, apply: changeClip });
       throw refusal("Export this clip before uploading its edit.");
     }
-    if (camera && !includeMediaTracks) throw refusal(CAMERA_NOT_CONSENTED);
+    if (camera && !includeMediaTracks) throw cameraRefusal();
     return exported;
   }
 
@@ -154,7 +154,7 @@ export class LibrarySources implements UploadSourceProvider {
     const project = await this.savedProjectOf(clip);
     const expectedRevision = clip.cloudSource?.projectRevision;
     if (!expectedRevision) throw refusal("Reopen this cloud recording before syncing its edits.");
-    if (project.camera && !includeMediaTracks) throw refusal(CAMERA_NOT_CONSENTED);
+    if (project.camera && !includeMediaTracks) throw cameraRefusal();
     const saved = parseCloudProjectRecipe(project.recipe);
     if (saved.clip.id !== clip.id) throw refusal("The cloud project does not match this recording.");
     const inputs = readSavedInputs(saved.clip, project.inputs, MAX_PROJECT_BYTES, (fault) =>

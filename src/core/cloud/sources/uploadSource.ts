@@ -2,9 +2,12 @@ import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { InputDescription } from "../project/inputs.ts";
 import type { CloudRenderRecipe } from "../project/recipeSchema.ts";
+import { UploadError } from "../storage/uploadError.ts";
 
 export const CAMERA_NOT_CONSENTED =
   "This export includes your camera track, and cloud sync consent covers the chart only. Upload the raw footage, or turn on media tracks under Settings → Account → Cloud sync.";
+export const cameraRefusal = () =>
+  new UploadError("rejected", CAMERA_NOT_CONSENTED, { remedy: "camera consent" });
 
 export interface UploadRequest {
   /** Whether the camera's picture and sound may go. */

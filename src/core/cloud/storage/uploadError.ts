@@ -1,4 +1,4 @@
-import type { Verdict } from "#contract/account/errors.ts";
+import type { Remedy, Verdict } from "#contract/account/errors.ts";
 import { DesktopApiError, toDesktopApiError } from "#core/account/index.ts";
 
 const KINDS = {
@@ -16,14 +16,16 @@ const KINDS = {
 /** Why a file did not reach storage. The message never holds a session address. */
 export class UploadError extends DesktopApiError {
   override readonly name = "UploadError";
+  readonly remedy: Remedy | undefined;
 
   constructor(
     readonly kind: keyof typeof KINDS,
     message: string,
-    facts: { status?: number; cause?: unknown } = {},
+    { remedy, ...facts }: { status?: number; cause?: unknown; remedy?: Remedy } = {},
   ) {
     const [code, verdict] = KINDS[kind];
     super({ ...facts, code, verdict, message });
+    this.remedy = remedy;
   }
 }
 

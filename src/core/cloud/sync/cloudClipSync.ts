@@ -3,11 +3,9 @@ import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { PATH_AS_TICKER } from "../facts/localPathGuard.ts";
 import { isSaved, lacksDesign } from "../sources/receipt.ts";
-import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
+import { cameraRefusal } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
-import { refusal } from "../storage/uploadError.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, heldVideo, isRunning, type JournalEntry } from "./entry.ts";
 import { NO_WISH, OUT_OF_QUEUE, TO_BE_DELETED } from "./entryPatches.ts";
@@ -252,7 +250,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     if (state !== "error" && state !== "blocked" && state !== "paused") return this.view(clipId);
     if (deletion_attempts !== null) return this.requestDeletion(clipId);
     // The refusal told the trader to widen the consent and try again.
-    const includeMediaTracks = media_tracks_included || error?.message === CAMERA_NOT_CONSENTED;
+    const includeMediaTracks = media_tracks_included || error?.remedy === "camera consent";
     return this.enqueue(clipId, { includeMediaTracks, source: source ?? undefined });
   }
 
@@ -422,7 +420,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   async correctSymbol(clip: ClipRecord): Promise<"updated" | "not-synced"> {
     const { cloud, error } = await this.entryOf(clip.id);
     // The refusal told the trader to change it.
-    if (error?.message === PATH_AS_TICKER) await this.retry(clip.id);
+    if (error?.remedy === "ticker") await this.retry(clip.id);
     if (!cloud.cloud_created && !clip.cloudSource) return "not-synced";
     await correctCloudSymbol(this.use, clip);
     this.worker.hurry(clip.id);
@@ -475,7 +473,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     if (post_asked === null || this.use.gate.blockedReason()) return null;
     const video = (post_when_synced && post_video) || heldVideo(entry);
     if (!this.worker.posts.lacksConsent(clip_id, video)) return null;
-    return { post_when_synced: false, error: failureOf(refusal(CAMERA_NOT_CONSENTED), null) };
+    return { post_when_synced: false, error: failureOf(cameraRefusal(), null) };
   }
 
   private async compareWithCloud(): Promise<void> {

@@ -462,7 +462,8 @@ export function failureOf(thrown: unknown, lastRequestId: string | null): Accoun
     return accountError("upload_retryable", { verdict: "again" });
   const { code, detail, requestId, verdict } = error;
   const request_id = error instanceof UploadError ? lastRequestId : requestId;
-  return accountError(code, { message: detail, request_id, verdict });
+  const remedy = error instanceof UploadError ? error.remedy : undefined;
+  return { ...accountError(code, { message: detail, request_id, verdict }), remedy };
 }
 
 /**

@@ -4,8 +4,7 @@ import { checkAnswer, DesktopApiError, isGone, toDesktopApiError } from "#core/a
 import { isoNow, parseTime, SerialQueue } from "#core/common/index.ts";
 import { exportOriginSchema } from "#model/clip.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
-import { CAMERA_NOT_CONSENTED } from "../../sources/uploadSource.ts";
-import { refusal } from "../../storage/uploadError.ts";
+import { cameraRefusal } from "../../sources/uploadSource.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type EntryPatch, heldVideo, isRunning, type JournalEntry, UNKNOWN_POST } from "../entry.ts";
 import { NOT_POSTED, VIDEO_OWED } from "../entryPatches.ts";
@@ -225,7 +224,7 @@ export class Posts {
   }
 
   private assertCameraMayShow(clipId: string, video: string | null): void {
-    if (this.lacksConsent(clipId, video)) throw refusal(CAMERA_NOT_CONSENTED);
+    if (this.lacksConsent(clipId, video)) throw cameraRefusal();
   }
 
   private async recordOf(clipId: string): Promise<CloudClipRecord | undefined> {

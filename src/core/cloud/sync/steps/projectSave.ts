@@ -10,7 +10,7 @@ import {
   PROJECT_DEADLINE_MS,
   readCloudProject,
 } from "../../project/savedProject.ts";
-import { CAMERA_NOT_CONSENTED, type PreparedCloudProject } from "../../sources/uploadSource.ts";
+import { cameraRefusal, type PreparedCloudProject } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import type { JournalEntry } from "../entry.ts";
@@ -107,7 +107,7 @@ export async function saveProjectEdits(
 async function keepsCamera({ api }: TransferTools, clip: ClipRecord, consented: boolean): Promise<boolean> {
   if (!clip.webcamPath) return consented;
   const isInCloud = Boolean((await findCloudProject(api, clip.id))?.camera);
-  if (isInCloud && !consented) throw refusal(CAMERA_NOT_CONSENTED);
+  if (isInCloud && !consented) throw cameraRefusal();
   return isInCloud;
 }
 

@@ -1,4 +1,4 @@
-import { ESTIMATE_EVIDENCE, isEstimated } from "#model/positionResult.ts";
+import { isEstimated } from "#model/positionResult.ts";
 import { Alert } from "../../../ui/index.ts";
 import { formatTimecode } from "../../model/view.ts";
 import { useClip } from "../context.ts";
@@ -11,7 +11,12 @@ export function InformationTab() {
     <>
       <Section title="What Velmora observed">
         <Facts facts={tradeFacts(clip)} accent="side" />
-        {isEstimated(clip) && <Alert>{ESTIMATE_EVIDENCE}</Alert>}
+        {isEstimated(clip) && (
+          <Alert>
+            The result is estimated: what a part of the position had made could not be read before it was
+            closed.
+          </Alert>
+        )}
       </Section>
       <Section title="Events" aside={clip.markers.length}>
         {clip.markers.length > 0 ? (
