@@ -12,23 +12,19 @@ export const knownTicker = ({ symbol }: Pick<ListedClip, "symbol">): string =>
 /** How a trade is called, also without a ticker. */
 export const tickerOf = (trade: Pick<ListedClip, "symbol">): string => knownTicker(trade) || "Unknown ticker";
 
+/** What the user can change of a trade after an export, which is then outdated. */
+export type TypedFacts = Pick<MergePart, "symbol">;
+
+/** All that exports draw of a trade. The compiler names the other places that a new one needs. */
+export type DrawnFacts = TypedFacts &
+  Pick<MergePart, "side" | "quantity" | "pnl" | "pnlUnit" | "takeProfit" | "stopLoss">;
+
 export interface ClipTrade
-  extends Pick<
-    MergePart,
-    | "symbol"
-    | "symbolEditedAt"
-    | "side"
-    | "quantity"
-    | "pnl"
-    | "pnlUnit"
-    | "openedAt"
-    | "closedAt"
-    | "takeProfit"
-    | "stopLoss"
-    | "levels"
-    | "detectedEntryPrice"
-    | "detectedExitPrice"
-  > {
+  extends DrawnFacts,
+    Pick<
+      MergePart,
+      "symbolEditedAt" | "openedAt" | "closedAt" | "levels" | "detectedEntryPrice" | "detectedExitPrice"
+    > {
   /** The clip in which the position was first recorded: clips that show one position share it. */
   id: string;
   /** There are several where clips of one position were merged. */
@@ -126,7 +122,7 @@ function recordingsOf(clip: TradedClip): ClipTrade[] {
   if (!merge) {
     return [
       {
-        ...factsOf(clip),
+        ...clip,
         id: positionOf(clip),
         shown: [stretchOf(clip, { start: 0, durationSeconds })],
       },
@@ -134,7 +130,7 @@ function recordingsOf(clip: TradedClip): ClipTrade[] {
   }
   return merge.parts.map((part) => {
     const { clipId: id, offsetSeconds: start, durationSeconds } = part;
-    return { ...factsOf(part), id, shown: [stretchOf(part, { start, durationSeconds })] };
+    return { ...part, id, shown: [stretchOf(part, { start, durationSeconds })] };
   });
 }
 
@@ -146,22 +142,6 @@ const stretchOf = (
 /** Another computer's merged clip, whose trades are not known here yet. Only merged clips have random UUIDs (version 4). */
 const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>
   cloudSource !== undefined && !merge && id[14] === "4";
-
-const factsOf = (recorded: Facts): Facts => ({
-  symbol: recorded.symbol,
-  symbolEditedAt: recorded.symbolEditedAt,
-  side: recorded.side,
-  quantity: recorded.quantity,
-  pnl: recorded.pnl,
-  pnlUnit: recorded.pnlUnit,
-  openedAt: recorded.openedAt,
-  closedAt: recorded.closedAt,
-  takeProfit: recorded.takeProfit,
-  stopLoss: recorded.stopLoss,
-  levels: recorded.levels,
-  detectedEntryPrice: recorded.detectedEntryPrice,
-  detectedExitPrice: recorded.detectedExitPrice,
-});
 
 const renamedAt = ({ symbolEditedAt }: Pick<ListedClip, "symbolEditedAt">): number =>
   Date.parse(symbolEditedAt ?? "") || 0;

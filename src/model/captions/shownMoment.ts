@@ -1,11 +1,11 @@
 import type { ClipMarker, ClipRecord, PnlSample } from "../clip.ts";
 import { memoize } from "../memoize.ts";
-import { type ClipTrade, type ShownStretch, tradeAt, tradesOf } from "../trades.ts";
+import { type ClipTrade, type DrawnFacts, type ShownStretch, tradeAt, tradesOf } from "../trades.ts";
 
 /** A moment of a recording and the trade that it shows: what captions and a layout's readouts read from. */
 export interface ShownMoment {
-  clip: ClipRecord;
-  trade: ClipTrade;
+  clip: Pick<ClipRecord, "markers" | "pnlTimeline">;
+  trade: DrawnFacts & Pick<ClipTrade, "shown">;
   /** Source seconds. */
   at: number;
 }
@@ -25,7 +25,7 @@ export const showingOf = ({ trade, at }: ShownMoment): ShownStretch =>
 
 const isIn = ({ start, end }: ShownStretch, seconds: number) => seconds >= start && seconds <= end;
 
-const pnlReadings = memoize(({ pnlTimeline = [] }: ClipRecord) =>
+const pnlReadings = memoize(({ pnlTimeline = [] }: ShownMoment["clip"]) =>
   pnlTimeline
     .filter(({ atSeconds, pnl }) => Number.isFinite(atSeconds) && Number.isFinite(pnl))
     .sort((a, b) => a.atSeconds - b.atSeconds),

@@ -2,7 +2,7 @@ import type { ClipRecord } from "../clip.ts";
 import { roundSeconds } from "../editing/outputTime.ts";
 import { inReadingOrder, setApart } from "../readingOrder.ts";
 import { EM_DASH, formatNumberPlain, formatPnlValue, formatShortTimecode } from "../tradeFigures.ts";
-import { type ClipTrade, knownTicker } from "../trades.ts";
+import { type DrawnFacts, knownTicker } from "../trades.ts";
 import {
   entrySeconds,
   momentOf,
@@ -21,7 +21,7 @@ interface Variable {
 
 /** Reads the same for a whole trade; an em dash where it was never read. */
 interface SteadyVariable extends Variable {
-  read(trade: ClipTrade): string;
+  read(trade: DrawnFacts): string;
 }
 
 interface ChangingVariable extends Variable {

@@ -82,7 +82,7 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
       levels,
       detectedEntryPrice,
       detectedExitPrice,
-    }),
+    } satisfies Record<keyof MergePart, unknown>),
   ];
 }
 

@@ -7,7 +7,7 @@ import type { ClipLayout } from "../layouts/layout.ts";
 import { cameraInExport, composeLayoutForCamera, hasCameraBox } from "../layouts/layoutCamera.ts";
 import { sameData } from "../sameData.ts";
 import { shortHash } from "../shortHash.ts";
-import { tradesOf } from "../trades.ts";
+import { type TypedFacts, tradesOf } from "../trades.ts";
 
 /** The layout that the clip's last file shows, whichever its edit names; null for none. */
 export function layoutIdOfFile({ lastExport, layoutId }: ListedClip): string | null {
@@ -88,8 +88,8 @@ export const clipNeedsExport = (clip: ListedClip, layouts: readonly ClipLayout[]
 /** Whether two exports of a clip look and sound alike. Of those of earlier builds nobody knows. */
 export function isSameVideo(one: ExportOrigin | undefined, other: ExportOrigin | undefined): boolean {
   const contentOf = ({ layoutId, madeFrom, withoutCamera = false, settings }: ExportOrigin) => {
-    const { look, symbol } = madeFrom ?? {};
-    return { layoutId, look, symbol, withoutCamera, isVoiced: settings?.includeCameraAudio !== false };
+    const { edit: _edit, layout: _layout, ...shown } = madeFrom ?? {};
+    return { layoutId, shown, withoutCamera, isVoiced: settings?.includeCameraAudio !== false };
   };
   return (
     one?.madeFrom?.look !== undefined && other !== undefined && sameData(contentOf(one), contentOf(other))
@@ -120,7 +120,10 @@ export function isOutdated(
 
   if (madeFrom) {
     const { edit, layout: design, symbol } = madeFrom;
-    if (symbol !== tickersOf(clip) && showsSymbol(clip, layout)) return true;
+    const showsFormer: Record<keyof TypedFacts, boolean> = {
+      symbol: symbol !== tickersOf(clip) && showsSymbol(clip, layout),
+    };
+    if (Object.values(showsFormer).includes(true)) return true;
     const hasDesign = hasDesignOf(design, layout);
     if (hasDesign && edit === clip.userEdit?.updatedAt) return false;
     // Earlier builds did not note the look. That of a clip that nobody had edited is known all the same.

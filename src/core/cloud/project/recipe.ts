@@ -7,6 +7,7 @@ import { isRecord } from "#model/isRecord.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { portableEdit } from "./placedBoxes.ts";
 import {
+  CARRIED_FIELDS,
   CLOUD_CLIP_FIELDS,
   CLOUD_INPUT_REF,
   CLOUD_MAX_EDIT_SEGMENTS,
@@ -103,7 +104,7 @@ export function portableClipMetadata(
   template: ClipTemplate,
   layout?: ClipLayout,
 ): PortableClip {
-  const { durationSeconds, merge, continuesClipId, pnlTimeline = [] } = clip;
+  const { durationSeconds, merge, pnlTimeline = [] } = clip;
   // A merged clip has the profit readings of all its trades, which may be more than a recipe may hold. Then some are
   // left out, but never the last, which tells the result.
   const isLong = pnlTimeline.length > CLOUD_MAX_LIST_ENTRIES;
@@ -126,11 +127,11 @@ export function portableClipMetadata(
     autoEdit: clip.autoEdit ?? (clip.userEdit ? undefined : wholeRecording),
     userEdit: portableEdit(clip, template, layout),
   };
-  // The merge travels in `autoEdit`, where earlier builds ignore it and the service hands it through. Its warnings may
-  // name folders of this computer.
-  if (merge && portable.autoEdit)
-    portable.autoEdit = { ...portable.autoEdit, merge: { ...merge, warnings: undefined } };
-  if (continuesClipId && portable.autoEdit) portable.autoEdit = { ...portable.autoEdit, continuesClipId };
+  // The warnings may name folders of this computer.
+  const carried = { ...clip, merge: merge && { ...merge, warnings: undefined } };
+  for (const field of CARRIED_FIELDS)
+    if (portable.autoEdit && carried[field] !== undefined)
+      portable.autoEdit = { ...portable.autoEdit, [field]: carried[field] };
   const present = CLOUD_CLIP_FIELDS.filter((field) => portable[field] !== undefined);
   return Object.fromEntries(present.map((field) => [field, portable[field]])) as PortableClip;
 }

@@ -4,6 +4,7 @@ import { editSegmentSchema } from "#model/editing/editSegments.ts";
 import { exportChoicesSchema } from "#model/exporting/exportSettings.ts";
 import { boundedRectSchema } from "#model/geometry.ts";
 import { layoutSchema } from "#model/layouts/layout.ts";
+import type { DrawnFacts } from "#model/trades.ts";
 
 /** One export, described without anything of this computer: media is named by "input:<id>". Other builds read it. */
 
@@ -44,6 +45,9 @@ const editPlan = z.looseObject({
   segments: z.array(editSegment).min(1).max(CLOUD_MAX_EDIT_SEGMENTS),
 });
 
+/** These travel in the clip's `autoEdit`: earlier builds and the service refuse a new field beside the others. */
+export const CARRIED_FIELDS = ["merge", "continuesClipId"] as const;
+
 const clipFields = {
   id: z.string().min(1).max(100),
   symbol: z.string().min(1).max(80),
@@ -78,7 +82,8 @@ const clipFields = {
   autoEdit: editPlan.optional(),
   userEdit: editPlan.optional(),
   status: z.enum(["raw", "ready", "rendering", "failed"]),
-};
+} satisfies Record<string, z.ZodType> &
+  Record<Exclude<keyof DrawnFacts, (typeof CARRIED_FIELDS)[number]>, z.ZodType>;
 
 /** The only fields of a clip record that ever travel. */
 export const CLOUD_CLIP_FIELDS = Object.keys(clipFields) as (keyof typeof clipFields)[];

@@ -10,7 +10,7 @@ import type { ClipLayout } from "#model/layouts/layout.ts";
 import { clipName, knownTicker } from "#model/trades.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
-import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
+import { CARRIED_FIELDS, CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../project/savedProject.ts";
 import {
   type AnsweredProject,
@@ -57,9 +57,8 @@ export async function readSavedEdit(
   // The answer may be older than what this computer has saved while it was on its way.
   if (hasSavedSince(askedWith, receipt())) return readSavedEdit(owned, id, signal, totalTimeoutMs);
   const recipe = readRecipe(project.recipe);
-  const { autoEdit } = recipe.clip;
-  const links = { merge: autoEdit?.merge, continuesClipId: autoEdit?.continuesClipId };
-  const clip = clipSchema.safeParse({ ...asPlaced(recipe.clip), ...links }).data;
+  const carried = Object.fromEntries(CARRIED_FIELDS.map((field) => [field, recipe.clip.autoEdit?.[field]]));
+  const clip = clipSchema.safeParse({ ...asPlaced(recipe.clip), ...carried }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
     throw new Error(INVALID_DETAILS);
   const exported = await owned.use.exports?.unsettledEdits(id);
@@ -125,10 +124,8 @@ export function savedLayoutOf({
 }
 
 /** Which trades the clip shows. An earlier build's project may not tell what is known here. */
-export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> => ({
-  merge: clip.merge ?? known.merge,
-  continuesClipId: clip.continuesClipId ?? known.continuesClipId,
-});
+export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> =>
+  Object.fromEntries(CARRIED_FIELDS.map((field) => [field, clip[field] ?? known[field]]));
 
 /**
  * Answers the edit's layout as it is here, after its design has come here if that is newer: what was removed from a layout
