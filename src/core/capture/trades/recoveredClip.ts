@@ -7,7 +7,6 @@ import { exitMarker, type Framing, isoTime } from "./tradeClip.ts";
 
 /** Builds the clip of a trade from before the application's start out of what is left of it, and guesses nothing. */
 
-/** The library knows a recovered clip by this sentence. */
 const RECOVERY_EVIDENCE = "Recovered from the native capture manifest after startup or capture shutdown.";
 const SNAPSHOT_EVIDENCE =
   "Symbol, side, size and markers came from the open-trade snapshot Velmora wrote while the position was still open.";
