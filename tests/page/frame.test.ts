@@ -259,6 +259,22 @@ test("a toast goes after six seconds, one with a button after twelve, and none w
   await expect.poll(() => toasts.count()).toBe(0);
 });
 
+test.each([740, 540])("no notice comes under a pointer that rests at a height of %i", async (y) => {
+  await open({ inWorkspace: true });
+  await page.mouse.move(1100, y);
+  for (let count = 1; count <= 4; count++) {
+    await page.evaluate(() =>
+      window.stub.push({
+        type: "notice",
+        payload: { level: "info", title: "Moved to the trash", message: "ES1!" },
+      }),
+    );
+    await expect.poll(() => page.locator(".toast").count()).toBe(count);
+    const covered = await page.evaluate((top) => document.elementFromPoint(1100, top)!.closest(".toast"), y);
+    expect(covered).toBeNull();
+  }
+});
+
 test("every view draws under the installed page's policy", async () => {
   await open({ inWorkspace: true });
   const rows = page.getByRole("navigation", { name: "Main navigation" }).getByRole("button");

@@ -1,5 +1,5 @@
 import { Check, TriangleAlert, X } from "lucide-react";
-import { useEffect, useState } from "react";
+import { useEffect, useLayoutEffect, useRef, useState } from "react";
 import { type ToastRecord, useVelmoraStore } from "../store/index.ts";
 import { Button, classes, IconButton, useAnyDialogOpen } from "../ui/index.ts";
 import "./toasts.css";
@@ -17,14 +17,42 @@ const ICONS: Record<ToastRecord["level"], typeof Check> = {
 /** `cornerTaken`: somebody works with something in the window's corner, where notices would cover it. */
 export function ToastStack({ cornerTaken }: { cornerTaken: boolean }) {
   const toasts = useVelmoraStore((state) => state.toasts);
-  const small = useAnyDialogOpen() || cornerTaken;
+  const dialogOpen = useAnyDialogOpen();
+  const { stack, small } = usePlace(toasts, dialogOpen || cornerTaken);
   return (
-    <div className={classes("toasts", small && "toasts--small")} role="status" aria-live="polite">
+    <div ref={stack} className={classes("toasts", small && "toasts--small")} role="status" aria-live="polite">
       {toasts.map((toast) => (
         <Toast key={toast.id} toast={toast} buttons={small ? "tiny" : "small"} />
       ))}
     </div>
   );
+}
+
+/**
+ * Notices leave the corner when it is taken, or when one would come under the pointer, which rests on what is pressed
+ * next. They return once all have gone.
+ */
+function usePlace(toasts: readonly ToastRecord[], cornerTaken: boolean) {
+  const stack = useRef<HTMLDivElement>(null);
+  const pointer = useRef<PointerEvent>(undefined);
+  const [left, setLeft] = useState(false);
+  useEffect(() => {
+    const follow = (event: PointerEvent) => {
+      pointer.current = event;
+    };
+    addEventListener("pointermove", follow);
+    return () => removeEventListener("pointermove", follow);
+  }, []);
+  useLayoutEffect(() => {
+    const covers = ({ clientX, clientY, target }: PointerEvent) => {
+      const corner = stack.current!.getBoundingClientRect();
+      const isOnNotice = stack.current!.contains(target as Node);
+      return !isOnNotice && clientX > corner.left && clientY > corner.top;
+    };
+    const leaves = cornerTaken || (pointer.current !== undefined && covers(pointer.current));
+    setLeft((before) => toasts.length > 0 && (before || leaves));
+  }, [toasts, cornerTaken]);
+  return { stack, small: cornerTaken || left };
 }
 
 interface ToastProps {
