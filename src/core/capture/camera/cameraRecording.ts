@@ -224,13 +224,13 @@ export class CameraRecording {
 
   private append(bytes: unknown): void {
     if (!(bytes instanceof Uint8Array) || bytes.length === 0 || !this.file) return;
-    this.bytesWritten += bytes.length;
     this.writeWhatIsKept();
     // Pictures take a while to be encoded: those seen before the previous piece came are sure to be in this one.
     const holdsUntil = this.newestPieceAt;
     this.newestPieceAt = this.session.now();
     this.file.write(bytes, (error) => {
       if (error) return;
+      this.bytesWritten += bytes.length;
       this.flush();
       this.savedUntil = holdsUntil;
       this.saved.resolve();

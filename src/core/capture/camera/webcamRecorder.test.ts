@@ -260,9 +260,10 @@ test("what the camera sees reaches the disk only once it is kept, then from a wh
   let isKept = false;
   let passedMs = 0;
   const { path } = await camera.start(input({}, { isKept: () => isKept, now: () => Date.now() + passedMs }));
+  const waitingBytes = () => written.at(-1)!.writableLength;
   const nextFile = async () => {
-    const { path: last, bytesWritten } = camera.getState();
-    await expect.poll(() => camera.getState().bytesWritten).toBeGreaterThan(bytesWritten + 1000);
+    const { path: last } = camera.getState();
+    await expect.poll(waitingBytes).toBeGreaterThan(1000);
     passedMs += 30_000;
     expect(camera.isFileLong).toBe(true);
     camera.beginNewFile();
@@ -274,6 +275,7 @@ test("what the camera sees reaches the disk only once it is kept, then from a wh
   const sizes = () => [path!, second, third].map((file) => statSync(file).size > 0);
   await seconds(2);
   expect(sizes()).toEqual([false, false, false]);
+  expect(camera.getState().bytesWritten).toBe(0);
   isKept = true;
   await expect.poll(sizes).toEqual([false, true, true]);
   await camera.stop();
@@ -281,7 +283,7 @@ test("what the camera sees reaches the disk only once it is kept, then from a wh
 
   isKept = false;
   const { path: unwanted } = await camera.start(input({}, { isKept: () => isKept }));
-  await firstPictures(camera);
+  await expect.poll(waitingBytes).toBeGreaterThan(1000);
   await camera.stop();
   expect(statSync(unwanted!).size).toBe(0);
 });

@@ -33,11 +33,16 @@ export function LivePreview({ showOcrOverlay, compact }: LivePreviewProps) {
   const framesReceived = useVelmoraStore((state) => state.previewFramesReceived);
   const status = useVelmoraStore((state) => state.boot?.capture);
   const captureActive = useVelmoraStore((state) => isCaptureActive(state.boot));
+  const recordsOnTrade = useVelmoraStore((state) => state.boot?.settings.recordMode === "on-trade");
   const observation = status?.chartWatcher?.lastObservation;
   const now = useNow(400);
   const liveness = previewLiveness(captureActive, frame, framesReceived, status, now);
   const { label, detail } = LIVENESS_COPY[liveness];
-  const camera = describeCameraMeta(status?.webcam, captureActive);
+  const camera = describeCameraMeta(
+    status?.webcam,
+    captureActive,
+    recordsOnTrade && status?.phase === "buffering",
+  );
 
   return (
     <div className={classes("live-preview", compact && "live-preview--compact")}>

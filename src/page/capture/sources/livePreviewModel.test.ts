@@ -37,11 +37,15 @@ test.each([
   expect(relativeAge(age === undefined ? undefined : NOW - age, NOW)).toBe(text);
 });
 
-test("a camera without sound says so", () => {
+test("a camera says whether it records, and that it has no sound", () => {
   const webcam = { status: "recording", bytesWritten: 5_242_880, width: 1280, height: 720 } as const;
   expect(describeCameraMeta({ ...webcam, deviceLabel: "FaceTime" }, true).detail).toBe(
     "FaceTime · 1280×720 · 5.0 MB · no sound",
   );
+  expect(describeCameraMeta(webcam, true, true)).toMatchObject({
+    label: "Ready",
+    detail: "camera · 1280×720 · waits for a trade · no sound",
+  });
   expect(describeCameraMeta({ status: "denied" }, true)).toMatchObject({ label: "Blocked", tone: "warn" });
 });
 

@@ -84,7 +84,12 @@ export interface CameraMeta {
   tone: "good" | "warn" | "muted";
 }
 
-export function describeCameraMeta(webcam: WebcamStatus | undefined, captureActive: boolean): CameraMeta {
+/** While the camera only `waitsForTrade`, nothing that it sees is kept. */
+export function describeCameraMeta(
+  webcam: WebcamStatus | undefined,
+  captureActive: boolean,
+  waitsForTrade = false,
+): CameraMeta {
   if (!captureActive || !webcam) return { label: "—", detail: "camera state unknown", tone: "muted" };
   const { status, message, bytesWritten = 0, width, height } = webcam;
   switch (status) {
@@ -94,14 +99,19 @@ export function describeCameraMeta(webcam: WebcamStatus | undefined, captureActi
       return { label: "Stopped", detail: "the camera recording has ended", tone: "muted" };
     case "recording": {
       const device = webcam.deviceLabel ?? "camera";
-      if (bytesWritten <= 0) return { label: "Starting…", detail: `${device} · opening`, tone: "warn" };
+      if (bytesWritten <= 0 && !waitsForTrade)
+        return { label: "Starting…", detail: `${device} · opening`, tone: "warn" };
       const facts = [
         device,
         width && height ? `${width}×${height}` : undefined,
-        megabytes(bytesWritten),
+        waitsForTrade ? "waits for a trade" : megabytes(bytesWritten),
         webcam.audio === "recording" ? undefined : "no sound",
       ];
-      return { label: "Recording", detail: facts.filter(Boolean).join(" · "), tone: "good" };
+      return {
+        label: waitsForTrade ? "Ready" : "Recording",
+        detail: facts.filter(Boolean).join(" · "),
+        tone: "good",
+      };
     }
     default:
       return {
