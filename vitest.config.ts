@@ -56,6 +56,8 @@ export default defineConfig({
           ],
           ...patience,
           testTimeout: 300_000,
+          // Vitest would leave one processor to itself, but these wait for windows most of the time.
+          maxWorkers: availableParallelism(),
           setupFiles: FEW_PROCESSORS,
           env: { PROCESSORS_OF_WORKER: "4" },
         },

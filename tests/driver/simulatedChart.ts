@@ -2,11 +2,11 @@ import { readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { StartCaptureInput } from "#contract/desktopApi.ts";
 import type { CaptureManifest } from "#contract/helperProtocol.ts";
-import { findChromium } from "#desktop/chromium/findChromium.ts";
 import type { Scenario, ScenarioStep } from "#simulators/capture-helper/scenario.ts";
 import { ask } from "./bridge.ts";
 import type { DrivenWindow } from "./drivenWindow.ts";
 import { cameraPicture, cameraSwitches, ELECTRON } from "./electron.ts";
+import { findHeadlessChromium } from "./findHeadlessChromium.ts";
 import { waitUntil } from "./waiting.ts";
 
 const CAPTURE_HELPER = join(import.meta.dirname, "../../dist/node/capture-helper.js");
@@ -80,14 +80,11 @@ export function simulatedCamera(home: string): Record<string, string> {
   // In Electron every test has this camera.
   if (ELECTRON) return {};
   const chromium = join(home, "chromium");
+  // A Chromium without a browser around it cannot give its pages a camera otherwise.
+  const switches = ["--use-fake-ui-for-media-stream", ...cameraSwitches(home)];
   // The camera has a Chromium of its own, which must start in time: a session gives it its own share of the processors.
-  writeFileSync(
-    chromium,
-    `#!/bin/sh\nexec setsid ${findChromium()} ${cameraSwitches(home).join(" ")} "$@"\n`,
-    {
-      mode: 0o755,
-    },
-  );
+  const command = ["exec setsid", findHeadlessChromium(), ...switches, '"$@"'];
+  writeFileSync(chromium, `#!/bin/sh\n${command.join(" ")}\n`, { mode: 0o755 });
   return { VELMORA_CHROMIUM: chromium };
 }
 
