@@ -648,6 +648,20 @@ describe("consent", () => {
     ]);
   });
 
+  test("that ends with the sign-in blocks an upload for the sign-in, which then goes on", async () => {
+    const clip = rig.addClip(3 * CHUNK);
+    await halfway(clip);
+    for (const reason of ["consent_required", "not_signed_in"] as const) {
+      rig.consent.blocked = reason;
+      await rig.cloud.refreshGate();
+      expect(view(clip)).toMatchObject({ state: "blocked", blocked_reason: reason });
+    }
+    rig.consent.blocked = null;
+    await rig.cloud.refreshGate();
+    await rig.later();
+    expect(view(clip)).toMatchObject({ state: "synced", blocked_reason: null });
+  });
+
   test("that is withdrawn and given again while the service checks a video does not let it go on", async () => {
     const { reached, release } = service.faults.hold(FINALIZE);
     const clip = rig.addClip();

@@ -238,7 +238,11 @@ export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryP
     const waits = (isInLine(entry) || isRunning(entry)) && entry.deletion_attempts === null;
     // A wish outlasts a sign-in that has run out, but not sync that was switched off on another computer.
     const ended = reason !== "not_signed_in" && hasWish(entry) ? NO_WISH : null;
-    return waits ? { state: "blocked", blocked_reason: reason, error: null, ...ended } : ended;
+    if (waits) return { state: "blocked", blocked_reason: reason, error: null, ...ended };
+    // Signing out ends the consent first, and the sign-in after it.
+    const isOutdated =
+      entry.state === "blocked" && entry.queued_at !== null && entry.blocked_reason !== reason;
+    return isOutdated ? { blocked_reason: reason, ...ended } : ended;
   }
   if (entry.state !== "blocked") return null;
   const released = { blocked_reason: null, error: null } as const;
