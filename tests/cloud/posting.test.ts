@@ -239,11 +239,37 @@ testOn(
     await post.reached;
     expect(published(service, clip)).toBeDefined();
     await desk.page.click(button("Sign out"));
-    await desk.page.click(button("Sign out now"));
-    await desk.page.waitForText("1 clip may be on your public page, waiting to be taken down.");
+    const waitsToBeTakenDown = () =>
+      desk.page.waitForText("1 clip may be on your public page, waiting to be taken down.");
+    await desk.page.doubleClick(button("Sign out now"), waitsToBeTakenDown);
+    await waitsToBeTakenDown();
     post.release();
     await desk.page.waitForText("You are signed out");
     expect(published(service, clip)).toBeUndefined();
+  },
+);
+
+testOn(
+  "whoever waits for a post to be signed out is told when the service refuses it",
+  async ({ service, desk }) => {
+    const clip = clipOn(desk, "XYZ");
+    await start(desk, [clip]);
+    const refused = service.faults.hold("POST /v1/clips/:clipId/post", "before", { status: 422 });
+    await desk.send({
+      type: "account.cloud.upload",
+      clip_id: clip.id,
+      source: "raw",
+      post_when_synced: true,
+    });
+    await refused.reached;
+    await desk.page.click(button("Sign out"));
+    await desk.page.waitForText("1 clip still waits to be posted, and won't be if you sign out now.");
+    refused.release();
+    await desk.page.waitFor("the refusal", () =>
+      document.querySelector("[role=alertdialog]")?.textContent?.includes("Not posted. "),
+    );
+    await desk.page.click(button("Sign out now"));
+    await desk.page.waitForText("You are signed out");
   },
 );
 

@@ -1,9 +1,9 @@
 import { useCallback, useEffect, useState } from "react";
 import { createPortal } from "react-dom";
 import type { CloudClipView } from "#contract/account/section.ts";
-import { isGivenUp } from "../logic/cloudStateTexts.ts";
+import { isGivenUp, sharingProblem } from "../logic/cloudStateTexts.ts";
 import { useAccountStore } from "../store/index.ts";
-import { Button, type ButtonProps, Dialog } from "../ui/index.ts";
+import { Button, type ButtonProps, Dialog, useDeliberatePress } from "../ui/index.ts";
 
 /**
  * Signs out. It asks first where clips wait to be posted, which ends with the sign-in, and where posts or cloud copies are
@@ -11,43 +11,50 @@ import { Button, type ButtonProps, Dialog } from "../ui/index.ts";
  */
 export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant">) {
   const clips = useAccountStore((state) => state.cloudClips);
-  const [leaving, setLeaving] = useState(false);
+  /** The clips whose posts are waited for before the sign-out, once that is asked for. */
+  const [awaited, setAwaited] = useState<string[]>();
   const toBePosted = Object.values(clips).filter(({ to_be_posted }) => to_be_posted);
   const removals = unfinishedRemovals(Object.values(clips));
-  const isFinished = toBePosted.length + removals.length === 0;
+  const ended = awaited?.filter((id) => !clips[id]?.to_be_posted);
+  const refusals = new Set(ended?.flatMap((id) => sharingProblem(clips[id]) ?? []));
+  const isWaiting = toBePosted.length + removals.length > 0;
+  const isFinished = !isWaiting && refusals.size === 0;
 
   const signOut = useCallback(() => {
-    setLeaving(false);
+    setAwaited(undefined);
     void useAccountStore.getState().send({ type: "account.logout" });
   }, []);
   /** What the service has yet to answer may be public by now, and then is one of the removals. */
   const callOffPosts = () => {
     const { callOffPost } = useAccountStore.getState();
+    setAwaited([]);
     for (const { clip_id } of toBePosted) void callOffPost(clip_id);
   };
+  // A second press would come before the question that the first one leads to can be read.
+  const confirm = useDeliberatePress(toBePosted.length > 0 ? callOffPosts : signOut);
   useEffect(() => {
-    if (leaving && isFinished) signOut();
-  }, [leaving, isFinished, signOut]);
+    if (awaited && isFinished) signOut();
+  }, [awaited, isFinished, signOut]);
 
   return (
     <>
-      <Button {...looks} onClick={() => setLeaving(true)}>
+      <Button {...looks} onClick={() => setAwaited(toBePosted.map(({ clip_id }) => clip_id))}>
         Sign out
       </Button>
-      {leaving &&
+      {awaited &&
         !isFinished &&
         createPortal(
           <Dialog
             alert
             title="Sign out"
             size="small"
-            onClose={() => setLeaving(false)}
+            onClose={() => setAwaited(undefined)}
             footer={
               <>
-                <Button variant="ghost" data-autofocus onClick={() => setLeaving(false)}>
+                <Button variant="ghost" data-autofocus onClick={() => setAwaited(undefined)}>
                   Stay signed in
                 </Button>
-                <Button variant="danger" onClick={toBePosted.length > 0 ? callOffPosts : signOut}>
+                <Button variant="danger" {...confirm}>
                   Sign out now
                 </Button>
               </>
@@ -62,11 +69,17 @@ export function SignOutButton(looks: Pick<ButtonProps, "size" | "variant">) {
             {removals.map((removal) => (
               <p key={removal}>{removal}</p>
             ))}
-            <p className="vl-muted">
-              Velmora keeps trying while you are signed in. Wait here, and you are signed out when it is done.
-              {removals.length > 0 &&
-                " If you sign out now, a removal waits until you sign in again on this computer."}
-            </p>
+            {[...refusals].map((refusal) => (
+              <p key={refusal}>{refusal}</p>
+            ))}
+            {isWaiting && (
+              <p className="vl-muted">
+                Velmora keeps trying while you are signed in. Wait here, and you are signed out when it is
+                done.
+                {removals.length > 0 &&
+                  " If you sign out now, a removal waits until you sign in again on this computer."}
+              </p>
+            )}
           </Dialog>,
           document.body,
         )}
