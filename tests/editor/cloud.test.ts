@@ -129,6 +129,7 @@ test("a post that is refused or has to wait is told where it was pressed, and ca
   const held = service.faults.hold(route, "after");
   await click("Post");
   await held.reached;
+  await page.hover({ role: "button", name: "Export" });
   await click("Waiting to post");
   await page.locate({ role: "button", name: "Post" });
   held.release();

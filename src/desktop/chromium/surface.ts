@@ -40,7 +40,6 @@ export class Surface {
   private clickThrough = false;
   private work: Promise<unknown>;
   private browser?: Browser;
-  private targetId?: string;
   private sessionId?: string;
   private window?: DisplayWindow;
 
@@ -67,7 +66,6 @@ export class Surface {
   /** Takes over the window that Chromium opened for the page. */
   async adopt(browser: Browser, page: OpenedPage, desktop: XDesktop | undefined): Promise<void> {
     this.browser = browser;
-    this.targetId = page.targetId;
     this.sessionId = page.sessionId;
     this.window ??= desktop && (await findOnDisplay(desktop, page.mark));
     if (this.window) this.dress(this.window, page.first);
@@ -133,7 +131,8 @@ export class Surface {
 
   private askWindow(): Promise<ChromiumWindowInfo> {
     if (!this.browser) throw new Error("There is no window yet.");
-    return this.browser.send<ChromiumWindowInfo>("Browser.getWindowForTarget", { targetId: this.targetId });
+    // Asked by its session: a headless Chromium crashes when it is asked for the window of a page that has gone.
+    return this.browser.send<ChromiumWindowInfo>("Browser.getWindowForTarget", {}, this.sessionId);
   }
 
   private async setState(windowState: "minimized" | "normal"): Promise<void> {
