@@ -2,6 +2,7 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import { DEVELOPER_PAYLOAD_LIMIT_BYTES, type DeveloperLiveStatus } from "#contract/account/staff.ts";
 import { AccountApiClient } from "#core/account/index.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import type { Fault } from "#simulators/service/index.ts";
 import { type DataCommand, developerData } from "./developerData.ts";
@@ -25,7 +26,6 @@ beforeEach(async () => {
 });
 
 const sockets = () => service.state.backOffice.live.sockets;
-const eventually = (check: () => void) => vi.waitFor(check, { timeout: 60_000, interval: 10 });
 
 async function signedIn(account = service.staff) {
   const graph = await service.launch();

@@ -13,6 +13,7 @@ import { join } from "node:path";
 import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, test, vi } from "vitest";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { silentLogger } from "#core/common/index.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { ClipStore, ClipVault } from "#core/library/index.ts";
 import { RenderService, type Video } from "#core/render/index.ts";
 import { testClip } from "#core/render/testing/testFootage.ts";
@@ -357,7 +358,7 @@ test("a card that is deleted while its clips are encoded ends its merge, and lea
   );
   const merging = serviceWith(new ClipMergeMedia(renderWith(slow)));
   const { clipId } = await merging.merge(["es", "cl"]);
-  await vi.waitFor(() => expect(existsSync(started)).toBe(true), { timeout: 30_000 });
+  await eventually(() => expect(existsSync(started)).toBe(true));
   await store.removeClip(clipId);
   deletion.abort(new Error("That clip is no longer in the library."));
   await vault.remove(clipId);
@@ -366,7 +367,7 @@ test("a card that is deleted while its clips are encoded ends its merge, and lea
   expect(store.getClip(clipId)).toBeUndefined();
   expect(existsSync(vault.directoryFor(clipId))).toBe(false);
   expect(events.some(({ type }) => type === "clip-updated" || type === "notice")).toBe(false);
-}, 60_000);
+});
 
 describe("on a full disk", () => {
   const fill = () =>

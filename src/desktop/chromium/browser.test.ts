@@ -1,7 +1,8 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { Browser } from "./browser.ts";
 
 test.runIf(process.platform === "linux")(
@@ -25,11 +26,10 @@ test.runIf(process.platform === "linux")(
     });
     browser.openWindow(firstWindow).catch(() => {});
     const starts = () => readFileSync(`${program}.starts`, "utf8").match(/\d+/g)!.map(Number);
-    await vi.waitFor(() => expect(starts()).toHaveLength(2), 30_000);
+    await eventually(() => expect(starts()).toHaveLength(2));
     await browser.close();
-    await vi.waitFor(() => {
+    await eventually(() => {
       for (const id of starts()) expect(() => process.kill(id, 0)).toThrow("ESRCH");
     });
   },
-  30_000,
 );

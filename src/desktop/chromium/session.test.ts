@@ -2,6 +2,7 @@ import { mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { ChromiumSession } from "./session.ts";
 
 /** A session whose Chromium never answers, and the process of each of its starts. */
@@ -23,7 +24,7 @@ async function startSilentChromium() {
   });
   const failure = session.hold().catch((error: Error) => error.message);
   const starts = () => readFileSync(`${program}.starts`, "utf8").match(/\d+/g)!.map(Number);
-  await vi.waitFor(starts, 30_000);
+  await eventually(starts);
   return { session, failure, starts };
 }
 

@@ -17,6 +17,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CaptureManifest, StartCapturePayload } from "#contract/helperProtocol.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { FULL_SOURCE } from "#model/geometry.ts";
 import { Recorder } from "./recorder.ts";
 
@@ -91,9 +92,8 @@ const mark = (sessionId: string, second: number, preRollSeconds = 0) =>
   recorder.mark({ sessionId, occurredAt: zero + second * 1000, preRollSeconds });
 const end = (sessionId: string, second: number) =>
   recorder.end({ sessionId, occurredAt: zero + second * 1000, postRollSeconds: 1 });
-const until = (check: () => void) => vi.waitFor(check, 60_000);
 async function completion(index = 0): Promise<CaptureManifest> {
-  await until(() => expect(completed[index]).toBeDefined());
+  await eventually(() => expect(completed[index]).toBeDefined());
   return completed[index]!;
 }
 
@@ -152,7 +152,7 @@ test("the segment that is being written can be found on disk, until its trade is
     readdirSync(manifests).map((name) => JSON.parse(readFileSync(join(manifests, name), "utf8")));
   mark("one", 0);
   film(0, 4.5);
-  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
+  await eventually(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
   const [before, unfinished] = onDisk()
     .flatMap(({ segments }) => segments)
     .sort((a, b) => a.endedAt - b.endedAt);
@@ -162,7 +162,7 @@ test("the segment that is being written can be found on disk, until its trade is
     byteCount: statSync(unfinished!.path).size,
   });
   await recorder.stop();
-  await until(() => expect(onDisk()).toEqual(completed));
+  await eventually(() => expect(onDisk()).toEqual(completed));
 });
 
 test("the disk itself holds what a trade has recorded, should the power fail", async () => {
@@ -180,15 +180,15 @@ test("the disk itself holds what a trade has recorded, should the power fail", a
   });
   start("rolling", { segmentSeconds: 30 });
   film(0, 3.5);
-  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
+  await eventually(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
   expect(held, "what no trade needs").toEqual(new Map());
   mark("one", 3, 3);
   film(3.5, 6.5);
-  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(6));
+  await eventually(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(6));
   const footage = readdirSync(folder).filter((name) => name.startsWith("capture-"));
   const sizes = footage.map((name) => [join(folder, name), statSync(join(folder, name)).size] as const);
   expect(sizes).toHaveLength(2);
-  await until(() => expect(held).toEqual(new Map(sizes)));
+  await eventually(() => expect(held).toEqual(new Map(sizes)));
   const waitsForDisk = (options: unknown) => Object(options).flush === true;
   expect(vi.mocked(writeFile).mock.calls.some(([, , options]) => waitsForDisk(options))).toBe(true);
   const whileRecordingWaits = vi
@@ -201,7 +201,7 @@ test("a trade that begins in another's footage is told how much of it lies befor
   start("on-trade", { segmentSeconds: 10 });
   mark("one", 0);
   film(0, 8);
-  await until(() => expect(recorder.retainedSeconds).toBeGreaterThan(5));
+  await eventually(() => expect(recorder.retainedSeconds).toBeGreaterThan(5));
   end("one", 2);
   mark("two", 7.5);
   end("two", 9);
@@ -231,7 +231,7 @@ test("a trade whose exit is told late has no more after it than its post-roll", 
   mark("one", 0);
   recorder.flatSince = zero + 3500;
   film(0, 9);
-  await until(() => expect(recorder.retainedSeconds).toBeGreaterThan(7));
+  await eventually(() => expect(recorder.retainedSeconds).toBeGreaterThan(7));
   end("one", 3.5);
   // The helper may be killed at any moment, and only its manifests tell of the footage.
   const manifests = readdirSync(join(folder, "manifests")).filter((name) => name.endsWith(".json"));
@@ -244,7 +244,7 @@ test("a trade begins with its pre-roll, however long the segments of a trade are
   start("rolling", { segmentSeconds: 10 });
   recorder.flatSince = zero;
   film(0, 9.5);
-  await until(() => expect(recorder.retainedSeconds).toBeGreaterThan(7));
+  await eventually(() => expect(recorder.retainedSeconds).toBeGreaterThan(7));
   mark("one", 9.5, 3);
   await recorder.stop();
   expect((await completion()).segments[0]!.startedAt - zero / 1000).toBeCloseTo(6);
@@ -301,7 +301,7 @@ test("the ring keeps its length and a trade's footage, and only that outlives th
   film(0, 21.5);
   const { segments } = await completion();
   const footage = () => readdirSync(folder).filter((name) => name.endsWith(".m4s"));
-  await until(() => expect(footage().at(-1)).toMatch(/0001[01]/));
+  await eventually(() => expect(footage().at(-1)).toMatch(/0001[01]/));
   expect(footage().length).toBeLessThanOrEqual(5);
   await recorder.stop();
   expect(footage().map((name) => join(folder, name))).toEqual(segments.map(({ path }) => path));
@@ -311,10 +311,10 @@ test("a buffer that is switched off during a session leaves nothing behind, and 
   start("rolling");
   const footage = () => readdirSync(folder).filter((name) => name.endsWith(".m4s"));
   film(0, 4);
-  await until(() => expect(footage()).not.toEqual([]));
+  await eventually(() => expect(footage()).not.toEqual([]));
   recorder.follow({ recordMode: "on-trade", bufferSeconds: 30 });
   film(4, 8);
-  await until(() => expect([recorder.segmentCount, footage()]).toEqual([0, []]));
+  await eventually(() => expect([recorder.segmentCount, footage()]).toEqual([0, []]));
   mark("one", 8);
   film(8, 12);
   end("one", 10);
@@ -336,7 +336,7 @@ test("a released trade leaves the cache, but for the footage that it shares with
   const files = () =>
     readdirSync(folder, { recursive: true, encoding: "utf8" }).map((name) => join(folder, name));
   const kept = [...segments.map(({ path }) => path), segments[0]!.initializationPath, manifestPath];
-  await until(() => expect(files().sort()).toEqual([...kept, join(folder, "manifests")].sort()));
+  await eventually(() => expect(files().sort()).toEqual([...kept, join(folder, "manifests")].sort()));
 });
 
 test("a full cache gives up its oldest trades, but none that the library may still need", () => {
@@ -380,7 +380,7 @@ test("an encoder that cannot run is told once, and the trade still ends", async 
   start("on-trade", { ffmpegPath: join(folder, "missing") });
   mark("one", 0);
   film(0, 1);
-  await until(() => expect(recorder.failure).toMatch(/could not be written.*ENOENT/));
+  await eventually(() => expect(recorder.failure).toMatch(/could not be written.*ENOENT/));
   end("one", 1);
   film(1, 2);
   expect((await completion()).segments).toEqual([]);
@@ -391,7 +391,7 @@ test("a disk that runs full costs a trade only the seconds that found no room", 
   start("on-trade", { segmentSeconds: 30 });
   mark("one", 0);
   film(0, 3.5);
-  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
+  await eventually(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
   const { writeFileSync: write } = await vi.importActual<typeof import("node:fs")>("node:fs");
   const noRoom = () => {
     throw new Error("ENOSPC");
@@ -413,7 +413,7 @@ test("on a disk that the ring has filled, what no trade needs any more makes roo
   start("rolling", { segmentSeconds: 1 });
   mark("before", 0);
   film(0, 9);
-  await until(() => expect(recorder.segmentCount).toBeGreaterThanOrEqual(8));
+  await eventually(() => expect(recorder.segmentCount).toBeGreaterThanOrEqual(8));
   end("before", 0.5);
   const { writeFileSync: write } = await vi.importActual<typeof import("node:fs")>("node:fs");
   const countSegments = () => readdirSync(folder).filter((name) => name.endsWith(".m4s")).length;
@@ -423,7 +423,7 @@ test("on a disk that the ring has filled, what no trade needs any more makes roo
     write(path, data, { flag: "a" });
   });
   film(9, 11);
-  await until(() => expect(recorder.failure).toContain("disk is full"));
+  await eventually(() => expect(recorder.failure).toContain("disk is full"));
   // The recorder tries again only two seconds after a failure, so the next frames are dated later than now.
   zero = Date.now();
   mark("one", 5);
@@ -450,7 +450,7 @@ test("a trade that ends on a full disk keeps its footage once there is room", as
   start("rolling");
   mark("one", 0);
   film(0, 1.5);
-  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(1));
+  await eventually(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(1));
   const { writeFileSync: write } = await vi.importActual<typeof import("node:fs")>("node:fs");
   vi.mocked(writeFileSync).mockImplementation((path, ...content) => {
     if (String(path).includes("manifests")) throw new Error("ENOSPC");
@@ -470,12 +470,12 @@ test("a trade that ends while its drive is away keeps its footage once the drive
   start("rolling", { segmentSeconds: 1 });
   mark("one", 0);
   film(0, 3.5);
-  await until(() => expect(recorder.segmentCount).toBeGreaterThanOrEqual(2));
+  await eventually(() => expect(recorder.segmentCount).toBeGreaterThanOrEqual(2));
   renameSync(folder, `${folder} away`);
   writeFileSync(folder, "");
   end("one", 3);
   film(3.5, 5);
-  await until(() => expect(recorder.failure).toContain("its files were deleted"));
+  await eventually(() => expect(recorder.failure).toContain("its files were deleted"));
   film(5, 5.1);
   const { segments, manifestPath } = await completion();
   expect(segments).toEqual([]);
@@ -496,7 +496,7 @@ test("a trade ends though the disk stays full and every try to go on fails", asy
     throw new Error("ENOSPC");
   });
   film(0, 3);
-  await until(() => expect(failures).toHaveLength(1));
+  await eventually(() => expect(failures).toHaveLength(1));
   film(3, 3.1);
   film(8, 9);
   expect((await completion()).segments).toEqual([]);
@@ -518,15 +518,15 @@ test("a manifest that a virus scanner holds for a moment is replaced all the sam
 test("a cache that is deleted during a session is made again, and no trade names what went with it", async () => {
   start("rolling");
   film(0, 3.5);
-  await until(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
+  await eventually(() => expect(recorder.retainedSeconds).toBeGreaterThanOrEqual(3));
   rmSync(folder, { recursive: true });
   film(3.5, 5);
-  await until(() => expect(recorder.failure).toContain("its files were deleted"));
+  await eventually(() => expect(recorder.failure).toContain("its files were deleted"));
   // The recorder tries again only two seconds after a failure, so the next frames are dated later than now.
   zero = Date.now();
   mark("one", 5, 100);
   film(5, 6.5);
-  await until(() => expect(recorder.retainedSeconds).toBe(4));
+  await eventually(() => expect(recorder.retainedSeconds).toBe(4));
   film(6.5, 8);
   expect(recorder.failure, "it is over with the first second that is written").toBeUndefined();
   await recorder.stop();

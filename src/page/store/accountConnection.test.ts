@@ -3,6 +3,7 @@ import type { AccountCommand } from "#contract/account/commands.ts";
 import type { ProfileView } from "#contract/account/profile.ts";
 import type { AccountEvent, AccountResult } from "#contract/account/results.ts";
 import type { AccountErrorRecord, AccountSection, CloudClipView } from "#contract/account/section.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { devClip } from "../testing/clips.ts";
 import { useAccountStore } from "./account/accountStore.ts";
 import { connectAccountEvents } from "./accountConnection.ts";
@@ -91,7 +92,7 @@ test("a post that is made before its old clip is listed is told, too", async () 
   Object.assign(window, { velmora: { readClip: async () => clip } });
   for (const view of [{ to_be_posted: true }, { posted: true }])
     push({ type: "cloud-clip", payload: { clip_id: clip.id, state: "synced", ...view } as CloudClipView });
-  await vi.waitFor(() =>
+  await eventually(() =>
     expect(useVelmoraStore.getState().toasts.map(({ title }) => title)).toEqual([`${clip.symbol} is posted`]),
   );
 });

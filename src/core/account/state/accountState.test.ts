@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { rawClip } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { NO_CLOUD_CLIPS } from "./views.ts";
@@ -210,7 +211,7 @@ test("what a locked account was refused is tried again once it is unlocked", asy
   });
   rig.trader.status = "locked";
   expect(await send({ type: "account.profile.post", clip_id: "a" })).toMatchObject({ type: "error" });
-  await vi.waitFor(() => expect(state.section().account.reason).toContain("locked"));
+  await eventually(() => expect(state.section().account.reason).toContain("locked"));
   await state.refresh();
   expect(tryAgain).not.toHaveBeenCalled();
   rig.trader.status = "active";

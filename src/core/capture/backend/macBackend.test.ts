@@ -5,8 +5,9 @@ import { connect, type Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { createInterface } from "node:readline";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, test } from "vitest";
 import type { NativeEvent } from "#contract/helperProtocol.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { type MacBackendOptions, MacCaptureBackend } from "./macBackend.ts";
 import { brokenLine } from "./testing/brokenLines.ts";
 
@@ -15,8 +16,6 @@ interface Launch {
   logPath: string;
   token: string;
 }
-
-const PATIENCE_MS = 60_000;
 
 let backend: MacCaptureBackend;
 let events: NativeEvent[];
@@ -79,7 +78,7 @@ test("events that come before the hello count only once it has shown the token",
     health: "ready",
     identity: { launchMode: "launch-services" },
   });
-  await vi.waitFor(() => expect(events).toHaveLength(2), PATIENCE_MS);
+  await eventually(() => expect(events).toHaveLength(2));
 
   await backend.stop();
   macBackend((launch) => dial(launch).write(flat + hello({ ...launch, token: "guess" }) + flat));
@@ -131,7 +130,7 @@ test("a lost helper is explained by its log and started again in a folder of its
   const restarted = new Promise((resolve) => backend.on("restarted", resolve));
   writeFileSync(launches[0]!.logPath, "1\n2\n\n3\n4\n5\n6\n7\n8\n");
   sockets[0]!.end();
-  await vi.waitFor(() => expect(backend.getStatus().health).toBe("error"), PATIENCE_MS);
+  await eventually(() => expect(backend.getStatus().health).toBe("error"));
   const reason = "The native capture helper closed its control connection.";
   expect(backend.getStatus()).toMatchObject({
     message: `${reason} Last native log: 3 | 4 | 5 | 6 | 7 | 8`,
@@ -150,12 +149,8 @@ test("a helper whose process ends is noticed though its connection stays", async
   macBackend((launch) => dial(launch).write(hello(launch, { processId: helper.pid })));
   await backend.start();
   helper.kill("SIGKILL");
-  await vi.waitFor(
-    () =>
-      expect(backend.getStatus().lastExitReason).toBe(
-        `The native capture helper (pid ${helper.pid}) exited.`,
-      ),
-    PATIENCE_MS,
+  await eventually(() =>
+    expect(backend.getStatus().lastExitReason).toBe(`The native capture helper (pid ${helper.pid}) exited.`),
   );
 });
 
@@ -169,7 +164,7 @@ test("a stop ends the helper's process, and a scheduled restart never comes", as
 
   await backend.start();
   sockets[1]!.end();
-  await vi.waitFor(() => expect(backend.getStatus().health).toBe("error"), PATIENCE_MS);
+  await eventually(() => expect(backend.getStatus().health).toBe("error"));
   await backend.stop();
   await new Promise((resolve) => setTimeout(resolve, 700));
   expect(backend.getStatus()).toMatchObject({
@@ -214,7 +209,7 @@ test("100,000 broken lines among good ones change nothing but the log", async ()
     return `${broken}\n${JSON.stringify({ type: "event", event: "position", result: { index } })}`;
   }).join("\n");
   sockets[0]!.write(`${text}\n`);
-  await vi.waitFor(() => expect(events).toHaveLength(sent), 50_000);
+  await eventually(() => expect(events).toHaveLength(sent));
   expect(events.map(({ result }) => result?.index)).toEqual(events.map((_, index) => index * 100));
   expect(backend.getStatus()).toMatchObject({ health: "ready", restartCount: 0 });
   expect(backend.getStatus().recentLog.every((entry) => entry.startsWith("Malformed protocol line: "))).toBe(

@@ -4,6 +4,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { NativeEngineStatus } from "#contract/capture.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { type WindowsBackendOptions, WindowsCaptureBackend } from "./windowsBackend.ts";
 
@@ -21,9 +22,6 @@ const answer = (reply) => require("node:readline").createInterface({ input: proc
     if (result) say({ type: "response", id: request.id, ok: true, ...result }); })
   .on("close", () => process.exit(0));
 `;
-
-/** A process can take seconds to start on a busy machine. */
-const PATIENCE_MS = 60_000;
 
 let folder: string;
 let backend: WindowsCaptureBackend;
@@ -177,9 +175,9 @@ describe("a ready helper", () => {
       if (fs.readFileSync(${JSON.stringify(mark)}, "utf8").length === 1) { hello(); setTimeout(() => process.exit(1), 50); }
       else process.exit(2);`);
     await backend.start();
-    await vi.waitFor(() => expect(readFileSync(mark, "utf8")).toBe("xxx"), PATIENCE_MS);
+    await eventually(() => expect(readFileSync(mark, "utf8")).toBe("xxx"));
     const givenUp = { health: "error", restartCount: 3 };
-    await vi.waitFor(() => expect(backend.getStatus()).toMatchObject(givenUp), PATIENCE_MS);
+    await eventually(() => expect(backend.getStatus()).toMatchObject(givenUp));
     await backend.stop();
     expect(backend.getStatus().health).toBe("unavailable");
   });
@@ -212,7 +210,7 @@ test("a hello that comes only after the stop is not taken", async () => {
     `console.error("up"); process.stdin.on("end", () => { hello(); setTimeout(() => {}, 300); }).resume();`,
   );
   void backend.start();
-  await expect.poll(() => backend.getStatus().recentLog, { timeout: PATIENCE_MS }).toEqual(["up"]);
+  await expect.poll(() => backend.getStatus().recentLog).toEqual(["up"]);
   await backend.stop();
   expect(statuses.map(({ health }) => health)).toEqual(["starting", "unavailable"]);
 });

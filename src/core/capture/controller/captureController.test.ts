@@ -15,6 +15,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, describe, expect, test, vi } from "vitest";
 import type { ChartObservation } from "#contract/capture.ts";
 import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import {
   ClipVault,
   clipIdForSession,
@@ -58,7 +59,6 @@ async function close(rig: CaptureRig, atSeconds: number): Promise<void> {
   await rig.at(atSeconds + 12).scan({ detected: false });
 }
 /** On a busy machine a write can take seconds. */
-const eventually = (expectation: () => void) => vi.waitFor(expectation, 60_000);
 const saved = (rig: CaptureRig, count = 1) =>
   eventually(() => {
     expect(rig.notices.filter(({ title }) => title === "Trade recorded")).toHaveLength(count);

@@ -2,11 +2,12 @@ import { randomBytes, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
 import { sha256Of } from "#core/common/index.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { ClipChanges, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
@@ -86,7 +87,7 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
     symbol: "ES1!",
     cloudSource: { downloadState: "pending", latestProjectRevision: 1 },
   });
-  await vi.waitFor(() => expect(readFileSync(stored().thumbnailPath!)).toEqual(still), 60_000);
+  await eventually(() => expect(readFileSync(stored().thumbnailPath!)).toEqual(still));
   await remote.refresh();
   expect(faults.requests("GET /v1/clips")).toHaveLength(1);
 
@@ -149,10 +150,10 @@ test("what was downloaded of a clip goes once that is deleted, or has its own fo
   expect(readdirSync(folder)).toContain(basename(rawPath!));
   await store.upsertClip(original);
   open();
-  await vi.waitFor(() => expect(readdirSync(folder)).toEqual(["exports"]));
+  await eventually(() => expect(readdirSync(folder)).toEqual(["exports"]));
   await store.removeClip(id);
   open();
-  await vi.waitFor(() => expect(existsSync(folder)).toBe(false));
+  await eventually(() => expect(existsSync(folder)).toBe(false));
 });
 
 test("which trades a clip shows is known before it is opened, and stays known", async () => {
@@ -200,8 +201,8 @@ test("a still that storage refuses is fetched again, one that is another file th
   const still = upload("thumbnail", "image/jpeg");
   faults.fail(DOWNLOAD, { status: 503 });
   await remote.refresh();
-  await vi.waitFor(() => expect(faults.requests(DOWNLOAD)).toHaveLength(1));
-  await vi.waitFor(async () => {
+  await eventually(() => expect(faults.requests(DOWNLOAD)).toHaveLength(1));
+  await eventually(async () => {
     pass(31);
     await remote.refresh();
     expect(readFileSync(stored().thumbnailPath!)).toEqual(still);
@@ -213,7 +214,7 @@ test("a still that storage refuses is fetched again, one that is another file th
   writeFileSync(cloud.objects.thumbnail!.path, randomBytes(2000));
   pass(31);
   await remote.refresh();
-  await vi.waitFor(() => expect(faults.requests(DOWNLOAD)).toHaveLength(before + 1));
+  await eventually(() => expect(faults.requests(DOWNLOAD)).toHaveLength(before + 1));
   pass(61);
   await remote.refresh();
   await new Promise((resolve) => setTimeout(resolve, 200));
@@ -576,7 +577,7 @@ test("a sign-out ends the download and hides the clip; another account reaches n
   await expect(remote.ensure(id)).rejects.toThrow("Sign in to the account that owns");
   await account.signIn();
   await remote.refresh();
-  await vi.waitFor(() => expect(stored().cloudSource?.downloadState).toBe("pending"));
+  await eventually(() => expect(stored().cloudSource?.downloadState).toBe("pending"));
 });
 
 test.each(["another computer", "this computer"])(

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { sha256Of } from "#core/common/index.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { played, sourceSecondAt, TINY, testClip } from "#core/render/testing/testFootage.ts";
@@ -250,7 +251,7 @@ test.each(["file", "session", "job"])(
     await computer.renders.resume();
     expect(computer.hooks.fallback).toHaveBeenCalledOnce();
     expect(computer.saved()).toEqual([]);
-    if (lost !== "job") await vi.waitFor(() => expect(computer.job().status).toBe("cancelled"));
+    if (lost !== "job") await eventually(() => expect(computer.job().status).toBe("cancelled"));
   },
 );
 
@@ -308,14 +309,14 @@ test("an export that is cancelled says so at once, and the service is told until
   const silent = faults.hold(CANCEL, "before", { status: 503 });
   const cancelling = renders.cancel(clip.id);
   expect(await rendering).toBe("Cloud export cancelled.");
-  await vi.waitFor(() => expect(titles.at(-1)).toBe("Cloud export cancelled"));
+  await eventually(() => expect(titles.at(-1)).toBe("Cloud export cancelled"));
   expect(saved()).toMatchObject([{ withdrawn: true }]);
   expect(hooks.cancelled).toHaveBeenCalledOnce();
   expect(progress).not.toHaveBeenCalledWith(expect.anything(), 0, "reconnecting");
   silent.release();
   await cancelling;
   await renders.resume();
-  await vi.waitFor(() => expect([job().status, saved()]).toEqual(["cancelled", []]), { timeout: 10_000 });
+  await eventually(() => expect([job().status, saved()]).toEqual(["cancelled", []]));
 });
 
 test.each(["a revoked sign-in", "a sign-out"])(
@@ -336,7 +337,7 @@ test.each(["a revoked sign-in", "a sign-out"])(
     expect(saved()).toMatchObject([{ withdrawn: true }]);
     await account.signIn();
     await renders.resume();
-    await vi.waitFor(() => expect([job().status, saved()]).toEqual(["cancelled", []]));
+    await eventually(() => expect([job().status, saved()]).toEqual(["cancelled", []]));
   },
 );
 
@@ -465,10 +466,10 @@ test("a deleted clip's job is given up, and cancelled as soon as the service ans
   await renders.abandon(id);
   expect(await rendering).toBe("Cloud export cancelled.");
   expect(await renders.hasPending(id)).toBe(false);
-  await vi.waitFor(() => expect(faults.requests(CANCEL)[0]?.status).toBe(503), { timeout: 10_000 });
+  await eventually(() => expect(faults.requests(CANCEL)[0]?.status).toBe(503));
   computer.restart();
   await computer.renders.resume();
-  await vi.waitFor(() => expect(computer.saved()).toEqual([]), { timeout: 10_000 });
+  await eventually(() => expect(computer.saved()).toEqual([]));
   expect(job().status).toBe("cancelled");
   expect(computer.hooks.recovered).not.toHaveBeenCalled();
 });
@@ -482,7 +483,7 @@ test("the job of a clip that is deleted after a sign-out is cancelled once its a
   await computer.renders.abandon(clip.id);
   await account.signIn();
   void computer.renders.resume();
-  await vi.waitFor(() => expect(job().status).toBe("cancelled"), { timeout: 10_000 });
+  await eventually(() => expect(job().status).toBe("cancelled"));
   expect(hooks.recovered).not.toHaveBeenCalled();
 });
 

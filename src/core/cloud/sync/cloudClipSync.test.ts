@@ -15,6 +15,7 @@ import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } fro
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord } from "#contract/service/clips.ts";
 import { sha256Of } from "#core/common/index.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import {
   ffmpeg,
@@ -1556,7 +1557,7 @@ describe("the cloud's own library", () => {
     rig.now += 29_000;
     await vi.advanceTimersByTimeAsync(29_000);
     vi.useRealTimers();
-    await vi.waitFor(() => expect(view(clip).state).toBe("local_only"), 10_000);
+    await eventually(() => expect(view(clip).state).toBe("local_only"));
   });
 
   test("of the next account to sign in is asked at once", async () => {
@@ -1677,32 +1678,28 @@ describe("the cloud's own library", () => {
 
 const SEEDS = Array.from({ length: Number(process.env.SEEDS ?? 2) }, (_, seed) => seed);
 
-test.each(SEEDS)(
-  "through a bad network every clip arrives once and whole (seed %i)",
-  async (seed) => {
-    const random = seededRandom(seed);
-    const clips = Array.from({ length: 12 }, () => rig.addClip(1 + Math.floor(random() * 3 * CHUNK)));
-    planBadNetwork(service, random, { count: 60, requests: 300 });
-    await Promise.all(clips.map(({ id }) => rig.cloud.enqueue(id, { postWhenSynced: true })));
-    const unfinished = () => rig.journal.all().filter((entry) => !entry.posted || !entry.metadata_uploaded);
-    for (let round = 0; round < 60 && unfinished().length > 0; round++) {
-      await new Promise((resolve) => setTimeout(resolve, random() * 100));
-      if (random() < 0.4) await rig.restart();
-      else await rig.later();
-      for (const { clip_id } of unfinished()) await rig.cloud.retry(clip_id);
-    }
-    expect([unfinished(), service.state.clips.all.size]).toEqual([[], clips.length]);
-    for (const clip of clips) {
-      const { objects, project, post } = inCloud(clip)!;
-      expect(
-        [objects.source, objects.editable_source, post?.video].every((file) => same(file, clip.rawPath)),
-      ).toBe(true);
-      const source_checksum = objects.source?.checksum_sha256;
-      expect(rig.journal.of(clip.id)).toMatchObject({
-        cloud: { source_checksum, project_revision: project?.revision },
-        upload: null,
-      });
-    }
-  },
-  120_000,
-);
+test.each(SEEDS)("through a bad network every clip arrives once and whole (seed %i)", async (seed) => {
+  const random = seededRandom(seed);
+  const clips = Array.from({ length: 12 }, () => rig.addClip(1 + Math.floor(random() * 3 * CHUNK)));
+  planBadNetwork(service, random, { count: 60, requests: 300 });
+  await Promise.all(clips.map(({ id }) => rig.cloud.enqueue(id, { postWhenSynced: true })));
+  const unfinished = () => rig.journal.all().filter((entry) => !entry.posted || !entry.metadata_uploaded);
+  for (let round = 0; round < 60 && unfinished().length > 0; round++) {
+    await new Promise((resolve) => setTimeout(resolve, random() * 100));
+    if (random() < 0.4) await rig.restart();
+    else await rig.later();
+    for (const { clip_id } of unfinished()) await rig.cloud.retry(clip_id);
+  }
+  expect([unfinished(), service.state.clips.all.size]).toEqual([[], clips.length]);
+  for (const clip of clips) {
+    const { objects, project, post } = inCloud(clip)!;
+    expect(
+      [objects.source, objects.editable_source, post?.video].every((file) => same(file, clip.rawPath)),
+    ).toBe(true);
+    const source_checksum = objects.source?.checksum_sha256;
+    expect(rig.journal.of(clip.id)).toMatchObject({
+      cloud: { source_checksum, project_revision: project?.revision },
+      upload: null,
+    });
+  }
+});

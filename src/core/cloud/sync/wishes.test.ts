@@ -240,5 +240,4 @@ test.each(SEEDS)(
     await Promise.all([rig.stop(), laptop.stop()]);
     await Promise.all([service.stop(), folder.remove()]);
   },
-  60_000,
 );

@@ -30,7 +30,7 @@ test("five exports run side by side, none holds up an editor, and deleted ones s
     renderer.renderClip(clip, "clean", at(`${index}.mp4`), undefined, {}, deletions[index]!.signal),
   );
   const outcome = Promise.allSettled(exports);
-  await expect.poll(() => encoders.size, { timeout: 60_000 }).toBe(exports.length);
+  await expect.poll(() => encoders.size).toBe(exports.length);
 
   // While all exports wait, a clip can still be opened.
   await renderer.materializeClipPreview(clips[0]!, at("preview.mp4"));
@@ -42,7 +42,7 @@ test("five exports run side by side, none holds up an editor, and deleted ones s
   const ends = (await outcome).map(({ status }) => status);
   expect(ends).toEqual(["rejected", "fulfilled", "fulfilled", "fulfilled", "rejected"]);
   expect(encoders.size).toBe(0);
-}, 120_000);
+});
 
 test("as many jobs run as the memory holds, one that is larger than all of it alone, and in their order", async () => {
   const memory = new EncoderMemory(100);

@@ -29,7 +29,7 @@ describe("while the screen stood still", () => {
   beforeAll(async () => {
     screen = await recordTimedScreen(at("still"), 16, stills);
     await service().materializeClipPreview(testClip(screen, []), rawPath);
-  }, 60_000);
+  });
   const numbersOf = async (path: string) => (await framesOf(path)).map((frame) => frame.numberIn());
 
   test.each([

@@ -2,6 +2,7 @@ import { appendFile, chmod, readFile, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { testFolder } from "../testing/testFootage.ts";
 import { GRAPH_FILE_OPTION } from "./filterGraph.ts";
 import { defaultSpawn } from "./mediaProcess.ts";
@@ -46,7 +47,7 @@ test("a job that says and writes nothing for five minutes is ended, so that othe
   const output = `${log}.mp4`;
   const hanging = tools.runFfmpeg([output], "render");
   hanging.catch(() => {});
-  await vi.waitFor(() => readFile(log), { timeout: 20_000 });
+  await eventually(() => readFile(log));
   // As while a long video's index is moved to the front.
   for (let waited = 0; waited < 15 * 60_000; waited += 60_000) {
     await appendFile(output, "video");

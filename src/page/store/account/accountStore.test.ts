@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import type { PostedClipView, ProfileView } from "#contract/account/profile.ts";
 import type { AccountResult } from "#contract/account/results.ts";
 import type { AccountErrorRecord, AccountSection, CloudClipView } from "#contract/account/section.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { useAccountStore } from "./accountStore.ts";
 
 const state = () => useAccountStore.getState();
@@ -74,7 +75,7 @@ test("reads of the profile are joined, and one that a save overtook does not und
   });
 
   answer[1]!(profileNamed("Old"));
-  await vi.waitFor(() => answer[2]!(profileNamed("New")));
+  await eventually(() => answer[2]!(profileNamed("New")));
   await saved;
   answer[0]!(profileNamed("Old"));
   await read;
@@ -86,7 +87,7 @@ test("a username that was chosen on the web site is shown once it is known", asy
   Object.assign(section.account.safe_profile!, { username: "ann" });
   state().applyEvent({ type: "account-state", payload: section });
   answer[0]!(profileNamed("Ann"));
-  await vi.waitFor(() => expect(state().profile?.display_name).toBe("Ann"));
+  await eventually(() => expect(state().profile?.display_name).toBe("Ann"));
 });
 
 test("a list of posts that a post overtook does not undo it", async () => {
@@ -152,7 +153,7 @@ test("a post whose take-down had to wait leaves the page once it is done", async
   tell({ posted: false });
   answer[1]!(profileNamed("Ann"));
   answer[2]!({ type: "profile-clips", clips: [], next_cursor: null });
-  await vi.waitFor(() => expect(state()).toMatchObject({ postedClips: [], profile: { posted_count: 0 } }));
+  await eventually(() => expect(state()).toMatchObject({ postedClips: [], profile: { posted_count: 0 } }));
 });
 
 test.each<[string, AccountResult, object]>([

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import { createLayout } from "../../logic/layoutDocument.ts";
 import { devClip } from "../../testing/clips.ts";
@@ -36,7 +37,7 @@ test("back from another layout, the export has the strategy that the editor chos
 test("a clip still to be downloaded opens its download instead of the export dialog", async () => {
   await startStore({}, { clips: [remoteClip] });
   state().renderClip(remoteClip);
-  await vi.waitFor(() => expect(state().editorClip?.id).toBe(remoteClip.id));
+  await eventually(() => expect(state().editorClip?.id).toBe(remoteClip.id));
   expect(state().exportDialog).toBeUndefined();
 });
 

@@ -1,5 +1,6 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { changeSettings } from "#core/shell/changeSettings.ts";
 import { WebcamRecorder } from "../../camera/index.ts";
 import type { JoinCameras } from "../../camera/types.ts";
@@ -35,7 +36,7 @@ test.runIf(SmallDisk.canBeMade)(
     });
     await changeSettings(rig, { recordMode: "rolling", cameraEnabled: true, preRollSeconds: 15 });
     await rig.at(0).controller.start(SOURCE);
-    await vi.waitFor(() => expect(rig.controller.getStatus().webcam?.status).toBe("recording"));
+    await eventually(() => expect(rig.controller.getStatus().webcam?.status).toBe("recording"));
 
     const exit = ENTRY + 60;
     for (let second = 1; second <= exit + 12; second++) {

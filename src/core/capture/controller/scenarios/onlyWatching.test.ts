@@ -1,6 +1,7 @@
 import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { changeSettings } from "#core/shell/changeSettings.ts";
 import { WebcamRecorder } from "../../camera/index.ts";
 import type { JoinCameras } from "../../camera/types.ts";
@@ -23,7 +24,7 @@ test('in "on-trade" mode camera and microphone are written for trades alone, and
   });
   await changeSettings(rig, { recordMode: "on-trade", cameraEnabled: true, microphoneEnabled: true });
   await rig.at(0).controller.start(SOURCE);
-  await vi.waitFor(() => expect(rig.controller.getStatus().webcam?.status).toBe("recording"));
+  await eventually(() => expect(rig.controller.getStatus().webcam?.status).toBe("recording"));
   let second = 0;
   const live = async (seconds: number) => {
     for (const end = second + seconds; second < end; ) {

@@ -1,4 +1,5 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { openSimulatedSession, playableSeconds } from "../testing/simulatedSession.ts";
 
 test("a trade on the chart becomes a clip with playable footage", { timeout: 120_000 }, async () => {
@@ -8,13 +9,13 @@ test("a trade on the chart becomes a clip with playable footage", { timeout: 120
     quantity: 2,
   });
   const seen = (size: number) =>
-    vi.waitFor(() => expect(controller.getStatus().chartWatcher.currentPosition).toBe(size), 30_000);
+    eventually(() => expect(controller.getStatus().chartWatcher.currentPosition).toBe(size));
   try {
     await seen(2);
     play({ at: 0, do: "trade", quantity: 3 });
     await seen(3);
     play({ at: 0, do: "trade", quantity: 0 });
-    await vi.waitFor(() => expect(notices).not.toEqual([]), 30_000);
+    await eventually(() => expect(notices).not.toEqual([]));
     expect(notices).toMatchObject([
       { level: "success", title: "Trade recorded", message: "NQ1! is ready to export from your library." },
     ]);
@@ -22,7 +23,7 @@ test("a trade on the chart becomes a clip with playable footage", { timeout: 120
     expect(clips).toMatchObject([{ symbol: "NQ1!", side: "long", quantity: 3, hasGaps: false }]);
     const [clip] = clips;
     expect(clip?.detection?.evidence).not.toEqual([]);
-    await vi.waitFor(() => expect(keptSegments(), "held twice").toBe(0), 30_000);
+    await eventually(() => expect(keptSegments(), "held twice").toBe(0));
     expect(playableSeconds(clip!.segments)).toBeCloseTo(clip!.durationSeconds, 0);
   } finally {
     await close();

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { CloudRenderJob } from "#contract/service/renders.ts";
 import type { CloudRenderJobEntry, RenderOrder } from "#core/cloud/index.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip } from "#core/library/testing/clips.ts";
@@ -54,11 +55,11 @@ test("an export whose still has to wait for other media work gets it later, and 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   try {
     const exporting = exports.export({} as RenderOrder);
-    await vi.waitFor(() => expect(vi.getTimerCount()).toBe(1));
+    await eventually(() => expect(vi.getTimerCount()).toBe(1));
     await vi.advanceTimersByTimeAsync(5000);
     expect((await exporting).completed).toMatchObject({ status: "ready", thumbnailPath: undefined });
     finishStill("new.jpg");
-    await vi.waitFor(() => expect(store.getClip("c")?.thumbnailPath).toBe("new.jpg"));
+    await eventually(() => expect(store.getClip("c")?.thumbnailPath).toBe("new.jpg"));
   } finally {
     vi.useRealTimers();
     await removeFolder(folder);

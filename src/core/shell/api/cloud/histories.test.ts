@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { isPassing } from "#core/account/index.ts";
 import { sha256Of } from "#core/common/index.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
@@ -22,7 +23,7 @@ import {
  *
  * "all" lets the service answer what waits, "9 turns" the next nine steps of that, and "before post" all until the next such
  * request comes, which is then held until "go on". `HISTORY="desk post, before post, desk call off"` lives one of yours, and
- * `SEEDS=100` more random ones.
+ * `SEEDS=100` a hundred new random ones.
  */
 
 const FIXED = [
@@ -218,7 +219,7 @@ async function live(history: string): Promise<string[]> {
   const { laptop } = computers;
   if (laptop) {
     await laptop.look();
-    await vi.waitFor(() => expect(laptop.clip).toBeDefined(), { timeout: 20_000, interval: 1 });
+    await eventually(() => expect(laptop.clip).toBeDefined());
     await laptop.request("ensureCloudClipSource", id);
   }
   const turns = takeTurns(service);
@@ -278,12 +279,12 @@ async function live(history: string): Promise<string[]> {
   }
 }
 
-const { HISTORY, SEEDS = 3 } = process.env;
-const random = Array.from({ length: Number(SEEDS) }, () =>
-  randomHistory(Math.floor(Math.random() * 2 ** 31)),
-);
+const { HISTORY, SEEDS } = process.env;
+const seeds = SEEDS
+  ? Array.from({ length: Number(SEEDS) }, () => Math.floor(Math.random() * 2 ** 31))
+  : [1, 2, 3];
 
-test.each(HISTORY ? [HISTORY] : [...FIXED, ...random])(
+test.each(HISTORY ? [HISTORY] : [...FIXED, ...seeds.map(randomHistory)])(
   "the last word is public, or nothing: %s",
   async (history) => {
     expect(await live(history)).toEqual([]);

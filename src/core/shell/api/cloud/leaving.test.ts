@@ -1,5 +1,6 @@
 import { setTimeout } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { onlineDesk } from "./testing/onlineDesk.ts";
 
 /** Off is off, for whatever is already on its way: the service is counted strictly. */
@@ -129,7 +130,7 @@ test.each(cases)(
     await reached;
     // A cloud export sends its files side by side.
     const { sessions: opened } = state.storage;
-    if (route === STORAGE) await vi.waitFor(() => expect(faults.requests(route)).toHaveLength(opened.size));
+    if (route === STORAGE) await eventually(() => expect(faults.requests(route)).toHaveLength(opened.size));
     await setTimeout(100);
     const [before, sessions] = [faults.requests().length, new Set(opened.keys())];
     if (isAway) faults.restFor(600, "none");
@@ -161,8 +162,8 @@ test.each(cases)(
     if (name === "the account") return;
 
     const isExported = { status: "ready", exportPath: expect.any(String) };
-    await vi.waitFor(() => expect(store.getClip(clip.id)).toMatchObject(isExported), 20_000);
-    await vi.waitFor(() =>
+    await eventually(() => expect(store.getClip(clip.id)).toMatchObject(isExported));
+    await eventually(() =>
       expect(state.renders.all.filter(({ status }) => status === "awaiting_upload")).toEqual([]),
     );
     const kept = Object.keys(state.clips.find(trader, clip.id)?.objects ?? {});

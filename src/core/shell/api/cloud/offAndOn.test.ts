@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { onlineDesk } from "./testing/onlineDesk.ts";
 
 /**
@@ -134,7 +135,7 @@ test.each(cases)("“%s” is switched off%s, and on again", async (name, place)
   await application.exporter.export(kept, {});
   await live();
   expect(received(kept)).toEqual(leaves);
-  await vi.waitFor(() => expect(desk.store.getSettings().cloudRenderingEnabled).toBe(false));
+  await eventually(() => expect(desk.store.getSettings().cloudRenderingEnabled).toBe(false));
 });
 
 test("an upload hears of “off” on the other computer though nobody looks at this one", async () => {
@@ -153,7 +154,7 @@ test("an upload hears of “off” on the other computer though nobody looks at 
   await reached;
   await SWITCHES["cloud sync"]!.off(other);
   everyMinute();
-  await vi.waitFor(() => expect(application.state.blockedReason()).toBe("sync_off"));
+  await eventually(() => expect(application.state.blockedReason()).toBe("sync_off"));
   release();
   await application.cloud.idle();
   expect(faults.requests(CHUNKS)).toHaveLength(1);

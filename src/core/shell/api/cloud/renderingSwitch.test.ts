@@ -1,4 +1,5 @@
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { onlineDesk } from "./testing/onlineDesk.ts";
 
 const PREFERENCES = "PATCH /v1/me/preferences";
@@ -10,7 +11,7 @@ async function desk({ enabled = true } = {}) {
   const application = await start();
   await application.signIn();
   const isOn = () => store.getSettings().cloudRenderingEnabled;
-  await vi.waitFor(() => expect(isOn()).toBe(enabled));
+  await eventually(() => expect(isOn()).toBe(enabled));
   return { ...application, ...computer, isOn };
 }
 
@@ -21,7 +22,7 @@ test("“off” is not undone by the next sign-in, which tells the service of it
   await signIn();
   await renders.snapshot();
   expect(isOn()).toBe(false);
-  await vi.waitFor(() => expect(trader.cloud_rendering_enabled).toBe(false));
+  await eventually(() => expect(trader.cloud_rendering_enabled).toBe(false));
 });
 
 test("“off” waits for no service, which hears of it after a restart", async () => {
@@ -32,7 +33,7 @@ test("“off” waits for no service, which hears of it after a restart", async 
   await quit();
   faults.heal();
   const { renders } = await start();
-  await vi.waitFor(() => expect(trader.cloud_rendering_enabled).toBe(false));
+  await eventually(() => expect(trader.cloud_rendering_enabled).toBe(false));
   await renders.snapshot();
   expect(isOn()).toBe(false);
 });
@@ -48,7 +49,7 @@ test("“on” needs the service's answer, and gives way to an “off” that co
   await rendering.turn(false);
   release();
   await turningOn;
-  await vi.waitFor(() => expect(trader.cloud_rendering_enabled).toBe(false));
+  await eventually(() => expect(trader.cloud_rendering_enabled).toBe(false));
   expect(isOn()).toBe(false);
 });
 

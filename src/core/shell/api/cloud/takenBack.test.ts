@@ -1,13 +1,13 @@
 import { readFileSync } from "node:fs";
 import { setTimeout } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import type { Share } from "#contract/desktopApi.ts";
 import { sha256Of } from "#core/common/index.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import type { CloudClip } from "#simulators/service/library/clipLibrary.ts";
 import { onlineDesk } from "./testing/onlineDesk.ts";
 
 /** Longer than Vitest waits by itself: the computer may be busy. */
-const until = (check: () => unknown) => vi.waitFor(check, 20_000);
 type Computer = Awaited<ReturnType<typeof onlineDesk>>;
 type Application = Awaited<ReturnType<Computer["start"]>>;
 const exportIn = (exportMode: "cloud" | "local", { renderClip }: Application, id: string, share?: Share) =>
@@ -162,7 +162,7 @@ test.each(changes)(
       mode === "local" ? { reached: undefined, release: hold() } : faults.hold(phase);
     const exporting = exportIn(mode, application, clip.id, "post").catch(() => {});
     await reached;
-    await until(() => expect(application.cloud.view(clip.id).to_be_posted).toBe(true));
+    await eventually(() => expect(application.cloud.view(clip.id).to_be_posted).toBe(true));
     await CHANGES_OF_MIND[deed](application, clip.id);
     release();
     await exporting;
@@ -224,7 +224,7 @@ test.each([
     await exportIn("local", application, clip.id, "post");
     const first = fileOf(desk);
     if (!isWaiting) await reached;
-    else await until(() => expect(application.cloud.view(clip.id).error).not.toBeNull());
+    else await eventually(() => expect(application.cloud.view(clip.id).error).not.toBeNull());
     pass(1);
     const includeCameraAudio = second === "which is the same";
     await application.renderClip(clip.id, "clean", { includeCameraAudio }, undefined);
@@ -258,7 +258,7 @@ test.each(["local", "cloud"] as const)(
       mode === "local" ? { reached: undefined, release: hold() } : faults.hold("GET /storage/objects/:token");
     void exportIn(mode, first, clip.id, "post").catch(() => {});
     await reached;
-    await until(() => expect(first.cloud.view(clip.id).to_be_posted).toBe(true));
+    await eventually(() => expect(first.cloud.view(clip.id).to_be_posted).toBe(true));
     const quit = first.quit();
     release();
     await quit;
@@ -294,11 +294,11 @@ test.each([
   await application.send({ type: "account.cloud.enable", ...CONSENT, auto_upload: false });
   const release = hold();
   const exporting = exportIn("local", application, clip.id, share);
-  await until(() => expect(desk.store.getClip(clip.id)?.status).toBe("rendering"));
+  await eventually(() => expect(desk.store.getClip(clip.id)?.status).toBe("rendering"));
   const uploading = application.renderClip(clip.id, "clean", undefined, "upload");
   release();
   await Promise.all([exporting, uploading]);
-  await until(() => expect(application.cloud.view(clip.id).state).toBe("synced"));
+  await eventually(() => expect(application.cloud.view(clip.id).state).toBe("synced"));
   await application.cloud.idle();
   const record = state.clips.find(trader, clip.id);
   expect(record?.objects.export?.checksum_sha256).toBe(fileOf(desk));
@@ -324,6 +324,6 @@ test.each([
   await application.renders.abandon(clip.id);
   release();
   await exporting;
-  await until(() => expect(readFileSync(file("cloud-render-jobs.json"), "utf8")).toBe("[]"));
+  await eventually(() => expect(readFileSync(file("cloud-render-jobs.json"), "utf8")).toBe("[]"));
   expect(state.clips.find(trader, clip.id) !== undefined).toBe(hadCopy);
 });
