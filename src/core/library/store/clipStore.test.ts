@@ -1,4 +1,14 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
@@ -448,11 +458,14 @@ describe("a library that cannot be read for a while", () => {
   }
 
   test("is waited for at the start", async () => {
-    occupy();
-    const loading = new ClipStore(path, { retryDelayMilliseconds: 20 }).load();
+    // A link to a folder cannot be read either, and a file can take its place in one step.
+    const [readable, folder] = [`${path} readable`, `${path} folder`];
+    mkdirSync(folder, { recursive: true });
+    symlinkSync(folder, path, "file");
+    const loading = new ClipStore(path, { logger: silentLogger }).load();
     await pause(300);
-    rmSync(path, { recursive: true });
-    put(stored);
+    writeFileSync(readable, JSON.stringify(stored));
+    renameSync(readable, path);
     expect(await loading).toMatchObject({ status: "loaded", clipCount: 1 });
   });
 

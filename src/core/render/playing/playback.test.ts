@@ -74,6 +74,11 @@ test.each([
   expect(shown).toEqual(Array.from({ length: 108 }, (_, frame) => recorded(frame)));
 });
 
+/** The most memory of a program counts from what its parent has, and the tests' own process is large. */
+const FROM_SMALL_PARENT = `
+  const [, command, ...args] = process.argv;
+  process.exitCode = require("node:child_process").spawnSync(command, args, { stdio: "inherit" }).status;`;
+
 test("a long stillness does not fill the memory", async () => {
   const rawPath = at("long-still.mp4");
   const fewFrames = "color=s=1280x720:r=30:d=21,select='lt(n,9)+gt(n,620)'";
@@ -81,11 +86,8 @@ test("a long stillness does not fill the memory", async () => {
   let report = "";
   const spawn: ProcessSpawner = (command, args, options) => {
     const measured = command === "ffmpeg" ? [...args.slice(0, -1), "-benchmark", args.at(-1)!] : args;
-    const child = defaultSpawn(
-      command,
-      measured.map((arg) => (arg === "error" ? "info" : arg)),
-      options,
-    );
+    const talking = measured.map((arg) => (arg === "error" ? "info" : arg));
+    const child = defaultSpawn(process.execPath, ["-e", FROM_SMALL_PARENT, command, ...talking], options);
     child.stderr!.on("data", (text) => {
       report += text;
     });

@@ -34,10 +34,11 @@ test("an export whose still has to wait for other media work gets it later, and 
   const still = new Promise<string>((resolve) => {
     finishStill = resolve;
   });
+  const writeThumbnail = vi.fn(() => still);
   const services = {
     store,
     clips,
-    renderer: { writeThumbnail: () => still },
+    renderer: { writeThumbnail },
     shell: { info: { version: "1" } },
   } as unknown as Services;
   const session = { accountId: "ada" };
@@ -55,7 +56,7 @@ test("an export whose still has to wait for other media work gets it later, and 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   try {
     const exporting = exports.export({} as RenderOrder);
-    await eventually(() => expect(vi.getTimerCount()).toBe(1));
+    await eventually(() => expect(writeThumbnail).toHaveBeenCalled());
     await vi.advanceTimersByTimeAsync(5000);
     expect((await exporting).completed).toMatchObject({ status: "ready", thumbnailPath: undefined });
     finishStill("new.jpg");
