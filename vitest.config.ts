@@ -18,6 +18,9 @@ class LongFilesFirst extends BaseSequencer {
   }
 }
 
+/** Vitest's own option, as in `--sequence.shuffle.files`, has no say beside a sequencer. */
+const asksForOrder = process.argv.some((argument) => argument.startsWith("--sequence"));
+
 const FEW_PROCESSORS = "src/core/common/testing/fewProcessors.ts";
 
 /** These try Chromium as the desktop, or installers for others. */
@@ -29,7 +32,7 @@ const ON_X_DISPLAY = ["tests/capture/{panels,realWindow}.test.ts"];
 export default defineConfig({
   test: {
     globalSetup: "src/core/common/testing/temporaryFolder.ts",
-    sequence: { sequencer: LongFilesFirst },
+    sequence: asksForOrder ? {} : { sequencer: LongFilesFirst },
     projects: [
       {
         plugins: [pageScript()],
