@@ -205,6 +205,19 @@ describe("the pill's page", () => {
       expect(await field("Take-profit").inputValue()).toBe(price);
     });
 
+    test.each([
+      [21_000, "21.050", "21050"],
+      [21, "21.050", "21.050"],
+      [1.1, "0.005", "0.005"],
+    ])("of a position at %d, a take-profit typed as %s is %s", async (entryPrice, typed, takeProfitPrice) => {
+      await open({ entryPrice });
+      await field("Take-profit").fill(typed);
+      await press("Apply");
+      await expect
+        .poll(() => JSON.parse(told("overlay:intent")[1] ?? "{}"))
+        .toMatchObject({ takeProfitPrice });
+    });
+
     test("updates never touch what is being typed; the end of the trade closes it", async () => {
       await open();
       await field("Take-profit").fill("12");

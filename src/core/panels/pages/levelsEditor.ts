@@ -125,10 +125,9 @@ export class LevelsEditor {
   }
 
   private applyPrices(): void {
-    const priceOf = ({ value }: HTMLInputElement) => (isPrice(value) ? value : undefined);
-    const entryPrice = priceOf(this.entry);
-    const takeProfitPrice = priceOf(this.takeProfit);
-    const stopLossPrice = priceOf(this.stopLoss);
+    const entryPrice = this.priceIn(this.entry);
+    const takeProfitPrice = this.priceIn(this.takeProfit);
+    const stopLossPrice = this.priceIn(this.stopLoss);
     if (entryPrice === undefined) this.say("Enter the entry price these targets are measured from.");
     else if (takeProfitPrice === undefined && stopLossPrice === undefined)
       this.say("Enter a take-profit or a stop-loss price.");
@@ -147,6 +146,13 @@ export class LevelsEditor {
     if (event.data !== "," || HAS_DECIMAL_COMMA || (Number(typed) + 1) * 100 < entryPrice) return;
     event.preventDefault();
     document.execCommand("insertText", false, ".");
+  }
+
+  /** The price as a plain number. Where the position's price is far above it, the point of "21.050" parts the thousands. */
+  private priceIn({ value }: HTMLInputElement): string | undefined {
+    if (value.trim() === "" || !Number.isFinite(Number(value))) return undefined;
+    const isFarBelow = Number(value) * 100 < (this.levels.entryPrice ?? 0);
+    return isFarBelow && /^[1-9]\d{0,2}\.\d{3}$/.test(value) ? value.replace(".", "") : value;
   }
 
   private say(notice: string): void {
@@ -180,27 +186,26 @@ export class LevelsEditor {
   private drawPreviews(): void {
     for (const field of [this.takeProfit, this.stopLoss]) {
       const preview = byId(field.id.replace("Price", "Preview"));
-      const value = this.worth(field.value);
+      const value = this.worth(this.priceIn(field));
       preview.textContent = formatPnlValue(value, this.levels.currency);
       preview.dataset.direction = value ? (value > 0 ? "up" : "down") : "flat";
     }
   }
 
   /** What the position makes at this price, as the core will price it. */
-  private worth(target: string): number | undefined {
+  private worth(target: string | undefined): number | undefined {
     const { computable, pointValue, quantity, direction } = this.levels;
     if (computable === false || pointValue === undefined || quantity === undefined || !direction) return;
-    if (!isPrice(this.entry.value) || !isPrice(target)) return;
+    const entry = this.priceIn(this.entry);
+    if (entry === undefined || target === undefined) return;
     return moneyAtTarget({
       direction,
       quantity,
       pointValue,
-      entryPrice: Number(this.entry.value),
+      entryPrice: Number(entry),
       targetPrice: Number(target),
     });
   }
 }
 
 const HAS_DECIMAL_COMMA = new Intl.NumberFormat().format(0.5).includes(",");
-
-const isPrice = (text: string): boolean => text.trim() !== "" && Number.isFinite(Number(text));
