@@ -1,4 +1,4 @@
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { AccountResult } from "#contract/account/results.ts";
 import type { AccountSection } from "#contract/account/section.ts";
@@ -128,6 +128,29 @@ describe("a mail that is being written", () => {
   ])("%s", (_, steps, typed) => {
     for (const [state, id] of steps) signIn(state, id);
     expect(composer().recipients.typed).toBe(typed);
+  });
+
+  test("is there after a restart, for its writer alone, until it has gone out", async () => {
+    const stored = new Map<string, string>();
+    const localStorage = {
+      getItem: (key: string) => stored.get(key) ?? null,
+      setItem: (key: string, value: string) => stored.set(key, value),
+      removeItem: (key: string) => stored.delete(key),
+    };
+    vi.stubGlobal("window", { localStorage });
+    const typedAfterRestart = async (id: string) => {
+      vi.resetModules();
+      const accounts = await import("../store/account/accountStore.ts");
+      accounts.useAccountStore.setState({ section: section("active", id) });
+      const restarted = await import("./email/composerStore.ts");
+      return restarted.useComposerStore.getState().recipients.typed;
+    };
+    useComposerStore.setState({ recipients: { typed: "@trader, @other" } });
+    expect(await typedAfterRestart("bob")).toBe("");
+    expect(await typedAfterRestart("ada")).toBe("@trader, @other");
+    const { draft, recipients } = composer();
+    useComposerStore.setState({ sent: { draft, recipients, answer: { test_only: false } } });
+    expect(await typedAfterRestart("ada")).toBe("");
   });
 
   const send = (test_only: boolean) =>

@@ -12,9 +12,9 @@ import {
   type AccountActionForm,
   buildActionRequest,
   chosenInvoice,
+  earlierRefundsInWords,
   emailConfirmed,
   emptyActionForm,
-  leftInWords,
   type OperatorAction,
   refundableInvoices,
   refundInWords,
@@ -183,7 +183,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
               label="Invoice"
               hint={
                 standing.isLedgerKnown
-                  ? leftInWords(detail, form)
+                  ? earlierRefundsInWords(detail, form)
                   : "What has been refunded is not known yet."
               }
             >

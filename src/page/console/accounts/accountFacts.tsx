@@ -35,8 +35,7 @@ export const liveSessions = (detail: Detail) =>
 
 export const invoiceName = (invoice: Unchecked<InvoiceRow>) => invoice.number ?? invoice.id ?? NOT_RECORDED;
 
-export const paidCents = (invoice: Unchecked<InvoiceRow>) =>
-  invoice.amount_paid_cents ?? invoice.amount_due_cents;
+const paidCents = (invoice: Unchecked<InvoiceRow>) => invoice.amount_paid_cents ?? invoice.amount_due_cents;
 
 export const paidAmount = (invoice: Unchecked<InvoiceRow>) =>
   formatCents(paidCents(invoice), invoice.currency);

@@ -2,9 +2,9 @@ import { expect, test } from "vitest";
 import type { Detail } from "./accountFacts.tsx";
 import {
   buildActionRequest,
+  earlierRefundsInWords,
   emailConfirmed,
   emptyActionForm,
-  leftInWords,
   refundInWords,
   visibleAccountActions,
 } from "./operatorActions.ts";
@@ -80,22 +80,22 @@ test.each([
     "after two others",
     "",
     [PARTIAL, PARTIAL, booked("invoice_paid", "10", 2900)],
-    "the rest of $29.00 from VEL-7",
-    "Refunded since this invoice: $5.00. Counted against it, that leaves $24.00.",
+    "up to $29.00 from VEL-7",
+    "Refunded since then, of this or other invoices: $5.00.",
   ],
   [
     "after those of several invoices",
     "250",
     [booked("refund_created", "12", 5800)],
     "$2.50 of $29.00 from VEL-7",
-    "Refunded since this invoice: $58.00. Counted against it, that leaves $0.00.",
+    "Refunded since then, of this or other invoices: $58.00.",
   ],
-])("a refund %s, in words", (_, amountCents, ledger, refund, left?: string) => {
+])("a refund %s, in words", (_, amountCents, ledger, refund, earlier?: string) => {
   const paid = { status: "paid", amount_paid_cents: 2900, currency: "usd" };
   const invoice = { ...paid, id: "paid", number: "VEL-7", created_at: "2026-02-10T09:00:00Z" };
   const detail = { billing: { invoices: [invoice], ledger } };
   const form = { ...emptyActionForm(detail), amountCents };
-  expect([refundInWords(detail, form), leftInWords(detail, form)]).toEqual([refund, left]);
+  expect([refundInWords(detail, form), earlierRefundsInWords(detail, form)]).toEqual([refund, earlier]);
 });
 
 test("the typed address may differ in case and blanks only, and an unknown address confirms nothing", () => {

@@ -10,7 +10,7 @@ import {
   listOf,
   type Maybe,
 } from "../formats.ts";
-import { type Detail, invoiceName, liveSessions, paidAmount, paidCents } from "./accountFacts.tsx";
+import { type Detail, invoiceName, liveSessions, paidAmount } from "./accountFacts.tsx";
 
 export interface OperatorAction {
   id: DeveloperAccountAction["action"];
@@ -151,19 +151,17 @@ export function refundInWords(detail: Detail, form: AccountActionForm) {
   const invoice = chosenInvoice(detail, form);
   const amount = centsOf(form.amountCents);
   if (!invoice || (form.amountCents.trim() && !amount)) return undefined;
-  const rest = refundedSince(detail, invoice) > 0 ? "the rest" : "all";
-  const part = amount ? formatCents(amount, invoice.currency) : rest;
-  return `${part} of ${paidAmount(invoice)} from ${invoiceName(invoice)}`;
+  const whole = refundedSince(detail, invoice) > 0 ? "up to" : "all of";
+  const part = amount ? `${formatCents(amount, invoice.currency)} of` : whole;
+  return `${part} ${paidAmount(invoice)} from ${invoiceName(invoice)}`;
 }
 
-/** What earlier refunds leave of the chosen invoice. */
-export function leftInWords(detail: Detail, form: AccountActionForm) {
+/** What was refunded since the chosen invoice, which may have been paid back with it. */
+export function earlierRefundsInWords(detail: Detail, form: AccountActionForm) {
   const invoice = chosenInvoice(detail, form);
   const refunded = invoice ? refundedSince(detail, invoice) : 0;
   if (!invoice || refunded <= 0) return undefined;
-  const left = Math.max(0, (paidCents(invoice) ?? Number.NaN) - refunded);
-  const [since, rest] = [refunded, left].map((cents) => formatCents(cents, invoice.currency));
-  return `Refunded since this invoice: ${since}. Counted against it, that leaves ${rest}.`;
+  return `Refunded since then, of this or other invoices: ${formatCents(refunded, invoice.currency)}.`;
 }
 
 /** The ledger doesn't say which invoice a refund was of, so this may include refunds of others. */

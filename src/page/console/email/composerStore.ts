@@ -2,6 +2,7 @@ import { create } from "zustand";
 import type { DeveloperCommand } from "#contract/account/commands.ts";
 import { OUTCOME_UNKNOWN } from "#contract/account/staff.ts";
 import type { BroadcastRow, RowPage, Unchecked } from "#contract/account/staffAnswers.ts";
+import { browserStorage } from "../../logic/browserStorage.ts";
 import { type AccountStoreState, useAccountStore } from "../../store/index.ts";
 import type { AuditFields } from "../auditTrail.ts";
 import { whyNotYet } from "../ground.ts";
@@ -26,6 +27,8 @@ interface ComposerState extends Written {
   doubt?: { subject: string; at: number; message: string };
 }
 
+/** The message is kept for the next start, as quitting asks nobody whether it may be lost. */
+const KEY = "velmora.mail.unsent";
 const NO_REASON: AuditFields = { reason: "", ticketId: "" };
 
 const blankMessage = (): ComposerState => ({
@@ -35,18 +38,39 @@ const blankMessage = (): ComposerState => ({
   isSending: false,
 });
 
-/** The message that is being written, and what came of it. It stays until somebody else signs in. */
-export const useComposerStore = create(blankMessage);
-
 const personIn = ({ section }: AccountStoreState) => section?.account.safe_profile?.id;
 
 let author = personIn(useAccountStore.getState());
+
+/** The message that is being written, and what came of it. It stays until somebody else signs in, also over a restart. */
+export const useComposerStore = create(() => keptMessage() ?? blankMessage());
+
 useAccountStore.subscribe((account) => {
   // Without a profile it is not known yet who has signed in.
   const id = personIn(account) ?? author;
-  if (id !== author) useComposerStore.setState(blankMessage(), true);
+  if (id === author) return;
   author = id;
+  useComposerStore.setState(keptMessage() ?? blankMessage(), true);
 });
+
+useComposerStore.subscribe((message) => {
+  const { draft, recipients, doubt } = message;
+  try {
+    if (hasGoneOut(message)) browserStorage()?.removeItem(KEY);
+    else browserStorage()?.setItem(KEY, JSON.stringify({ author, draft, recipients, doubt }));
+  } catch {
+    // Without a storage the message is only not there at the next start.
+  }
+});
+
+function keptMessage(): ComposerState | undefined {
+  try {
+    const { author: writer, ...message } = JSON.parse(browserStorage()?.getItem(KEY) ?? "{}");
+    return writer && writer === author ? { ...blankMessage(), ...message } : undefined;
+  } catch {
+    return undefined;
+  }
+}
 
 /**
  * Sends the message as it stands, to others only if none has gone out that the operator doesn't know of. What came of it
@@ -92,9 +116,11 @@ export async function sendMessage(
   return true;
 }
 
-/** Whoever leaves a message that has gone out, and was not changed since, finds an empty one on return. */
+/** It has gone out to others, and was not changed since. */
+const hasGoneOut = ({ draft, recipients, sent }: ComposerState): boolean =>
+  sent?.answer.test_only === false && sent.draft === draft && sent.recipients === recipients;
+
+/** Whoever leaves a message that has gone out finds an empty one on return. */
 export function leaveMessage(): void {
-  const { draft, recipients, sent } = useComposerStore.getState();
-  if (sent?.answer.test_only === false && sent.draft === draft && sent.recipients === recipients)
-    useComposerStore.setState(blankMessage(), true);
+  if (hasGoneOut(useComposerStore.getState())) useComposerStore.setState(blankMessage(), true);
 }

@@ -20,10 +20,8 @@ export interface SectionDraft {
   buttonUrl: string;
 }
 
-let lastSectionNumber = 0;
-
 export const emptySectionDraft = (): SectionDraft => ({
-  id: `section-${++lastSectionNumber}`,
+  id: crypto.randomUUID(),
   heading: "",
   body: { type: "doc", content: [{ type: "paragraph" }] },
   notice: "",

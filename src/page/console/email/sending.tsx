@@ -25,15 +25,15 @@ interface SendingProps {
 
 /** The two send buttons, the question they ask, and what came of the last send. */
 export function Sending({ document, isValid, entries, deliverable, lookUp, onResolve }: SendingProps) {
-  const { draft, audit, isSending, sent, refusal, doubt } = useComposerStore();
+  const { draft, recipients, audit, isSending, sent, refusal, doubt } = useComposerStore();
   const ownEmail = useAccountStore((state) => state.section?.account.safe_profile?.email.trim());
   const [asking, setAsking] = useState<"test" | "live">();
   const history = usePanel<RowPage<BroadcastRow>>(EMAIL_HISTORY_PANEL);
   const buttons = useRef<HTMLDivElement>(null);
   const isTest = asking === "test";
   const addressees = isTest && ownEmail ? [ownEmail] : entries;
-  // What came of a send says nothing of a message that was changed since.
-  const answer = sent?.draft === draft ? sent.answer : undefined;
+  // What came of a send says nothing of a message, or of addressees, that were changed since.
+  const answer = sent?.draft === draft && sent.recipients === recipients ? sent.answer : undefined;
   const error = refusal?.draft === draft ? refusal.message : null;
   const reach =
     deliverable !== undefined &&

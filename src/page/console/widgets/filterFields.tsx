@@ -85,8 +85,9 @@ function TypedInput({
   );
 }
 
+/** The service counts its days in UTC. */
 export const dateField = (label: string, key: Key): FilterField => ({
-  label,
+  label: `${label} (UTC)`,
   key,
   control: ({ id, value, onChange }) => (
     <Input
