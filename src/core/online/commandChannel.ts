@@ -15,6 +15,7 @@ import {
   queueNotSaved,
   UNREADABLE_COMMAND,
   UNTRUSTED_SENDER,
+  withoutPromise,
 } from "./refusals.ts";
 import { signInCommands } from "./signInCommands.ts";
 
@@ -66,7 +67,9 @@ export class AccountChannel {
       return await run(command, this.logger);
     } catch (thrown) {
       const error =
-        thrown instanceof JournalWriteError ? queueNotSaved(thrown.reason) : toAccountError(thrown);
+        thrown instanceof JournalWriteError
+          ? queueNotSaved(thrown.reason)
+          : withoutPromise(toAccountError(thrown), command);
       this.logger.warn("account_command_failed", { command: command.type, code: error.code });
       return this.refuse(error);
     }

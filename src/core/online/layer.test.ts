@@ -130,6 +130,14 @@ test("a profile is edited, and the web site shows it with its picture", async ()
   });
 });
 
+test("of a profile that the service was too busy to save is said that it has to be saved again", async () => {
+  const { rig, send } = await signedIn();
+  rig.faults.fail("PATCH /v1/me/profile/settings", { status: 503, times: 9 });
+  const answer = await send({ type: "account.profile.update", settings: { bio: "NQ" } });
+  const error = { what_is_blocked: "Saving your profile.", next_action: "Do it again in a while." };
+  expect(answer).toMatchObject({ type: "error", error });
+});
+
 test.each(["iVBO Rw==", PNG.toString("base64url"), "QR==", "===="])(
   "the picture %j is not sent",
   async (bytes) => {

@@ -1,6 +1,7 @@
+import type { AccountCommand } from "#contract/account/commands.ts";
 import { ACCOUNT_CONTRACT_VERSION, type AccountErrorRecord } from "#contract/account/errors.ts";
 import type { AccountSection } from "#contract/account/section.ts";
-import { NO_CLOUD_CLIPS } from "#core/account/index.ts";
+import { isPassing, NO_CLOUD_CLIPS } from "#core/account/index.ts";
 
 /** What the command channel answers when it runs no command. */
 
@@ -38,6 +39,21 @@ export const queueNotSaved = (reason: string): AccountErrorRecord => ({
   next_action:
     "Check that the disk is not full and that Velmora can write to its application support folder, then try again.",
 });
+
+/** What would have been done by the commands that are sent once, and by nothing again later. */
+const SENT_ONCE: Partial<Record<AccountCommand["type"], string>> = {
+  "account.profile.update": "Saving your profile.",
+  "account.profile.avatar.set": "Changing your profile picture.",
+  "account.profile.avatar.clear": "Removing your profile picture.",
+  "developer.accounts.action": "What was to be done with the account.",
+  "developer.email.send": "Sending the e-mail.",
+};
+
+/** The usual texts of a passing failure promise another try. */
+export function withoutPromise(error: AccountErrorRecord, { type }: AccountCommand): AccountErrorRecord {
+  const undone = isPassing(error) && SENT_ONCE[type];
+  return undone ? { ...error, what_is_blocked: undone, next_action: "Do it again in a while." } : error;
+}
 
 /** What the page is told of the account while no account layer runs. */
 export const emptySection = (): AccountSection => ({
