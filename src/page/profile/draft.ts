@@ -140,10 +140,17 @@ function linkError({ title, url }: Link): string | undefined {
   return undefined;
 }
 
+/** What some sites have before the handle. */
+const BEFORE_HANDLE = ["user", "users", "c", "channel", "in", "add"];
+
+/** A page of the profile, such as its videos, comes after the handle. */
+const handleIn = (path: string[]): string =>
+  path.find((name) => name.startsWith("@")) ?? path.find((name) => !BEFORE_HANDLE.includes(name)) ?? "";
+
 /** The bare handle, also out of a pasted profile address. */
 function normalizeSocialHandle(typed: string): string {
   const text = typed.trim();
   const isAddress = /^https?:\/\//i.test(text) && URL.canParse(text);
-  const handle = isAddress ? (new URL(text).pathname.split("/").findLast(Boolean) ?? "") : text;
+  const handle = isAddress ? handleIn(new URL(text).pathname.split("/").filter(Boolean)) : text;
   return handle.replace(/^@+/, "");
 }

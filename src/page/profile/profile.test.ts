@@ -8,13 +8,20 @@ type Link = ProfileDraft["links"][number];
 const link = { title: "Blog", url: "https://example.com" };
 
 test("a valid draft is sent trimmed, with bare handles and without empty rows", () => {
-  const socials = { tiktok: "https://www.tiktok.com/@ann/?lang=en", x: "@@ann", twitch: "https://twitch.tv" };
+  const socials = {
+    tiktok: "https://www.tiktok.com/@ann/?lang=en",
+    x: "@@ann",
+    twitch: "https://twitch.tv",
+    youtube: "https://youtube.com/@ann/videos",
+    instagram: "https://instagram.com/ann/reels/",
+    linkedin: "https://www.linkedin.com/in/ann",
+  };
   expect(validateDraft({ ...draft, links: [{ title: " ", url: "" }, link], socials }, opened).patch).toEqual({
     display_name: "Ann",
     bio: "",
     theme: { accent: "#aabbcc" },
     links: [link],
-    socials: { tiktok: "ann", x: "ann" },
+    socials: { tiktok: "ann", x: "ann", youtube: "ann", instagram: "ann", linkedin: "ann" },
   });
 });
 
