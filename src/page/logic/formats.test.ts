@@ -35,3 +35,13 @@ test("a time is written in the zone where the computer is now", () => {
   expect([inLondon, write(evening)]).toEqual(["3/2/26, 20:30", "3/3/26, 05:30"]);
   expect(write(new Date("+275760-09-13T00:00:00Z")), "beyond the last day there").toBe("");
 });
+
+test("a date that is written from right to left keeps together among other words", () => {
+  class Arabic extends Intl.DateTimeFormat {
+    constructor(_: unknown, options: Intl.DateTimeFormatOptions) {
+      super("ar", options);
+    }
+  }
+  vi.stubGlobal("Intl", { DateTimeFormat: Arabic });
+  expect(localTime({ dateStyle: "medium" })(0)).toMatch(/^\u2068.+\u2069$/);
+});

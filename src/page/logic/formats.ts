@@ -18,16 +18,20 @@ export function formatPnl(pnl: number | undefined, unit: PnlUnit = "USD"): strin
   return `${sign}${measure.format(size)} ${size === 1 ? one : many}`;
 }
 
+const RIGHT_TO_LEFT = /[\u200f\p{Script=Arabic}\p{Script=Hebrew}]/u;
+
 /**
  * Writes times in the computer's time zone, also after that has changed: an `Intl` formatter keeps the zone in which it
  * was made. So each time is moved by the zone's present offset, and then written as if it were UTC. A time that no calendar
- * has is left blank.
+ * has is left blank. One that is written from right to left is isolated, since the text around it would tear it apart.
  */
 export function localTime(options: Intl.DateTimeFormatOptions): (time: Date | number) => string {
   const { format } = new Intl.DateTimeFormat(undefined, { ...options, timeZone: "UTC" });
   return (time) => {
     const moved = new Date(Number(time) - new Date(time).getTimezoneOffset() * 60_000);
-    return Number.isNaN(moved.getTime()) ? "" : format(moved);
+    if (Number.isNaN(moved.getTime())) return "";
+    const text = format(moved);
+    return RIGHT_TO_LEFT.test(text) ? `\u2068${text}\u2069` : text;
   };
 }
 
