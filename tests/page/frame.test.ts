@@ -141,6 +141,8 @@ describe("a guided tour", () => {
       await page.keyboard.press("Tab");
       expect(await picker.evaluate((dialog) => dialog.contains(document.activeElement))).toBe(true);
     }
+    await picker.dispatchEvent("keydown", { key: "Escape", isComposing: true });
+    expect(await picker.isVisible(), "it ended what an input method was composing").toBe(true);
     await page.evaluate(() => (document.activeElement as HTMLElement).blur());
     await page.keyboard.press("Escape");
     await picker.waitFor({ state: "detached" });

@@ -24,10 +24,18 @@ export function useKeys(scope: KeyScope, onKey: KeyHandler): void {
 }
 
 function handOut(event: KeyboardEvent): void {
+  // An input method takes its keys for itself.
+  if (event.isComposing) return;
   const inFront = handlers.dialog.length > 0 ? handlers.dialog.slice(-1) : handlers.screen;
   for (const handler of [...handlers.window, ...(document.querySelector(OPEN_LIST) ? [] : inFront)]) {
     if (!event.defaultPrevented) handler(event);
   }
+}
+
+/** The key in lower case, as a shortcut names it. On a keyboard without Latin letters it is the one that stands there. */
+export function shortcutKey({ key, code }: Pick<KeyboardEvent, "key" | "code">): string {
+  const letter = key > "~" && /^Key([A-Z])$/.exec(code)?.[1];
+  return (letter || key).toLowerCase();
 }
 
 /** The target is a field, which has its own use for letters and arrows. */

@@ -1,4 +1,4 @@
-import { isTyping } from "../../ui/index.ts";
+import { isTyping, shortcutKey } from "../../ui/index.ts";
 import { selectedElementId, selectedSegmentIndex } from "../model/document.ts";
 import { removeElement } from "../model/elements.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
@@ -32,7 +32,7 @@ export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
     return;
   }
   if (isTyping(event)) return;
-  const key = event.key.toLowerCase();
+  const key = shortcutKey(event);
   const act = singleKeys(editor, event.shiftKey)[key];
   if (!act) return;
   if (!KEYS_PASSED_ON.includes(key)) event.preventDefault();
@@ -40,8 +40,8 @@ export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
   if (!event.repeat || key.startsWith("arrow")) act();
 }
 
-const isCommand = ({ metaKey, ctrlKey, key }: KeyboardEvent, letter: string) =>
-  (metaKey || ctrlKey) && key.toLowerCase() === letter;
+const isCommand = (event: KeyboardEvent, letter: string) =>
+  (event.metaKey || event.ctrlKey) && shortcutKey(event) === letter;
 
 function singleKeys({ document, playback, screen }: Editor, shift: boolean): Record<string, () => void> {
   const { state } = document;

@@ -134,6 +134,7 @@ function TickerPanel(props: TickerPanelProps) {
 
   const optionId = (index: number) => `${PREFIX}-option-${index}`;
   const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return;
     if (event.key === "Enter") {
       const row = enterTarget(rows, active, status === "searching");
       if (row) apply(row.symbol, close);

@@ -1,5 +1,5 @@
 import { clampRect, NUDGE_STEP, NUDGE_STEP_LARGE } from "../../logic/layoutGeometry.ts";
-import { ARROWS, isTyping, useKeys } from "../../ui/index.ts";
+import { ARROWS, isTyping, shortcutKey, useKeys } from "../../ui/index.ts";
 import type { Designer } from "./useDesigner.ts";
 
 /** The designer's shortcuts, from anywhere in the window but its fields. */
@@ -10,9 +10,10 @@ export function useDesignerKeys(designer: Designer): void {
 }
 
 /** Whether the press was used. */
-function actOn(designer: Designer, { key, metaKey, ctrlKey, shiftKey }: KeyboardEvent): boolean {
+function actOn(designer: Designer, event: KeyboardEvent): boolean {
+  const { key, metaKey, ctrlKey, shiftKey } = event;
   const command = metaKey || ctrlKey;
-  const letter = key.toLowerCase();
+  const letter = shortcutKey(event);
   const { selected } = designer;
   if (command && letter === "z") {
     if (shiftKey) designer.redo();
