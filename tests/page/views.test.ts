@@ -469,6 +469,7 @@ test("an element that was dragged across the canvas is back after one undo", asy
   expect((await symbol.boundingBox())!.x, "a mere click leaves the way forward").toBeGreaterThan(
     start.x + 60,
   );
+  await button("Save layout").click();
   await button("Duplicate").click();
   expect(await button("Undo").isDisabled(), "the way back would lead into the original").toBe(true);
 });

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { LayoutElement } from "#model/layouts/layout.ts";
+import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
 import {
   createElement,
   createLayout,
@@ -31,6 +31,14 @@ test.each([
   const text = { ...createElement("finalPnl", from, []), fontSize };
   expect(retargetAspect({ ...layout, elements: [text] }, to).elements[0]?.fontSize).toBe(expected);
   expect(retargetAspect(layout, from)).toBe(layout);
+});
+
+test("a small text is as large as before after a look at each shape", () => {
+  const text = { ...createElement("text", "desktop", []), fontSize: 0.0111 };
+  const past: ClipLayout[] = [{ ...createLayout("desktop", ""), elements: [text] }];
+  for (const aspect of ["mobile", "square", "desktop"] as const)
+    past.push(retargetAspect(past.at(-1)!, aspect, past));
+  expect(past.map(({ elements }) => elements[0]!.fontSize)).toEqual([0.0111, 0.008, 0.008, 0.0111]);
 });
 
 test("a box pushed past an edge slides back at full size", () => {

@@ -101,20 +101,29 @@ export const touchLayout = (layout: ClipLayout): ClipLayout => ({
   updatedAt: new Date().toISOString(),
 });
 
-/** The same design on another canvas: boxes keep their fractions, texts their size relative to the width. */
-export function retargetAspect(layout: ClipLayout, aspect: LayoutAspect): ClipLayout {
+/**
+ * The same design on another canvas: boxes keep their fractions, texts their size relative to the width. That is held to
+ * bounds, so a text takes its size from the first of the earlier layouts in which it was as large.
+ */
+export function retargetAspect(
+  layout: ClipLayout,
+  aspect: LayoutAspect,
+  earlier: readonly ClipLayout[] = [],
+): ClipLayout {
   if (layout.aspect === aspect) return layout;
-  const scale = fontScaleBetween(layout.aspect, aspect);
-  return {
-    ...layout,
-    aspect,
-    elements: layout.elements.map((element) =>
-      element.fontSize === undefined
-        ? element
-        : { ...element, fontSize: round4(clamp(element.fontSize * scale, 0.008, 0.4)) },
-    ),
+  const resize = (element: LayoutElement): LayoutElement => {
+    for (const { aspect: from, elements } of [...earlier, layout]) {
+      const size = elements.find(({ id }) => id === element.id)?.fontSize;
+      if (size !== undefined && fontSizeOn(layout.aspect, from, size) === element.fontSize)
+        return { ...element, fontSize: fontSizeOn(aspect, from, size) };
+    }
+    return element;
   };
+  return { ...layout, aspect, elements: layout.elements.map(resize) };
 }
+
+const fontSizeOn = (aspect: LayoutAspect, before: LayoutAspect, size: number): number =>
+  aspect === before ? size : round4(clamp(size * fontScaleBetween(before, aspect), 0.008, 0.4));
 
 /** In the order in which an export draws them: of two with the same `z`, the later in the list lies on top. */
 export const sortedByZ = (elements: readonly LayoutElement[]): LayoutElement[] =>

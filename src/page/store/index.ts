@@ -28,6 +28,7 @@ export {
 } from "./stateHelpers.ts";
 export * from "./statusTexts.ts";
 export { useStoreFields, useVelmoraStore } from "./store.ts";
+export { isLayoutUnsaved } from "./unsavedLayout.ts";
 export { useRecording } from "./useRecording.ts";
 export { useSendsFootage } from "./useSendsFootage.ts";
 export { useSettings } from "./useSettings.ts";

@@ -3,6 +3,7 @@ import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { devClip } from "../testing/clips.ts";
 import { createDesktopStub } from "../testing/desktopStub.ts";
 import { remoteClip, startStore, state, toastTitles } from "./testing/testStore.ts";
+import { isLayoutUnsaved } from "./unsavedLayout.ts";
 
 const notice = {
   type: "notice",
@@ -82,7 +83,8 @@ test("a layout that was not saved is open again after a restart, even while it h
   const unsaved = { ...state().layoutDraft!, name: "" };
   state().updateLayoutDraft(unsaved);
   await restart();
-  expect(state()).toMatchObject({ layoutDraft: unsaved, layoutDraftDirty: true });
+  expect(state().layoutDraft).toEqual(unsaved);
+  expect(isLayoutUnsaved(state())).toBe(true);
   state().closeLayoutEditor();
   await restart();
   expect(state().layoutDraft).toBeUndefined();

@@ -121,7 +121,6 @@ export interface AppFields {
 
   /** The layout open in the designer. */
   layoutDraft?: ClipLayout;
-  layoutDraftDirty: boolean;
   /** How often another computer has changed the layout in the designer, whose undo steps end there. */
   layoutSwaps: number;
   layoutSaving: boolean;
@@ -236,7 +235,6 @@ export const initialFields = (): AppFields => ({
   helperRestarting: false,
   mergeSelection: [],
   mergeInFlight: false,
-  layoutDraftDirty: false,
   layoutSwaps: 0,
   layoutSaving: false,
   layoutBusy: false,

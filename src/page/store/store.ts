@@ -30,7 +30,7 @@ export const useVelmoraStore = create<AppStoreState>((set, get) => ({
 }));
 
 useVelmoraStore.subscribe((now, before) => {
-  if (now.layoutDraft !== before.layoutDraft || now.layoutDraftDirty !== before.layoutDraftDirty)
+  if (now.layoutDraft !== before.layoutDraft || now.boot?.layouts !== before.boot?.layouts)
     keepUnsavedLayout(now);
 });
 

@@ -6,6 +6,7 @@ import type { DesktopApi, DesktopBootstrap, DesktopEvent } from "#contract/deskt
 import { type ClipRecord, listedClip } from "#model/clip.ts";
 import { qualityProfile } from "#model/exporting/exportSettings.ts";
 import { mergeGuideSettings } from "#model/guides.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
 import { createElement, createLayout } from "../logic/layoutDocument.ts";
 import { devClips } from "./clips.ts";
@@ -158,7 +159,10 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
     renderClip: (id) => render(id),
     renderClipWithLayout: (id) => render(id),
     listLayouts: async () => boot.layouts,
-    saveLayout: async () => boot.layouts,
+    saveLayout: async (layout) => {
+      boot.layouts = [layout as ClipLayout, ...boot.layouts.filter(({ id }) => id !== layout.id)];
+      return boot.layouts;
+    },
     deleteLayout: async () => boot.layouts,
     pickImageFile: async () => null,
     getDiagnostics: () => unavailable("The diagnostics snapshot"),

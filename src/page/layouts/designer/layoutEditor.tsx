@@ -3,9 +3,9 @@ import { useState } from "react";
 import type { ListedClip } from "#model/clip.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
-import { canvasSize, retargetAspect } from "../../logic/layoutDocument.ts";
+import { canvasSize } from "../../logic/layoutDocument.ts";
 import { LAYOUT_ASPECT_LABELS } from "../../logic/layoutTables.ts";
-import { useVelmoraStore, useWholeClip } from "../../store/index.ts";
+import { isLayoutUnsaved, useVelmoraStore, useWholeClip } from "../../store/index.ts";
 import {
   Alert,
   Badge,
@@ -96,7 +96,7 @@ interface DesignerBarProps extends Pick<LayoutEditorProps, "layout" | "onDelete"
 }
 
 function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
-  const dirty = useVelmoraStore((state) => state.layoutDraftDirty);
+  const dirty = useVelmoraStore(isLayoutUnsaved);
   const saving = useVelmoraStore((state) => state.layoutSaving);
   const isDefault = useVelmoraStore((state) => state.boot?.settings.defaultLayoutId === layout.id);
   const { saveLayoutDraft, closeLayoutEditor, setDefaultLayout } = useVelmoraStore.getState();
@@ -105,7 +105,7 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
   const saveAndClose = async () => {
     setAsking(false);
     await saveLayoutDraft();
-    if (!useVelmoraStore.getState().layoutDraftDirty) closeLayoutEditor();
+    if (!isLayoutUnsaved(useVelmoraStore.getState())) closeLayoutEditor();
   };
 
   return (
@@ -137,7 +137,7 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
         leavesFocus
         tabs={LAYOUT_ASPECTS.map((id) => ({ id, label: LAYOUT_ASPECT_LABELS[id] }))}
         active={layout.aspect}
-        onSelect={(aspect) => designer.apply(retargetAspect(layout, aspect))}
+        onSelect={designer.retarget}
       />
       <IconButton
         label="Undo"
@@ -169,7 +169,11 @@ function DesignerBar({ layout, designer, onDelete }: DesignerBarProps) {
       >
         {isDefault ? "Default layout" : "Make default"}
       </Button>
-      <IconButton label="Duplicate" onClick={designer.duplicate}>
+      <IconButton
+        label="Duplicate"
+        disabledReason={dirty ? "Save the layout before duplicating it." : undefined}
+        onClick={designer.duplicate}
+      >
         <Copy />
       </IconButton>
       <IconButton label="Delete" onClick={onDelete}>

@@ -2,7 +2,7 @@ import { Download } from "lucide-react";
 import type { ListedClip } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { formatDuration } from "../../logic/formats.ts";
-import { useVelmoraStore } from "../../store/index.ts";
+import { isLayoutUnsaved, useVelmoraStore } from "../../store/index.ts";
 import { Button, rangeFillStyle } from "../../ui/index.ts";
 import { PreviewClipSelect } from "../previewClipSelect.tsx";
 
@@ -16,7 +16,7 @@ interface PreviewRowProps {
 
 /** Which clip fills the canvas, and at which moment. */
 export function PreviewRow({ layout, clips, clip, atSeconds, onSeek }: PreviewRowProps) {
-  const dirty = useVelmoraStore((state) => state.layoutDraftDirty);
+  const dirty = useVelmoraStore(isLayoutUnsaved);
   const exportClipWithLayout = useVelmoraStore((state) => state.exportClipWithLayout);
   const duration = clip?.durationSeconds ?? 0;
   const end = Math.max(0.1, duration);

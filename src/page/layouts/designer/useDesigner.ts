@@ -1,6 +1,13 @@
 import { useState } from "react";
-import type { ClipLayout, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
-import { createElement, createId, reorderElement, topZ, touchLayout } from "../../logic/layoutDocument.ts";
+import type { ClipLayout, LayoutAspect, LayoutElement, LayoutElementKind } from "#model/layouts/layout.ts";
+import {
+  createElement,
+  createId,
+  reorderElement,
+  retargetAspect,
+  topZ,
+  touchLayout,
+} from "../../logic/layoutDocument.ts";
 import { clampRect } from "../../logic/layoutGeometry.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 
@@ -63,6 +70,7 @@ export function useDesigner(draft: ClipLayout) {
       setSteps({ past: [...past, current()], future: later });
       updateLayoutDraft(next);
     },
+    retarget: (aspect: LayoutAspect) => apply(retargetAspect(current(), aspect, past)),
     /** Forgets the steps so far: undo would bring back the layout that was copied. */
     duplicate() {
       duplicateLayoutDraft(current());

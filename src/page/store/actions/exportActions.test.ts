@@ -4,6 +4,7 @@ import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import { createLayout } from "../../logic/layoutDocument.ts";
 import { devClip } from "../../testing/clips.ts";
 import { deferred, remoteClip, startStore, state, toastTitles } from "../testing/testStore.ts";
+import { isLayoutUnsaved } from "../unsavedLayout.ts";
 
 const layout = createLayout("mobile", "Mobile layout");
 const edited = devClip(0, { userEdit: { segments: [], selectedLayoutId: layout.id } as never });
@@ -90,7 +91,13 @@ test("changes made while a layout is being saved are kept", async () => {
   state().updateLayoutDraft({ ...layout, name: "Renamed meanwhile" });
   answer.resolve([layout]);
   await save;
-  expect(state()).toMatchObject({ layoutDraft: { name: "Renamed meanwhile" }, layoutDraftDirty: true });
+  expect(state().layoutDraft?.name).toBe("Renamed meanwhile");
+  expect(isLayoutUnsaved(state())).toBe(true);
+  state().updateLayoutDraft({
+    ...layout,
+    elements: layout.elements.map((one) => ({ ...one, hidden: false })),
+  });
+  expect(isLayoutUnsaved(state()), "everything is as it was saved").toBe(false);
 });
 
 test.each([

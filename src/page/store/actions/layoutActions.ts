@@ -19,8 +19,7 @@ export const layoutActions: ActionGroup<
   | "setDefaultLayout"
   | "setPreviewClipId"
 > = (set, get) => {
-  const openDraft = (layout: ClipLayout, layoutDraftDirty: boolean) =>
-    set({ layoutDraft: layout, layoutDraftDirty, editorClip: undefined });
+  const openDraft = (layoutDraft: ClipLayout) => set({ layoutDraft, editorClip: undefined });
   const freeName = (name: string) => firstFreeName(name, get().boot?.layouts ?? []);
 
   return {
@@ -37,24 +36,24 @@ export const layoutActions: ActionGroup<
 
     newLayout(aspect) {
       const [shape] = LAYOUT_ASPECT_LABELS[aspect].split(" ");
-      openDraft(createLayout(aspect, freeName(`${shape} layout`)), true);
+      openDraft(createLayout(aspect, freeName(`${shape} layout`)));
     },
 
     editLayout(layout) {
-      openDraft(layout, false);
+      openDraft(layout);
     },
 
     duplicateLayoutDraft(layout) {
-      openDraft(duplicateLayout(layout, freeName(`${layout.name} copy`)), true);
+      openDraft(duplicateLayout(layout, freeName(`${layout.name} copy`)));
     },
 
     updateLayoutDraft(layoutDraft) {
       // The last moves of a drag may come after the designer was closed.
-      if (get().layoutDraft) set({ layoutDraft, layoutDraftDirty: true });
+      if (get().layoutDraft) set({ layoutDraft });
     },
 
     closeLayoutEditor() {
-      set({ layoutDraft: undefined, layoutDraftDirty: false });
+      set({ layoutDraft: undefined });
     },
 
     async saveLayoutDraft() {
@@ -71,8 +70,6 @@ export const layoutActions: ActionGroup<
         set((state) => ({
           ...withBoot(state, { layouts: layouts ?? [] }),
           layoutSaving: false,
-          // What was changed or opened while the save ran is not thrown away.
-          ...(state.layoutDraft === draft && { layoutDraft: saved, layoutDraftDirty: false }),
           toasts: pushToast(
             state,
             "success",
@@ -97,7 +94,7 @@ export const layoutActions: ActionGroup<
         set((state) => ({
           ...withBoot(state, { layouts: layouts ?? [] }),
           layoutBusy: false,
-          ...(state.layoutDraft?.id === id && { layoutDraft: undefined, layoutDraftDirty: false }),
+          ...(state.layoutDraft?.id === id && { layoutDraft: undefined }),
         }));
       } catch (error) {
         const message = errorMessage(error, "The desktop process did not delete the layout.");
