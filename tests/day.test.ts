@@ -72,7 +72,7 @@ test("one day of a trader, from the first start to a post that staff see", async
 
   await press(page, "Start session");
   await press(page, /TradingView/);
-  await press(page, "Start rolling buffer");
+  await press(page, "Start watching");
   await press(await computer.window("Velmora capture region"), "Use this region");
   await page.waitForText("1 new", PATIENCE_MS);
   await press(page, /^Clip library/);

@@ -50,7 +50,7 @@ async function recordChart(home: string, display: string, shape?: string) {
       if (!isOpen) {
         // Whenever a window takes the focus the list is fetched anew, and what is pressed just then has no effect.
         await page.click({ role: "button", name: /ES1! 6000/ }, 1000);
-        await page.click({ role: "button", name: "Start rolling buffer" }, 1000);
+        await page.click({ role: "button", name: "Start watching" }, 1000);
       }
       return isOpen;
     },

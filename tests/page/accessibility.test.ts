@@ -60,7 +60,7 @@ test("the overview with its toasts, and the source picker with and without its t
   await skipTour(page);
   await check("source picker");
   await press(/TradingView/);
-  await press("Start rolling buffer");
+  await press("Start watching");
   await page.getByText("Session elapsed").waitFor();
   await check("overview in a session");
   await page.evaluate(() => {

@@ -28,7 +28,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
       <div className="capture-state">
         <h2>
           <span className={captureStatusDotClass(capture.phase)} />
-          {phaseLabel(capture.phase)}
+          {phaseLabel(capture.phase, settings.recordMode)}
         </h2>
         <p>{sourceLine(capture, active)}</p>
         {shortBuffer && <p className="capture-warning">{shortBuffer}</p>}
@@ -62,7 +62,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
 function sourceLine({ phase, message, sourceName }: CaptureStatus, active: boolean): string {
   if (phase === "error") return message ?? "The native capture engine reported an error.";
   if (active) return sourceName ?? "Native capture is running.";
-  return "No source is recording. Choose a window or display to start the rolling buffer.";
+  return "No source is recording. Choose a window or display to start a session.";
 }
 
 /**

@@ -6,7 +6,7 @@ import { clipName } from "#model/trades.ts";
 import { useWaitsForPost, WaitingPost } from "../account/waitingPost.tsx";
 import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
-import { isReadyToPost, SYNC_BUTTON } from "../logic/posting.ts";
+import { isReadyToPost } from "../logic/posting.ts";
 import { useAccountStore, useVelmoraStore } from "../store/index.ts";
 import { toast } from "../store/toasts.ts";
 import { Button, Card, classes, Dialog, useDeliberatePress, Windowed } from "../ui/index.ts";
@@ -38,7 +38,7 @@ export function ReadyToPost() {
           <p>
             {isReading
               ? "Still reading your older clips…"
-              : `No synced clips are waiting. Choose “${SYNC_BUTTON}” in the editor and the clip turns up here.`}
+              : "No synced clips are waiting. A clip turns up here once your cloud library has it as it is now."}
           </p>
           {newest && syncing && (
             <Button icon={<Upload />} onClick={() => openUploadPrompt(newest.id)}>

@@ -3,6 +3,7 @@ import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import { clamp } from "#model/clamp.ts";
 import { hasMedia, type ListedClip, remoteClipNeedsDownload } from "#model/clip.ts";
 import type { ExportFault } from "#model/exporting/exportFreshness.ts";
+import type { AppSettings } from "#model/settings.ts";
 import { plainNumber } from "#model/tradeFigures.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { remoteClipDownloadPresentation } from "./remoteDownload.ts";
@@ -100,7 +101,9 @@ const PHASE_LABELS: Record<CapturePhase, string> = {
   stalled: "Capture has stalled",
   error: "Capture needs attention",
 };
-export const phaseLabel = (phase: CapturePhase): string => PHASE_LABELS[phase];
+/** While "On trade" only watches, there is no buffer. */
+export const phaseLabel = (phase: CapturePhase, recordMode?: AppSettings["recordMode"]): string =>
+  phase === "buffering" && recordMode === "on-trade" ? "Watching the chart" : PHASE_LABELS[phase];
 
 /** A session in error that still has its start time is only interrupted, and may still go on. */
 export const isCaptureActive = (boot: DesktopBootstrap | undefined): boolean =>

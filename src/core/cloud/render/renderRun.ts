@@ -88,10 +88,10 @@ export class RenderRun {
         "Your original recording is already in the cloud. Sending only the updated edit.",
       );
     } else if (entry.sourceClipId) {
-      throw new CloudRenderFailure(
-        "ended",
-        "The cloud could not reuse this clip's source footage. Reopen the clip and try exporting again.",
-      );
+      const again = entry.clip.cloudSource
+        ? "Reopen the clip and try exporting again."
+        : "Try exporting again.";
+      throw new CloudRenderFailure("ended", `The cloud could not reuse this clip's source footage. ${again}`);
     } else {
       use.assertMayGoOn();
       use.progress(0, "uploading");

@@ -62,6 +62,14 @@ test("a stored region is restored, Escape cancels from anywhere", async () => {
   expect(desk.shortcuts.size).toBe(0);
 });
 
+test("the rectangle as it is can be confirmed without a pointer", async () => {
+  const { picked, opened } = start({ initial: { x: 0.25, y: 0.5, width: 0.5, height: 0.25 } });
+  await opened;
+  picker.confirm();
+  expect(await picked).toMatchObject({ status: "confirmed", region: { x: 0.25, y: 0.5 } });
+  picker.confirm();
+});
+
 test("a later pick cancels the one before, also while that one still brings its source forward", async () => {
   const first = start();
   await first.opened;

@@ -157,6 +157,11 @@ export class CaptureRegionPicker {
     );
   }
 
+  /** Does what its own button does, which needs a pointer: the window takes no keys. */
+  confirm(): void {
+    this.close("confirmed");
+  }
+
   destroy(): void {
     this.picks++;
     this.close("cancelled");

@@ -10,7 +10,7 @@ export const OVERLAY_TUTORIAL: readonly TutorialStep[] = [
   {
     target: "statusGroup",
     title: "Your session at a glance",
-    body: "Watching means the rolling buffer is ready. Once a trade is detected, this area shows the symbol, elapsed time, position size, and observed P&L. Open a saved clip from its confirmation.",
+    body: "Watching means Velmora is ready for your next trade. Once a trade is detected, this area shows the symbol, elapsed time, position size, and observed P&L. Open a saved clip from its confirmation.",
   },
   {
     target: "levels",
@@ -20,12 +20,12 @@ export const OVERLAY_TUTORIAL: readonly TutorialStep[] = [
   {
     target: "stop",
     title: "End the recording session",
-    body: "End session stops the rolling buffer. If a trade is being recorded, Velmora finishes and saves its clip first. It does not close your market position.",
+    body: "End session stops watching and recording. If a trade is being recorded, Velmora finishes and saves its clip first. It does not close your market position.",
   },
   {
     target: "gear",
     title: "Adjust the floating controls",
-    body: "Open settings to change pre-roll and post-roll, return to Velmora, reset this bar’s position, or replay this tutorial.",
+    body: "Open settings to change how much is kept around a trade, return to Velmora, reset this bar’s position, or replay this tutorial.",
   },
   {
     target: "collapse",
@@ -38,7 +38,7 @@ export const REGION_TUTORIAL: readonly TutorialStep[] = [
   {
     target: "region",
     title: "Frame the chart",
-    body: "The clear rectangle is what your clip records. Drag inside to move it, drag an edge or corner to resize it, or drag the shaded area to draw a new region.",
+    body: "The clear rectangle is what your clip shows; the whole window is recorded. Drag inside to move it, drag an edge or corner to resize it, or drag the shaded area to draw a new region.",
   },
   {
     target: "presets",

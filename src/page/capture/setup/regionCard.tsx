@@ -16,7 +16,14 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
     regionPickerOpen,
     regionPickerNotice,
     pickCaptureRegion,
-  } = useStoreFields("captureRegion", "regionPickerOpen", "regionPickerNotice", "pickCaptureRegion");
+    confirmCaptureRegion,
+  } = useStoreFields(
+    "captureRegion",
+    "regionPickerOpen",
+    "regionPickerNotice",
+    "pickCaptureRegion",
+    "confirmCaptureRegion",
+  );
   const { title, detail, cropped } = describeCaptureRegion(region, source?.bounds);
   const { width = 0, height = 0 } = source?.bounds ?? {};
   return (
@@ -45,12 +52,11 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
           </span>
         </div>
         <Button
-          icon={<Crop />}
-          busy={regionPickerOpen}
-          busyIcon={<RefreshCw />}
+          icon={regionPickerOpen ? <RefreshCw /> : <Crop />}
+          hint={regionPickerOpen ? "Takes the region as it is framed now" : undefined}
           disabled={!source && !captureActive}
           disabledReason={captureActive ? "Stop the current session before changing the region" : undefined}
-          onClick={() => source && pickCaptureRegion(source)}
+          onClick={() => (regionPickerOpen ? confirmCaptureRegion() : source && pickCaptureRegion(source))}
         >
           {regionPickerOpen ? "Picker is open" : region ? "Change region" : "Choose region"}
         </Button>

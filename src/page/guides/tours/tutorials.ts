@@ -120,7 +120,7 @@ export const TUTORIALS: Record<TutorialId, Tutorial> = {
       step(
         "layouts-strategies",
         "Choose an editing approach",
-        "Editing strategies control how a trade’s footage is cut. Layouts control how the finished frame looks.",
+        "Editing strategies shape the video and frame the chart by themselves. Layouts control how the finished frame looks.",
       ),
     ],
   },
@@ -190,7 +190,7 @@ export const TUTORIALS: Record<TutorialId, Tutorial> = {
       step(
         "source-start",
         "Next, choose the region",
-        "This opens the region selector. Drag to frame your chart, use a size preset if you like, then confirm to start the rolling buffer.",
+        "This opens the region selector. Drag to frame your chart, use a size preset if you like, then confirm to start the session.",
         "top",
       ),
     ],

@@ -17,10 +17,9 @@ const WHOLE_SOURCE = {
 };
 
 /** Source, region, session: the road from a choice in the picker to a running capture. */
-export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | "stopCapture"> = (
-  set,
-  get,
-) => ({
+export const captureActions: ActionGroup<
+  "startCapture" | "pickCaptureRegion" | "confirmCaptureRegion" | "stopCapture"
+> = (set, get) => ({
   async startCapture(chosen) {
     const state = get();
     if (!state.boot || state.captureStarting) return;
@@ -85,6 +84,8 @@ export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | 
       set({ regionPickerNotice: errorMessage(error, PICKER_DID_NOT_OPEN) });
     }
   },
+
+  confirmCaptureRegion: () => desktop().confirmCaptureRegion(),
 
   async stopCapture() {
     if (!get().boot) return;

@@ -12,6 +12,7 @@ export function captureRequests(
   | "listCaptureSources"
   | "captureSourceThumbnail"
   | "pickCaptureRegion"
+  | "confirmCaptureRegion"
   | "startCapture"
   | "stopCapture"
   | "stopTradeRecording"
@@ -43,6 +44,8 @@ export function captureRequests(
         );
       return { status, region, reason };
     },
+
+    confirmCaptureRegion: async () => panels.confirmRegion(),
 
     async startCapture(input) {
       const status = await controller.start(input);
