@@ -13,7 +13,7 @@ const noise = (width: number, height: number) => ({
 });
 
 test.each([
-  ["a chart", generateChart(1).picture, 2],
+  ["a chart", (await generateChart(1)).picture, 2],
   ["noise of an odd size", noise(37, 21), 10],
 ])("the JPEG of %s shows it to another decoder", async (_, picture, meanError) => {
   const image = await loadImage(Buffer.from(toJpeg(picture).jpegBase64, "base64"));

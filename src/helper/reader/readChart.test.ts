@@ -14,19 +14,21 @@ const seeds = (first: number, count: number) => Array.from({ length: count }, (_
 const reader = new TextReader(recognize);
 
 /** The sizes that are believed while the chart goes through these moments, each with its moment's index. */
-function watch(seed: number, moments: Moment[]): [number, number][] {
+async function watch(seed: number, moments: Moment[]): Promise<[number, number][]> {
   const confirmation = new Confirmation();
+  const believed: [number, number][] = [];
   let earlier: Sighting[] = [];
-  return moments.flatMap((moment, at) => {
-    const { picture, truth } = generateChart(seed, moment);
+  for (const [at, moment] of moments.entries()) {
+    const { picture, truth } = await generateChart(seed, moment);
     const scan = readChart(
       { picture, title: truth.symbol, held: confirmation.held?.anchor, earlier },
       reader,
     );
     earlier = scan.sightings;
     const { reading } = confirmation.judge(scan, at * 750);
-    return reading ? [[reading.position, at]] : [];
-  });
+    if (reading) believed.push([reading.position, at]);
+  }
+  return believed;
 }
 const times = (count: number, moment: Moment): Moment[] => Array(count).fill(moment);
 
@@ -38,11 +40,12 @@ async function pictureOf(name: string) {
   return { width, height, pixels: canvas.data() };
 }
 
-test("one scan reads nearly every position exactly, and what it reads is on the chart", SLOW, () => {
-  const scans = seeds(0, 20).map((seed) => {
-    const { picture, truth } = generateChart(seed);
-    return { truth, ...readChart({ picture }, reader) };
-  });
+test("one scan reads nearly every position exactly, and what it reads is on the chart", SLOW, async () => {
+  const scans = [];
+  for (const seed of seeds(0, 20)) {
+    const { picture, truth } = await generateChart(seed);
+    scans.push({ truth, ...readChart({ picture }, reader) });
+  }
   const whole = scans.filter(
     ({ observation, symbol, truth }) =>
       isExact(observation, truth) &&
@@ -243,24 +246,28 @@ test.each([
   [2, 0.1913],
   [14, 0.7727],
   [8, 0.8653],
-])("digits that cling to a crosshair are not left out of their number (%i)", SLOW, (seed, crosshair) => {
-  const { picture, truth } = generateChart(seed, { crosshair });
-  const { observation } = readChart({ picture, title: truth.symbol }, reader);
-  expect(observation.detected).toBe(isExact(observation, truth));
-});
+])(
+  "digits that cling to a crosshair are not left out of their number (%i)",
+  SLOW,
+  async (seed, crosshair) => {
+    const { picture, truth } = await generateChart(seed, { crosshair });
+    const { observation } = readChart({ picture, title: truth.symbol }, reader);
+    expect(observation.detected).toBe(isExact(observation, truth));
+  },
+);
 
-test("a loss keeps its minus where its red is nearly that of the line", () => {
-  const { picture, truth } = generateChart(3001, { trade: 1 });
+test("a loss keeps its minus where its red is nearly that of the line", async () => {
+  const { picture, truth } = await generateChart(3001, { trade: 1 });
   expect(isExact(readChart({ picture }, reader).observation, truth)).toBe(true);
 });
 
-test("a row under a crosshair is mostly read exactly, and never wrongly", SLOW, () => {
-  const scans = [0.1, 0.3, 0.5, 0.7, 0.9].flatMap((crosshair) =>
-    seeds(0, 6).map((seed) => {
-      const { picture, truth } = generateChart(seed, { crosshair });
-      return { truth, ...readChart({ picture, title: truth.symbol }, reader) };
-    }),
-  );
+test("a row under a crosshair is mostly read exactly, and never wrongly", SLOW, async () => {
+  const scans = [];
+  for (const crosshair of [0.1, 0.3, 0.5, 0.7, 0.9])
+    for (const seed of seeds(0, 6)) {
+      const { picture, truth } = await generateChart(seed, { crosshair });
+      scans.push({ truth, ...readChart({ picture, title: truth.symbol }, reader) });
+    }
   const exact = scans.filter(({ observation, truth }) => isExact(observation, truth));
   expect(scans.filter(({ observation }) => observation.detected)).toEqual(exact);
   expect(exact.length).toBeGreaterThan(scans.length / 2);
@@ -337,10 +344,10 @@ test("a row that may be a target counts as a position once its amount moves, als
   expect(second.observation).toMatchObject({ position: 2, pnl: 510 });
 });
 
-test("alerts, drawings, resting orders and price tags are no trade", SLOW, () => {
+test("alerts, drawings, resting orders and price tags are no trade", SLOW, async () => {
   for (const seed of seeds(100, 12))
     expect(
-      watch(
+      await watch(
         seed,
         [0, 1, 2].map((tick) => ({ position: "none", tick })),
       ),
@@ -353,15 +360,15 @@ test.each([
   ["ticket", 5],
   ["menu", 8],
   ["strip", 8],
-] as const)("a %s over the chart is no trade, wherever it stands", SLOW, (kind, seed) => {
+] as const)("a %s over the chart is no trade, wherever it stands", SLOW, async (kind, seed) => {
   for (const y of [0.2, 0.3, 0.4, 0.45, 0.5, 0.6, 0.7]) {
-    const { picture, truth } = generateChart(seed, { position: "none", panels: [{ kind, x: 0.3, y }] });
+    const { picture, truth } = await generateChart(seed, { position: "none", panels: [{ kind, x: 0.3, y }] });
     expect(readChart({ picture, title: truth.symbol }, reader).observation.position).toBeUndefined();
   }
 });
 
-test("a ticket that a notification half covers has no level of the position", () => {
-  const { picture, truth } = generateChart(700_194, {
+test("a ticket that a notification half covers has no level of the position", async () => {
+  const { picture, truth } = await generateChart(700_194, {
     panels: [
       { kind: "ticket", x: 0.372, y: 0.293 },
       { kind: "notification", x: 0.523, y: 0.413 },
@@ -400,17 +407,17 @@ function dayOf(seed: number): Moment[] {
   return moments;
 }
 
-test.each([3, 6])("panels that come and go make, join and prolong no trade (day %i)", SLOW, (seed) => {
+test.each([3, 6])("panels that come and go make, join and prolong no trade (day %i)", SLOW, async (seed) => {
   const moments = dayOf(seed);
   const isOpen = (at: number) => moments[at]?.position === "open";
   let held: number | undefined;
-  for (const [size, at] of watch(seed, moments)) {
+  for (const [size, at] of await watch(seed, moments)) {
     const { trade = 0 } = moments[at]!;
     if (size !== 0) {
       expect({ at, held, size, isOpen: isOpen(at) }).toEqual({
         at,
         held: undefined,
-        size: generateChart(seed, { trade }).truth.position!.size,
+        size: (await generateChart(seed, { trade })).truth.position!.size,
         isOpen: true,
       });
       held = trade;
@@ -423,15 +430,14 @@ test.each([3, 6])("panels that come and go make, join and prolong no trade (day 
   expect(held).toBeUndefined();
 });
 
-test("a stop-loss stays the position's while a notification covers it", () => {
-  const [open, covered] = [undefined, [{ kind: "notification", x: 0.3, y: 0.206 } as const]].map((panels) =>
-    generateChart(1, { panels }),
-  );
-  const title = open!.truth.symbol;
-  const { anchor: held } = readChart({ picture: open!.picture, title }, reader);
+test("a stop-loss stays the position's while a notification covers it", async () => {
+  const open = await generateChart(1);
+  const covered = await generateChart(1, { panels: [{ kind: "notification", x: 0.3, y: 0.206 }] });
+  const title = open.truth.symbol;
+  const { anchor: held } = readChart({ picture: open.picture, title }, reader);
   const read = (before?: typeof held) =>
-    readChart({ picture: covered!.picture, title, held: before }, reader).observation;
-  expect([read().stopLoss, read(held).stopLoss?.value]).toEqual([undefined, open!.truth.position!.stopLoss]);
+    readChart({ picture: covered.picture, title, held: before }, reader).observation;
+  expect([read().stopLoss, read(held).stopLoss?.value]).toEqual([undefined, open.truth.position!.stopLoss]);
 });
 
 test.each([
@@ -439,18 +445,18 @@ test.each([
   [53, -1],
 ])(
   "a crosshair that comes to close a position does not turn it from long to short, or back (%i, %i)",
-  (seed, crosshairBelow) => {
-    const { picture, truth } = generateChart(seed, { tick: 3, crosshair: 0.93, crosshairBelow });
-    const { anchor: held, sightings: earlier } = readChart(generateChart(seed), reader);
+  async (seed, crosshairBelow) => {
+    const { picture, truth } = await generateChart(seed, { tick: 3, crosshair: 0.93, crosshairBelow });
+    const { anchor: held, sightings: earlier } = readChart(await generateChart(seed), reader);
     const { observation } = readChart({ picture, title: truth.symbol, held, earlier }, reader);
     expect(observation.detected).toBe(isExact(observation, truth));
   },
 );
 
-test("a crosshair through the row never makes another size of it", SLOW, () => {
+test("a crosshair through the row never makes another size of it", SLOW, async () => {
   for (const seed of [1, 4, 7])
     for (const step of seeds(1, 6)) {
-      const { picture, truth } = generateChart(seed, { crosshair: step * 0.035 });
+      const { picture, truth } = await generateChart(seed, { crosshair: step * 0.035 });
       expect([undefined, truth.position!.size]).toContain(
         readChart({ picture, title: truth.symbol }, reader).observation.position,
       );
@@ -460,15 +466,15 @@ test("a crosshair through the row never makes another size of it", SLOW, () => {
 test.each([2, 5])(
   "a position that is covered or scrolled away stays open, and ends when its place is empty (%i)",
   SLOW,
-  (seed) => {
+  async (seed) => {
     const moments = [
       ...times(2, {}),
       ...times(5, { position: "label-covered" }),
       ...times(5, { position: "scrolled-away" }),
       ...times(4, { position: "none" }),
     ];
-    expect(watch(seed, moments)).toEqual([
-      [generateChart(seed).truth.position!.size, 1],
+    expect(await watch(seed, moments)).toEqual([
+      [(await generateChart(seed)).truth.position!.size, 1],
       [0, 15],
     ]);
   },
@@ -477,21 +483,21 @@ test.each([2, 5])(
 test.each([0, 3, 5])(
   "a position whose whole line is covered stays open, with or without its tag on the axis (%i)",
   SLOW,
-  (seed) => {
+  async (seed) => {
     const moments = [
       ...times(2, {}),
       ...times(5, { position: "line-covered" }),
       ...times(4, { position: "none" }),
     ];
-    expect(watch(seed, moments).at(-1)).toEqual([0, 10]);
+    expect((await watch(seed, moments)).at(-1)).toEqual([0, 10]);
   },
 );
 
 test.each([1, 4])(
   "under a notice the line beside it tells whether a position is there, also after an add has moved it (%i)",
   SLOW,
-  (seed) => {
-    const { picture, truth } = generateChart(seed);
+  async (seed) => {
+    const { picture, truth } = await generateChart(seed);
     const title = truth.symbol;
     const { anchor, observation } = readChart({ picture, title }, reader);
     const scale = picture.height / 560;
@@ -499,13 +505,14 @@ test.each([1, 4])(
     const panels: Panel[] = [{ kind: "notification", x, y }];
     const { visiblePriceLow: low, visiblePriceHigh: high } = observation;
     const beforeAdd = { ...anchor!, entryPrice: (anchor!.entryPrice! + (y < 0.5 ? low! : high!)) / 2 };
-    const seen = (["open", "none"] as const).flatMap((position) => {
-      const { picture } = generateChart(seed, { position, panels });
-      return [anchor, beforeAdd].map((held) => {
+    const seen = [];
+    for (const position of ["open", "none"] as const) {
+      const { picture } = await generateChart(seed, { position, panels });
+      for (const held of [anchor, beforeAdd]) {
         const { observation, isGone } = readChart({ picture, title, held }, reader);
-        return [observation.detected, observation.positionLinePresent, isGone];
-      });
-    });
+        seen.push([observation.detected, observation.positionLinePresent, isGone]);
+      }
+    }
     expect(seen).toEqual([
       [false, true, false],
       [false, undefined, false],
@@ -518,27 +525,27 @@ test.each([1, 4])(
 test.each([13, 20])(
   "a position ends although a notice lies on an order whose line looks like its own (%i)",
   SLOW,
-  (seed) => {
+  async (seed) => {
     const panels: Panel[] = [{ kind: "notification", x: seed === 13 ? 0.1 : 0.9, y: 0.25 }];
     const moments = [...times(2, {}), ...times(4, { position: "none", panels })];
-    expect(watch(seed, moments).at(-1)).toEqual([0, 5]);
+    expect((await watch(seed, moments)).at(-1)).toEqual([0, 5]);
   },
 );
 
-test("a position ends although the chart has been given other colours meanwhile", SLOW, () => {
+test("a position ends although the chart has been given other colours meanwhile", SLOW, async () => {
   const moments = [...times(2, {}), ...times(4, { position: "none", isRecoloured: true })];
-  for (const seed of [0, 2, 5]) expect(watch(seed, moments).at(-1)).toEqual([0, 5]);
+  for (const seed of [0, 2, 5]) expect((await watch(seed, moments)).at(-1)).toEqual([0, 5]);
 });
 
-test("a position ends although the chart's times are taken for a row on the border of the lowest label", () => {
+test("a position ends although the chart's times are taken for a row on the border of the lowest label", async () => {
   const moments = [...times(2, { trade: 1 }), ...times(4, { trade: 1, position: "none" })];
-  expect(watch(3020, moments)).toEqual([
+  expect(await watch(3020, moments)).toEqual([
     [1, 1],
     [0, 5],
   ]);
 });
 
-test("a position goes on while a menu covers its amount and leaves its size in sight", () => {
+test("a position goes on while a menu covers its amount and leaves its size in sight", async () => {
   const panels: Panel[] = [{ kind: "menu", x: 0.463, y: 0.4853 }];
-  expect(watch(795, [...times(2, {}), ...times(4, { panels })])).toHaveLength(1);
+  expect(await watch(795, [...times(2, {}), ...times(4, { panels })])).toHaveLength(1);
 });

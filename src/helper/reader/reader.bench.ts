@@ -11,7 +11,7 @@ export const figures = {
     const reader = new TextReader(recognize);
     let exact = 0;
     for (let seed = FIRST_SEED; seed < FIRST_SEED + CHARTS; seed++) {
-      const { picture, truth } = generateChart(seed);
+      const { picture, truth } = await generateChart(seed);
       if (isExact(readChart({ picture, title: truth.symbol }, reader).observation, truth)) exact++;
     }
     return { value: (exact / CHARTS) * 100, unit: "% read exactly", baseline: 95 };

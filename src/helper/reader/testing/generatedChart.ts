@@ -1,5 +1,6 @@
 import { createRequire } from "node:module";
-import { type Canvas, createCanvas, GlobalFonts, type SKRSContext2D } from "@napi-rs/canvas";
+import { setImmediate } from "node:timers/promises";
+import { createCanvas, GlobalFonts, type SKRSContext2D } from "@napi-rs/canvas";
 import type { ChartObservation } from "#contract/capture.ts";
 import type { PnlUnit } from "#model/clip.ts";
 import type { Picture } from "../../picture.ts";
@@ -112,10 +113,12 @@ export function randomFrom(seed: number) {
 }
 
 /** A chart in one of countless looks, among the alerts, drawings and orders that a position can be mistaken for. */
-export function generateChart(
+export async function generateChart(
   seed: number,
   moment: Moment = {},
-): { picture: Picture; truth: Truth; canvas: Canvas } {
+): Promise<{ picture: Picture; truth: Truth }> {
+  // Only here can the memory of the charts before this one be freed.
+  await setImmediate();
   const { tick = 0, position = "open", trade = 0 } = moment;
   const { next, pick } = randomFrom(seed);
   const [ownTheme, market, face] = [pick(THEMES), pick(MARKETS), pick(FACES)];
@@ -300,8 +303,7 @@ export function generateChart(
   }
   const held = { size, pnl, unit, entryPrice: priceAt(entryY), ...levels };
   return {
-    canvas,
-    picture: { width: canvas.width, height: canvas.height, pixels: Buffer.from(canvas.data()) },
+    picture: { width: canvas.width, height: canvas.height, pixels: canvas.data() },
     truth: { symbol: market.symbol, position: position === "open" ? held : undefined },
   };
 }
