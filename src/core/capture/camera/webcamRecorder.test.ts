@@ -1,9 +1,11 @@
-import { execFileSync } from "node:child_process";
+import { execFile } from "node:child_process";
 import { copyFileSync, existsSync, mkdtempSync, readdirSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
+import { promisify } from "node:util";
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
+import { ffmpegOutput } from "#core/render/testing/testFootage.ts";
 import { createChromiumShell } from "#desktop/chromium/index.ts";
 import type { Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
 import { WEBCAM_PARTITION } from "./hiddenPage.ts";
@@ -34,7 +36,8 @@ beforeAll(async () => {
     packaged: false,
     pageFolder: home,
     headless: true,
-    chromiumArguments: ["--use-fake-device-for-media-stream=device-count=2"],
+    // Encoding more pictures a second would only keep the machine busy.
+    chromiumArguments: ["--use-fake-device-for-media-stream=device-count=2,fps=10"],
   });
   // The browser of the camera pages stays as long as one of them is open; no test waits for its start.
   const first = { title: "", width: 9, height: 9, partition: WEBCAM_PARTITION, hiddenPage: true };
@@ -62,10 +65,11 @@ const input = (wishes: object = {}, other: object = {}) => ({
   now: Date.now,
   ...other,
 });
-const streamsOf = (path: string): string =>
-  execFileSync("ffprobe", ["-v", "error", "-show_entries", "stream=codec_type", "-of", "csv=p=0", path], {
-    encoding: "utf8",
-  });
+
+const run = promisify(execFile);
+const factsOf = async (path: string, ...wanted: string[]) =>
+  (await run("ffprobe", ["-v", "error", "-of", "csv=p=0", ...wanted, path])).stdout.trim().split("\n");
+const streamsOf = (path: string) => factsOf(path, "-show_entries", "stream=codec_type");
 
 const firstPictures = (camera: WebcamRecorder) =>
   expect.poll(() => camera.getState().bytesWritten).toBeGreaterThan(1000);
@@ -74,18 +78,16 @@ const firstSeconds = (camera: WebcamRecorder) =>
   expect.poll(() => statSync(camera.getState().path!).size).toBeGreaterThan(50_000);
 
 /** When the last picture is shown; a recording that still grows has no length of its own. */
-function secondsOf(path: string): number {
-  const facts = ["-v", "error", "-select_streams", "v", "-show_entries", "packet=pts_time", "-of", "csv=p=0"];
-  const times = execFileSync("ffprobe", [...facts, path], { encoding: "utf8", timeout: 10_000 });
-  return Math.max(...times.trim().split("\n").map(Number.parseFloat));
+async function secondsOf(path: string): Promise<number> {
+  const times = await factsOf(path, "-select_streams", "v", "-show_entries", "packet=pts_time");
+  return Math.max(...times.map(Number.parseFloat));
 }
 
 const seconds = (count: number) => new Promise((resolve) => setTimeout(resolve, count * 1000));
 
 /** The highest of the sound's samples, of 32767. */
-function loudest(path: string, ...part: string[]): number {
-  const samples = ["-i", path, ...part, "-vn", "-ac", "1", "-f", "s16le", "-"];
-  const sound = execFileSync("ffmpeg", ["-v", "error", ...samples], { timeout: 10_000, maxBuffer: 2 ** 28 });
+async function loudest(path: string, ...part: string[]): Promise<number> {
+  const sound = await ffmpegOutput("-i", path, ...part, "-vn", "-ac", "1", "-f", "s16le");
   let peak = 0;
   for (let at = 0; at < sound.length; at += 2) peak = Math.max(peak, Math.abs(sound.readInt16LE(at)));
   return peak;
@@ -110,7 +112,7 @@ test("camera and microphone land in one file, and a clip finds its place in it",
   const stopped = await camera.stop();
   expect(stopped).toMatchObject({ status: "stopped", path: facts.webcamPath });
   expect(stopped.bytesWritten).toBe(statSync(facts.webcamPath).size);
-  expect(streamsOf(facts.webcamPath).trim().split("\n").sort()).toEqual(["audio", "video"]);
+  expect((await streamsOf(facts.webcamPath)).sort()).toEqual(["audio", "video"]);
 });
 
 test("what a clip copies while the camera goes on holds every second up to its end", async () => {
@@ -124,16 +126,16 @@ test("what a clip copies while the camera goes on holds every second up to its e
   copyFileSync(path!, copy);
   await camera.stop();
   const secondsAfterClip = (Date.now() - clipEnd) / 1000;
-  expect(secondsOf(copy)).toBeGreaterThan(secondsOf(path!) - secondsAfterClip);
+  expect(await secondsOf(copy)).toBeGreaterThan((await secondsOf(path!)) - secondsAfterClip);
 });
 
 test("nothing is heard while the microphone is off, nor in the next file after the camera's page was lost", async () => {
   const camera = new WebcamRecorder(shell);
   const wanted = { ...ON };
   const { path: first } = await camera.start(input({}, { wanted: () => wanted }));
-  // While ffmpeg measures, this process cannot take in what the camera sends. So there is a pause after each look.
+  // Each look reads the whole file.
   const lately = { interval: 1000 };
-  const lastSecond = (path: string) => loudest(path, "-ss", `${secondsOf(path) - 1}`);
+  const lastSecond = async (path: string) => loudest(path, "-ss", `${(await secondsOf(path)) - 1}`);
   await firstPictures(camera);
   await expect.poll(() => lastSecond(first!), lately).toBeGreaterThan(1000);
   wanted.microphoneEnabled = false;
@@ -145,7 +147,7 @@ test("nothing is heard while the microphone is off, nor in the next file after t
   const { path: next } = camera.getState();
   await firstPictures(camera);
   await seconds(3);
-  expect(loudest(next!), "from its first sample on").toBeLessThan(10);
+  expect(await loudest(next!), "from its first sample on").toBeLessThan(10);
   wanted.microphoneEnabled = true;
   camera.follow();
   await expect.poll(() => lastSecond(next!), lately).toBeGreaterThan(1000);
@@ -200,10 +202,11 @@ test("a microphone that was unplugged is heard again once it is back, and no cli
   await firstSeconds(camera);
   const { path: last, startedAtMs } = await camera.stop();
   const files = [first!, silent!, last!];
-  expect(files.map((file) => streamsOf(file).includes("audio"))).toEqual([true, false, true]);
-  expect(loudest(last!)).toBeGreaterThan(1000);
+  const streams = await Promise.all(files.map(streamsOf));
+  expect(streams.map((kinds) => kinds.includes("audio"))).toEqual([true, false, true]);
+  expect(await loudest(last!)).toBeGreaterThan(1000);
   const startOf = (path: string) => Number(/\d+(?=\.webm)/.exec(path));
-  expect(secondsOf(silent!), "the camera missed nothing").toBeCloseTo(
+  expect(await secondsOf(silent!), "the camera missed nothing").toBeCloseTo(
     (startedAtMs! - startOf(silent!)) / 1000,
     0,
   );
@@ -232,7 +235,7 @@ test("a recording goes on in another file when the computer has slept", async ()
   await firstPictures(camera);
   await camera.stop();
   expect(readdirSync(folder)).toHaveLength(2);
-  expect(secondsOf(path!)).toBeGreaterThan(1);
+  expect(await secondsOf(path!)).toBeGreaterThan(1);
 });
 
 test("after some minutes the camera goes on in another file, and misses nothing between them", async () => {
@@ -250,9 +253,9 @@ test("after some minutes the camera goes on in another file, and misses nothing 
   await firstSeconds(camera);
   expect(readdirSync(folder)).toHaveLength(files + 1);
   const { path: next, startedAtMs: renewedAtMs } = await camera.stop();
-  expect(secondsOf(path!)).toBeCloseTo((renewedAtMs! - passedMs - startedAtMs!) / 1000, 0);
-  expect(secondsOf(next!)).toBeGreaterThan(0.9);
-  expect(loudest(next!)).toBeGreaterThan(1000);
+  expect(await secondsOf(path!)).toBeCloseTo((renewedAtMs! - passedMs - startedAtMs!) / 1000, 0);
+  expect(await secondsOf(next!)).toBeGreaterThan(0.9);
+  expect(await loudest(next!)).toBeGreaterThan(1000);
 });
 
 test("what the camera sees reaches the disk only once it is kept, then from a while before on", async () => {
@@ -279,7 +282,7 @@ test("what the camera sees reaches the disk only once it is kept, then from a wh
   isKept = true;
   await expect.poll(sizes).toEqual([false, true, true]);
   await camera.stop();
-  for (const file of [second, third]) expect(secondsOf(file)).toBeGreaterThan(0.9);
+  for (const file of [second, third]) expect(await secondsOf(file)).toBeGreaterThan(0.9);
 
   isKept = false;
   const { path: unwanted } = await camera.start(input({}, { isKept: () => isKept }));
@@ -298,8 +301,9 @@ test("a microphone that is switched on in a session without one is heard from th
   await expect.poll(() => camera.getState().audio).toBe("recording");
   await firstSeconds(camera);
   const { path: next } = await camera.stop();
-  expect([path, next].map((file) => streamsOf(file!).includes("audio"))).toEqual([false, true]);
-  expect(loudest(next!)).toBeGreaterThan(1000);
+  expect(await streamsOf(path!)).not.toContain("audio");
+  expect(await streamsOf(next!)).toContain("audio");
+  expect(await loudest(next!)).toBeGreaterThan(1000);
 });
 
 test("a chosen camera is found again by its name when its id has changed", async () => {
@@ -336,7 +340,7 @@ test.each([
     .poll(() => camera.getState())
     .toMatchObject({ status: "recording", audio: "recording", path: expect.not.stringContaining(path!) });
   await firstPictures(camera);
-  expect(streamsOf(path!)).toContain("video");
+  expect(await streamsOf(path!)).toContain("video");
 
   disturb();
   await expect.poll(() => camera.getState().status).toBe("failed");
