@@ -258,10 +258,13 @@ test("a sign-out first clears the stored sign-in, and then takes down the post t
   expect(await send({ type: "account.profile.unpost", clip_id: "a" })).toMatchObject({ type: "error" });
   await expect.poll(answers).toEqual([503, 503]);
   const takeDown = rig.faults.hold(TAKE_DOWN);
+  // The sign-out waits for the post no longer than 5 s, which do not pass here.
+  vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const signOut = send({ type: "account.logout" });
   await takeDown.reached;
-  // Whoever quits now has signed out. The sign-out waits for the post no longer than 5 s.
-  await expect.poll(() => existsSync(rig.file("credentials.bin")), { timeout: 4000 }).toBe(false);
+  vi.useRealTimers();
+  // Whoever quits now has signed out.
+  await expect.poll(() => existsSync(rig.file("credentials.bin"))).toBe(false);
   takeDown.release();
   await signOut;
   expect(answers()).toEqual([503, 503, 404]);

@@ -103,7 +103,7 @@ function worstDrift({ segments }: CaptureManifest): number {
     const pixels = execFileSync(
       "ffmpeg",
       ["-v", "error", "-i", "-", "-fps_mode", "passthrough", "-f", "rawvideo", "-pix_fmt", "gray", "-"],
-      { input: Buffer.concat([readFileSync(initializationPath), readFileSync(path)]), timeout: 15_000 },
+      { input: Buffer.concat([readFileSync(initializationPath), readFileSync(path)]) },
     );
     const frames = Math.round(durationSeconds! * FPS);
     expect(pixels.length).toBe(frames * 64 * 36);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { openSimulatedSession, playableSeconds } from "../testing/simulatedSession.ts";
 
-test("a trade on the chart becomes a clip with playable footage", { timeout: 120_000 }, async () => {
+test("a trade on the chart becomes a clip with playable footage", async () => {
   const { store, controller, notices, play, keptSegments, close } = await openSimulatedSession({
     at: 1,
     do: "trade",

@@ -80,7 +80,7 @@ export function playableSeconds(segments: SegmentRef[]): number {
         ...["-v", "error", "-count_frames", "-select_streams", "v"],
         ...["-show_entries", "stream=nb_read_frames,r_frame_rate", "-of", "json", "-"],
       ],
-      { input: Buffer.concat(parts.map((path) => readFileSync(path))), encoding: "utf8", timeout: 10_000 },
+      { input: Buffer.concat(parts.map((path) => readFileSync(path))), encoding: "utf8" },
     ),
   );
   const [frames, per] = streams[0].r_frame_rate.split("/");
