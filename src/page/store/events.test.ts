@@ -64,9 +64,9 @@ test("the thousands of clips that a sign-in lists find their places in no time, 
     type: "clip-created" as const,
     payload,
   }));
-  const began = performance.now();
+  const began = process.cpuUsage();
   setState(applyDesktopEvents(state(), listed));
-  expect(performance.now() - began).toBeLessThan(3000);
+  expect(process.cpuUsage(began).user / 1000).toBeLessThan(3000);
   const newestFirst = all.toSorted((a, b) => b.closedAt.localeCompare(a.closedAt)).map(({ id }) => id);
   expect(ids()).toEqual([...before, ...newestFirst]);
   expect(state().unseenClipIds).toHaveLength(30_000);

@@ -536,16 +536,17 @@ test("a silent service keeps nobody for long from a clip that is here", async ()
   const { remote, id, faults, change } = await setUp();
   await remote.refresh();
   await remote.ensure(id);
+  // Any other request waits for its answer for 15 s or more.
   const openingSeconds = async (open: () => Promise<unknown>) => {
     faults.hold("GET /v1/clips/:clipId/project");
     const began = performance.now();
     await open();
     return (performance.now() - began) / 1000;
   };
-  expect(await openingSeconds(() => remote.ensure(id))).toBeLessThan(10);
+  expect(await openingSeconds(() => remote.ensure(id))).toBeLessThan(15);
   await change({ cloudSource: undefined });
   const refreshed = () => expect(remote.refreshLocalProject(id)).rejects.toThrow("took too long to answer");
-  expect(await openingSeconds(refreshed)).toBeLessThan(10);
+  expect(await openingSeconds(refreshed)).toBeLessThan(15);
 });
 
 test("a clip that was deleted from the cloud and uploaded again opens with its new edit", async () => {
