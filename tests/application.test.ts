@@ -240,10 +240,8 @@ describe.concurrent("beside a chart", () => {
     await ask(page, "startCapture", SESSION);
     await untilRecorded(application, 2.5);
     expect(await ask(page, "stopTradeRecording")).toBe(true);
-    const { id } = await waitUntil(
-      "the recorded clip",
-      async () => (await ask(page, "bootstrap")).clips.find(({ segments }) => segments.length > 0),
-      60_000,
+    const { id } = await waitUntil("the recorded clip", async () =>
+      (await ask(page, "bootstrap")).clips.find(({ segments }) => segments.length > 0),
     );
 
     expect(await ask(page, "previewExportPlan", id)).toMatchObject({

@@ -13,7 +13,6 @@ export const ffmpeg = (...args: string[]): Buffer =>
 export const probe = (path: string, ...facts: string[]): string[] =>
   execFileSync("ffprobe", ["-v", "error", ...facts, "-of", "csv=p=0", path], {
     encoding: "utf8",
-    timeout: 20_000,
   })
     .trim()
     .split("\n");

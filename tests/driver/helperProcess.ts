@@ -11,7 +11,7 @@ import type {
   StartCapturePayload,
 } from "#contract/helperProtocol.ts";
 import { FULL_SOURCE } from "#model/geometry.ts";
-import { waitUntil } from "./waiting.ts";
+import { PATIENCE_MS, waitUntil } from "./waiting.ts";
 
 const BUILT_HELPER = join(import.meta.dirname, "../../dist/node/helper.js");
 
@@ -50,7 +50,7 @@ export async function watchChart(
   async function ask(command: HelperCommand, payload = {}) {
     const id = `request ${++requests}`;
     child.stdin.write(`${JSON.stringify({ id, command, payload })}\n`);
-    const [answer] = await once(lines, id, { signal: AbortSignal.timeout(30_000) });
+    const [answer] = await once(lines, id, { signal: AbortSignal.timeout(PATIENCE_MS) });
     if (!answer.ok) throw new Error(answer.error);
     return answer.result;
   }

@@ -8,14 +8,13 @@ import type { DrivenWindowInfo, DriverAnswer, DriverRequest } from "#desktop/com
 import { DrivenWindow } from "./drivenWindow.ts";
 import { ELECTRON, electronSwitches } from "./electron.ts";
 import { findHeadlessChromium } from "./findHeadlessChromium.ts";
-import { waitUntil } from "./waiting.ts";
+import { PATIENCE_MS, waitUntil } from "./waiting.ts";
 
 export { accessibilityFaults } from "./accessibility.ts";
 export { DrivenWindow, type Spot } from "./drivenWindow.ts";
 export { waitUntil } from "./waiting.ts";
 
 const PROGRAM = join(import.meta.dirname, "../../dist/node", ELECTRON ? "electron.js" : "main.js");
-const WINDOW_PATIENCE_MS = 60_000;
 const QUIT_PATIENCE_MS = 30_000;
 
 export interface StartOptions {
@@ -116,7 +115,7 @@ export class DrivenApplication {
   }
 
   /** Waits for the window with this title. */
-  async window(title: string | RegExp, patienceMs = WINDOW_PATIENCE_MS): Promise<DrivenWindow> {
+  async window(title: string | RegExp, patienceMs = PATIENCE_MS): Promise<DrivenWindow> {
     const hasTitle = (text: string) => (typeof title === "string" ? text === title : title.test(text));
     // The region picker shows once its buttons have found their places; a click aimed earlier hits another one.
     const isReady = ({ url, title, visible }: DrivenWindowInfo) =>

@@ -118,13 +118,10 @@ async function confirmExport() {
 
 /** The clip's export, once there is one whose name holds this text. */
 const exportOf = (symbol: string, text = "") =>
-  waitUntil(
-    `the export of ${symbol}`,
-    () =>
-      page.evaluate<string | undefined>(
-        `velmora.bootstrap().then(({ clips }) => clips.find((clip) => clip.symbol === "${symbol}" && clip.exportPath?.includes("${text}"))?.exportPath)`,
-      ),
-    60_000,
+  waitUntil(`the export of ${symbol}`, () =>
+    page.evaluate<string | undefined>(
+      `velmora.bootstrap().then(({ clips }) => clips.find((clip) => clip.symbol === "${symbol}" && clip.exportPath?.includes("${text}"))?.exportPath)`,
+    ),
   );
 
 test("the dialog tells the size and name of the file, for every shape", async () => {
