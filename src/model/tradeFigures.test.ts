@@ -12,7 +12,8 @@ test("amounts are written as traders read them", () => {
     formatAmount(-3, "TICKS"),
     formatAmount(-0.5, "PERCENT", { signed: true }),
     formatQuantity(100),
-    formatQuantity(0.25),
+    formatQuantity(0.00125),
+    formatQuantity(0.0000005),
     formatShortTimecode(59.5),
   ]).toEqual([
     "-$0.00",
@@ -24,7 +25,8 @@ test("amounts are written as traders read them", () => {
     "-3 ticks",
     "-0.50%",
     "100",
-    "0.25",
+    "0.00125",
+    "0.0000005",
     "1:00",
   ]);
 });

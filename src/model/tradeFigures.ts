@@ -62,4 +62,4 @@ export function formatAmount(
 }
 
 export const formatQuantity = (value: number | undefined): string =>
-  value !== undefined && Number.isFinite(value) ? trimNumber(value, 4) : EM_DASH;
+  value !== undefined && Number.isFinite(value) ? plainNumber(value) : EM_DASH;

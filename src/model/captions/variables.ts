@@ -1,7 +1,13 @@
 import type { ClipRecord } from "../clip.ts";
 import { roundSeconds } from "../editing/outputTime.ts";
 import { inReadingOrder, setApart } from "../readingOrder.ts";
-import { EM_DASH, formatNumberPlain, formatPnlValue, formatShortTimecode } from "../tradeFigures.ts";
+import {
+  EM_DASH,
+  formatNumberPlain,
+  formatPnlValue,
+  formatQuantity,
+  formatShortTimecode,
+} from "../tradeFigures.ts";
 import { type DrawnFacts, knownTicker } from "../trades.ts";
 import {
   entrySeconds,
@@ -47,7 +53,7 @@ export const CAPTION_VARIABLES: Readonly<Record<string, CaptionVariable>> = {
   side: { hint: "Long or short", read: ({ side }) => (side === "long" ? "Long" : "Short") },
   quantity: {
     hint: "Position size",
-    read: ({ quantity }) => (quantity > 0 ? formatNumberPlain(quantity) : EM_DASH),
+    read: ({ quantity }) => (quantity > 0 ? formatQuantity(quantity) : EM_DASH),
   },
   pnl: { hint: "Final P&L", read: ({ pnl, pnlUnit }) => formatPnlValue(pnl, pnlUnit) },
   tp: { hint: "Take-profit level", read: ({ takeProfit }) => formatNumberPlain(takeProfit?.value) },
