@@ -32,9 +32,10 @@ export type Side = z.infer<typeof sideSchema>;
 const protectiveLevelSchema = z.object({
   value: z.number(),
   unit: pnlUnitSchema,
-  /** The label as the chart shows it. */
+  /** The label as the chart shows it, or `TYPED_LEVEL`. */
   text: z.string().optional(),
 });
+export const TYPED_LEVEL = "manual";
 export type ProtectiveLevel = z.infer<typeof protectiveLevelSchema>;
 
 const storedInstrumentSchema = z.object({

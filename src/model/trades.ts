@@ -31,14 +31,14 @@ export interface ClipTrade
   shown: ShownStretch[];
 }
 
-/** Where a clip's recording shows a trade, in source seconds, and what that had made when the stretch ended. */
-export interface ShownStretch extends Pick<ListedClip, "pnl" | "pnlUnit"> {
+/** Where a clip's recording shows a trade, in source seconds, and how that stood when the stretch ended. */
+export interface ShownStretch extends Pick<ListedClip, "pnl" | "pnlUnit" | "takeProfit" | "stopLoss"> {
   start: number;
   end: number;
 }
 
 type Facts = Omit<ClipTrade, "id" | "shown">;
-type TradedClip = Facts &
+export type TradedClip = Facts &
   Pick<ListedClip, "id" | "continuesClipId" | "durationSeconds" | "cloudSource"> & {
     merge?: Pick<MergeInfo, "parts">;
   };
@@ -135,9 +135,9 @@ function recordingsOf(clip: TradedClip): ClipTrade[] {
 }
 
 const stretchOf = (
-  { pnl, pnlUnit }: Facts,
+  { pnl, pnlUnit, takeProfit, stopLoss }: Facts,
   { start, durationSeconds }: { start: number; durationSeconds: number },
-): ShownStretch => ({ start, end: start + durationSeconds, pnl, pnlUnit });
+): ShownStretch => ({ start, end: start + durationSeconds, pnl, pnlUnit, takeProfit, stopLoss });
 
 /** Another computer's merged clip, whose trades are not known here yet. Only merged clips have random UUIDs (version 4). */
 const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>

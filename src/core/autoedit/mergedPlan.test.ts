@@ -53,4 +53,11 @@ test("each trade of a merged clip is planned by itself and laid back where it pl
   expect(plan.segments.at(-1)!.end).toBe(119.9);
   expect(summary).toBe("Auto Edit · 2 clips · 2:00 → 0:19 · 6 segments");
   expect(dataSource).toBe("from-0 · from-60");
+  const stops = [70, 90].map((atSeconds) => ({
+    atSeconds,
+    stopLoss: { value: -atSeconds, unit: "USD" as const },
+  }));
+  const read = { pnlTimeline: [{ atSeconds: 70, pnl: 0, unit: "USD" as const }], levelTimeline: stops };
+  const { levelsAt } = partAutoEditInput({ ...clip, ...read }, part(60), options);
+  expect([29, 30].map((second) => levelsAt!(second).stopLoss)).toEqual([-70, -90]);
 });

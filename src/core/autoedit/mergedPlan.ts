@@ -6,7 +6,7 @@ import { formatMergeDuration } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { type BarsQuery, barsWindow, type MarketBar } from "./barsCache.ts";
 import type { AutoEditInput } from "./planner.ts";
-import { profitLevels, resolveTradeLevels } from "./tradeLevels.ts";
+import { profitLevelsAt, resolveTradeLevels } from "./tradeLevels.ts";
 
 /** Auto Edit of a merged clip: every part keeps its own trade, so each is planned on its own. */
 
@@ -62,26 +62,36 @@ export const partBarsWindow = ({ symbol, timeline }: MergePart): BarsQuery =>
   barsWindow(symbol, buildMediaTimeline(timeline));
 
 export function partAutoEditInput(
-  clip: Pick<ClipRecord, "markers" | "pnlTimeline" | "lostFootage">,
+  clip: Pick<ClipRecord, "markers" | "pnlTimeline" | "levelTimeline" | "lostFootage">,
   part: MergePart,
   options: AutoEditOptions,
   bars?: readonly MarketBar[],
 ): AutoEditInput {
   const { offsetSeconds: from, durationSeconds } = part;
   const isInside = (at: number) => at >= from && at < from + durationSeconds;
-  const pnlSamples = (clip.pnlTimeline ?? [])
-    .filter(({ atSeconds }) => isInside(atSeconds))
-    .map((sample) => ({ ...sample, atSeconds: sample.atSeconds - from }));
+  const samplesOf = <Sample extends { atSeconds: number }>(timeline: readonly Sample[] = []) =>
+    timeline
+      .filter(({ atSeconds }) => isInside(atSeconds))
+      .map((sample) => ({ ...sample, atSeconds: sample.atSeconds - from }));
+  const markers = clip.markers
+    .filter(({ offsetSeconds }) => isInside(offsetSeconds))
+    .map((marker) => ({ ...marker, offsetSeconds: marker.offsetSeconds - from }));
+  const pnlTimeline = samplesOf(clip.pnlTimeline);
+  const ofPart = {
+    ...part,
+    id: part.clipId,
+    markers,
+    pnlTimeline,
+    levelTimeline: samplesOf(clip.levelTimeline),
+  };
   return {
     sourceDurationSeconds: durationSeconds,
     timeline: buildMediaTimeline(part.timeline),
     trade: resolveTradeLevels(part, bars),
-    markers: clip.markers
-      .filter(({ offsetSeconds }) => isInside(offsetSeconds))
-      .map((marker) => ({ ...marker, offsetSeconds: marker.offsetSeconds - from })),
+    markers,
     ...(bars && { bars }),
-    ...(pnlSamples.length > 0 && { pnlSamples }),
-    levels: profitLevels(part, pnlSamples),
+    pnlSamples: pnlTimeline,
+    levelsAt: (second) => profitLevelsAt(ofPart, second),
     lostFootage: clip.lostFootage?.map(({ start, end }) => ({ start: start - from, end: end - from })),
     options,
   };

@@ -26,7 +26,7 @@ test("without bars the P&L readings tell how near the levels came", () => {
   const signal = signalOf({
     sourceDurationSeconds: 8,
     pnlSamples,
-    levels: { takeProfit: 660, stopLoss: -300 },
+    levelsAt: () => ({ takeProfit: 660, stopLoss: -300 }),
   });
   expect(signal.source).toBe("pnl");
   expect([flagged(signal.nearTarget), flagged(signal.nearStop)]).toEqual([
@@ -34,6 +34,17 @@ test("without bars the P&L readings tell how near the levels came", () => {
     [6, 7],
   ]);
   expect([signal.closestTargetSecond, signal.closestStopSecond]).toEqual([3, 7]);
+});
+
+test("price bars do not tell how near a stop was that has moved since: its P&L of that moment does", () => {
+  const timeline = buildMediaTimeline([{ startedAt: 1000, endedAt: 1060 }]);
+  const down = Array.from({ length: 60 }, (_, i) => 100 - i / 6);
+  const { source, nearStop, closestStopSecond } = signalOf({
+    ...{ timeline, bars: barsFrom(1000, down), trade: { entryPrice: 100, stopLossPrice: 99 } },
+    pnlSamples: [0, 30, 40].map((atSeconds) => ({ atSeconds, pnl: -10 * atSeconds })),
+    levelsAt: (second) => ({ stopLoss: second < 30 ? -300 : -800 }),
+  });
+  expect([source, flagged(nearStop), closestStopSecond]).toEqual(["bars", [23, 24, 25, 26, 27, 28, 29], 29]);
 });
 
 test("a reversed trade's levels are not looked for at the prices of its first position", () => {

@@ -3,7 +3,7 @@ import type { ClipMarker, PnlSample } from "#model/clip.ts";
 import type { ClipEditSegmentKind } from "#model/editing/editSegments.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { MarketBar } from "./barsCache.ts";
-import type { TradeLevels } from "./tradeLevels.ts";
+import type { ProfitLevels, TradeLevels } from "./tradeLevels.ts";
 
 /**
  * Grades every second of a recording by how much happens in it, from price bars, else from the trade's P&L
@@ -42,8 +42,8 @@ export interface SignalInput {
   markers: readonly Pick<ClipMarker, "type" | "offsetSeconds">[];
   bars?: readonly MarketBar[];
   pnlSamples?: readonly Pick<PnlSample, "atSeconds" | "pnl">[];
-  /** The protective levels as P&L amounts, for when there are no bars. */
-  levels?: { takeProfit?: number; stopLoss?: number };
+  /** The protective levels as they stood then, as amounts of the P&L readings. */
+  levelsAt?: (second: number) => ProfitLevels;
 }
 
 export interface AutoEditSignal {
@@ -95,12 +95,9 @@ export function buildSignal(input: SignalInput): AutoEditSignal {
   if (measured) {
     signal.source = measured.source;
     gradeMotion(signal, measured.series);
-    if (measured.entry !== undefined) {
-      const near = (level: number | undefined, zone: number, flags: Uint8Array) =>
-        markNear(measured.series.close, measured.entry!, level, zone, flags);
-      signal.closestTargetSecond = near(measured.target, TARGET_ZONE, signal.nearTarget);
-      signal.closestStopSecond = near(measured.stop, STOP_ZONE, signal.nearStop);
-    }
+    const ways = waysToLevels(input, measured);
+    signal.closestTargetSecond = markNear(ways.target, TARGET_ZONE, signal.nearTarget);
+    signal.closestStopSecond = markNear(ways.stop, STOP_ZONE, signal.nearStop);
   }
   const entryWindowStart = markEvents(signal, input.markers, cells);
   for (let i = 0; i < cells; i++) {
@@ -116,24 +113,41 @@ function measure(input: SignalInput, cells: number, duration: number) {
   if (cells === 0) return undefined;
   if (input.bars?.length) {
     const series = seriesFromBars(input.bars, input.timeline, cells, duration);
-    const { entryPrice, takeProfitPrice, stopLossPrice } = input.trade;
-    // A reversed trade has the entry price of its first position, but the levels of its last.
-    const isReversed = input.markers.some(({ type }) => type === "reversal");
-    if (series.ok)
-      return {
-        source: "bars" as const,
-        series,
-        entry: isReversed ? undefined : entryPrice,
-        target: takeProfitPrice,
-        stop: stopLossPrice,
-      };
+    if (series.ok) return { source: "bars" as const, series };
   }
   if (input.pnlSamples?.length) {
     const series = seriesFromPnl(input.pnlSamples, cells);
-    const { takeProfit, stopLoss } = input.levels ?? {};
-    if (series.ok) return { source: "pnl" as const, series, entry: 0, target: takeProfit, stop: stopLoss };
+    if (series.ok) return { source: "pnl" as const, series };
   }
   return undefined;
+}
+
+/** How much of the way to a level each second had come; nothing where that is not known. */
+type Way = (number | undefined)[];
+
+/**
+ * The P&L tells it best: its readings are of the very position that the levels protected then, whatever was added, closed
+ * or moved later. Prices know only the last levels, and serve where no P&L can be compared with them.
+ */
+function waysToLevels(
+  { trade, markers, pnlSamples = [], levelsAt }: SignalInput,
+  { source, series }: { source: AutoEditSignal["source"]; series: PriceSeries },
+): { target: Way; stop: Way } {
+  const cells = series.close.length;
+  const pnl = seriesFromPnl(pnlSamples, cells);
+  const lastReading = Math.max(...pnlSamples.map(({ atSeconds }) => atSeconds));
+  const levels = Array.from({ length: cells }, (_, i) => (i < lastReading + 1 ? levelsAt?.(i) : undefined));
+  // A reversed trade has the entry price of its first position, but the levels of its last.
+  const hasEntryPrice = source === "bars" && !markers.some(({ type }) => type === "reversal");
+  const way = (name: keyof ProfitLevels, price: number | undefined): Way => {
+    const amounts = levels.map((level) => level?.[name]);
+    if (amounts.some((amount) => amount !== undefined))
+      return amounts.map((amount, i) => coveredFraction(pnl.close[i]!, 0, amount));
+    return Array.from(series.close, (close) =>
+      hasEntryPrice ? coveredFraction(close, trade.entryPrice, price) : undefined,
+    );
+  };
+  return { target: way("takeProfit", trade.takeProfitPrice), stop: way("stopLoss", trade.stopLossPrice) };
 }
 
 /** When a second of the footage was recorded, in epoch seconds. Where two fragments meet, the later one counts. */
@@ -262,24 +276,21 @@ function gradeMotion(signal: AutoEditSignal, { close, high, low, range }: PriceS
 }
 
 /** How much of the way from the entry to a level the value has come. */
-function coveredFraction(value: number, entry: number, level: number): number | undefined {
+function coveredFraction(
+  value: number,
+  entry: number | undefined,
+  level: number | undefined,
+): number | undefined {
+  if (entry === undefined || level === undefined) return undefined;
   const way = level - entry;
   return Number.isFinite(way) && Math.abs(way) >= EPSILON ? (value - entry) / way : undefined;
 }
 
 /** Flags the cells near the level and answers the closest one. */
-function markNear(
-  close: Float64Array,
-  entry: number,
-  level: number | undefined,
-  zone: number,
-  flags: Uint8Array,
-): number | undefined {
-  if (level === undefined) return undefined;
+function markNear(way: Way, zone: number, flags: Uint8Array): number | undefined {
   let best = Number.NEGATIVE_INFINITY;
   let closest: number | undefined;
-  for (let i = 0; i < close.length; i++) {
-    const covered = coveredFraction(close[i]!, entry, level);
+  for (const [i, covered] of way.entries()) {
     if (covered === undefined || covered < 1 - zone || covered > 1 + EPSILON) continue;
     flags[i] = 1;
     if (covered > best) {

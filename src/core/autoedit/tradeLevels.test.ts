@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
+import { rawClip } from "#core/library/testing/clips.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
-import { profitLevels, resolveTradeLevels, type TradeLevelsClip } from "./tradeLevels.ts";
+import { profitLevelsAt, resolveTradeLevels, type TradeLevelsClip } from "./tradeLevels.ts";
 
 const trade: TradeLevelsClip = {
   symbol: "ES1!",
@@ -62,7 +63,17 @@ test("without bars only typed prices are known", () => {
   expect(resolveTradeLevels({ ...trade, takeProfit: level(1, "POINTS") })).toEqual({});
 });
 
-test("a level in another unit than the P&L readings is left out", () => {
-  const levels = { takeProfit: level(40, "TICKS"), stopLoss: level(-250, "USD") };
-  expect(profitLevels(levels, [{ unit: "USD" }])).toEqual({ takeProfit: undefined, stopLoss: -250 });
+test.each([
+  ["in another unit than the P&L readings", level(40, "TICKS"), level(-250, "USD"), { stopLoss: -250 }],
+  ["that was trailed into profit", level(900, "USD"), level(200, "USD"), { takeProfit: 900 }],
+])("a level %s is not measured against", (_, takeProfit, stopLoss, amounts) => {
+  const clip = rawClip({
+    id: "a",
+    takeProfit,
+    stopLoss,
+    pnlTimeline: [{ atSeconds: 9, pnl: 1, unit: "USD" }],
+  });
+  expect(profitLevelsAt(clip, 9)).toEqual(amounts);
+  const bars = barsAt(100);
+  expect("stopLossPrice" in resolveTradeLevels({ ...trade, stopLoss }, bars)).toBe(stopLoss.value < 0);
 });

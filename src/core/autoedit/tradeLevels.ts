@@ -1,4 +1,5 @@
-import type { ClipRecord, PnlSample, ProtectiveLevel, Side } from "#model/clip.ts";
+import { levelsInForce, momentOf } from "#model/captions/shownMoment.ts";
+import type { ClipRecord, ProtectiveLevel, Side } from "#model/clip.ts";
 import { classifyInstrument, type Instrument } from "#model/instruments.ts";
 import { isMoney } from "#model/pnlUnits.ts";
 import type { MarketBar } from "./barsCache.ts";
@@ -31,19 +32,31 @@ export function resolveTradeLevels(clip: TradeLevelsClip, bars?: readonly Market
   return defined({
     entryPrice,
     takeProfitPrice: typed.takeProfitPrice ?? priceOf(clip.takeProfit),
-    stopLossPrice: typed.stopLossPrice ?? priceOf(clip.stopLoss),
+    stopLossPrice: isInProfit(clip.stopLoss) ? undefined : (typed.stopLossPrice ?? priceOf(clip.stopLoss)),
   });
 }
 
-/** The levels as amounts of profit. One in another unit than the P&L readings cannot be compared, and is left out. */
-export function profitLevels(
-  { takeProfit, stopLoss }: Pick<ClipRecord, "takeProfit" | "stopLoss">,
-  readings: readonly Pick<PnlSample, "unit">[] = [],
-): { takeProfit?: number; stopLoss?: number } {
-  const amountOf = (level: ProtectiveLevel | undefined) =>
-    level?.unit === readings[0]?.unit ? level?.value : undefined;
-  return { takeProfit: amountOf(takeProfit), stopLoss: amountOf(stopLoss) };
+export interface ProfitLevels {
+  takeProfit?: number;
+  stopLoss?: number;
 }
+
+/**
+ * The levels at a second of the recording, as amounts of profit. One in another unit than the P&L readings cannot be
+ * compared, and is left out.
+ */
+export function profitLevelsAt(clip: Parameters<typeof momentOf>[0], second: number): ProfitLevels {
+  const unit = clip.pnlTimeline?.[0]?.unit;
+  const { takeProfit, stopLoss } = levelsInForce(momentOf(clip, second));
+  const amountOf = (level: ProtectiveLevel | undefined) => (level?.unit === unit ? level?.value : undefined);
+  return {
+    takeProfit: amountOf(takeProfit),
+    stopLoss: isInProfit(stopLoss) ? undefined : amountOf(stopLoss),
+  };
+}
+
+/** Price had passed such a stop before it was moved there, so coming near it from the entry says nothing. */
+const isInProfit = (stop: ProtectiveLevel | undefined): boolean => stop !== undefined && stop.value > 0;
 
 const isPrice = (value: number | undefined): value is number => Number.isFinite(value);
 

@@ -1,16 +1,26 @@
-import type { ClipMarker, ClipRecord, PnlSample } from "../clip.ts";
+import { type ClipMarker, type ClipRecord, type LevelSample, type PnlSample, TYPED_LEVEL } from "../clip.ts";
 import { memoize } from "../memoize.ts";
-import { type ClipTrade, type DrawnFacts, type ShownStretch, tradeAt, tradesOf } from "../trades.ts";
+import {
+  type ClipTrade,
+  type DrawnFacts,
+  type ShownStretch,
+  type TradedClip,
+  tradeAt,
+  tradesOf,
+} from "../trades.ts";
+
+type Levels = Omit<LevelSample, "atSeconds">;
 
 /** A moment of a recording and the trade that it shows: what captions and a layout's readouts read from. */
 export interface ShownMoment {
-  clip: Pick<ClipRecord, "markers" | "pnlTimeline">;
-  trade: DrawnFacts & Pick<ClipTrade, "shown">;
+  clip: Pick<ClipRecord, "markers" | "pnlTimeline" | "levelTimeline">;
+  /** `levelsInForce` tells its levels. */
+  trade: Omit<DrawnFacts, keyof Levels> & Pick<ClipTrade, "shown" | "levels">;
   /** Source seconds. */
   at: number;
 }
 
-export const momentOf = (clip: ClipRecord, at: number): ShownMoment => ({
+export const momentOf = (clip: TradedClip & ShownMoment["clip"], at: number): ShownMoment => ({
   clip,
   at,
   trade: tradeAt(clip, at),
@@ -56,6 +66,37 @@ export function nextPnlReading(moment: ShownMoment): number {
   const next = pnlReadings(moment.clip)[countPnlReadings(moment)]?.atSeconds ?? Number.POSITIVE_INFINITY;
   return exit > moment.at + EPSILON ? Math.min(next, exit) : next;
 }
+
+/** Levels that stand this soon after the entry are those that the trade was entered with: reading them takes a moment. */
+const LEVELS_SETTLE_SECONDS = 3;
+
+/** Target and stop as they stood then. One that was not on the chart is absent. */
+export const levelsInForce = (moment: ShownMoment): Levels =>
+  levelsThrough(moment).findLast(({ atSeconds }) => atSeconds <= moment.at + EPSILON) ?? {};
+
+export const nextLevels = (moment: ShownMoment): number =>
+  levelsThrough(moment).find(({ atSeconds }) => atSeconds > moment.at + EPSILON)?.atSeconds ??
+  Number.POSITIVE_INFINITY;
+
+/** All that the levels were in this showing of the trade. */
+function levelsThrough(moment: ShownMoment): LevelSample[] {
+  const { start, end, takeProfit, stopLoss } = showingOf(moment);
+  const read = (moment.clip.levelTimeline ?? [])
+    .filter(({ atSeconds }) => atSeconds >= start && atSeconds < end)
+    .sort((a, b) => a.atSeconds - b.atSeconds);
+  // Earlier versions kept only the last ones.
+  if (read.length === 0) return [{ atSeconds: start, takeProfit, stopLoss }];
+  const settledAt = (entrySeconds(moment) ?? start) + LEVELS_SETTLE_SECONDS;
+  const first = Math.max(
+    read.findLastIndex(({ atSeconds }) => atSeconds <= settledAt),
+    // Who types levels says what the trade was entered with, whatever the chart was read to say until then.
+    moment.trade.levels?.source === "manual" ? read.findIndex(isTyped) : -1,
+  );
+  return first < 0 ? read : [{ ...read[first]!, atSeconds: start }, ...read.slice(first + 1)];
+}
+
+const isTyped = ({ takeProfit, stopLoss }: LevelSample): boolean =>
+  [takeProfit, stopLoss].some((level) => level?.text === TYPED_LEVEL);
 
 /** Where the recording shows the trade's entry. */
 export const entrySeconds = (moment: ShownMoment): number | undefined => markerSeconds(moment, "entry");

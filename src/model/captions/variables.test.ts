@@ -1,7 +1,9 @@
 import { expect, test } from "vitest";
-import type { ClipRecord, MergePart } from "../clip.ts";
+import { type ClipRecord, type MergePart, TYPED_LEVEL } from "../clip.ts";
 import { firstSecondPlayed } from "../editing/outputTime.ts";
+import { layoutTextAt } from "../layouts/layoutText.ts";
 import { NO_SYMBOL } from "../trade.ts";
+import { formatAmount } from "../tradeFigures.ts";
 import { CAPTION_VARIABLES, captionChangesAt, readCaption } from "./variables.ts";
 
 const trade = {
@@ -35,8 +37,13 @@ const parts: MergePart[] = [
     ...{ offsetSeconds: 40, durationSeconds: 80, timeline: [] },
   },
 ];
+const stop = (atSeconds: number, value?: number, text?: string) => ({
+  atSeconds,
+  ...(value !== undefined && { stopLoss: { value, unit: "USD" as const, text } }),
+});
 const merged: ClipRecord = {
   ...clip,
+  levelTimeline: [stop(11, -600), stop(30, 200), stop(70, -50), stop(90)],
   pnl: -194.5,
   markers: [entryAt(10), entryAt(45)],
   merge: { mergedAt: trade.closedAt, parts, join: "copy" },
@@ -72,6 +79,41 @@ test.each(Object.keys(CAPTION_VARIABLES))("{%s} reads the same until it says tha
     return readCaption(content, merged, from);
   });
   expect(foretold).toEqual(moments.map((at) => readCaption(content, merged, at)));
+});
+
+const last = { value: 200, unit: "USD" } as const;
+test.each<[string, Partial<ClipRecord>, (string | number)[]]>([
+  [
+    "trailed, and then taken off",
+    { levelTimeline: [stop(10.3, -600), stop(30, 200), stop(50)] },
+    [-600, -600, 200, "—"],
+  ],
+  ["placed later than the entry", { levelTimeline: [stop(30, 200)] }, ["—", "—", 200, 200]],
+  ["of a version that kept no other", {}, [200, 200, 200, 200]],
+  [
+    "typed where the chart was misread, and then moved",
+    {
+      levels: { source: "manual" },
+      levelTimeline: [stop(10.3, -6), stop(28, -600, TYPED_LEVEL), stop(45, 200, TYPED_LEVEL)],
+    },
+    [-600, -600, -600, 200],
+  ],
+  [
+    "of a merged trade of such a version, after one with a history",
+    {
+      ...merged,
+      levelTimeline: [stop(10.3, -600)],
+      merge: { ...merged.merge!, parts: [parts[0]!, { ...parts[1]!, stopLoss: last }] },
+    },
+    [-600, -600, -600, 200],
+  ],
+])("a stop %s is told as it stood", (_, facts, expected) => {
+  const stopped = { ...clip, stopLoss: last, ...facts };
+  const element = { id: "", kind: "stopLoss", z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } } as const;
+  const amounts = expected.map((value) => (typeof value === "number" ? formatAmount(value) : value));
+  const moments = [0, 29, 39, 59];
+  expect(moments.map((at) => readCaption("{sl}", stopped, at))).toEqual(expected.map(String));
+  expect(moments.map((at) => layoutTextAt(element, stopped, at))).toEqual(amounts);
 });
 
 test("no placeholder stands in a video for a ticker that was not read", () => {

@@ -8,10 +8,12 @@ import {
   formatQuantity,
   formatShortTimecode,
 } from "../tradeFigures.ts";
-import { type DrawnFacts, knownTicker } from "../trades.ts";
+import { knownTicker, tradesOf } from "../trades.ts";
 import {
   entrySeconds,
+  levelsInForce,
   momentOf,
+  nextLevels,
   nextPnlReading,
   nextSecondSince,
   nextTrade,
@@ -27,7 +29,7 @@ interface Variable {
 
 /** Reads the same for a whole trade; an em dash where it was never read. */
 interface SteadyVariable extends Variable {
-  read(trade: DrawnFacts): string;
+  read(trade: ShownMoment["trade"]): string;
 }
 
 interface ChangingVariable extends Variable {
@@ -56,8 +58,16 @@ export const CAPTION_VARIABLES: Readonly<Record<string, CaptionVariable>> = {
     read: ({ quantity }) => (quantity > 0 ? formatQuantity(quantity) : EM_DASH),
   },
   pnl: { hint: "Final P&L", read: ({ pnl, pnlUnit }) => formatPnlValue(pnl, pnlUnit) },
-  tp: { hint: "Take-profit level", read: ({ takeProfit }) => formatNumberPlain(takeProfit?.value) },
-  sl: { hint: "Stop-loss level", read: ({ stopLoss }) => formatNumberPlain(stopLoss?.value) },
+  tp: {
+    hint: "Take-profit level",
+    readAt: (moment) => formatNumberPlain(levelsInForce(moment).takeProfit?.value),
+    changesAt: nextLevels,
+  },
+  sl: {
+    hint: "Stop-loss level",
+    readAt: (moment) => formatNumberPlain(levelsInForce(moment).stopLoss?.value),
+    changesAt: nextLevels,
+  },
   elapsed: {
     hint: "Time since entry",
     // The clock moves on only at whole seconds of the recording, so it tells how long the trade had run at the last one.
@@ -76,11 +86,12 @@ const variableOf = (name: string) => IN_ANY_CASE.get(name.toLowerCase());
 
 const isChanging = (variable: CaptionVariable): variable is ChangingVariable => "changesAt" in variable;
 
-const changingVariables = (content: string): ChangingVariable[] =>
-  [...content.matchAll(IN_BRACES)].flatMap(([, name]) => variableOf(name!) ?? []).filter(isChanging);
+const variablesIn = (content: string): CaptionVariable[] =>
+  [...content.matchAll(IN_BRACES)].flatMap(([, name]) => variableOf(name!) ?? []);
 
-/** Whether a caption reads differently as the clip plays. Any other shows the facts of the trade in which it begins. */
-export const changesOverTime = (content: string): boolean => changingVariables(content).length > 0;
+/** Whether a caption may read differently as the clip plays. Where that shows several trades, every variable does. */
+export const changesOverTime = (content: string, clip: ClipRecord): boolean =>
+  variablesIn(content).some((variable) => isChanging(variable) || tradesOf(clip).length > 1);
 
 /** Puts in the variables' values. Any other word in braces stays as it was typed. */
 const fill = (content: string, moment: ShownMoment): string =>
@@ -97,5 +108,7 @@ export const readCaption = (content: string, clip: ClipRecord, at: number): stri
 export const captionChangesAt = (content: string, clip: ClipRecord, at: number): number =>
   Math.min(
     nextTrade(clip, at),
-    ...changingVariables(content).map((variable) => variable.changesAt(momentOf(clip, at))),
+    ...variablesIn(content)
+      .filter(isChanging)
+      .map((variable) => variable.changesAt(momentOf(clip, at))),
   );

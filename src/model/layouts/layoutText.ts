@@ -1,6 +1,8 @@
 import {
   entrySeconds,
+  levelsInForce,
   momentOf,
+  nextLevels,
   nextPnlReading,
   nextSecondSince,
   nextTrade,
@@ -52,9 +54,10 @@ export function layoutValueAt(
     case "finalPnl":
       return formatAmount(trade.pnl, trade.pnlUnit, { signed: true });
     case "takeProfit":
-      return formatAmount(trade.takeProfit?.value, trade.takeProfit?.unit);
-    case "stopLoss":
-      return formatAmount(trade.stopLoss?.value, trade.stopLoss?.unit);
+    case "stopLoss": {
+      const level = levelsInForce(moment)[kind];
+      return formatAmount(level?.value, level?.unit);
+    }
     case "unrealizedPnl": {
       if (!clip.pnlTimeline?.length) return formatAmount(trade.pnl, trade.pnlUnit, { signed: true });
       const sample = openPnl(moment);
@@ -85,6 +88,7 @@ export function layoutTextChangesAt(
   return Math.min(
     nextTrade(clip, sourceSeconds),
     kind === "unrealizedPnl" ? nextPnlReading(moment) : Number.POSITIVE_INFINITY,
+    kind === "takeProfit" || kind === "stopLoss" ? nextLevels(moment) : Number.POSITIVE_INFINITY,
     entry === undefined
       ? Number.POSITIVE_INFINITY
       : Math.max(nextSecondSince(entry, sourceSeconds), sourceSeconds < entry ? entry : soonest),

@@ -1,4 +1,4 @@
-import type { ProtectiveLevel, Side } from "#model/clip.ts";
+import { type ProtectiveLevel, type Side, TYPED_LEVEL } from "#model/clip.ts";
 import { type Instrument, levelPnl } from "#model/instruments.ts";
 import type { ChartLevels } from "./levelStabiliser.ts";
 
@@ -26,7 +26,7 @@ export function manualLevelAmounts(
       entryPrice: levels.entryPrice,
       targetPrice,
     });
-    return worth && { ...worth, text: "manual" };
+    return worth && { ...worth, text: TYPED_LEVEL };
   };
   return { takeProfit: amount(levels.takeProfitPrice), stopLoss: amount(levels.stopLossPrice) };
 }

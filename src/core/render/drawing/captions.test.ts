@@ -1,5 +1,6 @@
 import { writeFile } from "node:fs/promises";
 import { describe, expect, test } from "vitest";
+import { rawClip } from "#core/library/testing/clips.ts";
 import type { ShellWindow } from "#desktop/shell.ts";
 import type { ClipRecord, TextOverlay } from "#model/clip.ts";
 import type { RenderService } from "../renderService.ts";
@@ -123,14 +124,28 @@ test.each(["{upnl}", "🟥 {upnl}"])(
   },
 );
 
-test.each(["{upnl}", "🟥 {upnl}"])("%s turns to its next reading on the very frame", async (words) => {
-  const pnlTimeline = [
-    { atSeconds: 0, pnl: 1, unit: "USD" as const },
-    { atSeconds: 1 + 2 / 60, pnl: 8_888_888, unit: "USD" as const },
-    { atSeconds: 1 + 7 / 60, pnl: 1, unit: "USD" as const },
-  ];
+const readings = [
+  { atSeconds: 0, value: 1 },
+  { atSeconds: 4 + 2 / 60, value: 8_888_888 },
+  { atSeconds: 4 + 7 / 60, value: 1 },
+].map((reading) => ({ ...reading, pnl: reading.value, unit: "USD" as const }));
+const levelTimeline = readings.map(({ atSeconds, value, unit }) => ({
+  atSeconds,
+  stopLoss: { value, unit },
+}));
+const parts = readings.map(({ atSeconds: offsetSeconds, pnl, unit: pnlUnit }) => {
+  const own = { clipId: `trade at ${offsetSeconds}`, offsetSeconds, pnl, pnlUnit };
+  return { ...rawClip({ id: "" }), ...own, timeline: [] };
+});
+
+test.each<[string, Partial<ClipRecord>]>([
+  ["{upnl}", { pnlTimeline: readings }],
+  ["🟥 {upnl}", { pnlTimeline: readings }],
+  ["{sl}.0000", { levelTimeline }],
+  ["{pnl}", { merge: { mergedAt: "", parts, join: "copy" } }],
+])("%s turns to its next reading on the very frame", async (words, facts) => {
   const overlays = [text({ text: words, fontSize: 0.2, backgroundColor: "white" })];
-  const clip = testClip(footage, [played(1, 1.2)], { pnlTimeline }, { ...TINY, overlays });
+  const clip = testClip(footage, [played(4, 4.2)], facts, { ...TINY, overlays });
   const { outputPath } = await serviceWithBrowser().renderClip(clip, "clean", at("turn.mp4"), undefined, {
     frameRate: 60,
   });

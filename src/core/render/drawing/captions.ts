@@ -21,7 +21,7 @@ export async function buildCaptions(
   for (const overlay of clip.userEdit?.overlays ?? []) {
     const { text: content, startSeconds: start, endSeconds: end } = overlay;
     if (!content.trim()) continue;
-    const changes = changesOverTime(content);
+    const changes = changesOverTime(content, clip);
     const shownFrom = firstSecondPlayed(edit.stretches, overlay);
     const cues = readingsOver(
       edit.stretches,

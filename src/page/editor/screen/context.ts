@@ -92,7 +92,7 @@ export function useElementView(element: EditorElement): ReturnType<typeof elemen
 export function useCaptionText(element: EditorElement): string | undefined {
   const clip = useClip();
   const content = element.kind === "text" ? element.content : "";
-  const changes = useMemo(() => changesOverTime(content), [content]);
+  const changes = useMemo(() => changesOverTime(content, clip), [content, clip]);
   const at = useEdit((state) =>
     changes && showsAtPlayhead(state, element)
       ? playheadCue(state)!.sourceSeconds

@@ -8,7 +8,7 @@ import {
   partAutoEditInput,
   partBarsWindow,
   planAutoEdit,
-  profitLevels,
+  profitLevelsAt,
   resolveTradeLevels,
   splitAutoEditBudget,
 } from "#core/autoedit/index.ts";
@@ -70,7 +70,7 @@ export function autoEditRequests(services: Services, events: PageEvents): Handle
       markers: clip.markers,
       bars: bars?.bars,
       pnlSamples: clip.pnlTimeline,
-      levels: profitLevels(clip, clip.pnlTimeline),
+      levelsAt: (second) => profitLevelsAt(clip, second),
       lostFootage: clip.lostFootage,
       options,
     });
