@@ -93,6 +93,15 @@ function withPartRenamed(
   return { merge: { ...merge, parts }, ...renamedTo(first, merged), cloudSymbol };
 }
 
+/** How long the clip's trades were open. The time between them does not count. */
+export function heldSeconds(clip: TradedClip): number {
+  const held = tradesOf(clip).reduce(
+    (sum, { openedAt, closedAt }) => sum + Date.parse(closedAt) - Date.parse(openedAt),
+    0,
+  );
+  return held > 0 && !isUnknownMerge(clip) ? held / 1000 : clip.durationSeconds;
+}
+
 export interface LibraryTrade extends ClipTrade {
   /** The clip that shows how the trade ended. */
   clip: ListedClip;

@@ -1,7 +1,7 @@
 import { TriangleAlert } from "lucide-react";
 import { memo, useState } from "react";
 import { hasMedia, type ListedClip } from "#model/clip.ts";
-import { clipName } from "#model/trades.ts";
+import { clipName, heldSeconds } from "#model/trades.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
 import { captureTime, mergeLabel } from "../logic/clipFacts.ts";
 import { formatDuration, formatPnl, TONE_CLASSES, tone } from "../logic/formats.ts";
@@ -67,7 +67,7 @@ export const ClipCard = memo(({ clip, mergeable = false }: ClipProps) => {
       </div>
       <div className="clip-foot">
         <span className="clip-when vl-num vl-truncate">
-          {formatDuration(clip.durationSeconds)} held · {captureTime(clip)}
+          {formatDuration(heldSeconds(clip))} held · {captureTime(clip)}
         </span>
         {reached && <ClipActions clip={clip} />}
       </div>
@@ -148,10 +148,11 @@ function ClipProgress({ clip, exporting, stage, ratio }: RenderingProps) {
 }
 
 /** What a gap means for the export. The number of segments says nothing of a merged clip, which is a single file. */
-function describeGap({ merge, segments, durationSeconds }: ListedClip): string {
+function describeGap(clip: ListedClip): string {
+  const { merge, segments } = clip;
   const effect = "One or more rolling-buffer segments are missing, so the exported clip will jump.";
   if (merge) return effect;
-  return `${effect} ${segments.length} segment(s) are on disk for a ${durationSeconds.toFixed(1)}s trade.`;
+  return `${effect} ${segments.length} segment(s) are on disk for a ${heldSeconds(clip).toFixed(1)}s trade.`;
 }
 
 /** A failed clip that has footage was recorded, so it is its export that failed. */

@@ -81,7 +81,10 @@ test("markers take the first lane with room, and know whether they are cut", () 
 test("the curve has its peak at the top and its zero line where it crosses", () => {
   const samples = [-10, 0, 30].map((pnl, index) => ({ atSeconds: index * 5, pnl, unit: "USD" as const }));
   const points = "0.000,100.000 50.000,75.000 100.000,0.000";
-  expect(buildPnlCurve(samples, 10)).toEqual({ points, min: -10, max: 30, zeroPercent: 75 });
+  const extremes = { min: -10, max: 30, unit: "USD" };
+  expect(buildPnlCurve(samples, 10)).toEqual({ points, extremes, zeroPercent: 75 });
+  const [first, ...others] = samples;
+  expect(buildPnlCurve([{ ...first!, unit: "TICKS" }, ...others], 10)).toEqual({ points, zeroPercent: 75 });
 });
 
 test("the ruler has about eight round ticks", () => {

@@ -1,5 +1,5 @@
 import { clamp } from "#model/clamp.ts";
-import type { ClipMarker, PnlSample } from "#model/clip.ts";
+import type { ClipMarker, PnlSample, PnlUnit } from "#model/clip.ts";
 import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
 import { secondsIn } from "#model/editing/lostFootage.ts";
 import {
@@ -186,8 +186,8 @@ export function placeMarkers(
 /** In a box of 100 by 100, the highest P&L at the top. */
 export interface PnlCurve {
   points: string;
-  min: number;
-  max: number;
+  /** Absent where the readings of a merged clip's trades have different units, which no figure covers. */
+  extremes?: { min: number; max: number; unit: PnlUnit };
   /** Only when the curve crosses zero. */
   zeroPercent?: number;
 }
@@ -201,5 +201,10 @@ export function buildPnlCurve(samples: PnlSample[] | undefined, duration: number
     .toSorted((a, b) => a.atSeconds - b.atSeconds)
     .map(({ atSeconds, pnl }) => `${percentOf(atSeconds, duration).toFixed(3)},${height(pnl).toFixed(3)}`)
     .join(" ");
-  return { points, min, max, zeroPercent: min < 0 && max > 0 ? height(0) : undefined };
+  const [{ unit }] = samples as [PnlSample];
+  return {
+    points,
+    extremes: samples.every((sample) => sample.unit === unit) ? { min, max, unit } : undefined,
+    zeroPercent: min < 0 && max > 0 ? height(0) : undefined,
+  };
 }

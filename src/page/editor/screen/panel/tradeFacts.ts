@@ -1,7 +1,7 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { hasCameraPicture } from "#model/effectiveEdit.ts";
 import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
-import { type ClipTrade, knownTicker, tradesOf } from "#model/trades.ts";
+import { type ClipTrade, heldSeconds, knownTicker, tradesOf } from "#model/trades.ts";
 import { formatPnl, localTime } from "../../../logic/formats.ts";
 import { formatTimecode } from "../../model/view.ts";
 
@@ -22,11 +22,6 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   const segments: { durationSeconds: number }[] = merge?.parts ?? clip.segments;
   const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
-  // The time between the trades of a merged clip does not count.
-  const held = trades.reduce(
-    (sum, trade) => sum + Date.parse(trade.closedAt) - Date.parse(trade.openedAt),
-    0,
-  );
   const picture = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";
   const camera = hasCameraPicture(clip) ? picture : "Audio only";
   return {
@@ -39,7 +34,7 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
     started: moment(clock, opened),
     ended: moment(clock, closed),
     day: moment(day, opened),
-    "in trade": formatTimecode(Number.isNaN(held) ? clip.durationSeconds : held / 1000),
+    "in trade": formatTimecode(heldSeconds(clip)),
     "media on disk": `${segments.length} part${segments.length === 1 ? "" : "s"} · ${onDisk.toFixed(1)}s`,
     camera: clip.webcamPath ? camera : EM_DASH,
     "P&L samples": clip.pnlTimeline?.length || EM_DASH,

@@ -9,7 +9,7 @@ const CURVE_ROOM_PX = 34;
 
 /** What the recording itself held, on its own axis: the trade's moments and its P&L. */
 export function SourceBand() {
-  const { markers: moments, pnlTimeline, pnlUnit } = useClip();
+  const { markers: moments, pnlTimeline } = useClip();
   const duration = useEdit((state) => state.sourceDurationSeconds);
   const markers = placeMarkers(
     moments,
@@ -17,6 +17,7 @@ export function SourceBand() {
     useEdit((state) => state.segments),
   );
   const curve = useMemo(() => buildPnlCurve(pnlTimeline, duration), [pnlTimeline, duration]);
+  const { extremes } = curve ?? {};
   const lanes = Math.max(-1, ...markers.map(({ lane }) => lane)) + 1;
   return (
     <div className="ce-rows ce-source">
@@ -53,7 +54,8 @@ export function SourceBand() {
         </div>
         <p className="ce-band-axis">
           <span>0:00</span>
-          {curve && `${formatPnl(curve.max, pnlUnit)} peak · ${formatPnl(curve.min, pnlUnit)} low`}
+          {extremes &&
+            `${formatPnl(extremes.max, extremes.unit)} peak · ${formatPnl(extremes.min, extremes.unit)} low`}
           <span>{formatShortTimecode(duration)}</span>
         </p>
       </div>
