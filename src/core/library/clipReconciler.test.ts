@@ -226,6 +226,30 @@ describe("what comes back", () => {
   });
 });
 
+test.each([
+  ["its own", A],
+  ["the archive's", "sent by a friend"],
+])(
+  "a clip's folder that was zipped and unpacked is found in one of %s name, known or not",
+  async (_, name) => {
+    await addClipIn(join(clipsRoot, A), A, { symbol: "ES" });
+    await addClipIn(join(clipsRoot, B), B);
+    const packed = join(drive, A);
+    for (const isKnown of [true, false]) {
+      renameSync(join(clipsRoot, A), packed);
+      if (!isKnown) await reconciler.run();
+      expect(ids()).toEqual(isKnown ? [A, B] : [B]);
+      mkdirSync(join(clipsRoot, name, "__MACOSX"), { recursive: true });
+      renameSync(packed, join(clipsRoot, name, A));
+      await followFoundFolders(store, clipsRoot, { isStart: true });
+      expect(await reconciler.run()).toEqual({ removedIds: [] });
+      expect(store.getClip(A)).toMatchObject({ symbol: "ES", vault: { directory: join(clipsRoot, A) } });
+      expect(existsSync(join(clipsRoot, A, "clip.json"))).toBe(true);
+      rmSync(join(clipsRoot, `${name}.unpacked`), { recursive: true });
+    }
+  },
+);
+
 test("a trade still gets its export when a quit comes between its footage and the library", async () => {
   await addClip(A);
   const directory = join(clipsRoot, A);

@@ -10,6 +10,7 @@ import { movedClip } from "./movedClip.ts";
 import { readSidecar, sidecarTime } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 import { withNewerEdit } from "./store/newerEdit.ts";
+import { liftUnpackedFolders } from "./unpackedFolders.ts";
 
 const READ_AT_ONCE = 16;
 
@@ -27,6 +28,7 @@ export async function followFoundFolders(
 ): Promise<string[]> {
   // A library file that could not be opened may be intact, and is read at the next start.
   if (store.isUnread) return [];
+  if (isStart) await liftUnpackedFolders(clipsRoot);
   const deleted = store.getUnfinishedDeletions();
   const claimed = store.vaultFolderNames(clipsRoot);
   const names = await readdir(clipsRoot).catch(() => []);
