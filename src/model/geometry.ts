@@ -82,13 +82,11 @@ export interface Sample {
 export const ratioOf = (picture: Size, crop: Rect): number =>
   (picture.width * crop.width) / (picture.height * crop.height);
 
-/** Brings the cropped picture into a box without distorting it. "fill-right" keeps the right edge where it cuts. */
-export function fitPicture(
-  picture: Size,
-  crop: Rect,
-  boxRatio: number,
-  fit: "contain" | "cover" | "fill-right",
-): Sample {
+/** How a picture comes into a box: whole, or cut to fill it, which keeps its middle or its right edge. */
+export type Fit = "contain" | "cover" | "fill-right";
+
+/** Brings the cropped picture into a box without distorting it. */
+export function fitPicture(picture: Size, crop: Rect, boxRatio: number, fit: Fit): Sample {
   const ratio = ratioOf(picture, crop);
   if (fit === "contain") return { source: crop, destination: containedIn(FULL_SOURCE, ratio, boxRatio) };
   const middle = containedIn(FULL_SOURCE, boxRatio, ratio);

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { boundedRectSchema, type Size } from "../geometry.ts";
+import { boundedRectSchema, type Fit, type Size } from "../geometry.ts";
 
 /** A user's design for exported clips of one shape, as it is stored. */
 
@@ -59,6 +59,10 @@ export const layoutElementSchema = z.strictObject({
   bold: z.boolean().optional(),
 });
 export type LayoutElement = z.infer<typeof layoutElementSchema>;
+
+/** A chart that is cut keeps its right edge: the current bar, the position's label and the price axis. */
+export const fitOf = ({ kind, fit = "cover" }: Pick<LayoutElement, "kind" | "fit">): Fit =>
+  kind === "chart" && fit === "cover" ? "fill-right" : fit;
 
 export const layoutSchema = z.strictObject({
   id: z.string().max(100),

@@ -5,7 +5,7 @@ import { BLACK, parseCssColor, toCssColor } from "#model/colors.ts";
 import { cameraSecondAt } from "#model/editing/cameraClock.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
-import { type ClipLayout, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
+import { type ClipLayout, fitOf, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
 import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { boxStyle, percent } from "../logic/boxStyle.ts";
@@ -134,12 +134,15 @@ function MediaElement({ element, clip, atSeconds, still }: ElementProps & { stil
 }
 
 /** As in an export: the capture region is cut out, then the element's crop, and what is left is fitted to the box. */
-function framing({ crop = FULL_SOURCE, fit = "cover" }: LayoutElement, region: Rect = FULL_SOURCE) {
+function framing(element: LayoutElement, region: Rect = FULL_SOURCE): CSSProperties {
+  const { crop = FULL_SOURCE } = element;
   const left = region.x + crop.x * region.width;
   const top = region.y + crop.y * region.height;
   const shown = [left, top, crop.width * region.width, crop.height * region.height];
   const objectViewBox = `xywh(${shown.map(percent).join(" ")})`;
-  return fit === "contain" ? { objectViewBox, ...CONTAINED } : { objectViewBox, objectFit: fit };
+  const fit = fitOf(element);
+  if (fit === "contain") return { objectViewBox, ...CONTAINED };
+  return { objectViewBox, objectFit: "cover", objectPosition: fit === "fill-right" ? "right" : "center" };
 }
 
 /** Beside a crop, `object-fit: contain` shows what was cropped away. So the picture itself grows until it fills the box. */

@@ -1,6 +1,6 @@
 import { clamp } from "#model/clamp.ts";
 import type { RgbaColor } from "#model/colors.ts";
-import type { Size } from "#model/geometry.ts";
+import type { Fit, Size } from "#model/geometry.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { escapeFilterArgument } from "../programs/filterText.ts";
 import { solidFrame } from "./paint.ts";
@@ -16,11 +16,11 @@ export function roundCorners(
   picture: string,
   size: Size,
   radius: number,
-  fit: "cover" | "contain" = "cover",
+  fit: Fit = "cover",
 ): string {
   if (!(radius > 0)) return picture;
   const mask = shapeStream(graph, `corners-${radius}`, size, (x, y) => coverage(size, radius, x, y));
-  if (fit === "cover") return graph.chain([picture, mask], ["alphamerge"]);
+  if (fit !== "contain") return graph.chain([picture, mask], ["alphamerge"]);
   // The margins of a contained picture are transparent and have to stay so.
   const [colors, copy] = graph.copies(picture, 2);
   const alpha = graph.chain([graph.chain([copy!], ["alphaextract"]), mask], ["blend=all_mode=darken"]);

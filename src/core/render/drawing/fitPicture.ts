@@ -1,4 +1,4 @@
-import type { Rect, Size } from "#model/geometry.ts";
+import type { Fit, Rect, Size } from "#model/geometry.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
 import { fractionalCrop } from "../programs/filterText.ts";
 import { roundCorners } from "./corners.ts";
@@ -20,10 +20,10 @@ export function rectToPixels(rect: Rect, canvas: Size): PixelBox {
   };
 }
 
-/** How a picture fills its box: "cover" cuts what hangs over, "contain" leaves transparent margins. */
+/** How a picture fills its box. "contain" leaves transparent margins. */
 export interface PictureFit {
   crop?: Rect;
-  fit: "cover" | "contain";
+  fit: Fit;
   cornerRadius: number;
 }
 
@@ -32,7 +32,7 @@ export function scaleToFit({ width, height }: Size, { crop, fit }: PictureFit): 
   const fitted =
     fit === "contain"
       ? [`${scale}=decrease:force_divisible_by=2`]
-      : [`${scale}=increase`, `crop=${width}:${height}`];
+      : [`${scale}=increase`, `crop=${width}:${height}${fit === "fill-right" ? ":iw-ow" : ""}`];
   return [...(crop ? [fractionalCrop(crop)] : []), ...fitted];
 }
 

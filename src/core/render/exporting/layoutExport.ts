@@ -3,7 +3,7 @@ import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import { type CameraUse, effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
-import { type ClipLayout, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
+import { type ClipLayout, fitOf, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
 import { cameraInExport, composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
 import { cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions } from "../drawing/captions.ts";
@@ -85,7 +85,9 @@ async function composeLayout(
     sound: typeof sound === "object" ? sound : undefined,
     picture: (graph, piece) => {
       const chartCopies =
-        charts > 0 ? graph.copies(playVideo(graph, recording, piece, { region }), charts) : [];
+        charts > 0
+          ? graph.copies(playVideo(graph, recording, piece, { region, keepRight: true }), charts)
+          : [];
       let picture: string | undefined;
       const below = () => picture ?? drawCanvas(graph, background ?? BLACK, canvas, piece);
       for (const layer of layers) {
@@ -110,7 +112,7 @@ async function composeLayout(
 
 /** Laying a chart over a canvas that it hides would cost a third of the export's time. */
 const hidesCanvas = (box: PixelBox, { fit, cornerRadius }: PictureFit, canvas: Size): boolean =>
-  fit === "cover" &&
+  fit !== "contain" &&
   cornerRadius <= 0 &&
   box.x === 0 &&
   box.y === 0 &&
@@ -123,10 +125,11 @@ const isUsableRect = (rect: Rect | undefined): rect is Rect =>
   rect.width > 0 &&
   rect.height > 0;
 
-function lookOf({ crop, fit = "cover", cornerRadius = 0 }: LayoutElement): PictureFit {
+function lookOf(element: LayoutElement): PictureFit {
+  const { crop, cornerRadius = 0 } = element;
   return {
     crop: isUsableRect(crop) ? crop : undefined,
-    fit,
+    fit: fitOf(element),
     cornerRadius: Number.isFinite(cornerRadius) ? cornerRadius : 0,
   };
 }

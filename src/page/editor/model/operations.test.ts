@@ -59,12 +59,13 @@ test("new captions land neither on each other nor on a taken row", () => {
   expect(fourth).toBe(first);
 });
 
-test("a new caption stands above the figures that its layout draws at the bottom", () => {
-  const layout = BUILT_IN_LAYOUTS.find(({ name }) => name === "Vertical trade")!;
+test("a new caption stands above a figure that its layout draws at the bottom", () => {
+  const rect = { x: 0.06, y: 0.888, width: 0.88, height: 0.066 };
+  const figure = { id: "pnl", kind: "finalPnl", rect, z: 1, fontSize: 0.055 } as const;
+  const layout = { ...BUILT_IN_LAYOUTS[1]!, elements: [figure] };
   const { state } = addTextElement(start, caption(0, 5), captionFrame(9 / 16, layout, clip));
-  const figures = layout.elements.filter(({ kind, rect }) => kind !== "chart" && rect.y > 0.5);
   const lowest = text(state).position.y + DEFAULT_TEXT_STYLE.fontSize / 2;
-  expect(lowest).toBeLessThan(Math.min(...figures.map(({ rect }) => rect.y)));
+  expect(lowest).toBeLessThan(rect.y);
   expect(lowest).toBeGreaterThan(0.7);
 });
 

@@ -66,7 +66,7 @@ export function stageScene(input: SceneInput): StageScene {
   const { clip, aspect, template, layout, camera, showsExport } = input;
   const { firstSize = clip.recordedSize ?? { width: 16, height: 9 }, shownSize = firstSize } = input;
   const picture = { template, aspect };
-  const keepRight = !layout && aspect !== "original" && exportFramingFor(template) === "fill-right";
+  const keepRight = !!layout || (aspect !== "original" && exportFramingFor(template) === "fill-right");
   const framed = (!showsExport && effectiveRegion(clip.region)) || FULL_SOURCE;
   const region = showsExport ? FULL_SOURCE : withBars(shownSize, firstSize, framed, keepRight);
   const recordedRatio = ratioOf(shownSize, region);

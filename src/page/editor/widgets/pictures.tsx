@@ -1,5 +1,5 @@
 import { useCallback } from "react";
-import { FULL_SOURCE, type Rect, rectWithin, type WebcamPlacement } from "#model/geometry.ts";
+import { type Fit, FULL_SOURCE, type Rect, rectWithin, type WebcamPlacement } from "#model/geometry.ts";
 import type { RegionElement } from "../model/document.ts";
 import type { Playback } from "../preview/playback.ts";
 import type { StageScene } from "../preview/stageScene.ts";
@@ -12,7 +12,7 @@ type Draw = VideoCanvasProps["draw"];
 interface FittedProps {
   playback: Playback;
   crop: Rect | undefined;
-  fit: "cover" | "contain" | undefined;
+  fit: Fit | undefined;
 }
 
 export function WebcamPicture({ playback, crop, fit }: FittedProps) {

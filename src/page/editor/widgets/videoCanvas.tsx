@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useRef } from "react";
 import { clamp } from "#model/clamp.ts";
 import {
+  type Fit,
   FULL_SOURCE,
   fitPicture,
   type Rect,
@@ -124,7 +125,7 @@ export function drawFitted(
   video: HTMLVideoElement | undefined,
   box: Rect,
   crop: Rect = FULL_SOURCE,
-  fit: "cover" | "contain" = "cover",
+  fit: Fit = "cover",
   framed: Rect = FULL_SOURCE,
 ): void {
   if (!video?.videoWidth) return;

@@ -1,7 +1,7 @@
 import { Crop, TriangleAlert } from "lucide-react";
 import { type CSSProperties, useCallback } from "react";
 import type { Sample } from "#model/geometry.ts";
-import type { ClipLayout, LayoutElement } from "#model/layouts/layout.ts";
+import { type ClipLayout, fitOf, type LayoutElement } from "#model/layouts/layout.ts";
 import { LayoutSurface } from "../../../layouts/layoutSurface.tsx";
 import { boxStyle } from "../../../logic/boxStyle.ts";
 import { EmptyState, Spinner } from "../../../ui/index.ts";
@@ -86,7 +86,9 @@ function EditorLayoutPreview({ layout, scene }: { layout: ClipLayout; scene: Sta
   const { playback } = useEditor();
   const clip = useClip();
   const atSeconds = useEdit((state) => playheadCue(state)?.sourceSeconds ?? 0);
-  const renderMedia = ({ kind, crop, fit }: LayoutElement) => {
+  const renderMedia = (element: LayoutElement) => {
+    const { kind, crop } = element;
+    const fit = fitOf(element);
     if (kind === "chart") return <ChartCanvas playback={playback} scene={scene} crop={crop} fit={fit} />;
     // If no camera was recorded, an export leaves its place empty.
     return clip.webcamPath ? <WebcamPicture playback={playback} crop={crop} fit={fit} /> : "";
