@@ -1,29 +1,36 @@
+import { hasDesignOf } from "./designAge.ts";
 import type { ClipLayout, LayoutAspect, LayoutElement, LayoutElementKind } from "./layout.ts";
 
-/** The starter layouts: the chart fills the canvas, everything else floats on it, the camera in a circle. */
+/**
+ * The starter layouts: a dark panel tells the trade, beside or above the chart. So it can be read whatever colours the chart
+ * has, and nothing lies over a position's label or the last bars. The camera is a circle in the panel.
+ */
 
 const BUILT_IN_TIMESTAMP = "2026-01-01T00:00:00.000Z";
 export const DEFAULT_LAYOUT_BACKGROUND = "#0a0b0d";
 
 const LIGHT = "#f5f7fa";
-const MUTED = "#9aa4b2";
 const SOFT = "#c8d1dc";
+/** Dark on light, so that the trade's direction is seen first. */
+const BADGE = { bold: true, color: DEFAULT_LAYOUT_BACKGROUND, background: LIGHT };
+/** Goes on with the panel under a text that is too long for it. */
+const PANEL = { background: DEFAULT_LAYOUT_BACKGROUND };
 
 type Box = [x: number, y: number, width: number, height: number];
-type Style = Pick<LayoutElement, "fontSize" | "bold" | "color" | "align" | "label">;
+type Style = Pick<LayoutElement, "fontSize" | "bold" | "color" | "background" | "align" | "label">;
 
 const toRect = ([x, y, width, height]: Box) => ({ x, y, width, height });
 
 function readout(kind: LayoutElementKind, box: Box, style: Style): LayoutElement {
   const id = kind.replace(/[A-Z]/g, (letter) => `-${letter.toLowerCase()}`);
-  return { id, kind, rect: toRect(box), z: 30, ...style };
+  return { id, kind, rect: toRect(box), z: 30, align: "left", ...style };
 }
 
-function overlayLayout(
+function panelLayout(
   id: string,
   name: string,
   aspect: LayoutAspect,
-  camera: Box,
+  { chart, camera }: { chart: Box; camera: Box },
   readouts: LayoutElement[],
 ): ClipLayout {
   return {
@@ -32,7 +39,7 @@ function overlayLayout(
     aspect,
     background: DEFAULT_LAYOUT_BACKGROUND,
     elements: [
-      { id: "chart", kind: "chart", rect: toRect([0, 0, 1, 1]), z: 0, fit: "cover" },
+      { id: "chart", kind: "chart", rect: toRect(chart), z: 0, fit: "cover" },
       { id: "webcam", kind: "webcam", rect: toRect(camera), z: 40, fit: "cover", cornerRadius: 0.5 },
       ...readouts,
     ],
@@ -43,32 +50,41 @@ function overlayLayout(
 
 // biome-ignore format: one read-out a line
 export const BUILT_IN_LAYOUTS: readonly ClipLayout[] = [
-  overlayLayout("builtin-desktop-chart-focus", "Chart focus", "desktop", [0.026, 0.618, 0.2, 0.3556], [
-    readout("symbol", [0.026, 0.046, 0.36, 0.062], { fontSize: 0.05, bold: true, color: LIGHT, align: "left" }),
-    readout("side", [0.026, 0.115, 0.18, 0.042], { fontSize: 0.03, color: MUTED, align: "left" }),
-    readout("quantity", [0.206, 0.115, 0.18, 0.042], { fontSize: 0.03, color: MUTED, align: "left" }),
-    readout("unrealizedPnl", [0.62, 0.046, 0.354, 0.1], { fontSize: 0.083, bold: true, align: "right" }),
-    readout("elapsed", [0.62, 0.152, 0.354, 0.042], { fontSize: 0.03, color: MUTED, align: "right" }),
-    readout("takeProfit", [0.62, 0.206, 0.17, 0.038], { fontSize: 0.026, color: MUTED, align: "right", label: "TP" }),
-    readout("stopLoss", [0.804, 0.206, 0.17, 0.038], { fontSize: 0.026, color: MUTED, align: "right", label: "SL" }),
+  panelLayout("builtin-desktop-chart-focus", "Chart focus", "desktop", {
+    chart: [0.2625, 0, 0.7375, 1],
+    camera: [0.025, 0.375, 0.18, 0.32],
+  }, [
+    readout("symbol", [0.025, 0.045, 0.2125, 0.076], { fontSize: 0.062, bold: true, color: LIGHT, ...PANEL }),
+    readout("side", [0.0315, 0.149, 0.0925, 0.056], { fontSize: 0.046, ...BADGE }),
+    readout("quantity", [0.143, 0.149, 0.0945, 0.056], { fontSize: 0.046, color: LIGHT }),
+    readout("unrealizedPnl", [0.025, 0.235, 0.2125, 0.088], { fontSize: 0.07, bold: true, color: LIGHT, ...PANEL }),
+    readout("takeProfit", [0.025, 0.757, 0.2125, 0.056], { fontSize: 0.046, color: SOFT, label: "TP" }),
+    readout("stopLoss", [0.025, 0.827, 0.2125, 0.056], { fontSize: 0.046, color: SOFT, label: "SL" }),
+    readout("elapsed", [0.025, 0.897, 0.2125, 0.056], { fontSize: 0.046, color: SOFT }),
   ]),
-  overlayLayout("builtin-mobile-vertical", "Vertical trade", "mobile", [0.055, 0.045, 0.33, 0.1856], [
-    readout("symbol", [0.06, 0.79, 0.88, 0.05], { fontSize: 0.038, bold: true, color: LIGHT, align: "center" }),
-    readout("side", [0.06, 0.846, 0.42, 0.032], { fontSize: 0.024, color: SOFT, align: "left" }),
-    readout("quantity", [0.52, 0.846, 0.42, 0.032], { fontSize: 0.024, color: SOFT, align: "right" }),
-    readout("unrealizedPnl", [0.06, 0.888, 0.88, 0.066], { fontSize: 0.055, bold: true, align: "center" }),
-    readout("elapsed", [0.06, 0.957, 0.4, 0.028], { fontSize: 0.021, color: SOFT, align: "left" }),
-    readout("takeProfit", [0.46, 0.957, 0.24, 0.028], { fontSize: 0.021, color: SOFT, align: "center", label: "TP" }),
-    readout("stopLoss", [0.72, 0.957, 0.22, 0.028], { fontSize: 0.021, color: SOFT, align: "right", label: "SL" }),
+  panelLayout("builtin-mobile-vertical", "Vertical trade", "mobile", {
+    chart: [0, 0.275, 1, 0.725],
+    camera: [0.67, 0.06, 0.27, 0.1519],
+  }, [
+    readout("symbol", [0.06, 0.058, 0.58, 0.042], { fontSize: 0.034, bold: true, color: LIGHT }),
+    readout("side", [0.071, 0.115, 0.19, 0.03], { fontSize: 0.024, ...BADGE }),
+    readout("quantity", [0.262, 0.115, 0.378, 0.03], { fontSize: 0.024, color: LIGHT }),
+    readout("unrealizedPnl", [0.06, 0.157, 0.58, 0.062], { fontSize: 0.052, bold: true, color: LIGHT }),
+    readout("takeProfit", [0.06, 0.2295, 0.3, 0.026], { fontSize: 0.021, color: SOFT, label: "TP" }),
+    readout("stopLoss", [0.385, 0.2295, 0.33, 0.026], { fontSize: 0.021, color: SOFT, label: "SL" }),
+    readout("elapsed", [0.74, 0.2295, 0.2, 0.026], { fontSize: 0.021, color: SOFT, align: "right" }),
   ]),
-  overlayLayout("builtin-square-post", "Square post", "square", [0.045, 0.045, 0.22, 0.22], [
-    readout("symbol", [0.06, 0.706, 0.88, 0.066], { fontSize: 0.06, bold: true, color: LIGHT, align: "center" }),
-    readout("side", [0.06, 0.782, 0.4, 0.042], { fontSize: 0.038, color: SOFT, align: "left" }),
-    readout("quantity", [0.54, 0.782, 0.4, 0.042], { fontSize: 0.038, color: SOFT, align: "right" }),
-    readout("unrealizedPnl", [0.06, 0.834, 0.88, 0.092], { fontSize: 0.088, bold: true, align: "center" }),
-    readout("elapsed", [0.06, 0.934, 0.28, 0.038], { fontSize: 0.033, color: SOFT, align: "left" }),
-    readout("takeProfit", [0.36, 0.934, 0.28, 0.038], { fontSize: 0.033, color: SOFT, align: "center", label: "TP" }),
-    readout("stopLoss", [0.66, 0.934, 0.28, 0.038], { fontSize: 0.033, color: SOFT, align: "right", label: "SL" }),
+  panelLayout("builtin-square-post", "Square post", "square", {
+    chart: [0, 0.35, 1, 0.65],
+    camera: [0.72, 0.045, 0.22, 0.22],
+  }, [
+    readout("symbol", [0.06, 0.036, 0.62, 0.066], { fontSize: 0.054, bold: true, color: LIGHT }),
+    readout("side", [0.07, 0.123, 0.16, 0.046], { fontSize: 0.038, ...BADGE }),
+    readout("quantity", [0.242, 0.123, 0.438, 0.046], { fontSize: 0.038, color: LIGHT }),
+    readout("unrealizedPnl", [0.06, 0.184, 0.62, 0.096], { fontSize: 0.08, bold: true, color: LIGHT }),
+    readout("takeProfit", [0.06, 0.288, 0.3, 0.042], { fontSize: 0.034, color: SOFT, label: "TP" }),
+    readout("stopLoss", [0.385, 0.288, 0.33, 0.042], { fontSize: 0.034, color: SOFT, label: "SL" }),
+    readout("elapsed", [0.74, 0.288, 0.2, 0.042], { fontSize: 0.034, color: SOFT, align: "right" }),
   ]),
 ];
 
@@ -78,5 +94,12 @@ export const BUILT_IN_SINCE_SCHEMA: Readonly<Record<string, number>> = {
   "builtin-mobile-vertical": 1,
   "builtin-square-post": 2,
 };
+
+/** A starter that nobody has redesigned looks as this version draws it, whichever wrote it; its name may be the user's. */
+export function withStarterDesign(layout: ClipLayout): ClipLayout {
+  const starter = BUILT_IN_LAYOUTS.find(({ id }) => id === layout.id);
+  if (!starter || !hasDesignOf(starter.updatedAt, layout)) return layout;
+  return { ...starter, name: layout.name, updatedAt: layout.updatedAt };
+}
 
 export const builtInLayouts = (): ClipLayout[] => JSON.parse(JSON.stringify(BUILT_IN_LAYOUTS));

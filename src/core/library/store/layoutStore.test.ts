@@ -1,6 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
+import { builtInLayouts } from "#model/layouts/builtInLayouts.ts";
 import { silentLogger } from "../../common/index.ts";
 import { LayoutStore } from "../index.ts";
 import { temporaryFolder } from "../testing/clips.ts";
@@ -51,6 +52,20 @@ test.each([
   expect(report.migratedFrom).toBe(migratedFrom);
   if (expected.length > 1)
     expect(onDisk()).toMatchObject({ schemaVersion: 2, layouts: [{}, { id: SQUARE }] });
+});
+
+test("starters that an earlier version wrote look as this one draws them, unless the user has changed them", async () => {
+  const written = (id: string, fields: object) => {
+    const [chart] = builtInLayouts().find((layout) => layout.id === id)!.elements;
+    const time = "2026-01-01T00:00:00.000Z";
+    return { ...mine, id, elements: [chart], createdAt: time, updatedAt: time, ...fields };
+  };
+  const renamed = { name: "Shorts", updatedAt: "2026-01-01T00:00:00.001Z" };
+  const changed = { updatedAt: "2026-03-01T00:00:00.000Z" };
+  const layouts = [written(DESKTOP, {}), written(MOBILE, renamed), written(SQUARE, changed)];
+  const { store } = await load({ schemaVersion: 2, layouts });
+  const [desktop, mobile] = builtInLayouts();
+  expect(store.getLayouts()).toEqual([{ ...desktop, name: "Mine" }, { ...mobile, ...renamed }, layouts[2]]);
 });
 
 test.each([

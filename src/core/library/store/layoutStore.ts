@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { isRecord } from "#model/isRecord.ts";
-import { BUILT_IN_SINCE_SCHEMA, builtInLayouts } from "#model/layouts/builtInLayouts.ts";
+import { BUILT_IN_SINCE_SCHEMA, builtInLayouts, withStarterDesign } from "#model/layouts/builtInLayouts.ts";
 import { timeOfChange } from "#model/layouts/designAge.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
 import { normaliseLayouts, sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
@@ -60,7 +60,7 @@ export class LayoutStore {
     const added = builtInLayouts().filter(
       ({ id }) => BUILT_IN_SINCE_SCHEMA[id]! > version && !layouts.some((layout) => layout.id === id),
     );
-    this.layouts = [...layouts, ...added];
+    this.layouts = [...layouts.map(withStarterDesign), ...added];
     if (Array.isArray(stored.deletedIds)) this.deletedIds = stored.deletedIds.map(String);
 
     const report: LayoutStoreLoadReport = { status: "loaded", layoutCount: this.layouts.length };
@@ -98,7 +98,7 @@ export class LayoutStore {
     const before = this.layouts[index];
     const { createdAt } = before ?? read.layout;
     const updatedAt = changedAt ?? timeOfChange(read.layout, before, now);
-    const saved = { ...read.layout, createdAt, updatedAt };
+    const saved = withStarterDesign({ ...read.layout, createdAt, updatedAt });
     this.deletedIds = this.deletedIds.filter((id) => id !== saved.id);
     this.layouts = index < 0 ? [...this.layouts, saved] : this.layouts.with(index, saved);
     await this.commit("save");
