@@ -21,6 +21,12 @@ export function isNewerDesign(one: DesignDate, other: DesignDate): boolean {
   return first > second || (first === second && one.name > other.name);
 }
 
+/** Gives way to the layout's own design on every computer that has or gets that. */
+export const asOlderDesign = (layout: ClipLayout): ClipLayout => ({
+  ...layout,
+  updatedAt: new Date(timeOf(layout) - 1).toISOString(),
+});
+
 /** Two designs of a layout are at least this far apart, and each new name is one millisecond newer. */
 const DESIGN_STEP_MS = 100;
 

@@ -1,7 +1,11 @@
 import { canonicalJson } from "#model/canonicalJson.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
-import type { ClipLayout } from "#model/layouts/layout.ts";
+import { recordedRatioOf } from "#model/exporting/chartPlace.ts";
+import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
+import { FULL_SOURCE, fitPicture, ratioOf, rectsMatch } from "#model/geometry.ts";
+import { asOlderDesign } from "#model/layouts/designAge.ts";
+import { type ClipLayout, fitOf } from "#model/layouts/layout.ts";
 
 /**
  * The service and earlier builds draw an edit's camera and regions only as plain boxes in the exported picture. So a
@@ -33,4 +37,22 @@ const withAudibleCamera = (clip: ClipRecord): ClipRecord =>
 export function asPlaced<Clip extends { userEdit?: object }>(clip: Clip): Clip {
   const { placed, ...userEdit } = (clip.userEdit ?? {}) as PlacedEdit;
   return placed ? { ...clip, userEdit: { ...userEdit, ...placed } } : clip;
+}
+
+const ROUNDING = 0.001;
+
+/**
+ * The service keeps the middle of a chart that it cuts, so the part that a layout shows is cropped out for it. That fits this
+ * clip alone: in the cloud library, where the service puts it, it counts as older than the layout's own design.
+ */
+export function layoutForService(layout: ClipLayout, clip: ClipRecord): ClipLayout {
+  const recorded = { width: recordedRatioOf(clip), height: 1 };
+  const elements = layout.elements.map((element) => {
+    const { rect, crop = FULL_SOURCE } = element;
+    if (fitOf(element) !== "fill-right") return element;
+    const { source } = fitPicture(recorded, crop, ratioOf(layoutCanvas(layout.aspect), rect), "fill-right");
+    return rectsMatch(source, crop, ROUNDING) ? element : { ...element, crop: source };
+  });
+  const isCropped = elements.some((element, index) => element !== layout.elements[index]);
+  return isCropped ? asOlderDesign({ ...layout, elements }) : layout;
 }

@@ -9,6 +9,7 @@ import { tickerOf } from "#model/trades.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { CloudRenderFailure, CloudRenderFallback, outcomeOf } from "../project/failures.ts";
+import { layoutForService } from "../project/placedBoxes.ts";
 import { findCloudProject } from "../project/savedProject.ts";
 import { editFingerprintOf } from "../sources/receipt.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
@@ -268,8 +269,10 @@ export class CloudRenderService {
       // A job that syncs saves its recipe as the clip's edit, also over what was saved since, here or elsewhere.
       const isNewest = !isBehindCloud && !hooks.isEditedSince(clip);
       const syncToCloud = isNewest && !order.inAnotherLayout && hooks.maySync(clip);
+      const { layout } = prepared.recipe;
       const entry = {
         ...prepared,
+        drawnLayout: layout && layoutForService(layout, clip),
         clip,
         accountId,
         requestId,

@@ -28,7 +28,7 @@ const createdSchema = jobSchema.extend({
 const orderOf = (entry: CloudRenderJobEntry): CreateRenderRequest => ({
   clip_id: entry.clip.id,
   recipe_version: 1,
-  recipe: entry.recipe,
+  recipe: entry.drawnLayout ? { ...entry.recipe, layout: entry.drawnLayout } : entry.recipe,
   inputs: entry.inputs.map(describeInput),
   sync_to_cloud: entry.syncToCloud,
   source_job_id: entry.sourceJobId,

@@ -12,6 +12,7 @@ import {
   writeFileAtomic,
 } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { PreparedInputs } from "../project/prepareInputs.ts";
 import type { ExpectedFile } from "../storage/verifiedDownload.ts";
 
@@ -22,6 +23,8 @@ export interface CloudRenderJobEntry extends PreparedInputs {
   accountId: string;
   /** The idempotency key of the job's creation. */
   requestId: string;
+  /** The recipe's layout as the service is told of it. Earlier builds told it the recipe's own. */
+  drawnLayout?: ClipLayout;
   outputPath: string;
   previewPath: string;
   syncToCloud: boolean;

@@ -3,20 +3,25 @@ import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipChanges, ClipStore } from "#core/library/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { isNewerDesign } from "#model/layouts/designAge.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 
 /**
  * A receipt is a clip's note of what the cloud library holds of its edit. Answers the fields that note on the latest
- * record that `published` was saved as `project`; undefined when that is not its project.
+ * record that `published` was saved as `project`; undefined when that is not its project. The project of a cloud export may
+ * have an older design than `layout`.
  */
 export function receiptAfterSave(
   latest: ClipRecord,
   published: ClipRecord,
   project: CloudClipProject,
   accountId: string,
+  layout?: ClipLayout,
 ): Partial<ClipRecord> | undefined {
   const { cloudSource } = latest;
   const { revision } = project;
+  const saved = project.recipe as { layout?: ClipLayout };
   if (cloudSource) {
     const movedOn = (cloudSource.projectRevision ?? 0) > revision;
     if (cloudSource.accountId !== accountId || !hasRecordingsOf(latest, project) || movedOn) return undefined;
@@ -29,6 +34,7 @@ export function receiptAfterSave(
     cloudProject: {
       ...{ accountId, revision, savedEditFingerprint, localEditsPending },
       savedAt: new Date().toISOString(),
+      hasOldDesign: layout && saved.layout && isNewerDesign(layout, saved.layout),
     },
   };
 }

@@ -100,7 +100,9 @@ export class ProjectStates {
         project.clip_id === exported.id &&
         isSameEdit(editFingerprintOf(project), editFingerprintOf({ recipe: sent }));
       if (!isOurs || accountId !== this.accountId) return undefined;
-      await clips.apply(exported.id, (latest) => receiptAfterSave(latest, exported, project, accountId));
+      await clips.apply(exported.id, (latest) =>
+        receiptAfterSave(latest, exported, project, accountId, sent.layout),
+      );
       this.changed(exported.id);
       return project.revision;
     } catch (error) {
