@@ -49,14 +49,17 @@ export class KeptTrades {
     return [...this.running.values()].some(({ retainThrough }) => moment >= retainThrough);
   }
 
-  /** `ring` is the footage from before the trade was known. It has the video's present size only from `since` on. */
+  /**
+   * `ring` is the footage from before the trade was known. It has the video's present size only from `since` on, and a
+   * pre-roll of another size is left out, but no entry.
+   */
   mark({ sessionId, occurredAt, preRollSeconds }: MarkTradePayload, since: number, ring: Segment[]): void {
     if (this.running.has(sessionId)) return;
     const entry = occurredAt / 1000;
     const trade: Trade = {
       sessionId,
       occurredAt: entry,
-      keepFrom: Math.max(entry - preRollSeconds, since + GAP_SECONDS),
+      keepFrom: Math.max(entry - preRollSeconds, since > entry ? 0 : since + GAP_SECONDS),
       retainThrough: Number.POSITIVE_INFINITY,
       segments: [],
     };

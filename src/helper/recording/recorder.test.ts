@@ -294,6 +294,71 @@ test("a window that is dragged to another size goes on in the trade's size, with
   expect(worstDrift(manifest)).toBeLessThan(1);
 });
 
+const LARGE = { width: 91, height: 50 };
+
+const sizesOf = ({ segments }: CaptureManifest) =>
+  segments.map(({ initializationPath, path }) =>
+    execFileSync("ffprobe", ["-v", "error", "-show_entries", "stream=width,height", "-of", "csv=p=0", "-"], {
+      input: Buffer.concat([readFileSync(initializationPath), readFileSync(path)]),
+      encoding: "utf8",
+      timeout: 15_000,
+    }).trim(),
+  );
+
+test.each(["rolling", "on-trade"] as const)(
+  "after a window was resized in a trade, the next trade has its present size (%s)",
+  async (recordMode) => {
+    start(recordMode);
+    mark("one", 0);
+    film(0, 2);
+    film(2, 6, LARGE);
+    end("one", 4);
+    expect(new Set(sizesOf(await completion()))).toEqual(new Set(["64,36"]));
+    film(6, 10, LARGE);
+    recorder.mayOpenWith({
+      picture: { ...LARGE, pixels: Buffer.alloc(91 * 50 * 4) },
+      takenAt: zero + 10_000,
+    });
+    mark("two", 10, 8);
+    film(10, 12, LARGE);
+    await recorder.stop();
+    const next = await completion(1);
+    expect(new Set(sizesOf(next))).toEqual(new Set(["90,50"]));
+    expect(next.effectivePreRollSeconds).toBeCloseTo(recordMode === "rolling" ? 4 : 0);
+  },
+);
+
+test("a trade that follows soon has the window's present size, though the last one's exit is told only then", async () => {
+  start("rolling", { segmentSeconds: 1 });
+  mark("one", 0);
+  film(0, 2);
+  film(2, 3, LARGE);
+  recorder.flatSince = zero + 3000;
+  film(3, 8, LARGE);
+  recorder.flatSince = undefined;
+  film(8, 9, LARGE);
+  end("one", 3);
+  mark("two", 8, 8);
+  film(9, 10, LARGE);
+  await recorder.stop();
+  const [one, two] = [await completion(), await completion(1)];
+  expect(sizesOf(one).slice(0, 3)).toEqual(["64,36", "64,36", "64,36"]);
+  expect(one.hasGaps).toBe(false);
+  expect(new Set(sizesOf(two))).toEqual(new Set(["90,50"]));
+  expect(two.segments[0]!.startedAt - zero / 1000).toBeCloseTo(5);
+});
+
+test("an entry that is told after the window was resized is not cut off", async () => {
+  start("rolling", { segmentSeconds: 1 });
+  film(0, 3);
+  film(3, 5, LARGE);
+  mark("one", 2);
+  await recorder.stop();
+  const manifest = await completion();
+  expect(manifest.segments[0]!.startedAt - zero / 1000).toBeCloseTo(2);
+  expect(manifest.hasGaps).toBe(false);
+});
+
 test("the ring keeps its length and a trade's footage, and only that outlives the recorder", async () => {
   start("rolling", { bufferSeconds: 4 });
   mark("one", 0);

@@ -16,6 +16,8 @@ import { type Segment, Take } from "./take.ts";
 const ROUNDING_SECONDS = 0.01;
 /** While a window is being resized, the video repeats its last picture, until the new size has stayed for this long. */
 const RESIZE_REST_MS = 400;
+/** An open position's line may be gone for a moment, too, as when contracts are added. */
+const EXIT_REST_MS = 2_000;
 const RETRY_MS = 2_000;
 /** There should always be room on the disk for this many segments of the largest size so far. */
 const SEGMENTS_AHEAD = 3;
@@ -137,12 +139,9 @@ export class Recorder {
     // The computer has slept, or its clock was set forward.
     if (pause > SILENCE_PATIENCE_MS) this.interrupt();
     if (this.take && !this.take.write(frame)) this.framesDropped += 1;
-    if (
-      this.take &&
-      !sameSize(picture, this.take.last.picture) &&
-      takenAt - this.source.since >= RESIZE_REST_MS
-    )
-      this.endTake();
+    const isResized =
+      this.take && (!sameSize(picture, this.take.last.picture) || !sameSize(this.sizeFor(frame), this.video));
+    if (isResized && takenAt - this.source.since >= RESIZE_REST_MS) this.endTake();
     if (this.take) return;
     if (takenAt < this.retryAt) {
       this.interrupt();
@@ -174,6 +173,7 @@ export class Recorder {
   }
 
   mark(trade: MarkTradePayload): void {
+    if (this.opening) this.fitTo(this.opening);
     this.trades.mark(trade, this.video.since, this.ring);
     if (this.opening?.takenAt !== trade.occurredAt) this.opening = undefined;
     this.listener.wantsFrames(this.wantsFrames);
@@ -194,11 +194,7 @@ export class Recorder {
   }
 
   private beginTake(frame: Frame): Take {
-    // All footage of one trade has one size.
-    const size = { width: frame.picture.width & ~1, height: frame.picture.height & ~1 };
-    const follows = this.unfinished.size > 0 && this.trades.latest !== undefined;
-    if (!this.trades.haveFootage && !follows && !sameSize(size, this.video))
-      this.video = { ...size, since: frame.takenAt / 1000 };
+    this.fitTo(frame);
 
     this.troubles.attempt(() => this.cache.makeFolders());
     const take: Take = new Take(frame, {
@@ -226,6 +222,19 @@ export class Recorder {
     this.take = take;
     this.unfinished.add(take);
     return take;
+  }
+
+  /** The video's size at this frame: the window's, but a trade keeps its own until the chart shows its exit. */
+  private sizeFor({ picture, takenAt }: Frame): Size {
+    const { trades, flatSince = Infinity } = this;
+    const isUnderWay = trades.haveFootage || (this.unfinished.size > 0 && trades.latest !== undefined);
+    if (isUnderWay && takenAt - flatSince < EXIT_REST_MS) return sizeOf(this.video);
+    return { width: picture.width & ~1, height: picture.height & ~1 };
+  }
+
+  private fitTo(frame: Frame): void {
+    const size = this.sizeFor(frame);
+    if (!sameSize(size, this.video)) this.video = { ...size, since: frame.takenAt / 1000 };
   }
 
   private endTake(): void {
