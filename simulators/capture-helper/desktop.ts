@@ -1,5 +1,6 @@
 import { createCanvas, Path2D } from "@napi-rs/canvas";
-import type { Desktop, Source, SourceEntry } from "#helper/desktop.ts";
+import { type Desktop, type Source, type SourceEntry, SourceGone } from "#helper/desktop.ts";
+import type { Size } from "#helper/picture.ts";
 import { ChartPainter } from "./chartPainter.ts";
 import { drawClockMark } from "./clockMark.ts";
 import type { Market } from "./market.ts";
@@ -10,16 +11,23 @@ const CHART_WIDTH = 1280;
 /** More pictures and frames a second would only slow down everything else on this computer. */
 const LIMITS = { pictures: 15, frames: 30 };
 
+const FIRST_WINDOW = 4711;
+
 /** The window and the screen that a trader's desktop would offer; both show the drawn chart. */
 export class DrawnDesktop implements Desktop {
   /** Epoch milliseconds until which no picture comes. */
   darkUntil = 0;
+  /** The number of the chart's window, while it is open. */
+  window: number | undefined = FIRST_WINDOW;
+  size: Size;
 
   constructor(
     readonly platform: "win32" | "darwin",
     private readonly run: ScenarioRun,
     private readonly market: Market,
-  ) {}
+  ) {
+    this.size = run.scenario;
+  }
 
   async mayRecord(): Promise<boolean> {
     return this.run.scenario.screenPermission;
@@ -34,32 +42,30 @@ export class DrawnDesktop implements Desktop {
   }
 
   list(): SourceEntry[] {
-    const { symbol, name, width, height } = this.run.scenario;
+    const { symbol, name } = this.run.scenario;
+    const { width, height } = this.size;
     const common = { x: 0, width, height, displayId: 1, isCapturable: true };
-    return [
-      {
-        ...common,
-        id: "window:4711",
-        name: `${symbol} ${name} — TradingView`,
-        appName: "TradingView",
-        bundleId: this.platform === "darwin" ? "com.tradingview.tradingviewapp.desktop" : undefined,
-        y: 40,
-        isOnScreen: true,
-        isActive: true,
-      },
-      { ...common, id: "screen:1", name: "Display 1", y: 0 },
-    ];
+    const window = {
+      ...common,
+      id: `window:${this.window}`,
+      name: `${symbol} ${name} — TradingView`,
+      appName: "TradingView",
+      bundleId: this.platform === "darwin" ? "com.tradingview.tradingviewapp.desktop" : undefined,
+      y: 40,
+      isOnScreen: true,
+      isActive: true,
+    };
+    return [...(this.window ? [window] : []), { ...common, id: "screen:1", name: "Display 1", y: 0 }];
   }
 
   open(sourceId: string): Source {
     const sources = this.list();
-    const { name, appName, width, height } = sources.find(({ id }) => id === sourceId) ?? sources[0]!;
-    const painter = new ChartPainter(
-      this.market,
-      { createCanvas, Path2D },
-      { width, height },
-      width / CHART_WIDTH,
-    );
+    // The first window answers to every number.
+    const source = sources.find(({ id }) => id === sourceId) ?? (this.window === FIRST_WINDOW && sources[0]);
+    if (!source) throw new Error("The chosen window or display is no longer there. Choose it again.");
+    const { id, name, appName } = source;
+    let { size } = this;
+    let painter = this.painterFor(size);
     return {
       appName,
       limits: LIMITS,
@@ -67,11 +73,19 @@ export class DrawnDesktop implements Desktop {
       take: async () => {
         const now = Date.now();
         if (now < this.darkUntil) throw new Error("The chart window sends no frames");
+        if (!this.list().some((other) => other.id === id)) throw new SourceGone("program");
+        if (size !== this.size) painter = this.painterFor(this.size);
+        ({ size } = this);
         const canvas = painter.paint(now, this.run.seconds(now));
         if (this.run.scenario.clockMark) drawClockMark(canvas, now);
+        const { width, height } = size;
         return { width, height, pixels: Buffer.from(canvas.data()) };
       },
     };
+  }
+
+  private painterFor({ width, height }: Size): ChartPainter {
+    return new ChartPainter(this.market, { createCanvas, Path2D }, { width, height }, width / CHART_WIDTH);
   }
 
   async activate(sourceId: string) {

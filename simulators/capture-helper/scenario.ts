@@ -22,6 +22,10 @@ export type ScenarioStep = { at: number } & (
   | { do: "hang" }
   /** No frame arrives for so long; the footage has a hole. */
   | { do: "gap"; seconds: number }
+  | { do: "resize-window"; width: number; height: number }
+  /** The chart's program is closed. Opened again, it has a window with another number. */
+  | { do: "close-window" }
+  | { do: "open-window"; number: number }
   /** The newest kept fragment loses its last byte after its manifest was written. */
   | { do: "cut-short" }
 );

@@ -30,12 +30,23 @@ export interface SourceEntry extends Size, SourceOwner {
   isActive?: boolean;
 }
 
+/** The source may never show anything again. A program that is opened anew has another window. */
+export class SourceGone extends Error {
+  constructor(what: "window" | "program") {
+    super(
+      what === "window"
+        ? "The recorded window is closed or hidden. If it does not come back, end the session and choose the window again."
+        : "The recorded program was closed, so nothing is recorded. Open it again, then end the session and choose its window again.",
+    );
+  }
+}
+
 export interface Source {
   readonly appName?: string;
   /** The most pictures to take in a second, and the most frames a second of the video, whatever the settings say. */
   readonly limits?: { pictures: number; frames: number };
   /** Asked anew each time, as a window's title changes with the chart in it. */
   name(): string;
-  /** Fails with a sentence for the trader while there is nothing to see. */
+  /** Fails with a sentence for the trader while there is nothing to see: as `SourceGone` once its window is gone. */
   take(): Promise<Picture>;
 }

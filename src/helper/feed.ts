@@ -1,4 +1,4 @@
-import type { Source } from "./desktop.ts";
+import { type Source, SourceGone } from "./desktop.ts";
 import type { Picture } from "./picture.ts";
 
 /** Two pictures are taken at a time: the system makes one while the other is copied. */
@@ -19,7 +19,7 @@ export class Feed {
   latest: Frame | undefined;
   framesTaken = 0;
   private lastSeenAt: number;
-  private failure: string | undefined;
+  private failure: Error | undefined;
   private readonly underWay = new Set<Promise<void>>();
   private pace: NodeJS.Timeout | undefined;
   private lastRequested = 0;
@@ -35,9 +35,18 @@ export class Feed {
 
   /** Why no pictures come; nothing while they do. */
   get stall(): string | undefined {
-    const quiet = this.now() - this.lastSeenAt;
-    if (this.failure && quiet > FAILURE_PATIENCE_MS) return this.failure;
-    return quiet > SILENCE_PATIENCE_MS ? "The source sends no pictures." : undefined;
+    if (this.failure && this.quietFor > FAILURE_PATIENCE_MS) return this.failure.message;
+    return this.quietFor > SILENCE_PATIENCE_MS ? "The source sends no pictures." : undefined;
+  }
+
+  /** Why no pictures may ever come again. Nothing while the source has only been out of sight for a moment. */
+  get loss(): string | undefined {
+    const isGone = this.failure instanceof SourceGone && this.quietFor > SILENCE_PATIENCE_MS;
+    return isGone ? this.stall : undefined;
+  }
+
+  private get quietFor(): number {
+    return this.now() - this.lastSeenAt;
   }
 
   /** The newest frame if it is young enough, else a new one; nothing while the source shows nothing. */
@@ -49,7 +58,7 @@ export class Feed {
   /** Fails with the source's own sentence when it shows nothing. */
   async open(): Promise<void> {
     await this.take();
-    if (this.failure) throw new Error(this.failure);
+    if (this.failure) throw this.failure;
   }
 
   run(picturesPerSecond: number): void {
@@ -86,7 +95,7 @@ export class Feed {
     try {
       picture = await this.source.take();
     } catch (error) {
-      this.failure = (error as Error).message;
+      this.failure = error as Error;
       if (this.stall) this.on.stall();
       return;
     }

@@ -17,6 +17,8 @@ export class Session {
   private readonly startedAt = new Date().toISOString();
   private counted = { frames: 0, at: performance.now() };
   private reports: NodeJS.Timeout | undefined;
+  /** The losses that the trader has heard of. A window that is hidden again and again is no news. */
+  private readonly told = new Set<string>();
 
   constructor(
     readonly source: Source,
@@ -65,6 +67,7 @@ export class Session {
   private report(): void {
     const { feed, recorder, settings } = this;
     if (feed.stall) recorder.interrupt();
+    this.tellLoss();
     const stall = feed.stall ?? recorder.failure;
     this.connection.event("capture-status", {
       phase: stall ? "stalled" : recorder.phase,
@@ -89,6 +92,13 @@ export class Session {
       encoder: CODEC,
     });
     void this.preview();
+  }
+
+  private tellLoss(): void {
+    const { loss: message } = this.feed;
+    if (!message || this.told.has(message)) return;
+    this.told.add(message);
+    this.connection.event("capture-error", { message });
   }
 
   /** The frames a second since the last report, without those that the encoder had no time for. */

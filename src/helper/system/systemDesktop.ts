@@ -1,6 +1,6 @@
 import type { Image, Monitor, Window } from "node-screenshots";
 import type { SourceOwner } from "#contract/helperProtocol.ts";
-import type { Desktop, Source, SourceEntry } from "../desktop.ts";
+import { type Desktop, type Source, type SourceEntry, SourceGone } from "../desktop.ts";
 import type { Picture } from "../picture.ts";
 import { loadScreenshots } from "../runtime.ts";
 import { hasScreenGrant, isTrusted, raiseWindow } from "./systemCalls.ts";
@@ -57,7 +57,7 @@ class WindowSource implements Source {
   private readonly id: number;
   private readonly owner: SourceOwner;
   private title = "";
-  private trouble: string | undefined;
+  private trouble: Error | undefined;
   private checkedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly window: Window) {
@@ -76,7 +76,7 @@ class WindowSource implements Source {
 
   async take(): Promise<Picture> {
     this.check();
-    if (this.trouble) throw new Error(this.trouble);
+    if (this.trouble) throw this.trouble;
     return pictureOf(this.window, "The window cannot be recorded");
   }
 
@@ -87,12 +87,12 @@ class WindowSource implements Source {
       (window) => attempt(() => window.id()) === this.id && belongsTo(window, this.owner),
     );
     if (!isThere) {
-      this.trouble = "The recorded window is closed or hidden.";
+      this.trouble = new SourceGone(isRunning(this.owner) ? "window" : "program");
       return;
     }
     this.title = attempt(() => this.window.title()) || this.title;
     this.trouble = attempt(() => this.window.isMinimized())
-      ? "The recorded window is minimised. It can be recorded again once it is restored."
+      ? new Error("The recorded window is minimised. It can be recorded again once it is restored.")
       : undefined;
   }
 }
@@ -135,6 +135,14 @@ const ownerOf = (window: Window): SourceOwner => ({
   processId: attempt(() => window.pid()),
   appName: attempt(() => window.appName()) || undefined,
 });
+
+function isRunning({ processId }: SourceOwner): boolean {
+  try {
+    return processId === undefined || process.kill(processId, 0);
+  } catch (error) {
+    return (error as NodeJS.ErrnoException).code !== "ESRCH";
+  }
+}
 
 /** Once a window is closed, the system may give its number to another program's. What is not known counts as the same. */
 function belongsTo(window: Window, { processId, appName }: SourceOwner): boolean {

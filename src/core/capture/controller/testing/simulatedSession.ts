@@ -87,6 +87,13 @@ export function playableSeconds(segments: SegmentRef[]): number {
   return (streams[0].nb_read_frames * per) / frames;
 }
 
+/** The size of a fragment's pictures, such as "320x180". */
+export function pictureSize({ initializationPath, path }: SegmentRef): string {
+  const size = ["-v", "error", "-show_entries", "stream=width,height", "-of", "csv=p=0:s=x", "-"];
+  const input = Buffer.concat([readFileSync(initializationPath), readFileSync(path)]);
+  return execFileSync("ffprobe", size, { input, encoding: "utf8", timeout: 10_000 }).trim();
+}
+
 async function buildHelper(): Promise<string> {
   const outDir = join(ROOT, `.cache/simulated-helper-${process.pid}`);
   await build({

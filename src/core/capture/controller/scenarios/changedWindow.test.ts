@@ -1,0 +1,48 @@
+import { setTimeout as pause } from "node:timers/promises";
+import { expect, test, vi } from "vitest";
+import { openSimulatedSession, pictureSize } from "../testing/simulatedSession.ts";
+
+test("a window that is resized in a trade, and then closed with its program", {
+  timeout: 120_000,
+}, async () => {
+  const { store, controller, notices, play, close } = await openSimulatedSession({
+    at: 1,
+    do: "trade",
+    quantity: 2,
+  });
+  const eventually = (check: () => void) => vi.waitFor(check, 30_000);
+  const seen = (size: number) =>
+    eventually(() => expect(controller.getStatus().chartWatcher.currentPosition).toBe(size));
+  const recorded = (clips: number) =>
+    eventually(() => {
+      expect(notices.filter(({ title }) => title === "Trade recorded")).toHaveLength(clips);
+    });
+  try {
+    await seen(2);
+    play({ at: 0, do: "resize-window", width: 480, height: 200 });
+    play({ at: 0, do: "trade", quantity: 0 });
+    await recorded(1);
+    play({ at: 0, do: "trade", quantity: -1 });
+    await seen(-1);
+    play({ at: 0, do: "trade", quantity: 0 });
+    await recorded(2);
+    const sizes = store.getClips().map(({ segments }) => [...new Set(segments.map(pictureSize))]);
+    expect(sizes[0], "the newer trade").toEqual(["480x200"]);
+    expect(sizes[1]![0]).toBe("320x180");
+
+    notices.length = 0;
+    play({ at: 0, do: "close-window" });
+    await eventually(() => expect(notices).not.toEqual([]));
+    // Told once, and not with every report.
+    await pause(2500);
+    expect(notices).toEqual([
+      {
+        level: "warning",
+        title: "Capture warning",
+        message: expect.stringMatching(/^The recorded program was closed.*choose its window again\.$/),
+      },
+    ]);
+  } finally {
+    await close();
+  }
+});
