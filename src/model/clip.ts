@@ -412,6 +412,11 @@ export const clipSchema = z.object({
       sourceDurationSeconds: z.number(),
       estimatedDurationSeconds: z.number(),
       segments: z.array(editSegmentSchema),
+      /**
+       * Whether the trader wants to be heard in the clip's videos; absent: nobody has said. It travels here, as other builds
+       * and the service refuse a new field beside the others.
+       */
+      isVoiced: z.boolean().optional(),
     })
     .optional(),
   detection: z

@@ -10,7 +10,7 @@ import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
 import { effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
-import { keptChoices } from "#model/exporting/exportSettings.ts";
+import { isVoiced } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
@@ -238,8 +238,7 @@ export class ClipMergeService {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;
     const { seen, heard: spoken } = cameraInExport(clip, effectiveEdit(clip).camera, this.layoutOf(clip));
-    const { includeCameraAudio = true } = keptChoices(clip.lastExport, this.options.postedOrigin?.(clip.id));
-    const heard = includeCameraAudio ? spoken : [];
+    const heard = isVoiced(clip, this.options.postedOrigin?.(clip.id)) ? spoken : [];
     if (!path || seen.length + heard.length === 0) return [{ durationSeconds }];
     try {
       if (!(await isFilledFile(path))) throw new Error("it is missing or empty");

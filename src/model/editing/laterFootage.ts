@@ -1,5 +1,6 @@
 import type { ClipRecord } from "../clip.ts";
 import { effectiveEdit, playable } from "../effectiveEdit.ts";
+import { withVoice } from "../exporting/voice.ts";
 import { sameData } from "../sameData.ts";
 import type { EditPlan } from "./editSegments.ts";
 import { planOutputSeconds, roundSeconds } from "./outputTime.ts";
@@ -35,8 +36,10 @@ export function carriedCut(cut: Cut, before: ClipRecord, after: ClipRecord): Cut
   return { sourceDurationSeconds, segments: isOwn ? own : next.segments };
 }
 
-/** The record `after` its footage has come or changed, with the edit carried over to that. */
-export function withCarriedEdit(before: ClipRecord, after: ClipRecord): ClipRecord {
+/** The record after its footage has come or changed, with the edit carried over to that. */
+export function withCarriedEdit(before: ClipRecord, landed: ClipRecord): ClipRecord {
+  const isVoiced = before.autoEdit?.isVoiced;
+  const after = isVoiced === undefined ? landed : { ...landed, autoEdit: withVoice(landed, isVoiced) };
   const { userEdit: edit, webcamPath, webcamOffsetSeconds = 0 } = after;
   if (!edit) return after;
   const cut = carriedCut(edit, before, after);

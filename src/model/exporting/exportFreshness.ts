@@ -8,6 +8,7 @@ import { cameraInExport, composeLayoutForCamera, hasCameraBox } from "../layouts
 import { sameData } from "../sameData.ts";
 import { shortHash } from "../shortHash.ts";
 import { type TypedFacts, tradesOf } from "../trades.ts";
+import { hasOtherVoice } from "./voice.ts";
 
 /** The layout that the clip's last file shows, whichever its edit names; null for none. */
 export function layoutIdOfFile({ lastExport, layoutId }: ListedClip): string | null {
@@ -114,7 +115,7 @@ export function isOutdated(
   const { layoutId = clip.layoutId, madeFrom, withoutCamera } = exported;
   const { camera } = effectiveEdit(clip);
   const layout = layouts.find(({ id }) => id === layoutId);
-  if (layoutId && !layout) return true;
+  if ((layoutId && !layout) || hasOtherVoice(exported, clip)) return true;
   // Earlier builds drew a camera that the user had taken out in the layout's own box.
   if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !withoutCamera) return true;
 

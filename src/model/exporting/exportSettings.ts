@@ -126,15 +126,14 @@ export const lastingExportSettings = (settings: unknown): ExportSettings =>
 type Version = { settings?: Partial<ExportSettings> | undefined } | undefined;
 
 /**
- * What a new version of a clip's video takes over from the public one, or else from the last one. A voice that was left out
- * of either stays out. Where the video is made, and what follows, is no part of that.
+ * What a new version of a clip's video takes over from the public one, or else from the last one. Where the video is made, and
+ * what follows, is no part of that.
  */
 export function keptChoices(last: Version, posted: Version): Partial<ExportSettings> {
   const earlier = posted?.settings ?? last?.settings;
   if (!earlier) return {};
   const { resolution, quality, frameRate, allowUpscale } = normalizeExportSettings(earlier);
-  const includeCameraAudio = [last, posted].every((each) => each?.settings?.includeCameraAudio !== false);
-  return { resolution, quality, frameRate, includeCameraAudio, allowUpscale };
+  return { resolution, quality, frameRate, allowUpscale };
 }
 
 /** What became of the requested size. */

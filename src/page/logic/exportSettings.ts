@@ -1,10 +1,7 @@
 import type { ExportOrigin, ListedClip } from "#model/clip.ts";
 import { hasCameraSound } from "#model/effectiveEdit.ts";
-import {
-  type ExportSettings,
-  keptChoices,
-  normalizeExportSettings,
-} from "#model/exporting/exportSettings.ts";
+import { type ExportSettings, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
+import { isVoiced } from "#model/exporting/voice.ts";
 import { type AppSettings, exportChoicesOf } from "#model/settings.ts";
 
 /** The choices an export of this clip starts from: each stored one that is valid, else the default. */
@@ -17,6 +14,5 @@ export function defaultExportSettings(
 ): ExportSettings {
   const choices = exportChoicesOf(stored, accountId);
   const settings = normalizeExportSettings({ ...choices, destinationDirectory: undefined });
-  const { includeCameraAudio } = { ...settings, ...keptChoices(clip.lastExport, posted) };
-  return { ...settings, includeCameraAudio: hasCameraSound(clip) && includeCameraAudio };
+  return { ...settings, includeCameraAudio: hasCameraSound(clip) && isVoiced(clip, posted) };
 }

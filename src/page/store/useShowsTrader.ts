@@ -1,7 +1,7 @@
 import type { ListedClip } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { wouldShowTrader } from "#model/exporting/cameraConsent.ts";
-import { DEFAULT_EXPORT_SETTINGS, keptChoices } from "#model/exporting/exportSettings.ts";
+import { isVoiced } from "#model/exporting/voice.ts";
 import { useAccountStore } from "./account/accountStore.ts";
 import { useVelmoraStore } from "./store.ts";
 
@@ -16,6 +16,5 @@ export function useShowsTrader(clip: ListedClip | undefined): boolean {
   const { layoutId } = effectiveEdit(clip);
   const layout = layouts?.find(({ id }) => id === layoutId);
   const userEdit = unsavedCamera?.(layout) ?? clip.userEdit;
-  const choices = keptChoices(clip.lastExport, posted);
-  return wouldShowTrader({ ...clip, userEdit }, layout, { ...DEFAULT_EXPORT_SETTINGS, ...choices });
+  return wouldShowTrader({ ...clip, userEdit }, layout, { includeCameraAudio: isVoiced(clip, posted) });
 }

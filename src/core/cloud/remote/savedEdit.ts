@@ -4,6 +4,7 @@ import { parseTime } from "#core/common/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { withNotedLook } from "#model/exporting/exportFreshness.ts";
+import { withVoice } from "#model/exporting/voice.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -15,6 +16,7 @@ import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../proje
 import {
   type AnsweredProject,
   editFingerprintOf,
+  editsPending,
   hasSavedSince,
   isOlderEdit,
   noteRedesign,
@@ -71,6 +73,13 @@ export async function readSavedEdit(
   };
   // What was removed from a layout is gone from every clip, also from one that keeps an edit of this computer.
   if (recipe.layout && owned.use.layouts.getLayout(recipe.layout.id)) await importLayout(owned, saved);
+  // So is a voice that was left out.
+  if (clip.autoEdit?.isVoiced === false && owned.use.store.getClip(id))
+    await owned.use.clips.apply(id, (latest) =>
+      latest.autoEdit?.isVoiced === undefined && editsPending(latest, owned.accountId)
+        ? { autoEdit: withVoice(latest, false) }
+        : undefined,
+    );
   return saved;
 }
 

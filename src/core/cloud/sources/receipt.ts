@@ -65,7 +65,7 @@ export const receiptOf = <Project extends { accountId: string }>(
 /** The receipt of a clip that is being edited: it tells whether the cloud has the new edit. */
 export function receiptAfterEdit(
   before: ClipRecord,
-  edit: Partial<Pick<ClipRecord, "userEdit" | "template">>,
+  edit: Partial<Pick<ClipRecord, "userEdit" | "autoEdit" | "template">>,
   accountId: string | null | undefined,
 ): ClipRecord["cloudProject"] {
   const fingerprint = cloudEditFingerprint({ ...before, ...edit });

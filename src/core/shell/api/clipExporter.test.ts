@@ -11,6 +11,7 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult, RenderService } from "#core/render/index.ts";
 import type { ClipRecord, ClipUserEdit, SegmentRef } from "#model/clip.ts";
+import { withCarriedEdit } from "#model/editing/laterFootage.ts";
 import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
@@ -260,7 +261,8 @@ test("an automatic cloud export that a quit cuts off is made at the next start, 
     renders: { hasPending: async () => false },
     export: () => new Promise(() => exportedBy.push(session.accountId)),
   } as unknown as CloudExports;
-  const { store, exporter, capture } = await setUp(cloud, { session, state });
+  const account = { session, state, cloud: { view: () => ({}) } };
+  const { store, exporter, capture } = await setUp(cloud, account);
   await store.updateSettings({ cloudRenderingEnabled: true });
   await capture(trade(await footage(1)));
   await expect.poll(() => exportedBy).toEqual(["ada"]);
@@ -411,9 +413,9 @@ test("no two videos have one name, also when they are gathered in one folder", a
 });
 
 test("an export's choices hold for the next one and for automatic ones, but silence no other clip", async () => {
-  const { store, exporter, renders, capture } = await setUp();
-  const account = { session: { accountId: "ada" } };
-  const services = { store, account, controller: { setSettings() {} } } as unknown as Services;
+  const { store, clips, exporter, renders, capture } = await setUp();
+  const account = { session: { accountId: "ada" }, cloud: { view: () => ({}) } };
+  const services = { store, clips, account, controller: { setSettings() {} } } as unknown as Services;
   const muted = { ...trade(await footage(1)), webcamHasAudio: true };
   await store.upsertClip(muted);
   const choices = { resolution: 2160, allowUpscale: true, includeCameraAudio: false } as const;
@@ -427,6 +429,26 @@ test("an export's choices hold for the next one and for automatic ones, but sile
   await capture({ ...trade(await footage(1)), id: "next", webcamHasAudio: true });
   await started(renders, 2);
   expect(renders[1]!.settings).toMatchObject({ ...choices, includeCameraAudio: true });
+});
+
+test("whether the trader is heard belongs to the clip's edit, also when the export that said so fails or its footage grows", async () => {
+  const { store, clips, exporter, renders } = await setUp();
+  const services = { store, clips, controller: { setSettings() {} } } as unknown as Services;
+  const { renderClip } = exportRequests(services, { send() {} } as unknown as PageEvents, exporter);
+  const clip = { ...trade(await footage(1)), webcamPath: "/camera.webm", webcamHasAudio: true };
+  await store.upsertClip(clip);
+  for (const includeCameraAudio of [false, true]) {
+    const asked = renderClip(clip.id, "clean", { includeCameraAudio });
+    await started(renders, renders.length + 1);
+    renders.at(-1)!.fail();
+    await expect(asked).rejects.toThrow();
+    await clips.apply(clip.id, (latest) => withCarriedEdit(latest, { ...latest, autoEdit: clip.autoEdit }));
+    const next = exporter.export(clip.id, {});
+    await started(renders, renders.length + 1);
+    expect(renders.at(-1)!.settings).toMatchObject({ includeCameraAudio });
+    await renders.at(-1)!.finish({ settings: renders.at(-1)!.settings });
+    expect(clipNeedsExport(await next, BUILT_IN_LAYOUTS)).toBe(false);
+  }
 });
 
 test.each([

@@ -1,14 +1,15 @@
 import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
-import type { ExportSettingsPatch, Share } from "#contract/desktopApi.ts";
+import type { Share } from "#contract/desktopApi.ts";
 import { outcomeOf, type RenderOrder } from "#core/cloud/index.ts";
 import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
-import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
+import { type ClipRecord, type ExportOrigin, remoteClipNeedsDownload } from "#model/clip.ts";
 import { withNotedCamera } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { keptChoices, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
+import { isVoiced } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { exportChoicesOf } from "#model/settings.ts";
 import { clipName } from "#model/trades.ts";
@@ -182,7 +183,7 @@ export class ExportRun {
     const isInLayout = layoutIdOfFile(clip) === (layout?.id ?? clip.userEdit?.selectedLayoutId ?? null);
     // The public version may lack the voice that a later file has.
     const { includeCameraAudio: hasVoice = true } = clip.lastExport?.settings ?? {};
-    const isAsQuiet = !hasVoice || this.keptChoices(clip).includeCameraAudio !== false;
+    const isAsQuiet = !hasVoice || isVoiced(clip, this.posted);
     // Of a file of an earlier build nobody knows that it shows no face. A new one says so.
     const mayGo = !showsTrader(clip) || account?.state.mediaTracksConsented();
     return isInLayout && isAsQuiet && mayGo && (await isFilledFile(clip.exportPath)) ? clip : undefined;
@@ -245,8 +246,12 @@ export class ExportRun {
   private async orderOf(clip: ClipRecord, layout: ClipLayout | undefined): Promise<RenderOrder> {
     const { store } = this.use.services;
     const { template } = clip;
-    const chosen = this.request.settings ?? (this.isAutomatic ? {} : this.keptChoices(clip));
-    const settings = normalizeExportSettings({ ...store.getSettings().exportSettings, ...chosen });
+    const kept = this.isAutomatic ? {} : keptChoices(clip.lastExport, this.posted);
+    const settings = normalizeExportSettings({
+      ...store.getSettings().exportSettings,
+      includeCameraAudio: isVoiced(clip, this.posted),
+      ...(this.request.settings ?? kept),
+    });
     const plan = await planExport(this.use.services, clip, template, layout, settings);
     const { directory, outputPath } = plan.destination;
     // A clip whose folder was renamed this moment must not get an empty one in its place.
@@ -304,7 +309,8 @@ export class ExportRun {
     return id ? this.use.services.layouts.getLayout(id) : undefined;
   }
 
-  private keptChoices({ id, lastExport }: ClipRecord): ExportSettingsPatch {
-    return keptChoices(lastExport, this.use.services.account?.cloud.view(id).posted_origin);
+  /** What the clip's public video was made from. */
+  private get posted(): ExportOrigin | undefined {
+    return this.use.services.account?.cloud.view(this.clip.id).posted_origin;
   }
 }

@@ -1,10 +1,11 @@
-import { writeFileSync } from "node:fs";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { isPassing } from "#core/account/index.ts";
 import { sha256Of } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
+import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { startService } from "#simulators/service/index.ts";
 import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
 import { takeTurns } from "./testing/turns.ts";
@@ -19,7 +20,8 @@ import {
 
 /**
  * Two computers of one account live through deeds that overlap. Then the last word is public, or nothing with the reason
- * told, which both know, and no edit has gone back to an earlier one.
+ * told, which both know, and no edit has gone back to an earlier one. A voice that was left out ("mute") stays out of every
+ * later video.
  *
  * "all" lets the service answer what waits, "9 turns" the next nine steps of that, and "before post" all until the next such
  * request comes, which is then held until "go on". `HISTORY="desk post, before post, desk call off"` lives one of yours, and
@@ -58,6 +60,11 @@ const FIXED = [
   "desk post, after post, desk delete copy, desk post, laptop edit, laptop post, all",
   "laptop export, all, laptop edit, laptop post, 12 turns, laptop delete copy",
   "desk edit, desk post, laptop export, after render, after look, desk edit, desk call off, desk post",
+  "desk mute, all, laptop post",
+  "laptop mute, all, desk edit, desk post, all, laptop export",
+  "laptop edit, all, desk mute, all, laptop post",
+  "desk mute, desk quit, all, desk post",
+  "desk mute, all, desk delete copy, all, desk edit, desk upload, all, laptop post",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
@@ -77,10 +84,8 @@ function randomHistory(seed: number): string {
   const random = seededRandom(seed);
   const pick = (list: readonly string[]) => list[Math.floor(random() * list.length)]!;
   const scene = (who: string) => pick(SCENES).replace(/(^|, )/g, `$1${who} `);
-  return Array.from({ length: 7 }, () => [scene(pick(["desk", "laptop"])), pick(ANSWERS)])
-    .flat()
-    .filter(Boolean)
-    .join(", ");
+  const scenes = Array.from({ length: 7 }, () => [scene(pick(["desk", "laptop"])), pick(ANSWERS)]);
+  return [pick(["", "desk mute, all"]), ...scenes.flat()].filter(Boolean).join(", ");
 }
 
 interface Press {
@@ -97,16 +102,23 @@ async function live(history: string): Promise<string[]> {
   const service = await startService();
   const { state, trader, faults } = service;
   vi.useFakeTimers({ toFake: ["Date"] });
-  vi.spyOn(RenderFarm.prototype, "render").mockImplementation(async ({ clip }, footage) => {
+  vi.spyOn(RenderFarm.prototype, "render").mockImplementation(async ({ clip, settings }, footage) => {
     const path = state.storage.newPath();
-    const bytes = Buffer.from(videoOf(clip as ClipRecord));
+    const bytes = Buffer.from(videoOf(clip as ClipRecord, settings as Partial<ExportSettings>));
     writeFileSync(path, bytes);
     const final = { path, size: bytes.length, content_type: "video/mp4", checksum_sha256: sha256Of(bytes) };
-    const recording = footage.type === "library" ? footage.source : [...footage.files.values()][0]!;
-    return { final, preview: state.storage.copy(recording), result: RENDERED } as never;
+    const [source, camera] =
+      footage.type === "library" ? [footage.source, footage.camera] : [...footage.files.values()];
+    return {
+      ...{ final, result: { ...RENDERED, settings } },
+      preview: state.storage.copy(source!),
+      camera: camera && state.storage.copy(camera),
+    } as never;
   });
   const pass = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000);
-  const computers: Record<string, WholeComputer> = { desk: await wholeComputer(service, true) };
+  const computers: Record<string, WholeComputer> = {
+    desk: await wholeComputer(service, history.includes("mute") ? "filmed" : true),
+  };
   if (history.includes("laptop")) computers.laptop = await wholeComputer(service, false);
   const { id } = computers.desk!.clip!;
   const copy = () => state.clips.find(trader, id);
@@ -116,6 +128,13 @@ async function live(history: string): Promise<string[]> {
   const newest = new Map<string, number>();
   const ended = new Set<WholeComputer>();
   let edits = 0;
+  /** The videos in which the trader is heard, and those that were when the voice was left out. */
+  const voiced = () => {
+    const exported = Object.values(computers).map(({ clip }) => clip?.exportPath);
+    const isVoiced = (path = "") => existsSync(path) && readFileSync(path, "utf8").includes("voiced");
+    return [...exported, copy()?.post?.video.path].filter(isVoiced);
+  };
+  let heard: ReturnType<typeof voiced> | undefined;
 
   const takeBack = (by?: string) => {
     for (const press of presses) press.isOver ||= press.by === by || "perhaps";
@@ -144,6 +163,10 @@ async function live(history: string): Promise<string[]> {
     },
     export: (_, { request, clip }) =>
       clip?.status !== "rendering" && request("renderClip", id, "clean", undefined),
+    mute(_, { request }) {
+      heard = voiced();
+      return request("renderClip", id, "clean", { includeCameraAudio: false });
+    },
     save: (_, { request }) => request("saveClipCloudEdits", id),
     upload: (_, { send }) => send({ type: "account.cloud.upload", clip_id: id, source: "export" }),
     "call off"(who, { account, send }) {
@@ -190,6 +213,7 @@ async function live(history: string): Promise<string[]> {
     if ((message || error) && !ended.has(computer)) told.add(message ?? error!.message);
   };
   const watch = (when: string) => {
+    if (heard && voiced().some((path) => !heard!.includes(path))) found.add(`the voice is back at "${when}"`);
     for (const { account, clip, told: notices } of Object.values(computers)) {
       const { error, blocked_reason } = account.cloud.view(id);
       if (error && !isPassing(error)) told.add(error.message);

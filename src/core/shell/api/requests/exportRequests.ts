@@ -1,12 +1,14 @@
 import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
+import { receiptAfterEdit } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { effectiveEdit, hasCameraSound } from "#model/effectiveEdit.ts";
 import { estimateExportCost } from "#model/exporting/exportEstimate.ts";
 import {
   type ExportSettings,
   normalizeExportSettings,
   qualityProfile,
 } from "#model/exporting/exportSettings.ts";
+import { isVoiced, withVoice } from "#model/exporting/voice.ts";
 import { changeSettings } from "../../changeSettings.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipExporter } from "../clipExporter.ts";
@@ -24,10 +26,25 @@ export function exportRequests(
 
   if (store.getLoadReport().interruptedRenderCount) void exporter.clearInterrupted();
 
+  /** The clip's edit tells from now on whether the trader is heard, whatever becomes of this export. */
+  async function noteVoice(id: string, wanted: boolean): Promise<void> {
+    const accountId = services.account?.session.accountId;
+    const posted = services.account?.cloud.view(id).posted_origin;
+    await clips.apply(id, (latest) => {
+      const isNoted = latest.autoEdit?.isVoiced === wanted || (wanted && isVoiced(latest, posted));
+      // The dialog has no choice to offer for a clip without sound.
+      if (isNoted || !hasCameraSound(latest)) return undefined;
+      const autoEdit = withVoice(latest, wanted);
+      return { autoEdit, cloudProject: receiptAfterEdit(latest, { autoEdit }, accountId) };
+    });
+  }
+
   /** The export does not wait for the disk. */
   function remember(id: string, patch?: ExportSettingsPatch) {
     if (!patch) return undefined;
     const choices = intoClipFolder(patch);
+    if (choices.includeCameraAudio !== undefined)
+      noteVoice(id, choices.includeCameraAudio).catch((error) => console.warn(describeError(error)));
     // A clip of another computer leaves no choice: it is always exported in the cloud.
     const { exportMode, ...others } = choices;
     const exportSettings = store.getClip(id)?.cloudSource ? others : choices;

@@ -8,8 +8,9 @@ import { RemoteClipLibrary } from "#core/cloud/index.ts";
 import { ClipChanges, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
+import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
+import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Service } from "#simulators/service/index.ts";
 import { registerIpc } from "../../registerIpc.ts";
 import type { Services } from "../../services.ts";
@@ -30,15 +31,20 @@ export const RENDERED = {
 /** An edit is known by the number in its caption; without an edit it is 0. */
 export const editOf = (clip: Pick<ClipRecord, "userEdit"> | undefined): number =>
   Number(clip?.userEdit?.overlays[0]?.text ?? 0);
-/** In place of pictures, a video tells the edit that it shows. */
-export const videoOf = (clip: ClipRecord): string => `${editOf(clip)} ${randomUUID()}`;
+/** In place of pictures and sound, a video tells the edit that it shows, and whether the trader is heard. */
+export const videoOf = (clip: ClipRecord, { includeCameraAudio }: Partial<ExportSettings>): string =>
+  `${editOf(clip)} ${clip.webcamPath && includeCameraAudio ? "voiced" : "quiet"} ${randomUUID()}`;
 export const editIn = (video: { path: string } | undefined): number | undefined =>
   video && Number.parseInt(readFileSync(video.path, "utf8"), 10);
 
 export type WholeComputer = Awaited<ReturnType<typeof wholeComputer>>;
 
 /** A computer with its core from the page's requests on. It begins with the files of `before`, as after a restart. */
-export async function wholeComputer(service: Service, recorded: boolean, before?: { folder: string }) {
+export async function wholeComputer(
+  service: Service,
+  recorded: boolean | "filmed",
+  before?: { folder: string },
+) {
   const now = Date.now();
   const rig = await accountRig(service);
   vi.setSystemTime(now);
@@ -58,7 +64,9 @@ export async function wholeComputer(service: Service, recorded: boolean, before?
   };
   if (recorded && !before) {
     const rawPath = await write(join(temporaryFolder(onTestFinished), "recording.mp4"));
-    await store.upsertClip(rawClip({ id: randomUUID(), rawPath, recordedSize: SIZE }));
+    const webcamPath = recorded === "filmed" ? await write(`${rawPath}.webm`) : undefined;
+    const camera = webcamPath && { webcamPath, webcamHasAudio: true };
+    await store.upsertClip(rawClip({ id: randomUUID(), rawPath, recordedSize: SIZE, ...camera }));
   }
   const still = (_: unknown, path?: string) => write(path ?? join(folder, `${randomUUID()}.jpg`));
   const renderer = {
@@ -67,9 +75,9 @@ export async function wholeComputer(service: Service, recorded: boolean, before?
     createClipThumbnail: still,
     writeThumbnail: (clip: ClipRecord, _: unknown, path?: string) => still(clip, path),
     runFfmpegCapture: async (args: string[]) => ({ code: 0, path: await write(args.at(-1)!) }),
-    async renderClip(clip: ClipRecord, _: unknown, outputPath: string) {
-      await write(outputPath, videoOf(clip));
-      return { ...RENDERED, outputPath, fileBytes: 40 };
+    async renderClip(...[clip, , outputPath, , settings]: Parameters<RenderService["renderClip"]>) {
+      await write(outputPath, videoOf(clip, settings!));
+      return { ...RENDERED, settings, outputPath, fileBytes: 40 };
     },
   };
   Object.assign(rig.library, {
