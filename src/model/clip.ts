@@ -419,6 +419,8 @@ export const clipSchema = z.object({
       isVoiced: z.boolean().optional(),
     })
     .optional(),
+  /** Its folder was put beside the others, and may be somebody else's recording. */
+  isFound: z.literal(true).optional(),
   detection: z
     .object({
       source: z.literal("tradingview-position-label"),

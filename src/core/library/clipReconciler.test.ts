@@ -266,6 +266,8 @@ test("a trade still gets its export when a quit comes between its footage and th
   await followFoundFolders(store, clipsRoot, { isStart: true });
   const awaiting = store.getClips(({ awaitsExport }) => awaitsExport === true);
   expect([ids(), awaiting.map(({ id }) => id)]).toEqual([[A, B], [A]]);
+  // Nor may the other one be uploaded by itself.
+  expect(ids().filter((id) => store.getClip(id)!.isFound)).toEqual([B]);
 });
 
 describe("a deletion that a quit cuts off", () => {

@@ -68,6 +68,7 @@ export async function followFoundFolders(
     if (!known?.vault)
       clip.awaitsExport =
         (known && hasJustLanded(clip, known) && store.getSettings().autoExportEnabled) || undefined;
+    if (!known && !onceHere.has(folderNameFor(id))) clip.isFound = true;
     found.add(id);
     store.restoreClip(await movedClip(clip, folder));
   }

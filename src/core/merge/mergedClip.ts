@@ -109,6 +109,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     ...(region && { region }),
     ...(width > 0 && height > 0 && { recordedSize: { width, height } }),
     ...(first.layoutId && { layoutId: first.layoutId }),
+    ...(clips.some(({ isFound }) => isFound) && { isFound: true }),
     vault: {
       directory: input.directory,
       adoptedAt: now,

@@ -16,6 +16,7 @@ test.each([
   ["while another account was", trade(12.5, 13), false],
   ["when another account signed in", trade(11, 13), false],
   ["after that one has signed out", trade(14.5, 15), true],
+  ["by somebody else, whose folder was put here", { ...trade(17, 18), isFound: true as const }, false],
 ])("a trade that was recorded %s is new: %s", (_, clip, isNew) => {
   expect(isNewClip(clip, "ada", at(9), signIns)).toBe(isNew);
 });

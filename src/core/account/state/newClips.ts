@@ -29,13 +29,14 @@ export function signedIn(signIns: SignIns, account_id: string, now: string): Sig
   return [{ ...second, account_id: "", since: first.since }, ...later];
 }
 
-/** Whether all that the clip shows was recorded since then, and nothing of it while another account was signed in. */
+/** Whether all that the clip shows was recorded here since then, and nothing of it while another account was signed in. */
 export function isNewClip(
-  { merge, openedAt, closedAt }: Pick<ClipRecord, "merge" | "openedAt" | "closedAt">,
+  { merge, openedAt, closedAt, isFound }: Pick<ClipRecord, "merge" | "openedAt" | "closedAt" | "isFound">,
   accountId: string,
   since: string,
   signIns: SignIns,
 ): boolean {
+  if (isFound) return false;
   const at = (time: string | null) => parseTime(time) ?? Infinity;
   const others = signIns.filter(({ account_id }) => account_id !== accountId);
   return (merge?.parts ?? [{ openedAt, closedAt }]).every(
