@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, onTestFinished, test } from "vitest";
 import { builtInLayouts } from "#model/layouts/builtInLayouts.ts";
@@ -145,6 +145,19 @@ test("what cannot be saved is refused in a sentence", async () => {
   await expect(store.saveLayout(mine)).rejects.toThrow(
     `Velmora could not save that layout: Velmora could not write ${path}: `,
   );
-  expect(ids(store)).toContain("mine");
+  expect(ids(store)).not.toContain("mine");
   expect(readdirSync(dirname(path))).toHaveLength(1);
+});
+
+test("a change that could not be written is none: what was discarded then is exported in no video", async () => {
+  const { store } = await load();
+  await store.saveLayout(mine);
+  rmSync(path);
+  mkdirSync(join(path, "occupied"), { recursive: true });
+  const changes = [store.saveLayout({ ...mine, background: "#123456" }), store.deleteLayout("mine")];
+  for (const change of changes) await expect(change).rejects.toThrow("could not write");
+  expect(store.getLayout("mine")).toMatchObject({ background: "#fff" });
+  rmSync(path, { recursive: true });
+  await store.saveLayout({ ...mine, id: "next" });
+  expect((await load()).store.getLayout("mine")).toMatchObject({ background: "#fff" });
 });

@@ -4,7 +4,7 @@ import { BUILT_IN_SINCE_SCHEMA, builtInLayouts, withStarterDesign } from "#model
 import { timeOfChange } from "#model/layouts/designAge.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
 import { normaliseLayouts, sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
-import { consoleLogger, describeError } from "../../common/index.ts";
+import { consoleLogger, describeError, SerialQueue } from "../../common/index.ts";
 import { copyJson } from "./copyJson.ts";
 import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFile.ts";
 
@@ -26,12 +26,17 @@ const LAYOUT_STORE_SCHEMA_VERSION = 2;
 export const defaultLayoutPath = (userDataFolder: string): string =>
   join(userDataFolder, "velmora-layouts.json");
 
-/** The user's layouts, in the order in which they were added. */
+interface Content {
+  layouts: readonly ClipLayout[];
+  /** The ids of layouts that were deleted here. They do not come back with the clips of other computers. */
+  deletedIds: readonly string[];
+}
+
+/** The user's layouts, in the order in which they were added. A change that could not be written has not happened. */
 export class LayoutStore {
   private readonly file: StoreFile;
-  private layouts: readonly ClipLayout[] = builtInLayouts();
-  /** The ids of layouts that were deleted here. They do not come back with the clips of other computers. */
-  private deletedIds: readonly string[] = [];
+  private readonly lane = new SerialQueue();
+  private content: Content = { layouts: builtInLayouts(), deletedIds: [] };
   /** Stored layouts that could be neither read nor preserved elsewhere; they stay in the file. */
   private unreadable: readonly unknown[] = [];
 
@@ -60,10 +65,10 @@ export class LayoutStore {
     const added = builtInLayouts().filter(
       ({ id }) => BUILT_IN_SINCE_SCHEMA[id]! > version && !layouts.some((layout) => layout.id === id),
     );
-    this.layouts = [...layouts.map(withStarterDesign), ...added];
-    if (Array.isArray(stored.deletedIds)) this.deletedIds = stored.deletedIds.map(String);
+    const deletedIds = Array.isArray(stored.deletedIds) ? stored.deletedIds.map(String) : [];
+    this.content = { layouts: [...layouts.map(withStarterDesign), ...added], deletedIds };
 
-    const report: LayoutStoreLoadReport = { status: "loaded", layoutCount: this.layouts.length };
+    const report: LayoutStoreLoadReport = { status: "loaded", layoutCount: this.content.layouts.length };
     if (version !== LAYOUT_STORE_SCHEMA_VERSION) report.migratedFrom = version;
     if (repaired > 0) report.repairedLayoutCount = repaired;
     // Rejected layouts must be copied elsewhere before the write below replaces the file that holds them.
@@ -74,15 +79,15 @@ export class LayoutStore {
   }
 
   getLayouts(): ClipLayout[] {
-    return copyJson(this.layouts as ClipLayout[]);
+    return copyJson(this.content.layouts as ClipLayout[]);
   }
 
   getLayout(id: string): ClipLayout | undefined {
-    return copyJson(this.layouts.find((layout) => layout.id === id));
+    return copyJson(this.content.layouts.find((layout) => layout.id === id));
   }
 
   wasDeleted(id: string): boolean {
-    return this.deletedIds.includes(id);
+    return this.content.deletedIds.includes(id);
   }
 
   /** Stores one layout and answers all. A design that was saved on another computer keeps its time. */
@@ -94,42 +99,56 @@ export class LayoutStore {
         "That layout could not be saved: it needs an id, a name and one of these aspects: " +
           `${LAYOUT_ASPECTS.join(", ")}.`,
       );
-    const index = this.layouts.findIndex(({ id }) => id === read.layout.id);
-    const before = this.layouts[index];
-    const { createdAt } = before ?? read.layout;
-    const updatedAt = changedAt ?? timeOfChange(read.layout, before, now);
-    const saved = withStarterDesign({ ...read.layout, createdAt, updatedAt });
-    this.deletedIds = this.deletedIds.filter((id) => id !== saved.id);
-    this.layouts = index < 0 ? [...this.layouts, saved] : this.layouts.with(index, saved);
-    await this.commit("save");
-    return this.getLayouts();
-  }
-
-  /** Removes one layout and answers the others; a deleted built-in stays deleted. */
-  async deleteLayout(id: string): Promise<ClipLayout[]> {
-    if (this.layouts.some((layout) => layout.id === id)) {
-      this.layouts = this.layouts.filter((layout) => layout.id !== id);
-      this.deletedIds = [...this.deletedIds, id];
-      await this.commit("delete");
-    }
-    return this.getLayouts();
-  }
-
-  /** Queues one write of the layouts as they are when its turn comes. */
-  flush(): Promise<void> {
-    return this.file.write(() => {
-      const layouts = [...this.layouts, ...this.unreadable];
-      const { deletedIds } = this;
-      return `${JSON.stringify({ schemaVersion: LAYOUT_STORE_SCHEMA_VERSION, layouts, deletedIds }, null, 2)}\n`;
+    return this.change("save", ({ layouts, deletedIds }) => {
+      const index = layouts.findIndex(({ id }) => id === read.layout.id);
+      const before = layouts[index];
+      const { createdAt } = before ?? read.layout;
+      const updatedAt = changedAt ?? timeOfChange(read.layout, before, now);
+      const saved = withStarterDesign({ ...read.layout, createdAt, updatedAt });
+      return {
+        layouts: index < 0 ? [...layouts, saved] : layouts.with(index, saved),
+        deletedIds: deletedIds.filter((id) => id !== saved.id),
+      };
     });
   }
 
-  private async commit(verb: "save" | "delete"): Promise<void> {
-    try {
-      await this.flush();
-    } catch (error) {
-      throw new Error(`Velmora could not ${verb} that layout: ${describeError(error)}`, { cause: error });
-    }
+  /** Removes one layout and answers the others; a deleted built-in stays deleted. */
+  deleteLayout(id: string): Promise<ClipLayout[]> {
+    return this.change("delete", ({ layouts, deletedIds }) =>
+      layouts.some((layout) => layout.id === id)
+        ? { layouts: layouts.filter((layout) => layout.id !== id), deletedIds: [...deletedIds, id] }
+        : undefined,
+    );
+  }
+
+  /** Writes the layouts as they are. */
+  flush(): Promise<void> {
+    return this.lane.run(() => this.write(this.content));
+  }
+
+  /** Answers all layouts as they are then. */
+  private change(
+    verb: "save" | "delete",
+    change: (content: Content) => Content | undefined,
+  ): Promise<ClipLayout[]> {
+    return this.lane.run(async () => {
+      const changed = change(this.content);
+      if (!changed) return this.getLayouts();
+      await this.write(changed).catch((error) => {
+        throw new Error(`Velmora could not ${verb} that layout: ${describeError(error)}`, { cause: error });
+      });
+      this.content = changed;
+      return this.getLayouts();
+    });
+  }
+
+  private write({ layouts, deletedIds }: Content): Promise<void> {
+    const stored = {
+      schemaVersion: LAYOUT_STORE_SCHEMA_VERSION,
+      layouts: [...layouts, ...this.unreadable],
+      deletedIds,
+    };
+    return this.file.write(() => `${JSON.stringify(stored, null, 2)}\n`);
   }
 
   private async quarantine(fault: string): Promise<LayoutStoreLoadReport> {
@@ -137,8 +156,7 @@ export class LayoutStore {
   }
 
   private runOnBuiltIns(reading: { type: "missing" } | FailedReading): LayoutStoreLoadReport {
-    this.layouts = builtInLayouts();
-    const layoutCount = this.layouts.length;
+    const layoutCount = this.content.layouts.length;
     if (reading.type === "missing") return { status: "empty", layoutCount };
     const { error, quarantinePath } = reading;
     return { status: "recovered", layoutCount, error, quarantinePath };
