@@ -3,6 +3,7 @@ export { type ExportDestination, resolveExportOutputPath } from "./exporting/exp
 export { canUseHardwarePipeline } from "./exporting/exportRun.ts";
 export type { SequencePart } from "./exporting/sequence.ts";
 export { hasPicture, type Video } from "./playing/media.ts";
+export { fractionalCrop } from "./programs/filterText.ts";
 export { removeOldWorkingFolders, removeUnfinished } from "./programs/leftovers.ts";
 export { assertSafeExportDirectory } from "./programs/mediaPaths.ts";
 export type { MediaProbe } from "./programs/mediaProbe.ts";

@@ -1,8 +1,9 @@
 import { rm, stat } from "node:fs/promises";
 import { extname } from "node:path";
 import { leavesFolder } from "#core/library/index.ts";
-import type { RenderService } from "#core/render/index.ts";
+import { fractionalCrop, type RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import type { Staging } from "./staging.ts";
 import type { UploadRequest, UploadSource } from "./uploadSource.ts";
 
@@ -34,17 +35,12 @@ export async function posterOf(
     const recorded = await renderer.createClipThumbnail({ ...clip, exportPath: undefined }, destination);
     return recorded ? pictureAt(recorded) : undefined;
   }
-  const oneFrame = [
-    "-frames:v",
-    "1",
-    "-update",
-    "1",
-    "-vf",
-    `scale='min(${POSTER_MAX_WIDTH},iw)':-2`,
-    "-q:v",
-    "4",
-  ];
-  for (const seconds of seekCandidates(clip, video === clip.exportPath)) {
+  const isExport = video === clip.exportPath;
+  // A recording holds the whole window.
+  const region = isExport ? undefined : effectiveRegion(clip.region);
+  const filters = [...(region ? [fractionalCrop(region)] : []), `scale='min(${POSTER_MAX_WIDTH},iw)':-2`];
+  const oneFrame = ["-frames:v", "1", "-update", "1", "-vf", filters.join(","), "-q:v", "4"];
+  for (const seconds of seekCandidates(clip, isExport)) {
     await rm(destination, { force: true });
     const args = ["-y", "-ss", seconds, "-i", video, ...oneFrame, destination];
     const run = await renderer.runFfmpegCapture(args, "thumbnail").catch(() => undefined);
