@@ -92,6 +92,16 @@ test("the core's plan is shown as it is, but without its estimates for an export
   });
 });
 
+test("another layout says beforehand that it shows no pinned region, unless the clip's own hides it already", () => {
+  const layout = createLayout("mobile", "Mine");
+  const warns = (kind: string, selectedLayoutId?: string) => {
+    const userEdit = { segments: [], overlays: [], elements: [{ kind }], selectedLayoutId } as never;
+    const { warnings } = summarizeExport({ ...clip, userEdit }, { kind: "layout", layout }, settings);
+    return warnings.some((warning) => warning.includes("pinned region"));
+  };
+  expect([warns("region"), warns("text"), warns("region", "own")]).toEqual([true, false, false]);
+});
+
 test("a clip without media cannot be exported, one with a gap will jump", () => {
   expect(
     summarizeExport(

@@ -43,6 +43,8 @@ export function summarizeExport(
     clip.hasGaps &&
       "The retained footage has a gap, so the exported clip will jump where segments are missing.",
     ...(preview?.warnings ?? []),
+    losesRegion(clip, target) &&
+      "A layout shows no pinned region: what yours covers will be seen. Choose “Current editor layout” to keep it covered.",
   ];
   return {
     shape,
@@ -57,6 +59,12 @@ export function summarizeExport(
     warnings: [...new Set(warnings.filter((warning) => typeof warning === "string"))],
   };
 }
+
+/** With a layout of its own the clip shows none in the editor, either. */
+const losesRegion = (clip: ListedClip, { kind }: ExportTarget): boolean =>
+  kind === "layout" &&
+  !effectiveEdit(clip).layoutId &&
+  clip.userEdit?.elements?.some((element) => element.kind === "region") === true;
 
 function sizeWarning(
   planned: ExportResolutionOutcome | undefined,

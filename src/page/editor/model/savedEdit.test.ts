@@ -59,11 +59,11 @@ test("a shape is stored once the user has chosen one", () => {
 
 const layout = BUILT_IN_LAYOUTS[0]!;
 
-test("a clip exported by itself through a layout opens in it, while there is such a layout and no edit that says otherwise", () => {
+test("a clip exported by itself through a layout opens in it, even if that is gone, unless an edit says otherwise", () => {
   const opened = (fields: Partial<ClipRecord>, layouts = BUILT_IN_LAYOUTS) =>
     createEditorState(plannedClip({ layoutId: layout.id, ...fields }), layouts).selectedLayoutId;
   expect(opened({})).toBe(layout.id);
-  expect(opened({}, [])).toBeUndefined();
+  expect(opened({}, [])).toBe(layout.id);
   expect(opened({ userEdit: oldEdit() })).toBeUndefined();
 });
 

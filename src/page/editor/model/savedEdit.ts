@@ -44,7 +44,7 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
       : [cameraLane({ startSeconds: webcamOffsetSeconds, endSeconds: duration })],
     template: clip.template,
     aspect,
-    selectedLayoutId: saved ? layoutId : layouts.find(({ id }) => id === layoutId)?.id,
+    selectedLayoutId: layoutId,
     hasWebcamRecording: hasCameraPicture(clip),
     isCameraLeftToLayouts: saved !== undefined && !camera,
     webcamOffsetSeconds,

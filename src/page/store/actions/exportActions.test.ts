@@ -14,10 +14,14 @@ test("a clip exports through the layout its edit chose, or not at all when that 
   state().renderClip(edited);
   expect(state().exportDialog).toMatchObject({ clipId: edited.id, target: { kind: "layout", layout } });
 
-  await startStore({}, { clips: [edited] });
-  state().renderClip(edited);
-  expect(state().exportDialog).toBeUndefined();
-  expect(toastTitles()).toEqual(["Layout unavailable"]);
+  const unedited = devClip(0, { userEdit: undefined, layoutId: layout.id });
+  for (const clip of [edited, unedited]) {
+    await startStore({}, { clips: [clip] });
+    state().renderClip(clip);
+    expect(state().exportDialog).toBeUndefined();
+    expect(toastTitles()).toEqual(["Layout unavailable"]);
+    expect(await state().exportForUpload(clip.id)).toMatchObject({ ok: false });
+  }
 
   // The editor's own line tells of the layout already, and shows no other failure.
   await startStore({}, { clips: [edited] });

@@ -28,13 +28,12 @@ export const exportActions: ActionGroup<
   const layoutOf = (id: string) => get().boot?.layouts.find((layout) => layout.id === id);
   const warn = (title: string, message: string) => set(toast("warning", title, message));
 
-  /** The layout or template that belongs to the clip. None when its edit names a layout that was deleted since. */
+  /** The layout or template that belongs to the clip. None when that layout was deleted, which may have hidden a part. */
   function ownTarget(clip: ListedClip): ExportTarget | undefined {
     const { layoutId } = effectiveEdit(clip);
-    const layout = layoutId ? layoutOf(layoutId) : undefined;
-    if (layout) return { kind: "layout", layout };
-    if (layoutId && clip.userEdit) return undefined;
-    return { kind: "template", template: clip.template };
+    if (!layoutId) return { kind: "template", template: clip.template };
+    const layout = layoutOf(layoutId);
+    return layout && { kind: "layout", layout };
   }
 
   async function render(clip: ListedClip, target: ExportTarget, settings?: ExportSettings, share?: Share) {
@@ -101,7 +100,8 @@ export const exportActions: ActionGroup<
     async exportForUpload(clipId) {
       const clip = clipOf(clipId);
       if (!clip) return { ok: false, message: "Velmora could not find that clip to export." };
-      const target = ownTarget(clip) ?? { kind: "template", template: clip.template };
+      const target = ownTarget(clip);
+      if (!target) return { ok: false, message: NO_LAYOUT };
       return outcomeOf(render(clip, target, undefined, "upload"));
     },
 

@@ -7,6 +7,7 @@ import { ProxyQueue } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/editing/segmentProxy.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { withNotedLook } from "#model/exporting/exportFreshness.ts";
 import { renamedTo } from "#model/instruments.ts";
 import type { Handlers } from "../answering.ts";
@@ -56,7 +57,7 @@ export function clipEditRequests(
     async saveClipEdit(id, userEdit, template) {
       const clip = clips.current(id);
       const layoutId = userEdit.selectedLayoutId;
-      if (layoutId && layoutId !== clip.userEdit?.selectedLayoutId && !layouts.getLayout(layoutId))
+      if (layoutId && layoutId !== effectiveEdit(clip).layoutId && !layouts.getLayout(layoutId))
         throw new Error("That layout no longer exists.");
       validateEditSegments(userEdit.segments, userEdit.sourceDurationSeconds, "user");
       keepAsked(id);
