@@ -11,8 +11,7 @@ import { exportPipeline } from "./exporting/exportRun.ts";
 import { exportWithLayout } from "./exporting/layoutExport.ts";
 import { renderSequence, type Sequence } from "./exporting/sequence.ts";
 import { exportWithTemplate } from "./exporting/templateExport.ts";
-import { type Media, measureMedia } from "./playing/media.ts";
-import type { ConcatEntry } from "./programs/concatList.ts";
+import { type Media, measureMedia, type Video } from "./playing/media.ts";
 import { assertSafeAbsolutePath, hasLineBreakOrNul } from "./programs/mediaPaths.ts";
 import type { MediaProbe } from "./programs/mediaProbe.ts";
 import { defaultSpawn, type ProcessEnd, type ProcessSpawner } from "./programs/mediaProcess.ts";
@@ -186,12 +185,12 @@ export class RenderService {
   }
 
   joinByCopy(
-    entries: readonly Required<ConcatEntry>[],
+    recordings: readonly Video[],
     outputPath: string,
     onProgress?: ProgressListener,
     signal?: AbortSignal,
   ): Promise<void> {
-    return joinByCopy(this.until(signal), entries, outputPath, { onProgress });
+    return joinByCopy(this.until(signal), recordings, outputPath, onProgress);
   }
 
   renderSequence(

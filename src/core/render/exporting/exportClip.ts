@@ -19,7 +19,7 @@ import { type Piece, pieceSeconds, placeOnOutput, type SourceRange } from "../pl
 import { WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
-import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
+import { inWorkingFolder, placeWhenComplete, type RenderRuntime, whenAllEnded } from "../programs/runtime.ts";
 import { openCameraRecording } from "../recording/cameraRecording.ts";
 import { openRecording } from "../recording/recordingJoin.ts";
 import { keepThumbnail } from "../recording/stills.ts";
@@ -79,12 +79,10 @@ export async function exportClip(
   const { plan, resolvedOutputPath } = prepareExport(clip, outputPath);
 
   return inWorkingFolder(runtime, "render", async (folder) => {
-    const openingCamera = openCameraRecording(runtime.tools, clip, folder);
-    // Nothing may still write into the folder when a failure removes it.
-    const opened = await openRecording(runtime, clip, plan.sourceDurationSeconds, folder).finally(
-      () => openingCamera,
-    );
-    const { camera, warning: withoutCamera } = await openingCamera;
+    const [opened, { camera, warning: withoutCamera }] = await whenAllEnded([
+      openRecording(runtime, clip, plan.sourceDurationSeconds, folder),
+      openCameraRecording(runtime.tools, clip, folder),
+    ]);
     const recording = opened.video;
     const { picture } = recording;
     const { baseCanvas, framing, requirement } = design;

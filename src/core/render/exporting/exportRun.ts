@@ -7,7 +7,7 @@ import { buildConcatManifest, CONCAT_INPUT_ARGUMENTS, type ConcatEntry } from ".
 import { exportEncoder, pictureArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import { type MediaTools, type ProgressListener, progressBetween } from "../programs/mediaTools.ts";
-import type { RenderRuntime } from "../programs/runtime.ts";
+import { type RenderRuntime, whenAllEnded } from "../programs/runtime.ts";
 import { drawStill, stillSecond } from "../recording/stills.ts";
 import { chunkProcesses, processBytes, threadsFor } from "./chunkProcesses.ts";
 
@@ -162,12 +162,6 @@ async function renderChunked(
   const assembling = progressBetween(CHUNK_PROGRESS_SHARE, 1, onProgress);
   await tools.runFfmpeg(args, "assemble", pieceSeconds(edit), assembling);
   return broken;
-}
-
-/** Fails only when nothing runs any more that could write into the working folder. */
-async function whenAllEnded<T extends readonly unknown[] | []>(work: T) {
-  await Promise.allSettled(work);
-  return Promise.all(work);
 }
 
 /** Encodes the chunks, several at a time in their order. After a failure no further one starts. */

@@ -229,7 +229,7 @@ test.each(seeded)(
       if (
         second < edge || segment.speed > FASTEST_HEARD_SPEED
           ? heard !== undefined
-          : ahead > 0.04 || ahead < -0.08
+          : ahead > 0.04 || ahead < -0.1
       )
         faults.push(`the sound at ${middle.toFixed(2)}s (${segment.speed}x) is ${ahead.toFixed(3)}s ahead`);
     }

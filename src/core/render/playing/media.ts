@@ -1,6 +1,6 @@
 import type { Size } from "#model/geometry.ts";
 import { BYTE_LIST_EXTENSION } from "../programs/concatList.ts";
-import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS } from "../programs/mediaPaths.ts";
+import { assertSafeAbsoluteMediaPath, MEDIA_EXTENSIONS } from "../programs/mediaPaths.ts";
 import { measuredNumber, type ProbeStream } from "../programs/mediaProbe.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
 import { RenderFailure } from "../renderFailure.ts";
@@ -9,15 +9,27 @@ import { RenderFailure } from "../renderFailure.ts";
 
 export interface Media {
   path: string;
+  /** The files that hold it one behind the other, where it is not one. */
+  files?: readonly MediaFile[];
   /** The time stamp of its second 0, which is its first frame. */
   origin: number;
   /** 0 when it cannot be told. */
   durationSeconds: number;
+  /** Written as it was recorded, without an index by which a moment is found. */
+  isLive: boolean;
   hasAudio: boolean;
   picture?: Picture;
 }
 
-export type Video = Required<Media>;
+export type Video = Media & Required<Omit<Media, "files">>;
+
+export interface MediaFile {
+  path: string;
+  /** The media's time stamp at which the file begins. */
+  from: number;
+  /** What the file's own time stamps lack to the media's. */
+  shift: number;
+}
 
 /** The size is that of the first frames; a recorded window may be resized later. */
 export interface Picture extends Size {
@@ -59,7 +71,7 @@ const CUT_OFF_SECONDS = 1;
 
 export async function measureMedia(tools: MediaTools, path: string): Promise<Media> {
   const question = ["-show_entries", ENTRIES, "-of", "compact"];
-  const answer = await tools.ffprobe(path, question, [...CAMERA_EXTENSIONS, BYTE_LIST_EXTENSION]);
+  const answer = await tools.ffprobe(path, question);
   const [format] = sectionsOf(answer, "format");
   const streams = sectionsOf(answer, "stream");
   const stream = streams.find(({ codec_type }) => codec_type === "video");
@@ -71,13 +83,14 @@ export async function measureMedia(tools: MediaTools, path: string): Promise<Med
     path,
     origin: measuredNumber(stream?.start_time) ?? measuredNumber(format?.start_time) ?? 0,
     durationSeconds: isCutOff ? packets.seconds : declared || packets.seconds,
+    isLive: !declared,
     hasAudio: streams.some(({ codec_type }) => codec_type === "audio"),
     picture: stream && pictureOf(stream, packets),
   };
 }
 
 export async function measureVideo(tools: MediaTools, path: string, label: string): Promise<Video> {
-  assertSafeAbsoluteMediaPath(path, "Probe path");
+  assertSafeAbsoluteMediaPath(path, "Probe path", [...MEDIA_EXTENSIONS, BYTE_LIST_EXTENSION]);
   const media = await measureMedia(tools, path).catch(() => undefined);
   if (media && hasPicture(media)) return media;
   // The probe has the better words for a file that cannot be read.

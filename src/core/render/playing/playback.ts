@@ -40,7 +40,7 @@ function playFrames(graph: FilterGraph, video: Video, piece: Piece, playback: Pl
   const shots = shotsOf(piece);
   const toStamp = video.origin - startSeconds + STAMP_SLACK;
   const reads = planReads(video, shots, toStamp);
-  const list = graph.files.addNumbered("reads", ".ffconcat", readList(video.path, reads));
+  const list = graph.files.addNumbered("reads", ".ffconcat", readList(video, reads));
   // When the frame size changes, ffmpeg would build the graph anew and begin the piece again.
   const input = graph.input(list, [...inputOptions, "-reinit_filter", "0", ...CONCAT_INPUT_ARGUMENTS]);
   const frame = frameExpression(shots, toStamp - reads[0]!.from);
@@ -93,15 +93,23 @@ function planReads({ picture, hasAudio }: Video, shots: readonly Shot[], toStamp
 }
 
 /** Each entry lasts until the next begins, so the frames keep their distances in the recording. */
-const readList = (path: string, reads: readonly Read[]): string =>
-  concatList(
-    reads.flatMap(({ from, to }, index) => [
+function readList({ path, files = [{ path, from: -Infinity, shift: 0 }] }: Video, reads: readonly Read[]) {
+  const entries = reads.flatMap((read) =>
+    files.flatMap((file, index) => {
+      const from = Math.max(read.from, file.from + STAMP_SLACK);
+      const to = Math.min(read.to, files[index + 1]?.from ?? Infinity);
+      return from < to ? [{ ...file, from, to }] : [];
+    }),
+  );
+  return concatList(
+    entries.flatMap(({ path, shift, from, to }, index) => [
       concatFileLine(path),
-      `inpoint ${filterNumber(from)}`,
-      `outpoint ${filterNumber(to)}`,
-      `duration ${filterNumber((reads[index + 1]?.from ?? to) - from)}`,
+      `inpoint ${filterNumber(from - shift)}`,
+      `outpoint ${filterNumber(to - shift)}`,
+      `duration ${filterNumber((entries[index + 1]?.from ?? to) - from)}`,
     ]),
   );
+}
 
 /**
  * The output frame on which a frame read at T falls: the first that is due then or later. Where several fall on one, the

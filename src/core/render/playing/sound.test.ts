@@ -14,7 +14,7 @@ async function hear(sound: string, plan: EditSegment[], filters = ["anull"]): Pr
   const path = `${folder.path}/sound.wav`;
   await ffmpeg("-f", "lavfi", "-i", `aevalsrc='${sound}':s=${SAMPLE_RATE}:d=4`, path);
   const graph = new FilterGraph(new WorkFiles(folder.path));
-  const media = { path, origin: 0, durationSeconds: 4, hasAudio: true };
+  const media = { path, origin: 0, durationSeconds: 4, isLive: false, hasAudio: true };
   const stream = graph.chain(
     [playSound(graph, media, 0, runsOf(placeOnOutput(plan, 30).stretches))],
     filters,

@@ -1,30 +1,32 @@
 import { randomUUID } from "node:crypto";
-import { resolve } from "node:path";
+import { writeFile } from "node:fs/promises";
+import { join, resolve } from "node:path";
 import { filterNumber } from "./filterText.ts";
-import { RECORDINGS } from "./knownFormats.ts";
+import { PROTOCOLS, RECORDINGS } from "./knownFormats.ts";
 import { assertSafeAbsolutePath } from "./mediaPaths.ts";
 
 /** Lists of files that ffmpeg reads as one. */
 
 /** The input options of such a list. */
-export const CONCAT_INPUT_ARGUMENTS = [
-  "-f",
-  "concat",
-  "-safe",
-  "0",
-  "-protocol_whitelist",
-  "file,concatf",
-] as const;
+export const CONCAT_INPUT_ARGUMENTS = ["-f", "concat", "-safe", "0", ...PROTOCOLS] as const;
 
 export const concatList = (lines: readonly string[]): string => `ffconcat version 1.0\n${lines.join("\n")}\n`;
 
 /** The options that follow it are those of this file. */
 export const concatFileLine = (path: string, formats = RECORDINGS): string =>
-  `file ${quotedAddress(path)}\noption format_whitelist ${formats}`;
+  `file ${quotedAddress({ path })}\noption format_whitelist ${formats}`;
 
-function quotedAddress(path: string): string {
+/** Some bytes of a file, or all of them. */
+export interface FilePart {
+  path: string;
+  from?: number;
+  to?: number;
+}
+
+function quotedAddress({ path, from, to }: FilePart): string {
   assertSafeAbsolutePath(path, "Segment path");
-  return `'${addressOf(resolve(path)).replaceAll("'", "'\\''")}'`;
+  const part = to === undefined ? "" : `subfile,,start,${from ?? 0},end,${to},,:`;
+  return `'${part}${addressOf(resolve(path)).replaceAll("'", "'\\''")}'`;
 }
 
 /**
@@ -33,7 +35,12 @@ function quotedAddress(path: string): string {
  */
 export const BYTE_LIST_EXTENSION = `.parts-${randomUUID()}`;
 
-export const byteList = (paths: readonly string[]): string => paths.map(quotedAddress).join("\n");
+/** Has ffmpeg read these bytes where they lie, as if they were one file. Answers its path. */
+export async function openAsOne(parts: readonly FilePart[], workingDirectory: string): Promise<string> {
+  const path = join(workingDirectory, `${randomUUID()}${BYTE_LIST_EXTENSION}`);
+  await writeFile(path, parts.map(quotedAddress).join("\n"));
+  return path;
+}
 
 /** What ffmpeg is told to open. */
 export const addressOf = (path: string): string =>

@@ -5,7 +5,9 @@
  */
 
 export const RECORDINGS = "mov,matroska";
-const AS_RECORDING = ["-protocol_whitelist", "file,concatf", "-format_whitelist", RECORDINGS];
+/** Files of this computer, and parts of them. */
+export const PROTOCOLS = ["-protocol_whitelist", "file,concatf,subfile"] as const;
+const AS_RECORDING = [...PROTOCOLS, "-format_whitelist", RECORDINGS];
 
 /** The arguments of ffmpeg or ffprobe, with what each of their inputs may be. */
 export function withKnownFormats(args: readonly string[]): string[] {

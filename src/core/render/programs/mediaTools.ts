@@ -1,6 +1,6 @@
 import { SerialQueue } from "#core/common/index.ts";
 import { RenderFailure, type RenderStage } from "../renderFailure.ts";
-import { addressOf } from "./concatList.ts";
+import { addressOf, BYTE_LIST_EXTENSION } from "./concatList.ts";
 import { EncoderMemory } from "./encoderMemory.ts";
 import { GRAPH_FILE_OPTION } from "./filterGraph.ts";
 import { withKnownFormats } from "./knownFormats.ts";
@@ -152,7 +152,7 @@ export class MediaTools {
     question: readonly string[],
     extensions: readonly string[] = CAMERA_EXTENSIONS,
   ): Promise<string> {
-    assertSafeAbsoluteMediaPath(mediaPath, "Probe path", extensions);
+    assertSafeAbsoluteMediaPath(mediaPath, "Probe path", [...extensions, BYTE_LIST_EXTENSION]);
     const input = withKnownFormats(["-i", addressOf(mediaPath)]);
     const args = ["-hide_banner", "-loglevel", "error", ...question, ...input];
     return (await this.capture(this.options.ffprobePath, args, "verify", this.stop)).stdout;

@@ -32,6 +32,12 @@ export async function inWorkingFolder<T>(
   }
 }
 
+/** Fails only when nothing runs any more that could write into the working folder. */
+export async function whenAllEnded<T extends readonly unknown[] | []>(work: T) {
+  await Promise.allSettled(work);
+  return Promise.all(work);
+}
+
 /**
  * Has a file written under a hidden name beside its destination and moves it there once it is complete, so that
  * no reader ever finds a part of it and a failure leaves what was there before.

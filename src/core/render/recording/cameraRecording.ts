@@ -1,12 +1,13 @@
 import { stat } from "node:fs/promises";
-import { join } from "node:path";
-import { describeError } from "#core/common/index.ts";
+import { describeError, FULL_DISK, isNodeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { holesIn } from "#model/editing/cameraClock.ts";
 import type { MediaGap } from "#model/editing/mediaTimeline.ts";
-import { type Media, measureMedia } from "../playing/media.ts";
+import { hasPicture, type Media, type MediaFile, measureMedia, type Video } from "../playing/media.ts";
+import { openAsOne } from "../programs/concatList.ts";
 import { assertSafeAbsoluteMediaPath, CAMERA_EXTENSIONS } from "../programs/mediaPaths.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
+import { findClusters } from "./liveRecording.ts";
 
 /** The clip's camera recording, when it is there. */
 export interface CameraRecording {
@@ -36,19 +37,47 @@ export async function openCameraRecording(
       warning: `The camera recording at ${path} could not be used (${describeError(error)}), so this export carries neither its picture nor its sound.`,
     };
   }
-  const media = await measureMedia(tools, await seekable(tools, path, workingDirectory)).catch(
-    () => undefined,
-  );
+  const media = await openCamera(tools, path, workingDirectory).catch((error) => {
+    if (isNodeError(error, FULL_DISK)) throw error;
+    return undefined;
+  });
   const startSeconds = Number.isFinite(webcamOffsetSeconds) ? webcamOffsetSeconds : 0;
   return { camera: { path, media, startSeconds, holes: holesIn(clip) } };
 }
 
-/** A live recording has no index, so that every cut would read it from its start. Its copy has one. */
-async function seekable(tools: MediaTools, path: string, workingDirectory: string): Promise<string> {
-  if (!/\.(webm|mkv)$/i.test(path)) return path;
-  const copy = join(workingDirectory, "camera.mkv");
-  return tools.runFfmpeg(["-i", path, "-c", "copy", copy], "concat").then(
-    () => copy,
-    () => path,
-  );
+/** Measures a camera recording, of which every moment can be read at once. */
+export async function openCamera(tools: MediaTools, path: string, workingDirectory: string): Promise<Media> {
+  const media = await measureMedia(tools, path);
+  const files = media.isLive && hasPicture(media) ? await openSections(media, workingDirectory) : [];
+  return files.length > 0 ? { ...media, files } : media;
+}
+
+const SECTION_SECONDS = 30;
+/** A cluster's time is rounded to milliseconds. */
+const SAME_MOMENT_SECONDS = 0.0015;
+
+/**
+ * In a recording that was written live every cut would be read from its start. So it is read in sections, which begin with
+ * the clusters that have a key frame first.
+ */
+async function openSections({ path, picture }: Video, workingDirectory: string): Promise<MediaFile[]> {
+  const clusters = await findClusters(path);
+  const starts: typeof clusters = [];
+  let key = 0;
+  for (const cluster of clusters) {
+    const { keyFrames } = picture;
+    while (key < keyFrames.length && keyFrames[key]!.shown < cluster.second - SAME_MOMENT_SECONDS) key++;
+    const beginsWithKey =
+      Math.abs((keyFrames[key]?.shown ?? Infinity) - cluster.second) < SAME_MOMENT_SECONDS;
+    const isDue = cluster.second - (starts.at(-1)?.second ?? -Infinity) >= SECTION_SECONDS;
+    if (beginsWithKey && isDue) starts.push(cluster);
+  }
+  const head = { path, from: 0, to: clusters[0]?.position };
+  const { size } = await stat(path);
+  const files: MediaFile[] = [];
+  for (const [index, { position, second }] of starts.entries()) {
+    const body = { path, from: position, to: starts[index + 1]?.position ?? size };
+    files.push({ path: await openAsOne([head, body], workingDirectory), from: second, shift: 0 });
+  }
+  return files;
 }

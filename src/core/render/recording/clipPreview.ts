@@ -2,9 +2,9 @@ import type { ClipRecord } from "#model/clip.ts";
 import type { SourceRange } from "../playing/pieces.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
-import { examineFootage } from "./intactFootage.ts";
 import { groupSegmentsByInitialization } from "./recordingGroups.ts";
-import { joinRecording } from "./recordingJoin.ts";
+import { openFootage } from "./recordingInPlace.ts";
+import { joinByCopy } from "./recordingJoin.ts";
 
 export interface ClipPreview {
   path: string;
@@ -25,8 +25,9 @@ export async function materializeClipPreview(
     throw new RenderFailure("validate", "This clip has no recorded media to preview.");
   const groups = groupSegmentsByInitialization(clip.segments);
   return inWorkingFolder(runtime, "preview", async (folder) => {
-    const footage = await examineFootage(runtime.tools, groups, folder);
-    await placeWhenComplete(destinationPath, (staging) => joinRecording(runtime, footage, folder, staging));
-    return { path: destinationPath, lostFootage: footage.lost };
+    const { video, lost, failure } = await openFootage(runtime.tools, groups, folder);
+    if (!video) throw failure;
+    await placeWhenComplete(destinationPath, (staging) => joinByCopy(runtime, [video], staging));
+    return { path: destinationPath, lostFootage: lost };
   });
 }

@@ -3,11 +3,11 @@ import { describeError } from "#core/common/index.ts";
 import type { SegmentRef } from "#model/clip.ts";
 import { measureVideo } from "../playing/media.ts";
 import type { SourceRange } from "../playing/pieces.ts";
+import { addressOf, type FilePart, openAsOne } from "../programs/concatList.ts";
 import { MESSAGE_TAIL } from "../programs/mediaProcess.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
 import { RenderFailure } from "../renderFailure.ts";
 import { type RecordedTrack, readTrack, wholeFragments } from "./mp4Fragments.ts";
-import { type FilePart, type RecordedFile, writeRuns } from "./recordingFiles.ts";
 import { fragmentSeconds, type RecordingGroup, splitAtHoles } from "./recordingGroups.ts";
 
 /**
@@ -16,7 +16,10 @@ import { fragmentSeconds, type RecordingGroup, splitAtHoles } from "./recordingG
  */
 
 /** Footage that plays without a break. */
-type IntactRun = SourceRange & RecordedFile;
+export interface IntactRun extends SourceRange {
+  initializationPath: string;
+  media: FilePart[];
+}
 
 export interface Footage {
   runs: IntactRun[];
@@ -68,6 +71,12 @@ export async function firstIntact(
   }
   throw reader.failure;
 }
+
+/** The path of the run as one file, which lasts as long as the working folder. */
+export const openRun = (
+  { initializationPath, media }: Pick<IntactRun, "initializationPath" | "media">,
+  workingDirectory: string,
+): Promise<string> => openAsOne([{ path: initializationPath }, ...media], workingDirectory);
 
 const SAME_MOMENT_SECONDS = 0.001;
 /** A recorder rounds the length that it states, so a fragment may play this much shorter. */
@@ -127,9 +136,9 @@ class FootageReader {
   private async playsWhole(segment: SegmentRef): Promise<boolean> {
     const { path, initializationPath } = segment;
     try {
-      const [file] = await writeRuns([{ initializationPath, media: [{ path }] }], this.workingDirectory);
-      const { durationSeconds } = await measureVideo(this.tools, file!, "The joined recording");
-      const decode = ["-v", "error", "-i", file!, "-f", "null", "-"];
+      const file = await openRun({ initializationPath, media: [{ path }] }, this.workingDirectory);
+      const { durationSeconds } = await measureVideo(this.tools, file, "The joined recording");
+      const decode = ["-v", "error", "-i", addressOf(file), "-f", "null", "-"];
       const { code, stderr } = await this.tools.runFfmpegCapture(decode, "verify");
       const complaint = stderr.trim().slice(-MESSAGE_TAIL);
       if (complaint) throw new RenderFailure("verify", `FFmpeg failed with exit code ${code}: ${complaint}`);

@@ -11,6 +11,25 @@ const WINDOW_BYTES = 4 * 1024 ** 2;
 /** Copied on both sides of a stretch, so that it holds the key frame before it. */
 const MARGIN_SECONDS = 30;
 
+interface Cluster {
+  position: number;
+  second: number;
+}
+
+/** Where each cluster of a recording begins. All of it is read. */
+export async function findClusters(recording: string): Promise<Cluster[]> {
+  const file = await open(recording);
+  try {
+    const { size } = await file.stat();
+    const clusters: Cluster[] = [];
+    for (let from = 0; from < size; from += WINDOW_BYTES - MOST_BYTES + 1)
+      clusters.push(...(await readClusters(file, from)));
+    return clusters;
+  } finally {
+    await file.close();
+  }
+}
+
 /** Copies the stretch around these seconds, at their time, without reading the hours before it. */
 export async function copyStretch(
   recording: string,
@@ -55,9 +74,9 @@ async function findCluster(file: FileHandle, second: number): Promise<number> {
 }
 
 /** The clusters that begin in the next `WINDOW_BYTES` of the file. */
-async function readClusters(file: FileHandle, from: number): Promise<{ position: number; second: number }[]> {
+async function readClusters(file: FileHandle, from: number): Promise<Cluster[]> {
   const { buffer, bytesRead } = await file.read(Buffer.alloc(WINDOW_BYTES), 0, WINDOW_BYTES, from);
-  const clusters = [];
+  const clusters: Cluster[] = [];
   for (let at = buffer.indexOf(CLUSTER); at >= 0 && at + MOST_BYTES <= bytesRead; ) {
     // The cluster's length comes first. Its own first byte has one leading zero for each further byte.
     const time = at + CLUSTER.length + Math.clz32(buffer.readUInt8(at + CLUSTER.length)) - 23;

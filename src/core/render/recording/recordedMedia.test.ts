@@ -1,6 +1,7 @@
 import { readdir, stat, utimes, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
+import { defaultSpawn } from "../programs/mediaProcess.ts";
 import {
   ffmpeg,
   ffmpegOutput,
@@ -9,9 +10,18 @@ import {
   played,
   recordFootage,
   sourceSecondAt,
+  TINY,
   testClip,
 } from "../testing/testFootage.ts";
 import { testRecording } from "../testing/testRecording.ts";
+import {
+  fractionsOf,
+  framesOf,
+  recordLiveScreen,
+  recordTimedCamera,
+  sourceSecondOf,
+  TIMED,
+} from "../testing/timedFootage.ts";
 
 const { at, footage, service: newService } = testRecording();
 const service = newService();
@@ -27,6 +37,56 @@ test("footage joins without holes after a recorder's restart and over lost fragm
   expect(seen.map(Math.round)).toEqual([1, 3, 7, 5]);
   expect(await readdir(at("clip"))).toEqual(["preview.mp4"]);
 });
+
+test("long recordings are read to the frame, across a hole and a restart, and not copied", async () => {
+  const [first, again] = await Promise.all([
+    recordLiveScreen(at("long"), 270, 1),
+    recordLiveScreen(at("again"), 30, 1),
+    recordTimedCamera(at("live.webm"), 322, []),
+  ]);
+  // 10 s are missing after 250 s, and the recorder was started anew after 290 s.
+  const later = (segment: SegmentRef, seconds: number) => ({
+    ...segment,
+    startedAt: segment.startedAt + seconds,
+    endedAt: segment.endedAt + seconds,
+  });
+  const segments = [...first.toSpliced(125, 5), ...again.map((segment) => later(segment, 290))];
+  const recordedAt = (second: number) => (second < 250 ? second : second < 260 ? second + 10 : second - 260);
+  const filmedAt = (second: number) => (second < 250 ? second : second < 260 ? second + 10 : second + 30);
+  const frameAt = (second: number) => Math.floor((second + 0.001) * TIMED.rate) % 4096;
+
+  const plan = [played(10, 11), played(239, 241), played(249, 251), played(259, 261), played(288, 289)];
+  const face = { x: 0, y: 28, width: 96, height: 48 };
+  const webcam = {
+    startSeconds: 0,
+    endSeconds: 290,
+    placement: { frame: fractionsOf(face), cornerRadius: 0 },
+  };
+  const clip = testClip(segments, plan, { webcamPath: at("live.webm") }, { ...TINY, webcam });
+  const copies: string[] = [];
+  const watched = newService({
+    spawn: (command, args, options) => {
+      if (args.includes("copy") && !args.includes("-movflags")) copies.push(args.at(-1)!);
+      return defaultSpawn(command, args, options);
+    },
+  });
+  const { outputPath } = await watched.renderClip(clip, "clean", at("long.mp4"));
+  const frames = await framesOf(outputPath);
+  const seconds = frames.map((_, frame) => sourceSecondOf(plan, frame / TIMED.rate));
+  expect(frames.map((frame) => frame.numberIn())).toEqual(
+    seconds.map((second) => frameAt(recordedAt(second))),
+  );
+  expect(frames.map((frame) => frame.numberIn(face))).toEqual(
+    seconds.map((second) => frameAt(filmedAt(second))),
+  );
+
+  const preview = await watched.materializeClipPreview(clip, at("long", "preview.mp4"));
+  const shown = (await framesOf(preview.path)).map((frame) => frame.numberIn());
+  expect(shown).toEqual(
+    Array.from({ length: 290 * TIMED.rate }, (_, frame) => frameAt(recordedAt(frame / TIMED.rate))),
+  );
+  expect(copies).toEqual([]);
+}, 120_000);
 
 test("a segment's proxy plays the segment at its speed", async () => {
   const clip = testClip(footage, [played(0, 8)]);

@@ -7,14 +7,14 @@ import type { Rect } from "#model/geometry.ts";
 import { hasPicture, measureMedia } from "../playing/media.ts";
 import { placeOnOutput } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
+import { addressOf } from "../programs/concatList.ts";
 import { FilterGraph, WorkFiles } from "../programs/filterGraph.ts";
 import { filterNumber, fractionalCrop } from "../programs/filterText.ts";
 import { removeUnfinished } from "../programs/leftovers.ts";
 import { assertSafeAbsolutePath } from "../programs/mediaPaths.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime } from "../programs/runtime.ts";
 import { RenderFailure } from "../renderFailure.ts";
-import { firstIntact } from "./intactFootage.ts";
-import { writeRuns } from "./recordingFiles.ts";
+import { firstIntact, openRun } from "./intactFootage.ts";
 import { fragmentSeconds } from "./recordingGroups.ts";
 
 /** JPEG stills for the library and for finished exports. A clip without one is still a good clip. */
@@ -145,10 +145,10 @@ export async function createClipThumbnail(
   if (!clip.segments?.length) return undefined;
   return inWorkingFolder(runtime, "thumbnail", async (folder) => {
     const middle = await firstIntact(runtime.tools, middleFirst(clip.segments), folder);
-    const [path] = await writeRuns([middle], folder);
+    const path = await openRun(middle, folder);
     const framed = effectiveRegion(region);
     const filters = [...(framed ? [fractionalCrop(framed)] : []), TO_JPEG].join(",");
-    return writeStill(runtime, ["-threads", "1", "-i", path!, "-vf", filters], destinationPath);
+    return writeStill(runtime, ["-threads", "1", "-i", addressOf(path), "-vf", filters], destinationPath);
   });
 }
 
