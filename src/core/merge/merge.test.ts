@@ -108,7 +108,8 @@ const serviceWith = (merging: ClipMergeServiceOptions["media"]) =>
     store,
     clipVault: vault,
     media: merging,
-    ensurePreview: async (each) => each,
+    ensureFootage: async (each) => each,
+    inRoom: (_, signal, work) => work(signal),
     thumbnail: async () => undefined,
     getLayout: () => undefined,
     signalOf: () => deletion.signal,
@@ -217,7 +218,7 @@ test("a camera that ran on through a hole in its recording stays with the chart"
   const webcamPath = join(folder, "running-on.webm");
   await recordTimedCamera(webcamPath, 8, []);
   const fragment = (startedAt: number, durationSeconds: number) => ({
-    ...{ path: "part.m4s", initializationPath: "init.mp4" },
+    ...{ path: "/gone/part.m4s", initializationPath: "/gone/init.mp4" },
     ...{ startedAt, durationSeconds, endedAt: startedAt + durationSeconds },
   });
   const segments = [fragment(100, 2), fragment(104, 5)];
@@ -331,18 +332,15 @@ test("an original that is deleted with its camera while the recordings are joine
   const webcamPath = join(folder, "deleted.webm");
   copyFileSync(paths.camera, webcamPath);
   await store.upsertClip({ ...store.getClip("es")!, webcamPath });
-  const merging = serviceWith({
-    probe: (path) => media.probe(path),
-    mergeCameras: (...parts) => media.mergeCameras(...parts),
-    async join(...parts) {
-      const joined = await media.join(...parts);
-      await store.removeClip("es");
-      rmSync(webcamPath);
-      return joined;
-    },
+  const joinClips = media.join.bind(media);
+  vi.spyOn(media, "join").mockImplementation(async (...parts) => {
+    const joined = await joinClips(...parts);
+    await store.removeClip("es");
+    rmSync(webcamPath);
+    return joined;
   });
-  const { clipId } = await merging.merge(["es", "nq"]);
-  await merging.settled();
+  const { clipId } = await service.merge(["es", "nq"]);
+  await service.settled();
   const failureReason = "ES was deleted before it had been merged.";
   expect(store.getClip(clipId)).toMatchObject({ status: "failed", failureReason });
   expect(readdirSync(vault.directoryFor(clipId), { recursive: true })).toEqual(["camera"]);

@@ -4,6 +4,7 @@ import { describeError } from "#core/common/index.ts";
 import {
   canUseHardwarePipeline,
   hasPicture,
+  type Media,
   type MediaProbe,
   type ProgressListener,
   placeWhenComplete,
@@ -12,7 +13,7 @@ import {
   type SequencePart,
   type Video,
 } from "#core/render/index.ts";
-import type { MergeInfo } from "#model/clip.ts";
+import type { ClipRecord, MergeInfo } from "#model/clip.ts";
 import { roundSeconds } from "#model/editing/outputTime.ts";
 import { type CameraUse, commonStretches, type SourceRange } from "#model/effectiveEdit.ts";
 import { effectiveRegion, evenDown, framedPixels } from "#model/exporting/exportCanvas.ts";
@@ -60,9 +61,32 @@ export class ClipMergeMedia {
     private readonly platform: string = process.platform,
   ) {}
 
-  async probe(path: string): Promise<Video> {
+  /** A folder for what is opened here, which is gone afterwards. */
+  inWorkingFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
+    return this.renderer.inWorkingFolder(work);
+  }
+
+  /** The clip's recording, which is read where it lies, and what of it must not be shown. */
+  async open(
+    clip: ClipRecord,
+    workingFolder: string,
+  ): Promise<{ video: Video; lost: readonly SourceRange[] }> {
+    if (clip.segments.length > 0) return this.renderer.openRecording(clip, workingFolder);
+    if (!clip.rawPath) throw new Error("Velmora could not find this clip's footage on disk.");
+    return { video: await this.probe(clip.rawPath), lost: clip.lostFootage ?? [] };
+  }
+
+  openCamera(path: string, workingFolder: string): Promise<Video> {
+    return this.measured(path, this.renderer.openCamera(path, workingFolder));
+  }
+
+  probe(path: string): Promise<Video> {
+    return this.measured(path, this.renderer.measure(path));
+  }
+
+  private async measured(path: string, measuring: Promise<Media>): Promise<Video> {
     const name = basename(path);
-    const media = await this.renderer.measure(path).catch((error: unknown) => {
+    const media = await measuring.catch((error: unknown) => {
       const complaint = error instanceof RenderFailure && error.stderr.trim().slice(-COMPLAINT_LENGTH);
       throw new MergeFailure(
         `Could not measure ${name}: ${complaint || describeError(error)}`,
@@ -210,7 +234,7 @@ const boundaryCheckArguments = (path: string, boundarySeconds: number): string[]
 };
 
 /** Alike recordings can be joined without encoding them again. */
-function sourcesAreAlike(parts: readonly MergeJoinPart[]): boolean {
+export function sourcesAreAlike(parts: readonly MergeJoinPart[]): boolean {
   const first = parts[0]!;
   const { encoding, frameRate } = first.video.picture;
   return parts.every(

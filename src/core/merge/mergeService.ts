@@ -16,16 +16,22 @@ import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
 import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
-import type { ClipMergeMedia, MergeCameraPart } from "./mergeMedia.ts";
+import { type ClipMergeMedia, type MergeCameraPart, sourcesAreAlike } from "./mergeMedia.ts";
 
 /** Joins clips of the library into a new one. A merge is refused at once, or carried out in the background. */
 
 export interface ClipMergeServiceOptions {
   store: Pick<ClipStore, "getClip" | "getClips" | "upsertClip" | "removeClip">;
   clipVault: Pick<ClipVault, "directoryFor" | "writeSidecar" | "remove">;
-  media: Pick<ClipMergeMedia, "probe" | "join" | "mergeCameras">;
-  /** Answers the clip with a playable single-file recording at `rawPath`. */
-  ensurePreview: (clip: ClipRecord) => Promise<ClipRecord>;
+  media: Pick<ClipMergeMedia, "inWorkingFolder" | "open" | "openCamera" | "join" | "mergeCameras">;
+  /** Answers the clip with all its footage on this computer. */
+  ensureFootage: (clip: ClipRecord) => Promise<ClipRecord>;
+  /** Does the work, which ends with its signal, once there is room for what it writes. */
+  inRoom: <T>(
+    writes: MergeWrites,
+    signal: AbortSignal,
+    work: (signal: AbortSignal) => Promise<T>,
+  ) => Promise<T>;
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
   getLayout: (layoutId: string) => ClipLayout | undefined;
   /** What the clip's public video was made from. */
@@ -36,6 +42,14 @@ export interface ClipMergeServiceOptions {
   /** Fails with a sentence when the signed-in user may not use the clip. */
   assertOwner?: (clip: ClipRecord) => void;
   now?: () => Date;
+}
+
+export interface MergeWrites {
+  directory: string;
+  clips: readonly ClipRecord[];
+  /** Their recordings are joined without encoding them again. */
+  isCopied: boolean;
+  hasCamera: boolean;
 }
 
 interface MergeSource {
@@ -150,7 +164,11 @@ export class ClipMergeService {
     });
   }
 
-  private async run(merge: Merge): Promise<void> {
+  private run(merge: Merge): Promise<void> {
+    return this.options.media.inWorkingFolder((folder) => this.mergeIn(folder, merge));
+  }
+
+  private async mergeIn(workingFolder: string, merge: Merge): Promise<void> {
     const { id, directory, clips, report, signal } = merge;
     const { media, store, clipVault, sendEvent } = this.options;
     const within = (from: number, to: number) => (ratio: number) => report(from + (to - from) * ratio);
@@ -159,9 +177,9 @@ export class ClipMergeService {
     const cameraParts: MergeCameraPart[] = [];
     for (const clip of clips) {
       signal.throwIfAborted();
-      const source = await this.prepare(clip);
+      const source = await this.prepare(clip, workingFolder);
       sources.push(source);
-      cameraParts.push(...(await this.cameraPartsOf(source, losses)));
+      cameraParts.push(...(await this.cameraPartsOf(source, workingFolder, losses)));
       report((sources.length / clips.length) * PREPARED);
     }
     for (const { clip } of sources)
@@ -170,11 +188,22 @@ export class ClipMergeService {
 
     const joinedPath = join(directory, PREVIEW_FILE);
     const joinParts = sources.map(({ clip, probe }) => ({ video: probe, region: clip.region }));
-    const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED), signal);
-    report(JOINED);
-    const camera = cameraParts.some((part) => part.camera)
-      ? await this.mergeCameras(merge, cameraParts, within(JOINED, CAMERA_MERGED), warnings)
-      : undefined;
+    const writes = {
+      directory,
+      clips: sources.map(({ clip }) => clip),
+      isCopied: sourcesAreAlike(joinParts),
+      hasCamera: cameraParts.some((part) => part.camera),
+    };
+    const joining = this.options.inRoom(writes, signal, async (until) => {
+      const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED), until);
+      report(JOINED);
+      const tell = within(JOINED, CAMERA_MERGED);
+      const camera = writes.hasCamera
+        ? await this.mergeCameras({ ...merge, signal: until }, cameraParts, tell, warnings)
+        : undefined;
+      return { joined, camera };
+    });
+    const { joined, camera } = await attempt(joining, "join", "The clips could not be joined");
     report(CAMERA_MERGED);
 
     const planned = await this.plan({
@@ -224,17 +253,22 @@ export class ClipMergeService {
     }
   }
 
-  private async prepare(clip: ClipRecord): Promise<MergeSource> {
+  private async prepare(clip: ClipRecord, workingFolder: string): Promise<MergeSource> {
+    const { ensureFootage, media } = this.options;
     const name = tickerOf(clip);
-    const prepared = await attempt(this.options.ensurePreview(clip), "prepare", name);
-    if (!prepared.rawPath)
-      throw new MergeFailure(`${name}: Velmora could not find this clip's footage on disk.`, "prepare");
-    const probe = await attempt(this.options.media.probe(prepared.rawPath), "prepare", name);
-    return { clip: prepared, probe };
+    const prepared = await attempt(ensureFootage(clip), "prepare", name);
+    const { video, lost } = await attempt(media.open(prepared, workingFolder), "prepare", name);
+    const isDamaged = lost.length > 0;
+    const lostFootage = isDamaged ? [...lost] : undefined;
+    return { clip: { ...prepared, lostFootage, hasGaps: prepared.hasGaps || isDamaged }, probe: video };
   }
 
   /** The camera ran on through the recording's holes. So behind each a new part begins, without what it filmed meanwhile. */
-  private async cameraPartsOf({ clip, probe }: MergeSource, losses: string[]): Promise<MergeCameraPart[]> {
+  private async cameraPartsOf(
+    { clip, probe }: MergeSource,
+    workingFolder: string,
+    losses: string[],
+  ): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;
     const { seen, heard: spoken } = cameraInExport(clip, effectiveEdit(clip).camera, this.layoutOf(clip));
@@ -242,7 +276,7 @@ export class ClipMergeService {
     if (!path || seen.length + heard.length === 0) return [{ durationSeconds }];
     try {
       if (!(await isFilledFile(path))) throw new Error("it is missing or empty");
-      const video = await this.options.media.probe(path);
+      const video = await this.options.media.openCamera(path, workingFolder);
       const starts = [0, ...holesIn(clip).map((hole) => hole.mediaOffsetSeconds)];
       const from = (start: number) => (stretch: SourceRange) => ({
         start: stretch.start - start,

@@ -18,10 +18,16 @@ import { defaultSpawn, type ProcessEnd, type ProcessSpawner } from "./programs/m
 import { MediaTools, type ProgressListener } from "./programs/mediaTools.ts";
 import { inWorkingFolder, type RenderRuntime } from "./programs/runtime.ts";
 import { type CameraPart, cutCamera, joinCameras } from "./recording/cameraCut.ts";
+import { openCamera } from "./recording/cameraRecording.ts";
 import { type ClipPreview, materializeClipPreview } from "./recording/clipPreview.ts";
 import { examineFootage } from "./recording/intactFootage.ts";
 import { groupSegmentsByInitialization } from "./recording/recordingGroups.ts";
-import { joinByCopy, probeClipSource } from "./recording/recordingJoin.ts";
+import {
+  joinByCopy,
+  type OpenedRecording,
+  openRecording,
+  probeClipSource,
+} from "./recording/recordingJoin.ts";
 import { type MadeProxy, SegmentProxies } from "./recording/segmentProxy.ts";
 import { createClipThumbnail, removeSpareStills, writeThumbnail } from "./recording/stills.ts";
 import type { RenderStage } from "./renderFailure.ts";
@@ -173,6 +179,20 @@ export class RenderService {
     untilMs: number,
   ): Promise<number> {
     return joinCameras(this.runtime.tools, parts, destination, fromMs, untilMs);
+  }
+
+  /** A folder for `openRecording` and `openCamera`, which is gone afterwards. */
+  inWorkingFolder<T>(work: (folder: string) => Promise<T>): Promise<T> {
+    return inWorkingFolder(this.runtime, "render", work);
+  }
+
+  /** The clip's recording, to be read where it lies for as long as the working folder is there. */
+  async openRecording(clip: ClipRecord, workingFolder: string): Promise<OpenedRecording> {
+    return openRecording(await this.toRead(clip), clip, 0, workingFolder);
+  }
+
+  openCamera(path: string, workingFolder: string): Promise<Media> {
+    return openCamera(this.runtime.tools, path, workingFolder);
   }
 
   probe(mediaPath: string, label?: string, extensions?: readonly string[]): Promise<MediaProbe> {

@@ -38,6 +38,7 @@ import {
 } from "./libraryStart.ts";
 import { keepLog } from "./logFile.ts";
 import { MEDIA_SCHEME, mediaRootsOf, serveMedia } from "./mediaScheme.ts";
+import { RoomForWork } from "./roomForWork.ts";
 import { explainEnvironmentConflict, secondInstanceIntent } from "./secondInstance.ts";
 import { finishesWithin, Shutdown, type ShutdownStep } from "./shutdown.ts";
 import { SparePreviews } from "./sparePreviews.ts";
@@ -195,8 +196,14 @@ export async function buildServices(
   store.whole = compared.then(() => {});
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
-  const isSessionOn = () => controller.isSessionOn;
-  const previews = new SparePreviews({ store, clips, vault, renderer, isSessionOn });
+  const previews = new SparePreviews({ store, clips, vault, renderer });
+  const room = new RoomForWork({
+    previews,
+    clipsFolder: clipsRoot,
+    userFolder: shell.folder("userData"),
+    workingFolder: tempRoot,
+    isSessionOn: () => controller.isSessionOn,
+  });
   const library = { store, clips, layouts, renderer, isFromBackup };
   const account = await startAccountLayer(shell, environment, library, tempRoot);
   running.account = account;
@@ -230,6 +237,7 @@ export async function buildServices(
     controller,
     renderer,
     previews,
+    room,
     startupNotices: [
       libraryNotice,
       compared,

@@ -15,6 +15,7 @@ import { withCarriedEdit } from "#model/editing/laterFootage.ts";
 import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
+import { ampleRoom } from "../testing/ampleRoom.ts";
 import { ClipExporter } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import type { CloudExports } from "./cloud/cloudExports.ts";
@@ -117,7 +118,7 @@ async function setUp(cloud?: CloudExports, account?: object) {
     account,
     clips: new ClipChanges(store, vault),
     vault,
-    previews: { makeRoomFor: async () => {} },
+    room: ampleRoom,
     renderer: {
       renderClip,
       renderClipWithLayout: renderClip,

@@ -1,11 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
-import { setImmediate } from "node:timers/promises";
+import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { SmallDisk } from "#core/capture/controller/testing/smallDisk.ts";
-import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
+import { FULL_DISK } from "#core/common/index.ts";
+import { ClipChanges, ClipStore, ClipVault, freeBytes } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
+import { RoomForWork } from "../roomForWork.ts";
 import { SparePreviews } from "../sparePreviews.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -34,6 +36,12 @@ function setUp(
     clips,
     vault,
     renderer: { isIntact: async ({ id }) => !damaged.includes(id) },
+  });
+  const room = new RoomForWork({
+    previews,
+    clipsFolder: vault.root(),
+    userFolder: folder,
+    workingFolder: join(folder, "temp"),
     isSessionOn: () => session.isOn,
   });
   const events = { send() {}, notify() {} } as unknown as PageEvents;
@@ -44,6 +52,7 @@ function setUp(
       vault,
       renderer,
       previews,
+      room,
     } as unknown as Services,
     events,
   );
@@ -53,7 +62,9 @@ function setUp(
       writeFileSync(path, "media");
       return { path, initializationPath: path, startedAt: index, endedAt: index + 1, durationSeconds: 1 };
     });
-  return { folder, store, media, previews, footage, damaged, session };
+  const exportOf = (clip: ClipRecord, work: (signal: AbortSignal) => Promise<void> = async () => {}) =>
+    room.forExport(clip, join(folder, "export.mp4"), new AbortController().signal, work);
+  return { folder, store, media, previews, footage, damaged, session, exportOf };
 }
 
 test("an empty preview, as a full disk leaves it, is made anew", async () => {
@@ -149,10 +160,10 @@ test.each([
 );
 
 describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade", () => {
-  function onSmallDisk(kilobytes = 4096) {
+  function onSmallDisk(kilobytes = 4096, joinFootage?: () => unknown) {
     const disk = new SmallDisk(kilobytes);
     onTestFinished(() => disk.remove());
-    return { disk, ...setUp(undefined, disk.folder) };
+    return { disk, ...setUp(joinFootage, disk.folder) };
   }
 
   test("a session has only those previews deleted that can be joined again, which then wait for its end", async () => {
@@ -209,27 +220,75 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
   });
 
   test("a clip that cannot be joined for lack of room says so, and is exported unless a session needs the room", async () => {
-    const { disk, store, media, previews, footage, session } = onSmallDisk();
+    const { disk, store, media, footage, session, exportOf } = onSmallDisk();
     const clip = rawClip({ id: "a", segments: footage(1) });
     writeFileSync(clip.segments[0]!.path, Buffer.alloc(2_000_000));
     await store.upsertClip(clip);
     await media.adopt(clip);
     disk.fill();
     await expect(media.ensurePreview(clip)).rejects.toThrow("This clip needs 2 MB on the disk");
-    await previews.makeRoomFor("export", clip);
+    await exportOf(clip);
     session.isOn = true;
-    await expect(previews.makeRoomFor("export", clip)).rejects.toThrow("wait for the end of the session");
+    await expect(exportOf(clip)).rejects.toThrow("wait for the end of the session");
   });
 
   test("during a session an export takes only the room of what it plays", async () => {
-    const { store, media, previews, footage, session } = onSmallDisk(160 * 1024);
+    const { store, media, footage, session, exportOf } = onSmallDisk(160 * 1024);
     const clip = rawClip({ id: "a", segments: footage(1) });
     writeFileSync(clip.segments[0]!.path, Buffer.alloc(20 * 1024 ** 2));
     await store.upsertClip(clip);
     const adopted = await media.adopt(clip);
     session.isOn = true;
-    await expect(previews.makeRoomFor("export", adopted)).rejects.toThrow("This clip needs 20 MB");
+    await expect(exportOf(adopted)).rejects.toThrow("This clip needs 40 MB");
     const autoEdit = { sourceDurationSeconds: 60, estimatedDurationSeconds: 10, segments: [] };
-    await previews.makeRoomFor("export", { ...adopted, autoEdit });
+    await exportOf({ ...adopted, autoEdit });
+  });
+
+  test("work that takes the room of a session after all is stopped, and says so", async () => {
+    const { disk, footage, session, exportOf } = onSmallDisk(160 * 1024);
+    session.isOn = true;
+    const greedy = exportOf(rawClip({ id: "a", segments: footage(1) }), async (signal) => {
+      for (let part = 0; !signal.aborted && part < 18; part++) {
+        writeFileSync(join(disk.folder, `part-${part}`), Buffer.alloc(8 * 1024 ** 2));
+        await wait(100);
+      }
+      signal.throwIfAborted();
+    });
+    await expect(greedy).rejects.toMatchObject({
+      message: expect.stringMatching(/^It was stopped, as the session needs the room .* on the disk of/),
+      code: FULL_DISK,
+    });
+    expect(await freeBytes(disk.folder)).toBeGreaterThan(30 * 1024 ** 2);
+  });
+
+  test("room that is promised to one preview is not promised to another", async () => {
+    const { store, media, footage } = onSmallDisk(4096, () => wait(500));
+    const clips = ["a", "b"].map((id) => rawClip({ id, segments: footage(1) }));
+    writeFileSync(clips[0]!.segments[0]!.path, Buffer.alloc(1_500_000));
+    for (const clip of clips) await store.upsertClip(clip);
+    const opened = await Promise.allSettled(clips.map((clip) => media.ensurePreview(clip)));
+    expect(opened.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+  });
+
+  test("a session keeps its room also on the disk of the library, where an export is put together", async () => {
+    const { disk, previews, footage } = onSmallDisk(100 * 1024);
+    const elsewhere = temporaryFolder(onTestFinished);
+    const room = new RoomForWork({
+      previews,
+      clipsFolder: elsewhere,
+      userFolder: disk.folder,
+      workingFolder: join(disk.folder, "temp"),
+      isSessionOn: () => true,
+    });
+    const clip = rawClip({ id: "a", segments: footage(1) });
+    const exported = room.forExport(
+      clip,
+      join(elsewhere, "a.mp4"),
+      new AbortController().signal,
+      async () => {},
+    );
+    await expect(exported).rejects.toThrow(
+      `on the disk of ${disk.folder}, and the session leaves it only 0 MB`,
+    );
   });
 });

@@ -14,7 +14,7 @@ export class ClipMedia {
   constructor(
     private readonly services: Pick<
       Services,
-      "store" | "clips" | "vault" | "renderer" | "previews" | "remote"
+      "store" | "clips" | "vault" | "renderer" | "previews" | "room" | "remote"
     >,
     private readonly events: PageEvents,
   ) {}
@@ -74,6 +74,26 @@ export class ClipMedia {
       if (vault.lacksMedia(clip)) await this.adopt(clip).catch(() => {});
   }
 
+  /** Answers the clip with all that was recorded of it in its own folder, or downloaded. */
+  async ensureFootage({ id }: ClipRecord): Promise<ClipRecord> {
+    const { clips, remote } = this.services;
+    const clip = clips.current(id);
+    await assertOwnRecordings(clip);
+    if (clip.cloudSource) {
+      if (clip.cloudSource.downloadState === "ready" && (await isFilledFile(clip.rawPath))) return clip;
+      if (!remote) throw new Error("Sign in to download this cloud recording.");
+      return remote.ensure(id);
+    }
+    const adopted = clip.segments.length > 0 ? await this.adopt(clip) : clip;
+    const { directory } = adopted.vault ?? {};
+    // A new folder would take the place of the one that comes back with its drive or its name.
+    if (directory && !(await exists(directory)))
+      throw new Error(
+        `This clip's folder ${directory} is not there. If it lies on a drive that is not connected, connect it and open the clip again.`,
+      );
+    return adopted;
+  }
+
   /** Answers the clip with its whole recording as one playable file. */
   ensurePreview({ id }: ClipRecord): Promise<ClipRecord> {
     return this.share(`preview of ${id}`, () => this.makePreview(id));
@@ -87,27 +107,20 @@ export class ClipMedia {
   }
 
   private async makePreview(id: string): Promise<ClipRecord> {
-    const { clips, renderer, previews, remote } = this.services;
+    const { clips, renderer, previews, room } = this.services;
     const clip = clips.current(id);
-    await assertOwnRecordings(clip);
-    const isWhole = (clip.cloudSource?.downloadState ?? "ready") === "ready";
-    if (isWhole && (await isFilledFile(clip.rawPath))) return clip;
-    if (clip.cloudSource) {
-      if (!remote) throw new Error("Sign in to download this cloud recording.");
-      return remote.ensure(id);
+    if (!clip.cloudSource && (await isFilledFile(clip.rawPath))) {
+      await assertOwnRecordings(clip);
+      return clip;
     }
-    const adopted = await this.adopt(clip);
-    const { directory } = adopted.vault ?? {};
-    // A new folder would take the place of the one that comes back with its drive or its name.
-    if (directory && !(await exists(directory)))
-      throw new Error(
-        `This clip's folder ${directory} is not there. If it lies on a drive that is not connected, connect it and open the clip again.`,
-      );
-    await previews.makeRoomFor("preview", adopted);
-    const { path, lostFootage } = await renderer.materializeClipPreview(
+    const adopted = await this.ensureFootage(clip);
+    if (adopted.cloudSource) return adopted;
+    const destination = previews.pathOf(id);
+    const { path, lostFootage } = await room.forPreview(
       adopted,
-      previews.pathOf(id),
+      destination,
       this.work.signalOf(id),
+      (signal) => renderer.materializeClipPreview(adopted, destination, signal),
     );
     const isDamaged = lostFootage.length > 0;
     const joined = await clips.apply(id, (latest) =>

@@ -12,7 +12,7 @@ import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
 export interface RenderTools {
-  services: Pick<Services, "shell" | "clips" | "layouts" | "renderer" | "previews">;
+  services: Pick<Services, "shell" | "clips" | "layouts" | "renderer" | "room">;
   events: PageEvents;
   cloud?: CloudExports | undefined;
 }
@@ -77,17 +77,18 @@ async function renderHere(
   began: number,
   signal: AbortSignal,
 ): Promise<Rendered> {
-  const { clips, renderer, shell, previews } = services;
-  if (!clip.cloudSource) await previews.makeRoomFor("export", clip);
+  const { clips, renderer, shell, room } = services;
   const reportProgress = ({ ratio }: { ratio: number }) =>
     events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
   reportProgress({ ratio: 0 });
   events.notify(localRenderingNotice(shell.info.platform, clip));
-  const work = [outputPath, reportProgress, settings, signal] as const;
   const drawn = withDrawnBoxes(clip, template, layout);
-  const result = layout
-    ? await renderer.renderClipWithLayout(drawn, layout, ...work)
-    : await renderer.renderClip(drawn, template, ...work);
+  const result = await room.forExport(clip, outputPath, signal, (until) => {
+    const work = [outputPath, reportProgress, settings, until] as const;
+    return layout
+      ? renderer.renderClipWithLayout(drawn, layout, ...work)
+      : renderer.renderClip(drawn, template, ...work);
+  });
   const circumstances = {
     layout,
     withoutCamera: effectiveEdit(clip).camera?.hidden,

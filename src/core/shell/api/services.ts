@@ -10,6 +10,7 @@ import type { ClipChanges, ClipReconciler, ClipStore, ClipVault, LayoutStore } f
 import type { AccountGraph } from "#core/online/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
+import type { RoomForWork } from "../roomForWork.ts";
 import type { SparePreviews } from "../sparePreviews.ts";
 import type { MainWindow } from "../windows/mainWindow.ts";
 import type { CapturePanels } from "../windows/panels.ts";
@@ -34,6 +35,7 @@ export interface Services {
   controller: CaptureController;
   renderer: RenderService;
   previews: SparePreviews;
+  room: RoomForWork;
   panels: CapturePanels;
   /** What start-up has to say, told once the page listens and it is known: some of it takes until all clips are read. */
   startupNotices: readonly Promise<DesktopNotice | undefined>[];

@@ -28,7 +28,7 @@ export function clipEditRequests(
   projects: ProjectStates,
   keepAsked: ClipExporter["keepAsked"],
 ): Handlers<"saveClipEdit" | "setClipSymbol" | "ensureClipPreview" | "ensureSegmentProxy"> {
-  const { clips, account, layouts, renderer, shell } = services;
+  const { clips, account, layouts, renderer, room, shell } = services;
   const proxies = new ProxyQueue({
     concurrency: CONCURRENT_PROXIES,
     onChange: (counts) => events.send({ type: "proxy-queue", payload: counts }),
@@ -100,7 +100,9 @@ export function clipEditRequests(
         const playable = await media.ensurePreview(clip);
         const report = ({ ratio }: { ratio: number }) =>
           events.send({ type: "proxy-progress", payload: { clipId: id, key, ratio } });
-        await renderer.materializeSegmentProxy(playable, segment, path, report, media.work.signalOf(id));
+        await room.forProxy(playable, segment, path, media.work.signalOf(id), (signal) =>
+          renderer.materializeSegmentProxy(playable, segment, path, report, signal),
+        );
         await clips.assertKept(id);
         return { path };
       });

@@ -9,7 +9,7 @@ import type { Services } from "../services.ts";
 
 /** Joins several clips into one. */
 export function mergeRequests(
-  { shell, store, vault, layouts, renderer, account }: Services,
+  { shell, store, vault, layouts, renderer, room, account }: Services,
   events: PageEvents,
   media: ClipMedia,
   latest: LatestEdits,
@@ -18,7 +18,8 @@ export function mergeRequests(
     store,
     clipVault: vault,
     media: new ClipMergeMedia(renderer, shell.info.platform),
-    ensurePreview: (clip) => media.ensurePreview(clip),
+    ensureFootage: (clip) => media.ensureFootage(clip),
+    inRoom: (...merge) => room.forMerge(...merge),
     thumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     getLayout: (id) => layouts.getLayout(id),
     postedOrigin: (clipId) => account?.cloud.view(clipId).posted_origin,

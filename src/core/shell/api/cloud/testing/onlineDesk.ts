@@ -12,6 +12,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import type { Service } from "#simulators/service/index.ts";
 import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
+import { ampleRoom } from "../../../testing/ampleRoom.ts";
 import { ClipExporter } from "../../clipExporter.ts";
 import { ClipMedia } from "../../clipMedia.ts";
 import type { PageEvents } from "../../pageEvents.ts";
@@ -119,7 +120,7 @@ export async function onlineDesk({
           return { ...result, settings: { ...DEFAULT_EXPORT_SETTINGS, ...settings }, outputPath, fileBytes };
         },
       },
-      previews: { makeRoomFor: async () => {} },
+      room: ampleRoom,
       layouts: { getLayout: () => undefined, getLayouts: () => [] },
       controller: { setSettings() {}, releaseDeletedClips: async () => {} },
       shell: { info: { version: "1", platform: "linux" } },

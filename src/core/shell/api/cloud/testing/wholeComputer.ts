@@ -12,6 +12,7 @@ import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Service } from "#simulators/service/index.ts";
+import { ampleRoom } from "../../../testing/ampleRoom.ts";
 import { registerIpc } from "../../registerIpc.ts";
 import type { Services } from "../../services.ts";
 
@@ -111,7 +112,7 @@ export async function wholeComputer(
     controller: part({ releaseDeletedClips: async () => {} }),
     backend: part(),
     reconciler: part({ lastReport() {} }),
-    previews: { makeRoomFor: async () => {} },
+    room: ampleRoom,
   } as unknown as Services;
   /** What the application does by itself every minute. */
   const upkeep: (() => void)[] = [];

@@ -1,0 +1,219 @@
+import { stat } from "node:fs/promises";
+import { dirname } from "node:path";
+import { FULL_DISK, isFullDisk, SerialQueue } from "#core/common/index.ts";
+import { freeBytes } from "#core/library/index.ts";
+import type { MergeWrites } from "#core/merge/index.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import type { ProxySegment } from "#model/editing/segmentProxy.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { KEPT_FOR_SESSION, type SparePreviews } from "./sparePreviews.ts";
+
+const MEGABYTE = 1024 ** 2;
+/** The trade itself uses what is kept for it, and no work is stopped for that at once. */
+const STOPPED_BELOW = KEPT_FOR_SESSION / 2;
+const LOOK_AGAIN_MS = 250;
+/** More than any camera is recorded with. */
+const CAMERA_BYTES_PER_SECOND = 500_000;
+
+interface Parts {
+  previews: Pick<SparePreviews, "makeRoom">;
+  /** Where footage is recorded and clips have their folders. */
+  clipsFolder: string;
+  /** Holds the library. */
+  userFolder: string;
+  /** Where exports and merges put together what they make. */
+  workingFolder: string;
+  isSessionOn: () => boolean;
+}
+
+interface Writing {
+  folder: string;
+  bytes: number;
+  /** An encoder may need far less. */
+  isEstimate?: boolean;
+}
+
+/** All that a job writes on one disk. */
+interface Need {
+  disk: number;
+  /** How the trader is told which disk it is. */
+  folder: string;
+  bytes: number;
+  /** The bytes that it needs in any case. */
+  copied: number;
+}
+
+type Work<T> = (signal: AbortSignal) => Promise<T>;
+
+/**
+ * Says how much previews, exports and merges write, and on which disks. They can be made at any time, but a trade is
+ * recorded only once. So they leave a running session its room on each disk that it uses, or wait for its end.
+ */
+export class RoomForWork {
+  private readonly lane = new SerialQueue();
+  private readonly running = new Set<readonly Need[]>();
+
+  constructor(private readonly parts: Parts) {}
+
+  /** A preview is a copy of the footage. */
+  async forPreview<T>(clip: ClipRecord, path: string, signal: AbortSignal, work: Work<T>): Promise<T> {
+    const writes = [{ folder: dirname(path), bytes: await footageBytes(clip) }];
+    return this.run("This clip", writes, signal, work);
+  }
+
+  async forProxy<T>(
+    clip: ClipRecord,
+    { start, end, speed }: ProxySegment,
+    path: string,
+    signal: AbortSignal,
+    work: Work<T>,
+  ): Promise<T> {
+    const share = (end - start) / speed / Math.max(1, clip.durationSeconds);
+    const bytes = share * (await footageBytes(clip));
+    return this.run("This segment", [{ folder: dirname(path), bytes, isEstimate: true }], signal, work);
+  }
+
+  /** A video is put together from its parts. */
+  async forExport<T>(clip: ClipRecord, path: string, signal: AbortSignal, work: Work<T>): Promise<T> {
+    const bytes = playedShare(clip) * ((await footageBytes(clip)) + (await cameraBytes(clip)));
+    const writes = [this.parts.workingFolder, dirname(path)].map((folder) => ({
+      folder,
+      bytes,
+      isEstimate: true,
+    }));
+    return this.run("This clip", writes, signal, work);
+  }
+
+  /** Where the recordings are alike they are copied, and else encoded, as the cameras always are. */
+  async forMerge<T>(
+    { directory, clips, isCopied, hasCamera }: MergeWrites,
+    signal: AbortSignal,
+    work: Work<T>,
+  ): Promise<T> {
+    const sumOf = async (bytesOf: (clip: ClipRecord) => Promise<number>) =>
+      (await Promise.all(clips.map(bytesOf))).reduce((sum, bytes) => sum + bytes, 0);
+    const footage = await sumOf(footageBytes);
+    const camera = hasCamera ? await sumOf(cameraBytes) : 0;
+    const putTogether = Math.max(isCopied ? 0 : footage, camera);
+    const writes = [
+      { folder: directory, bytes: footage, isEstimate: !isCopied },
+      { folder: directory, bytes: camera, isEstimate: true },
+      { folder: this.parts.workingFolder, bytes: putTogether, isEstimate: true },
+    ];
+    return this.run("This merge", writes, signal, work);
+  }
+
+  private async run<T>(
+    name: string,
+    writes: readonly Writing[],
+    signal: AbortSignal,
+    work: Work<T>,
+  ): Promise<T> {
+    const needs = await this.lane.run(() => this.reserve(name, writes));
+    const stop = new AbortController();
+    const looking = setInterval(() => void this.look(needs, stop), LOOK_AGAIN_MS);
+    try {
+      return await work(AbortSignal.any([signal, stop.signal]));
+    } catch (error) {
+      if (stop.signal.aborted) throw stop.signal.reason;
+      throw isFullDisk(error) ? await this.describeFullDisk(needs) : error;
+    } finally {
+      clearInterval(looking);
+      this.running.delete(needs);
+    }
+  }
+
+  private async reserve(name: string, writes: readonly Writing[]): Promise<readonly Need[]> {
+    const needs = await this.needsOf(writes);
+    for (const { disk, folder, bytes, copied } of needs) {
+      const kept = await this.keptOn(disk);
+      const promised = [...this.running].flat().filter((other) => other.disk === disk);
+      const taken = kept + promised.reduce((sum, other) => sum + other.bytes, 0);
+      if (disk === (await diskOf(this.parts.clipsFolder))) await this.parts.previews.makeRoom(taken + bytes);
+      const left = (await freeBytes(folder)) - taken;
+      if (left >= (kept > 0 ? bytes : copied)) continue;
+      const needed = `${name} needs ${Math.ceil(bytes / MEGABYTE)} MB on the disk of ${folder}, and`;
+      const free = `${Math.max(0, Math.floor(left / MEGABYTE))} MB`;
+      throw fullDisk(
+        kept > 0
+          ? `${needed} the session leaves it only ${free}. It has to wait for the end of the session, or for more space there.`
+          : `${needed} only ${free} are free. Free some space there, then try again.`,
+      );
+    }
+    this.running.add(needs);
+    return needs;
+  }
+
+  private async look(needs: readonly Need[], stop: AbortController): Promise<void> {
+    for (const { disk, folder } of needs)
+      if ((await this.keptOn(disk)) > 0 && (await freeBytes(folder)) < STOPPED_BELOW)
+        stop.abort(
+          fullDisk(
+            `It was stopped, as the session needs the room that is left on the disk of ${folder}. Free some space there, or wait for the end of the session.`,
+          ),
+        );
+  }
+
+  private async keptOn(disk: number): Promise<number> {
+    const { clipsFolder, userFolder, isSessionOn } = this.parts;
+    if (!isSessionOn()) return 0;
+    const disks = await Promise.all([clipsFolder, userFolder].map(diskOf));
+    return disks.includes(disk) ? KEPT_FOR_SESSION : 0;
+  }
+
+  private async needsOf(writes: readonly Writing[]): Promise<Need[]> {
+    const { clipsFolder } = this.parts;
+    const clipsDisk = await diskOf(clipsFolder);
+    const needs = new Map<number, Need>();
+    for (const { folder, bytes, isEstimate } of writes) {
+      const disk = await diskOf(folder);
+      const known = await existing(disk === clipsDisk ? clipsFolder : folder);
+      const need = needs.get(disk) ?? { disk, folder: known, bytes: 0, copied: 0 };
+      need.bytes += bytes;
+      if (!isEstimate) need.copied += bytes;
+      needs.set(disk, need);
+    }
+    return [...needs.values()];
+  }
+
+  private async describeFullDisk(needs: readonly Need[]): Promise<Error> {
+    const disks = await Promise.all(
+      needs.map(async ({ folder }) => ({ folder, free: await freeBytes(folder) })),
+    );
+    const [fullest] = disks.sort((a, b) => a.free - b.free);
+    return fullDisk(`The disk of ${fullest!.folder} is full. Free some space there, then try again.`);
+  }
+}
+
+const fullDisk = (message: string) => Object.assign(new Error(message), { code: FULL_DISK });
+
+/** The folder, or the one in which it will be made. */
+async function existing(folder: string): Promise<string> {
+  const isThere = await stat(folder).then(
+    () => true,
+    () => dirname(folder) === folder,
+  );
+  return isThere ? folder : existing(dirname(folder));
+}
+
+const diskOf = async (folder: string): Promise<number> => (await stat(await existing(folder))).dev;
+
+const bytesOf = (path: string): Promise<number> =>
+  stat(path).then(
+    ({ size }) => size,
+    () => 0,
+  );
+
+async function footageBytes({ segments, rawPath = "" }: ClipRecord): Promise<number> {
+  const paths = segments.length > 0 ? segments.map(({ path }) => path) : [rawPath];
+  return (await Promise.all(paths.map(bytesOf))).reduce((sum, bytes) => sum + bytes, 0);
+}
+
+/** It may still be the recording of the whole session. */
+const cameraBytes = async ({ webcamPath, durationSeconds }: ClipRecord): Promise<number> =>
+  webcamPath ? Math.min(await bytesOf(webcamPath), durationSeconds * CAMERA_BYTES_PER_SECOND) : 0;
+
+function playedShare(clip: ClipRecord): number {
+  const { plan } = effectiveEdit(clip);
+  return plan ? Math.min(1, plan.estimatedDurationSeconds / plan.sourceDurationSeconds) : 1;
+}

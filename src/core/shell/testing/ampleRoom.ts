@@ -1,0 +1,15 @@
+import type { RoomForWork } from "../roomForWork.ts";
+
+const runAtOnce = (
+  _clip: unknown,
+  _place: unknown,
+  signal: AbortSignal,
+  work: (signal: AbortSignal) => unknown,
+) => work(signal);
+
+/** For tests whose disks have room for everything. */
+export const ampleRoom = {
+  forPreview: runAtOnce,
+  forExport: runAtOnce,
+  forMerge: (_, signal, work) => work(signal),
+} as Pick<RoomForWork, "forPreview" | "forExport" | "forMerge">;
