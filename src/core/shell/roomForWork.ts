@@ -111,7 +111,7 @@ export class RoomForWork {
   ): Promise<T> {
     const needs = await this.lane.run(() => this.reserve(name, writes));
     const stop = new AbortController();
-    const looking = setInterval(() => void this.look(needs, stop), LOOK_AGAIN_MS);
+    const looking = setInterval(() => void this.look(needs, stop).catch(() => {}), LOOK_AGAIN_MS);
     try {
       return await work(AbortSignal.any([signal, stop.signal]));
     } catch (error) {
@@ -125,13 +125,16 @@ export class RoomForWork {
 
   private async reserve(name: string, writes: readonly Writing[]): Promise<readonly Need[]> {
     const needs = await this.needsOf(writes);
-    for (const { disk, folder, bytes, copied } of needs) {
+    for (const need of needs) {
+      const { disk, folder, bytes } = need;
       const kept = await this.keptOn(disk);
+      // Without a session an estimate keeps nobody from trying.
+      const room = (need: Need) => (kept > 0 ? need.bytes : need.copied);
       const promised = [...this.running].flat().filter((other) => other.disk === disk);
-      const taken = kept + promised.reduce((sum, other) => sum + other.bytes, 0);
+      const taken = kept + promised.reduce((sum, other) => sum + room(other), 0);
       if (disk === (await diskOf(this.parts.clipsFolder))) await this.parts.previews.makeRoom(taken + bytes);
       const left = (await freeBytes(folder)) - taken;
-      if (left >= (kept > 0 ? bytes : copied)) continue;
+      if (left >= room(need)) continue;
       const needed = `${name} needs ${Math.ceil(bytes / MEGABYTE)} MB on the disk of ${folder}, and`;
       const free = `${Math.max(0, Math.floor(left / MEGABYTE))} MB`;
       throw fullDisk(
