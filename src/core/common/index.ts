@@ -9,4 +9,5 @@ export * from "./parseJson.ts";
 export * from "./repeat.ts";
 export * from "./serialQueue.ts";
 export * from "./sha256.ts";
+export * from "./thisComputer.ts";
 export * from "./timeLimit.ts";

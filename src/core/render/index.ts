@@ -16,6 +16,6 @@ export {
   segmentGroupsAreContiguous,
 } from "./recording/recordingGroups.ts";
 
-export { stillInTime } from "./recording/stills.ts";
+export { removeStill, stillInTime } from "./recording/stills.ts";
 export { RenderFailure } from "./renderFailure.ts";
 export { RenderService } from "./renderService.ts";

@@ -10,7 +10,13 @@ import {
   WebcamRecorder,
 } from "#core/capture/index.ts";
 import { RemoteClipLibrary } from "#core/cloud/index.ts";
-import { consoleLogger, describeError, freeMemory, IS_INSTALLED_BUILD } from "#core/common/index.ts";
+import {
+  consoleLogger,
+  describeError,
+  freeMemory,
+  IS_INSTALLED_BUILD,
+  markOfThisComputer,
+} from "#core/common/index.ts";
 import {
   ClipChanges,
   ClipReconciler,
@@ -172,7 +178,8 @@ export async function buildServices(
   const renderer = new RenderService({
     ...programs,
     tempRoot,
-    thumbnailRoot: join(shell.folder("pictures"), "Velmora", "Thumbnails"),
+    // Stills that no clip here shows are deleted, and another computer that shares the pictures may show them.
+    thumbnailRoot: join(shell.folder("pictures"), "Velmora", "Thumbnails", markOfThisComputer()),
     shell,
   });
 

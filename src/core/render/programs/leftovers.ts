@@ -2,7 +2,7 @@ import { type ChildProcess, execFile } from "node:child_process";
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { promisify } from "node:util";
-import { isLink } from "#core/common/index.ts";
+import { isLink, markOfThisComputer } from "#core/common/index.ts";
 
 /** Clears away what an export leaves behind when the application quits: running programs and working folders. */
 
@@ -46,11 +46,12 @@ async function endProgramsIn(tempRoot: string): Promise<void> {
   }
 }
 
-/** Until a file is complete it has a hidden name that tells which process writes it. */
+/** Until a file is complete it has a hidden name that tells which process of which computer writes it. */
 export const unfinishedName = (name: string, extension: string): string =>
-  `.${name}-${process.pid}-${uniqueMilliseconds()}.tmp${extension}`;
+  `.${name}-${process.pid}-${uniqueMilliseconds()}-${markOfThisComputer()}.tmp${extension}`;
 
-const UNFINISHED_NAME = /^\..+-(\d+)-\d+\.tmp\b/;
+/** Earlier versions named no computer. */
+const UNFINISHED_NAME = /^\..+-(\d+)-\d+(?:-(computer-\w+))?\.tmp\b/;
 
 let lastMilliseconds = 0;
 function uniqueMilliseconds(): number {
@@ -58,12 +59,15 @@ function uniqueMilliseconds(): number {
   return lastMilliseconds;
 }
 
-/** Deletes the unfinished files of earlier runs, but none behind a link. With `ofThisRun` also this run's, once nothing writes there any more. */
+/**
+ * Deletes the unfinished files of this computer's earlier runs, but none behind a link. With `ofThisRun` also this run's,
+ * once nothing writes there any more.
+ */
 export async function removeUnfinished(folder: string, { ofThisRun = false } = {}): Promise<void> {
   const names = (await isLink(folder)) ? [] : await readdir(folder).catch(() => []);
   const old = names.filter((name) => {
-    const writer = UNFINISHED_NAME.exec(name)?.[1];
-    return writer && (ofThisRun || Number(writer) !== process.pid);
+    const [, writer, computer = markOfThisComputer()] = UNFINISHED_NAME.exec(name) ?? [];
+    return writer && computer === markOfThisComputer() && (ofThisRun || Number(writer) !== process.pid);
   });
   await Promise.allSettled(old.map((name) => rm(join(folder, name))));
 }

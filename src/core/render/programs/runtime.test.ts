@@ -2,16 +2,27 @@ import { mkdtemp, open, readdir, rename, rm, writeFile } from "node:fs/promises"
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { markOfThisComputer } from "#core/common/index.ts";
 import { placeWhenComplete } from "./runtime.ts";
 
 vi.mock("node:fs/promises", { spy: true });
 
-test("a finished file replaces the unfinished ones that killed runs left in its folder, and nothing else", async () => {
+test("a finished file replaces what this computer's killed runs left unfinished in its folder, and nothing else", async () => {
   const folder = await mkdtemp(join(tmpdir(), "velmora-staging-"));
   onTestFinished(() => rm(folder, { recursive: true, force: true }));
-  const others = [`.NQ-${process.pid}-17.tmp.mp4`, ".ES-clean.tmp.mp4", "ES-4711-17.tmp.mp4"];
-  for (const name of [".ES-4711-17.tmp.mp4", ".NQ-2-4711-17.tmp.mp4", ...others])
-    await writeFile(join(folder, name), "part");
+  const ofAnotherComputer = ".ES-4711-17-computer-0123456789ab.tmp.mp4";
+  const others = [
+    ofAnotherComputer,
+    `.NQ-${process.pid}-17.tmp.mp4`,
+    ".ES-clean.tmp.mp4",
+    "ES-4711-17.tmp.mp4",
+  ];
+  const left = [
+    `.ES-4711-17-${markOfThisComputer()}.tmp.mp4`,
+    ".ES-4711-17.tmp.mp4",
+    ".NQ-2-4711-17.tmp.mp4",
+  ];
+  for (const name of [...left, ...others]) await writeFile(join(folder, name), "part");
   await placeWhenComplete(join(folder, "ES.mp4"), (staging) => writeFile(staging, "whole"));
   expect((await readdir(folder)).sort()).toEqual([...others, "ES.mp4"].sort());
 });

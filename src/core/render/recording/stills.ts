@@ -163,6 +163,11 @@ function middleFirst(segments: readonly SegmentRef[]): SegmentRef[] {
   return [middle ?? inOrder.at(-1)!, ...inOrder];
 }
 
+/** Deletes a clip's still, also one of an earlier version, which no later start would look for. */
+export async function removeStill(path = ""): Promise<void> {
+  if (STILL.test(basename(path))) await rm(path, { force: true });
+}
+
 /** Deletes the stills that no clip shows, as it was deleted or exported anew. Those of this run may not be noted yet. */
 export async function removeSpareStills(
   { thumbnailRoot }: RenderRuntime,

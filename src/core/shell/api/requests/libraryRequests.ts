@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { dirname } from "node:path";
 import { type CloudRenderService, noteRedesign } from "#core/cloud/index.ts";
 import { revealTargetFor } from "#core/library/index.ts";
-import { removeUnfinished } from "#core/render/index.ts";
+import { removeStill, removeUnfinished } from "#core/render/index.ts";
 import { clipName } from "#model/trades.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipWork } from "../clipWork.ts";
@@ -43,6 +43,7 @@ export function libraryRequests(
       // The work that was stopped may not have removed its unfinished files yet.
       for (const folder of [vault.directoryFor(id), vault.exportsDirectoryFor(clip)])
         await removeUnfinished(folder, { ofThisRun: true });
+      await removeStill(clip.thumbnailPath).catch(() => {});
       const { directory, error, leftTo } =
         clip.cloudSource && remote
           ? { ...(await remote.removeCache(clip)), leftTo: undefined }

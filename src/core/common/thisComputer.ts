@@ -1,0 +1,39 @@
+import { execFileSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { homedir, hostname } from "node:os";
+import { join } from "node:path";
+import { sha256Of } from "./sha256.ts";
+
+const PATIENCE_MS = 5_000;
+const ID = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/i;
+
+let machine: string | undefined;
+
+/**
+ * Marks what only this computer may write, recover or delete in folders that it may share with others, as by a sync
+ * program. The system tells who it is, and no file of ours: settings get lost, and are copied to the next computer.
+ */
+export function markOfThisComputer(): string {
+  machine ??= machineId();
+  return `computer-${sha256Of(`${machine} ${process.env.VELMORA_HOME ?? homedir()}`).slice(0, 12)}`;
+}
+
+function machineId(): string {
+  const ask = (program: string, ...question: string[]) =>
+    ID.exec(
+      execFileSync(program, question, {
+        encoding: "utf8",
+        timeout: PATIENCE_MS,
+        stdio: ["ignore", "pipe", "ignore"],
+        windowsHide: true,
+      }),
+    )![0];
+  try {
+    if (process.platform === "darwin") return ask("/usr/sbin/ioreg", "-rd1", "-c", "IOPlatformExpertDevice");
+    if (process.platform !== "win32") return readFileSync("/etc/machine-id", "utf8").trim();
+    const registry = join(process.env.SystemRoot ?? "C:\\Windows", "System32", "reg.exe");
+    return ask(registry, "query", "HKLM\\SOFTWARE\\Microsoft\\Cryptography", "/v", "MachineGuid");
+  } catch {
+    return hostname();
+  }
+}
