@@ -20,7 +20,7 @@ import { clipsOnDisk } from "./driver/clips.ts";
 import { ELECTRON } from "./driver/electron.ts";
 import { type DrivenApplication, type DrivenWindow, startApplication, waitUntil } from "./driver/index.ts";
 import { isRunning } from "./driver/processes.ts";
-import { CHART, cachedFootage, playStep, simulatedChart } from "./driver/simulatedChart.ts";
+import { CHART, cachedFootage, captureCache, playStep, simulatedChart } from "./driver/simulatedChart.ts";
 
 const SESSION: StartCaptureInput = {
   source: CHART,
@@ -289,7 +289,7 @@ describe.concurrent("beside a chart", () => {
     expect(await ask(page, "deleteClip", id)).toBe(true);
     expect((await ask(page, "bootstrap")).clips).toEqual([]);
     await expect(stat(exported.vault!.directory)).rejects.toThrow("ENOENT");
-    const cache = join(application.home, "Videos", "Velmora", "CaptureCache");
+    const cache = captureCache(application.home);
     await waitUntil(
       "the helper's copy to go",
       () => readdirSync(cache, { recursive: true }).join() === "manifests",

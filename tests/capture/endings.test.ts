@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, statSync } from "node:fs";
+import { readdirSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect } from "vitest";
@@ -6,7 +6,7 @@ import type { CapturePhase } from "#contract/capture.ts";
 import { ask } from "../driver/bridge.ts";
 import { type Computer, testOn } from "../driver/computer.ts";
 import { type DrivenWindow, waitUntil } from "../driver/index.ts";
-import { CHART, changeScenario, playStep, startSession } from "../driver/simulatedChart.ts";
+import { CHART, captureCache, changeScenario, playStep, startSession } from "../driver/simulatedChart.ts";
 
 const PATIENCE_MS = 100_000;
 
@@ -105,12 +105,8 @@ const PHASES: Record<string, (leaver: Leaver) => Promise<unknown>> = {
 
 /** The bytes of everything that chart, camera and microphone have been recorded into. */
 function recordings(home: string): Map<string, number> {
-  const folder = join(home, "Videos", "Velmora");
-  const files = ["CaptureCache", "Webcam"].flatMap((name) =>
-    existsSync(join(folder, name))
-      ? readdirSync(join(folder, name)).map((file) => join(folder, name, file))
-      : [],
-  );
+  const cache = captureCache(home);
+  const files = readdirSync(cache, { recursive: true, encoding: "utf8" }).map((name) => join(cache, name));
   const sizes = files.map((file) => [file, statSync(file, { throwIfNoEntry: false })?.size ?? 0] as const);
   return new Map(sizes.filter(([file]) => /\.(m4s|webm)$/.test(file)));
 }

@@ -55,8 +55,13 @@ export function recordedSeconds(home: string): number {
 }
 
 /** What the helper has written of its trades so far. */
-export const cachedFootage = (home: string): CaptureManifest[] =>
-  footageIn(join(home, "Videos", "Velmora", "CaptureCache"));
+export const cachedFootage = (home: string): CaptureManifest[] => footageIn(captureCache(home));
+
+/** The folder that the one computer with this home records into. */
+export function captureCache(home: string): string {
+  const caches = join(home, "Videos", "Velmora", "CaptureCache");
+  return join(caches, readdirSync(caches)[0]!);
+}
 
 export function footageIn(cache: string): CaptureManifest[] {
   const folder = join(cache, "manifests");

@@ -1,11 +1,24 @@
 import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
-import { exists } from "../common/index.ts";
+import { exists, markOfThisComputer } from "../common/index.ts";
 
 export const defaultClipsRoot = (videosFolder: string): string => join(videosFolder, "Velmora", "Clips");
 
-/** The camera's recordings lie beside the clips, each of which takes its part from there. */
-export const cameraFolderBeside = (clipsRoot: string): string => join(dirname(clipsRoot), "Webcam");
+/**
+ * Recordings lie beside the clips, each of which takes its part from there. Where computers share the folder, each has its
+ * own: what one of them is still recording, another would take for left behind.
+ */
+export const captureFolderBeside = (clipsRoot: string): string =>
+  join(earlierFoldersBeside(clipsRoot).cache, markOfThisComputer());
+
+export const cameraFolderBeside = (clipsRoot: string): string =>
+  join(captureFolderBeside(clipsRoot), "Webcam");
+
+/** Where earlier versions of all these computers kept their recordings. */
+export const earlierFoldersBeside = (clipsRoot: string): { cache: string; camera: string } => ({
+  cache: join(dirname(clipsRoot), "CaptureCache"),
+  camera: join(dirname(clipsRoot), "Webcam"),
+});
 
 const MAX_NAME_LENGTH = 180;
 

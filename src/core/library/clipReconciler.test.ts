@@ -12,7 +12,7 @@ import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
-import { libraryTimeIn } from "./diskPresence.ts";
+import { libraryTimeIn, ownLibraryTimeIn } from "./diskPresence.ts";
 import {
   backfillThumbnails,
   ClipChanges,
@@ -268,6 +268,55 @@ test("a trade still gets its export when a quit comes between its footage and th
   expect([ids(), awaiting.map(({ id }) => id)]).toEqual([[A, B], [A]]);
   // Nor may the other one be uploaded by itself.
   expect(ids().filter((id) => store.getClip(id)!.isFound)).toEqual([B]);
+});
+
+describe("another computer that shares the clips", () => {
+  const segment = (directory: string, startedAt: number) => {
+    const [path, initializationPath] = [join(directory, `${startedAt}.m4s`), join(directory, "0.mp4")];
+    return { path, initializationPath, startedAt, endedAt: startedAt + 1, durationSeconds: 1 };
+  };
+  const [ofA, ofB] = [() => join(clipsRoot, A), () => join(clipsRoot, B)];
+  /** It has a library of its own, and leaves this to the next start here. */
+  async function workThere(work: () => Promise<void>): Promise<void> {
+    const here = store;
+    vi.stubEnv("VELMORA_HOME", "/home/laptop");
+    vi.setSystemTime(Date.now() + 3_600_000);
+    onTestFinished(() => void vi.useRealTimers());
+    store = new ClipStore(join(drive, "..", "laptop.json"), { logger: silentLogger });
+    await work();
+    vi.unstubAllEnvs();
+    store = here;
+    await followFoundFolders(store, clipsRoot, { isStart: true });
+  }
+
+  test("may be exporting or merging, which nobody has interrupted", async () => {
+    const { symbol, side, quantity, openedAt, closedAt } = rawClip({ id: A });
+    const part = { clipId: A, offsetSeconds: 0, durationSeconds: 1, timeline: [] };
+    const parts = [{ ...part, symbol, side, quantity, openedAt, closedAt }];
+    const merge = { mergedAt: openedAt, join: "copy" as const, parts };
+    await workThere(async () => {
+      await addClipIn(ofA(), A, { status: "rendering" });
+      await addClipIn(ofB(), B, { status: "rendering", merge });
+    });
+    expect(store.getClips()).toMatchObject([{ id: A, status: "raw" }]);
+    expect(store.getClip(A)).not.toHaveProperty("failureReason");
+  });
+
+  test("takes no footage away that it has not seen", async () => {
+    const segments = [segment(join(clipsRoot, "..", "CaptureCache"), 0), segment(ofA(), 1)];
+    await addClipIn(ofA(), A, { segments });
+    await workThere(() => addClipIn(ofA(), A, { segments: segments.slice(1), symbol: "NQ1!" }));
+    expect(store.getClip(A)).toMatchObject({ segments });
+  });
+
+  test("is no sign that the settings here come from a backup", async () => {
+    await addClipIn(ofA(), A);
+    await store.settled();
+    await workThere(() => addClipIn(ofB(), B));
+    const opened = new ClipStore(join(drive, "..", "state.json"), { logger: silentLogger });
+    await opened.load();
+    expect(opened.isFromBackup(await ownLibraryTimeIn(clipsRoot))).toBe(false);
+  });
 });
 
 describe("a deletion that a quit cuts off", () => {

@@ -1,6 +1,6 @@
 import { appendFile, lstat, readFile, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
-import { exists, isInside, isNodeError } from "../common/index.ts";
+import { exists, isInside, isNodeError, markOfThisComputer } from "../common/index.ts";
 
 /**
  * Tells a deleted path from one on a drive that is not connected. The Clips folder itself proves nothing: Velmora makes
@@ -20,19 +20,35 @@ export async function noteFolders(clipsRoot: string, names: string[]): Promise<v
   if (names.length === 0) return;
   const noted = await libraryTimeIn(clipsRoot);
   await appendFile(listPath(clipsRoot), `${names.join("\n")}\n`).catch(() => {});
-  await noteLibraryTime(clipsRoot, noted);
+  await setTime(listPath(clipsRoot), noted);
 }
 
-/** Notes when the library that these folders belong to was last written: as the time at which the list was changed. */
-export const noteLibraryTime = (clipsRoot: string, time: number): Promise<void> =>
-  utimes(listPath(clipsRoot), new Date(time), new Date(time)).catch(() => {});
+/** Beside the list, for each of the computers that share it. */
+const ownTimePath = (clipsRoot: string): string => `${listPath(clipsRoot)}-${markOfThisComputer()}`;
+
+const setTime = (path: string, time: number): Promise<void> =>
+  utimes(path, new Date(time), new Date(time)).catch(() => {});
+
+/** Notes when a library that these folders belong to was last written: as the time at which the list was changed. */
+export async function noteLibraryTime(clipsRoot: string, time: number): Promise<void> {
+  await setTime(listPath(clipsRoot), time);
+  await appendFile(ownTimePath(clipsRoot), "").catch(() => {});
+  await setTime(ownTimePath(clipsRoot), time);
+}
+
+const timeOf = (path: string): Promise<number | undefined> =>
+  stat(path).then(
+    ({ mtimeMs }) => Math.floor(mtimeMs),
+    () => undefined,
+  );
 
 /** In epoch milliseconds. */
-export const libraryTimeIn = (clipsRoot: string): Promise<number> =>
-  stat(listPath(clipsRoot)).then(
-    ({ mtimeMs }) => Math.floor(mtimeMs),
-    () => 0,
-  );
+export const libraryTimeIn = async (clipsRoot: string): Promise<number> =>
+  (await timeOf(listPath(clipsRoot))) ?? 0;
+
+/** When this computer's own library was last written, as far as the folders know. */
+export const ownLibraryTimeIn = async (clipsRoot: string): Promise<number> =>
+  (await timeOf(ownTimePath(clipsRoot))) ?? libraryTimeIn(clipsRoot);
 
 /** Whether the path is "not found", and the drive that it was on is connected. */
 export async function isDeletedFromDisk(

@@ -5,7 +5,7 @@ import { exists, moveFile } from "../common/index.ts";
 import { asideOf, folderNameFor } from "./clipFolder.ts";
 import { isClipId } from "./clipIds.ts";
 import { foldersOnceHere, isDeletedFromDisk, libraryTimeIn } from "./diskPresence.ts";
-import { settleInterruptedExport } from "./interruptedExport.ts";
+import { settleInterruptedExport, withoutExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
 import { readSidecar, sidecarTime } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
@@ -49,7 +49,7 @@ export async function followFoundFolders(
       unreadable.push(name);
       continue;
     }
-    const { clip: described, known, writtenAt } = sidecar;
+    const { clip: described, known, writtenAt, isOfOther } = sidecar;
     const { id } = described;
     if (found.has(id) || deleted.includes(id)) continue;
     const folder = join(clipsRoot, folderNameFor(id));
@@ -59,11 +59,16 @@ export async function followFoundFolders(
       await store.removeClip(id).catch(() => {});
       continue;
     }
-    const isNews = isStart && (!known || known.cloudSource || store.isOutdated(writtenAt, id));
+    // Another computer is still merging it, or has seen only a part of what this one has recorded.
+    const isPart =
+      isOfOther &&
+      (described.merge ? !described.rawPath : described.segments.length < (known?.segments.length ?? 0));
+    const isNews = isStart && !isPart && (!known || known.cloudSource || store.isOutdated(writtenAt, id));
     const isMissed = known?.vault && !known.cloudSource && !(await exists(known.vault.directory));
     if (!isNews && !isMissed) continue;
     if (folder !== present && !(await isMoved(present, folder))) continue;
-    const clip = isNews ? settleInterruptedExport(withNewerEdit(described, known)) : known!;
+    const settle = isOfOther ? withoutExport : settleInterruptedExport;
+    const clip = isNews ? settle(withNewerEdit(described, known)) : known!;
     // Nothing begins by itself in a folder that the library does not know.
     if (!known?.vault)
       clip.awaitsExport =

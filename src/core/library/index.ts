@@ -1,10 +1,17 @@
 export { ClipChanges } from "./clipChanges.ts";
 export { freeBytes, ROOM_FOR_NEXT_TRADE } from "./clipFiles.ts";
-export { cameraFolderBeside, defaultClipsRoot, FOLDER_IS_AWAY, isFolderAway } from "./clipFolder.ts";
+export {
+  cameraFolderBeside,
+  captureFolderBeside,
+  defaultClipsRoot,
+  earlierFoldersBeside,
+  FOLDER_IS_AWAY,
+  isFolderAway,
+} from "./clipFolder.ts";
 export { clipIdForSession, isClipId } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, revealTargetFor } from "./clipVault.ts";
-export { libraryTimeIn } from "./diskPresence.ts";
+export { libraryTimeIn, ownLibraryTimeIn } from "./diskPresence.ts";
 export { followExport, followExports } from "./exportedFiles.ts";
 export { followFoundFolders } from "./foundFolders.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";

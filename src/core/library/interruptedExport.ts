@@ -14,3 +14,7 @@ export function settleInterruptedExport(clip: ClipRecord): ClipRecord {
   const isMerge = clip.merge && !clip.rawPath;
   return { ...clip, status: "failed", failureReason: isMerge ? INTERRUPTED_MERGE : INTERRUPTED_EXPORT };
 }
+
+/** The clip as it is without the export that another computer may be making of it. */
+export const withoutExport = (clip: ClipRecord): ClipRecord =>
+  clip.status === "rendering" ? { ...clip, status: clip.exportPath ? "ready" : "raw" } : clip;

@@ -23,7 +23,7 @@ const FILES = {
 export async function withOwnFiles(
   clip: ClipRecord,
   folder: string,
-  { stored, cameras }: { stored?: ClipRecord | undefined; cameras?: string | undefined } = {},
+  { stored, cameras = [] }: { stored?: ClipRecord | undefined; cameras?: readonly string[] } = {},
 ): Promise<{ clip: ClipRecord; isWhole: boolean }> {
   const root = await realpath(folder);
   const plainFiles = new Map<string, Promise<ReadonlySet<string>>>();
@@ -41,8 +41,9 @@ export async function withOwnFiles(
   // Stills lie in a folder that all clips share.
   if (!own.thumbnailPath && clip.thumbnailPath && (await isStillOf(clip.id, clip.thumbnailPath)))
     own.thumbnailPath = clip.thumbnailPath;
-  if (!own.webcamPath && clip.webcamPath && cameras && (await leadsToCamera(cameras, clip.webcamPath)))
-    own.webcamPath = clip.webcamPath;
+  for (const folder of cameras)
+    if (!own.webcamPath && clip.webcamPath && (await leadsToCamera(folder, clip.webcamPath)))
+      own.webcamPath = clip.webcamPath;
   const { outputPath } = clip.lastExport ?? {};
   const isExportOwn =
     !outputPath || outputPath === stored?.lastExport?.outputPath || (await isOwn(outputPath));

@@ -2,8 +2,8 @@ import { lstat, open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
-import { parseJson, writeFileAtomic } from "../common/index.ts";
-import { cameraFolderBeside, folderNameFor } from "./clipFolder.ts";
+import { markOfThisComputer, parseJson, writeFileAtomic } from "../common/index.ts";
+import { cameraFolderBeside, earlierFoldersBeside, folderNameFor } from "./clipFolder.ts";
 import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
 import { withOwnFiles } from "./ownFiles.ts";
@@ -17,6 +17,8 @@ const BEGINNING_BYTES = 200;
 interface ClipSidecar {
   schemaVersion: typeof CLIP_SIDECAR_VERSION;
   writtenAt: string;
+  /** The one that wrote it, where computers share the folder. Earlier versions named none. */
+  computer?: string;
   clip: ClipRecord;
 }
 
@@ -26,6 +28,7 @@ export async function writeSidecar(folder: string, clip: ClipRecord): Promise<vo
   const sidecar: ClipSidecar = {
     schemaVersion: CLIP_SIDECAR_VERSION,
     writtenAt: new Date().toISOString(),
+    computer: markOfThisComputer(),
     clip,
   };
   await writeFileAtomic(sidecarPath(folder), `${JSON.stringify(sidecar, null, 2)}\n`, READABLE_BY_ALL);
@@ -47,6 +50,8 @@ interface FoundClip {
   /** The folder names no footage that lies elsewhere. */
   isWhole: boolean;
   writtenAt: number;
+  /** Another computer wrote it, and may be recording, merging or exporting the clip at this moment. */
+  isOfOther: boolean;
 }
 
 /**
@@ -68,10 +73,14 @@ export async function readSidecar(
   const id = currentClipId(described.id);
   const known = storedClip(id);
   const found = { ...(await movedClip(described, folder)), id, cloudSource: undefined };
-  const cameras = onceHere.has(folderNameFor(id)) ? cameraFolderBeside(dirname(folder)) : undefined;
+  const clipsRoot = dirname(folder);
+  const cameras = onceHere.has(folderNameFor(id))
+    ? [cameraFolderBeside(clipsRoot), earlierFoldersBeside(clipsRoot).camera]
+    : [];
   return {
     ...(await withOwnFiles(found, folder, { stored: known && (await movedClip(known, folder)), cameras })),
     known,
     writtenAt: Date.parse(String(sidecar.writtenAt)) || 0,
+    isOfOther: (sidecar.computer ?? markOfThisComputer()) !== markOfThisComputer(),
   };
 }

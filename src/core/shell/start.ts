@@ -25,6 +25,7 @@ import {
   defaultClipsRoot,
   finishDeletions,
   libraryTimeIn,
+  ownLibraryTimeIn,
 } from "#core/library/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import { contentProtectionSupport, currentPlatformFacts } from "#core/panels/index.ts";
@@ -194,7 +195,7 @@ export async function buildServices(
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
   const folderTime = await libraryTimeIn(clipsRoot);
-  const isFromBackup = store.isFromBackup(folderTime);
+  const isFromBackup = store.isFromBackup(await ownLibraryTimeIn(clipsRoot));
   const compared = store.whole.then(() => reconcile(store, clipsRoot, reconciler));
   // With the clips of many years, the window opens meanwhile and shows the newest. But what is outdated must not be edited.
   const isOutdated = store.isOutdated(folderTime);

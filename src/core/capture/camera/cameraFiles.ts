@@ -56,7 +56,7 @@ export async function findCameraRecording(
 }
 
 /** The recordings that show something of that time, the earliest first. */
-async function findParts(folder: string, fromMs: number, untilMs: number) {
+export async function findParts(folder: string, fromMs: number, untilMs: number) {
   const starts = (await readdir(folder).catch(() => []))
     .map((name) => Number(NAME.exec(name)?.[1]))
     .filter((startedAtMs) => startedAtMs < untilMs)

@@ -1,4 +1,3 @@
-import { sep } from "node:path";
 import type { WebcamStatus } from "#contract/capture.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { findCameraRecording } from "../camera/cameraFiles.ts";
@@ -119,11 +118,12 @@ export class CameraSession {
   async deleteUnclaimed(): Promise<void> {
     // A clip that only its folder remembers comes into the library last.
     await this.library.whole;
-    const clips = this.library.getClips(
-      ({ webcamPath }) => webcamPath?.startsWith(this.folder + sep) === true,
-    );
-    const claimed = new Set(clips.map(({ webcamPath }) => webcamPath));
-    await this.camera?.deleteRecordings(this.folder, (path) => !claimed.has(path));
+    await this.camera?.deleteRecordings(this.folder, (path) => !this.isPlayed(path));
+  }
+
+  /** Whether a clip has its camera from this very file. */
+  isPlayed(path: string): boolean {
+    return this.library.getClips(({ webcamPath }) => webcamPath === path).length > 0;
   }
 
   private tell(state: CameraState): void {

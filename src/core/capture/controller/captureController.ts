@@ -15,7 +15,7 @@ import { readChartPosition, readChartWatcherStatus } from "../trades/readings.ts
 import type { ManualLevelsAnswer } from "../trades/trade.ts";
 import { Announcer } from "./announcer.ts";
 import { CameraSession } from "./cameraSession.ts";
-import { cameraFolder, captureCacheFolder, manifestFolder } from "./captureFolders.ts";
+import { cameraFolder, captureCacheFolder } from "./captureFolders.ts";
 import { CaptureSession } from "./captureSession.ts";
 import { type CaptureFacts, describeOverlay, describeStatus } from "./captureStatus.ts";
 import type { CaptureControllerOptions, CaptureLibrary } from "./collaborators.ts";
@@ -86,7 +86,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     const clips = new TradeClips(library, settings, this.camera, snapshots, announcer, options);
     const { native, camera } = this;
     this.footage = new FootageKeeper({
-      manifestFolder: manifestFolder(videosFolder),
+      videosFolder,
       native,
       camera,
       clips,

@@ -8,6 +8,8 @@ import type { Delivery } from "../trades/footage.ts";
 import type { Trade, TradeStage } from "../trades/trade.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CameraSession } from "./cameraSession.ts";
+import { captureCacheFolder, manifestFolder } from "./captureFolders.ts";
+import { takeOverEarlier } from "./earlierRecordings.ts";
 import { type FoundFootage, findFootage, lastHelperToFinish, manifestNames } from "./footageOnDisk.ts";
 import type { NativeSession } from "./nativeSession.ts";
 import type { OpenTradeSnapshots } from "./openTradeSnapshots.ts";
@@ -25,7 +27,7 @@ const OUT_OF_REACH =
   "Its footage is on a drive that is not connected. Connect it, and Velmora brings the footage in when its window comes to the front.";
 
 interface Collaborators {
-  manifestFolder: string;
+  videosFolder: string;
   native: NativeSession;
   camera: CameraSession;
   clips: TradeClips;
@@ -44,8 +46,11 @@ export class FootageKeeper {
   private readonly lane = new SerialQueue();
   /** Why the newest trade's footage could not be written, as the helper has told. */
   private trouble?: string;
+  private readonly manifestFolder: string;
 
-  constructor(private readonly parts: Collaborators) {}
+  constructor(private readonly parts: Collaborators) {
+    this.manifestFolder = manifestFolder(parts.videosFolder);
+  }
 
   opened(trade: Trade): void {
     this.trades.set(trade.id, trade);
@@ -84,10 +89,13 @@ export class FootageKeeper {
    */
   async recover({ isFirst = false } = {}): Promise<number> {
     // Listed now, since the next helper may write its own before the lane gets there.
-    const manifests = manifestNames(this.parts.manifestFolder);
+    const manifests = manifestNames(this.manifestFolder);
     const [open, closed] = [this.idsAt("open"), this.idsAt("closed")];
     return this.lane.run(async () => {
-      if (isFirst) await lastHelperToFinish(this.parts.manifestFolder, manifests);
+      if (isFirst) {
+        manifests.push(...(await this.takeOverEarlier()));
+        await lastHelperToFinish(this.manifestFolder, manifests);
+      }
       const { wanted } = await this.look(manifests);
       const failures: unknown[] = [];
       const take = (delivery: Delivery, isPart = false) =>
@@ -127,7 +135,7 @@ export class FootageKeeper {
 
   /** Whether an earlier run, or a drive that was away, has left footage. */
   get hasLeftovers(): boolean {
-    return manifestNames(this.parts.manifestFolder).length > 0;
+    return manifestNames(this.manifestFolder).length > 0;
   }
 
   /**
@@ -136,7 +144,7 @@ export class FootageKeeper {
    * away a moment ago.
    */
   async releaseSettled(): Promise<boolean> {
-    const { wanted, others } = await this.look(manifestNames(this.parts.manifestFolder));
+    const { wanted, others } = await this.look(manifestNames(this.manifestFolder));
     await this.release(others);
     return wanted.length > 0;
   }
@@ -164,12 +172,20 @@ export class FootageKeeper {
     return [...this.trades.values()].filter((trade) => trade.stage === stage).map(({ id }) => id);
   }
 
+  private takeOverEarlier(): Promise<string[]> {
+    const { clips, camera, videosFolder } = this.parts;
+    return takeOverEarlier(videosFolder, {
+      isOwn: (delivery) => clips.isOwn(delivery),
+      isPlayed: (path) => camera.isPlayed(path),
+    });
+  }
+
   private look(manifests: string[]): Promise<FoundFootage> {
     // A library that could not be read may hold the trades of earlier runs already.
     const isWanted = (delivery: Delivery) =>
       (this.parts.clips.isLibraryKnown || this.trades.has(delivery.sessionId)) &&
       this.parts.clips.wants(delivery);
-    return findFootage(this.parts.manifestFolder, manifests, isWanted);
+    return findFootage(this.manifestFolder, manifests, isWanted);
   }
 
   /**
@@ -226,7 +242,7 @@ export class FootageKeeper {
     const { announcer } = this.parts;
     const clipId = clipIdForSession(sessionId);
     // Every session makes the capture cache: where it is not found, its drive is away.
-    if (!existsSync(dirname(this.parts.manifestFolder))) {
+    if (!existsSync(dirname(captureCacheFolder(this.parts.videosFolder)))) {
       await this.parts.clips.fail(sessionId, OUT_OF_REACH);
       announcer.notice("warning", "This trade's footage cannot be reached", OUT_OF_REACH, clipId);
       return;

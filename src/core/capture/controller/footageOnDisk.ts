@@ -66,10 +66,10 @@ export async function findFootage(
 }
 
 /** The manifests that can be read and name a trade. */
-async function* readManifests(
+export async function* readManifests(
   folder: string,
   names: string[],
-): AsyncGenerator<{ manifest: JsonRecord; delivery: Delivery }> {
+): AsyncGenerator<{ manifest: JsonRecord; delivery: Delivery & { manifestPath: string } }> {
   for (const name of names) {
     const manifestPath = join(folder, name);
     const stored = recordValue(parseJson(await readFile(manifestPath).catch(() => ""))) ?? {};

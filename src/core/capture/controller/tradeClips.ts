@@ -41,41 +41,58 @@ export class TradeClips {
     return !this.library.isUnread;
   }
 
+  /** One from the cloud shows only what another computer has made of the trade, and gives way to the trade itself. */
+  private recordOf(sessionId: string): ClipRecord | undefined {
+    const clip = this.library.getClip(clipIdForSession(sessionId));
+    return clip?.cloudSource ? undefined : clip;
+  }
+
   isStored(sessionId: string): boolean {
-    return this.library.getClip(clipIdForSession(sessionId)) !== undefined;
+    return this.recordOf(sessionId) !== undefined;
   }
 
   hasFootage(sessionId: string): boolean {
-    return Boolean(this.library.getClip(clipIdForSession(sessionId))?.segments.length);
+    return Boolean(this.recordOf(sessionId)?.segments.length);
   }
 
   /** Whether the library lacks some of this footage, and would take it. */
   wants({ sessionId, segments }: Delivery): boolean {
-    const id = clipIdForSession(sessionId);
-    const owned = this.library.getClip(id)?.segments ?? [];
-    return !this.library.isClipDeleted(id) && footageMissingFrom(owned, segments).length > 0;
+    const owned = this.recordOf(sessionId)?.segments ?? [];
+    return (
+      !this.library.isClipDeleted(clipIdForSession(sessionId)) &&
+      footageMissingFrom(owned, segments).length > 0
+    );
+  }
+
+  /** Whether this computer has recorded the trade, and not another one that shares the folder. */
+  isOwn(delivery: Delivery): boolean {
+    const { sessionId } = delivery;
+    const clip = this.recordOf(sessionId);
+    // Another computer's clip came here in its folder.
+    const isAwaited = clip !== undefined && !clip.vault;
+    const isLeft = this.snapshots.left?.sessionId === sessionId;
+    return isLeft || isAwaited || (this.isSettled(sessionId) && !this.wants(delivery));
   }
 
   /** Whether nobody will ask for the capture cache's footage of this trade again. */
   isSettled(sessionId: string): boolean {
-    const id = clipIdForSession(sessionId);
-    const clip = this.library.getClip(id);
+    const clip = this.recordOf(sessionId);
     // While the library cannot be written, the next start may have to find the clip in the cache again.
     if (!this.isLibraryKnown || this.library.getLastWriteError()) return false;
-    if (!clip) return this.library.isClipDeleted(id);
+    if (!clip) return this.library.isClipDeleted(clipIdForSession(sessionId));
     return clip.segments.length > 0 && this.options.vault?.isAdopted(clip) === true;
   }
 
   /** The record of a trade that has just closed; footage from before a helper restart stays on it. */
   async saveClosed(trade: Trade): Promise<void> {
-    const stored = this.library.getClip(clipIdForSession(trade.id));
+    const stored = this.recordOf(trade.id);
     const { framing } = this.settings;
     const clip = stored ? withTrade(stored, trade, framing, stored.segments) : this.describe(trade);
     await this.save(clip, "clip-created");
   }
 
   async fail(sessionId: string, failureReason: string): Promise<void> {
-    const clip = this.library.getClip(clipIdForSession(sessionId));
+    const clip = this.recordOf(sessionId);
     if (clip) await this.save({ ...clip, status: "failed", failureReason }, "clip-updated");
   }
 
@@ -88,7 +105,7 @@ export class TradeClips {
     const { sessionId, segments } = delivery;
     const id = clipIdForSession(sessionId);
     if (library.isClipDeleted(id)) return undefined;
-    const stored = library.getClip(id);
+    const stored = this.recordOf(sessionId);
     const left = this.snapshots.left?.sessionId === sessionId ? this.snapshots.left : undefined;
     const hasGrown = this.wants(delivery);
     // A snapshot can outlive its trade, as on a full disk or in a crash.
@@ -113,7 +130,7 @@ export class TradeClips {
       : await options.createThumbnail?.(adopted).catch(() => undefined);
 
     // The copy can take minutes, in which the user may have renamed, edited or deleted the clip.
-    const current = library.getClip(id);
+    const current = this.recordOf(sessionId);
     if (!current) return undefined;
     const status = hasGrown ? "raw" : current.status;
     const isFinished = status === "raw" && trade?.stage !== "open";

@@ -220,8 +220,8 @@ export class ClipStore {
   }
 
   /**
-   * Whether the settings folder comes from a backup, and knows nothing of what was done since. Clips on a drive that
-   * another computer has used meanwhile look the same.
+   * Whether the settings folder comes from a backup, and knows nothing of what was done since. `folderTime` is that of
+   * this computer's own library: another one that shares the clips is no backup.
    */
   isFromBackup(folderTime: number): boolean {
     return this.isTimeNoted && folderTime > this.loadedFrom + CERTAINLY_LATER_MS;

@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { extname, join } from "node:path";
 import type { JsonObject, ManifestSegment } from "#contract/helperProtocol.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { CLOSE_HOLD_SECONDS } from "../../trades/closeGuard.ts";
@@ -371,7 +371,7 @@ export class DisturbedDay {
     ]);
     for (const name of readdirSync(this.cacheFolder)) {
       const path = join(this.cacheFolder, name);
-      if (name !== "manifests" && !needed.has(path)) rmSync(path);
+      if (extname(name) && !needed.has(path)) rmSync(path);
     }
   }
 
