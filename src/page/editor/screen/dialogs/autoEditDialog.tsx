@@ -73,7 +73,7 @@ export function AutoEditDialog() {
   return (
     <Dialog
       title="Auto Edit"
-      description="Velmora reads the trade and cuts it down to the length you want. Your captions, regions and camera stay where they are."
+      description="Velmora reads the trade and cuts it down to the length you want. Your own cuts are replaced, also those made before a merge, so look for what you had cut out. Your captions, regions and camera keep their moments of the recording."
       className="ce-dialog"
       onKey={({ key }) => key === "Escape" && cancel()}
       footer={
