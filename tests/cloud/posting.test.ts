@@ -68,6 +68,7 @@ testOn(
     const first = await exportOf(desk, clip);
 
     await page.press("Delete");
+    await page.waitForText("An earlier version waits to be posted.");
     await page.click(button("Export"));
     await page.click(button("Export clip"));
     await waitUntil("the second export", async () => (await exportOf(desk, clip)) !== first, 90_000);

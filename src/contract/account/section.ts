@@ -156,6 +156,8 @@ export const cloudClipSyncViewSchema = z.object({
   exported_at: isoTimestamp.optional(),
   /** The trader has asked to post it, and that waits for the upload or the connection. */
   to_be_posted: z.boolean().optional(),
+  /** Which video that is, as in `posted_video`; absent while its export is still being made. */
+  video_to_be_posted: z.union([isoTimestamp, z.literal("raw")]).optional(),
   /** The trader has asked to take its post down, and that waits for the connection. */
   to_be_taken_down: z.boolean().optional(),
   /** On the creator's public page; independent of `state`. */

@@ -7,6 +7,7 @@ import {
   editorPostState,
   isEditedSincePosted,
   isOlderPosted,
+  isOlderToBePosted,
   isReadyToPost,
   postButtonModel,
   postingAvailability,
@@ -97,6 +98,19 @@ test("a post shows an earlier version once the clip is edited, and not because i
     false,
     true,
   ]);
+});
+
+test.each<[string, Partial<CloudClipView>, boolean, boolean]>([
+  ["is still being made", {}, false, true],
+  ["is made", { video_to_be_posted: "noon" }, false, true],
+  ["is the footage", { video_to_be_posted: "raw" }, false, true],
+  ["has been replaced by a newer export", { video_to_be_posted: "dawn" }, true, true],
+])("a post whose video %s is told to be an earlier version once the clip is changed", (_, view, ...told) => {
+  const waiting = { to_be_posted: true, updated_at: "2026-03-02T15:00:00Z", ...view } as CloudClipView;
+  const later = { ...userEdit, updatedAt: "2026-03-02T16:00:00Z" };
+  const clips = [neverEdited, { ...neverEdited, userEdit: later } as ClipRecord];
+  expect(clips.map((clip) => isOlderToBePosted(clip, waiting, BUILT_IN_LAYOUTS))).toEqual(told);
+  expect(isOlderToBePosted(clips[1]!, { ...waiting, to_be_posted: false }, BUILT_IN_LAYOUTS)).toBe(false);
 });
 
 test.each([

@@ -126,12 +126,34 @@ export function isOlderPosted(
   view: CloudClipView | undefined,
   layouts: readonly ClipLayout[],
 ): boolean {
-  if (!view?.posted || !view.posted_video) return false;
-  if (view.posted_video === "raw") return isEdited(clip);
-  const { posted_video, posted_origin } = view;
+  return view?.posted === true && isOlderVideo(clip, view.posted_video, view.posted_origin, layouts);
+}
+
+/** Whether a post that still waits will show the clip as it was before it was changed. */
+export function isOlderToBePosted(
+  clip: ListedClip,
+  view: CloudClipView | undefined,
+  layouts: readonly ClipLayout[],
+): boolean {
+  if (!view?.to_be_posted) return false;
+  const { video_to_be_posted: video, updated_at: pressedAt } = view;
+  // An export shows the edit of the press.
+  if (!video) return Date.parse(clip.userEdit?.updatedAt ?? "") > Date.parse(pressedAt);
+  return isOlderVideo(clip, video, undefined, layouts);
+}
+
+/** `video` is named as in `posted_video`, and `origin` tells what it was made from. */
+function isOlderVideo(
+  clip: ListedClip,
+  video: CloudClipView["posted_video"],
+  origin: CloudClipView["posted_origin"],
+  layouts: readonly ClipLayout[],
+): boolean {
+  if (!video) return false;
+  if (video === "raw") return isEdited(clip);
   // Of the last export more may be known by now than when it was posted.
-  const origin = clip.lastExport?.completedAt === posted_video ? clip.lastExport : posted_origin;
-  return origin?.completedAt !== posted_video || isOutdated(origin, clip, layouts);
+  const known = clip.lastExport?.completedAt === video ? clip.lastExport : origin;
+  return known?.completedAt !== video || isOutdated(known, clip, layouts);
 }
 
 /** The same of a clip that another computer has posted: only the time of that post is known here. */

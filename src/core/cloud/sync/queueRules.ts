@@ -138,7 +138,7 @@ export const isHeldVideoToBePosted = (entry: JournalEntry): boolean =>
   (entry.post_video === null || entry.post_video === heldVideo(entry));
 
 /** No video has this name. */
-const REPLACED = "replaced";
+export const REPLACED = "replaced";
 
 /** The video that is to be posted already, now that another one may be uploaded next. */
 const videoBefore = (entry: JournalEntry): string => entry.post_video ?? heldVideo(entry) ?? REPLACED;

@@ -1,6 +1,7 @@
 import { isAbsolute } from "node:path";
 import type { CloudClipView } from "#contract/account/section.ts";
 import { heldVideo, type JournalEntry } from "./entry.ts";
+import { REPLACED } from "./queueRules.ts";
 
 /** The entry as the page may see it: without session addresses or paths. */
 export function viewOf(entry: JournalEntry): CloudClipView {
@@ -9,6 +10,8 @@ export function viewOf(entry: JournalEntry): CloudClipView {
   // Where another computer has put its video in the place of this one's, nobody here knows which of them is public.
   const isReplaced = cloud.uploaded_kind === "export" && exported === null;
   const postedVideo = entry.posted && !isReplaced ? (entry.posted.posted_video ?? heldVideo(entry)) : null;
+  const isMade = entry.post_when_synced && !entry.awaited_export;
+  const waiting = isMade ? (entry.post_video ?? heldVideo(entry)) : null;
   return {
     clip_id: entry.clip_id,
     state: entry.state,
@@ -24,6 +27,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     ...(cloud.uploaded_kind === "raw" && { unedited: true }),
     ...(exported && !isAbsolute(exported) && { exported_at: exported }),
     ...(entry.post_when_synced && { to_be_posted: true }),
+    ...(waiting && waiting !== REPLACED && !isAbsolute(waiting) && { video_to_be_posted: waiting }),
     ...(entry.unpost_owed && { to_be_taken_down: true }),
     posted: entry.posted !== null,
     ...(postedVideo && !isAbsolute(postedVideo) && { posted_video: postedVideo }),

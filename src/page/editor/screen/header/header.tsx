@@ -18,7 +18,7 @@ import { isDirty } from "../clipDocument.ts";
 import { useClip, useDocument, useEditor, useScreen } from "../context.ts";
 import { EditorCloudSync } from "./cloudSync.tsx";
 import { PostControls } from "./postControls.tsx";
-import { useOlderPosted, useUploadButton } from "./sharing.ts";
+import { useOlderPosts, useUploadButton } from "./sharing.ts";
 
 export function Header() {
   const editor = useEditor();
@@ -80,15 +80,17 @@ function UploadNotice() {
   const { id } = useClip();
   const { notice } = useUploadButton();
   const view = useAccountStore((state) => state.cloudClips[id]);
-  const isOlder = useOlderPosted();
+  const { isPublicOlder, isWaitingOlder } = useOlderPosts();
   const isChanging = useWaitsForPost(id) || view?.to_be_taken_down;
   const advice = isChanging ? "" : " Replace it under Posted.";
-  const older = isOlder ? `Your public page shows an earlier version.${advice}` : undefined;
-  const problem = sharingProblem(view) ?? older;
+  const older = isPublicOlder ? `Your public page shows an earlier version.${advice}` : undefined;
+  const instead = notice ? "" : " To post this one instead, press “Waiting to post” and then “Post”.";
+  const waiting = isWaitingOlder ? `An earlier version waits to be posted.${instead}` : undefined;
+  const problem = waiting ?? (notice ? undefined : (sharingProblem(view) ?? older));
   if (!notice && !problem) return null;
   return (
-    <p role="status" className={classes("ce-status ce-upload-notice", !notice && "ce-status--warning")}>
-      {notice ? <Info /> : <TriangleAlert />} {notice ?? problem}
+    <p role="status" className={classes("ce-status ce-upload-notice", problem && "ce-status--warning")}>
+      {problem ? <TriangleAlert /> : <Info />} {notice} {problem}
     </p>
   );
 }

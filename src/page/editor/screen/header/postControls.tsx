@@ -18,7 +18,7 @@ import { isSignedIn, useAccountStore, useShowsTrader, useVelmoraStore } from "..
 import { Button, Menu } from "../../../ui/index.ts";
 import { useClip, useDocument, useEditor } from "../context.ts";
 import type { Editor } from "../editor.ts";
-import { askForAccess, useOlderPosted, useUploadButton } from "./sharing.ts";
+import { askForAccess, useOlderPosts, useUploadButton } from "./sharing.ts";
 
 const STATUS_PATIENCE_MS = 2000;
 const STILL_PUBLIC = "The post is still public, and is removed once the service answers.";
@@ -46,7 +46,7 @@ export function PostControls() {
   const publicPost = posts.find(({ id }) => id === publicId);
   const { layoutId } = effectiveEdit(clip);
   const layout = useVelmoraStore(({ boot }) => boot?.layouts.find(({ id }) => id === layoutId));
-  const isOlder = useOlderPosted() || isEditedSincePosted(clip, layout, cloud, publicPost);
+  const isOlder = useOlderPosts().isPublicOlder || isEditedSincePosted(clip, layout, cloud, publicPost);
   // Only the list of the posts tells when another computer has posted the clip, and that may be anew.
   const isUntold = posted && publicId !== undefined && !cloud?.posted_video;
   const knownSince = cloud?.updated_at;

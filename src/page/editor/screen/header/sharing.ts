@@ -1,4 +1,9 @@
-import { isOlderPosted, type UploadButtonModel, uploadButtonModel } from "../../../logic/posting.ts";
+import {
+  isOlderPosted,
+  isOlderToBePosted,
+  type UploadButtonModel,
+  uploadButtonModel,
+} from "../../../logic/posting.ts";
 import { openSettingsTab } from "../../../settings/settingsTabs.ts";
 import { isSignedIn, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { useClip } from "../context.ts";
@@ -13,12 +18,15 @@ export function useUploadButton(): UploadButtonModel {
   return uploadButtonModel(section?.cloud, cloudClip, isSignedIn(section));
 }
 
-/** Whether the public page shows an earlier version of the clip. */
-export function useOlderPosted(): boolean {
+/** Whether the public page shows an earlier version of the clip, or will once the post is made that waits. */
+export function useOlderPosts(): { isPublicOlder: boolean; isWaitingOlder: boolean } {
   const clip = useClip();
   const view = useAccountStore((state) => state.cloudClips[clip.id]);
-  const layouts = useVelmoraStore((state) => state.boot?.layouts);
-  return isOlderPosted(clip, view, layouts ?? []);
+  const layouts = useVelmoraStore((state) => state.boot?.layouts) ?? [];
+  return {
+    isPublicOlder: isOlderPosted(clip, view, layouts),
+    isWaitingOlder: isOlderToBePosted(clip, view, layouts),
+  };
 }
 
 /**
