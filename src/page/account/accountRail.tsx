@@ -1,7 +1,7 @@
 import { ExternalLink } from "lucide-react";
 import { useEffect } from "react";
 import type { AccountSection } from "#contract/account/section.ts";
-import { activeAccountId, useAccountStore } from "../store/index.ts";
+import { activeAccountId, useAccountStore, useSendsFootage } from "../store/index.ts";
 import { Button } from "../ui/index.ts";
 import { Avatar, initialOf } from "./avatar.tsx";
 import { SignOutButton } from "./signOutButton.tsx";
@@ -35,6 +35,7 @@ export function AccountRail({ onSignIn }: { onSignIn: () => void }) {
 function SignedIn({ section }: { section: AccountSection }) {
   const picture = useAccountStore((state) => state.profile?.avatar_url);
   const online = useAccountStore((state) => state.online);
+  const sendsFootage = useSendsFootage();
   const { loadProfile, send } = useAccountStore.getState();
   const accountId = activeAccountId(section);
   const name = section.account.safe_profile?.display_name;
@@ -56,7 +57,7 @@ function SignedIn({ section }: { section: AccountSection }) {
       <p className="vl-num">
         {section.cloud.sync_enabled
           ? `${synced} synced · ${queued + uploading} pending`
-          : "Cloud sync off — clips stay on this computer"}
+          : `Cloud sync off — clips ${sendsFootage ? "leave only to be exported" : "stay on this computer"}`}
       </p>
       <div className="account-rail-links">
         <Button {...link} onClick={() => send({ type: "account.open", target: "support" })}>

@@ -1,3 +1,4 @@
+import { Fragment } from "react";
 import type { AccountSection } from "#contract/account/section.ts";
 import { isSignedIn, useAccountStore } from "../store/index.ts";
 import { Button, Card, ToggleSetting } from "../ui/index.ts";
@@ -12,6 +13,17 @@ const NOT_STORED =
 const OFF = "Off — finished clips are not added to your cloud library.";
 const ENDED_ELSEWHERE =
   "Off on this computer — it was switched off on another one meanwhile, and the clips of this one wait for your consent.";
+
+/** The whole of it. What other screens say of a part has to agree. */
+const WHAT_LEAVES = [
+  [
+    "While signed in",
+    "Your trades as you make them, with ticker, direction, size, prices, levels and result; and that you export a clip.",
+  ],
+  ["Cloud sync", "Finished clips with their edits; your camera and its sound only if you include them."],
+  ["Cloud exports", "The clip's whole recording, with your camera and its sound."],
+  ["Posts", "The video, with the trade's result, size and levels, for everybody to see."],
+] as const;
 
 export function AccountSettings() {
   const section = useAccountStore((state) => state.section);
@@ -30,6 +42,16 @@ export function AccountSettings() {
         </dl>
       </Card>
       <CloudSync {...section} />
+      <Card title="What leaves this computer">
+        <dl className="account-facts">
+          {WHAT_LEAVES.map(([when, what]) => (
+            <Fragment key={when}>
+              <dt>{when}</dt>
+              <dd>{what}</dd>
+            </Fragment>
+          ))}
+        </dl>
+      </Card>
     </>
   );
 }
@@ -71,7 +93,7 @@ function CloudSync(section: AccountSection) {
       />
       <ToggleSetting
         label={MEDIA_TRACKS_LABEL}
-        description="Off: only the screen recording is uploaded. On: camera video and audio recorded with a clip are uploaded too."
+        description="Off: synced clips leave out your camera and its sound. On: both are uploaded with them."
         checked={cloud.consent?.media_tracks_enabled === true}
         onChange={(media_tracks_enabled) => updateCloudPreferences({ media_tracks_enabled })}
       />

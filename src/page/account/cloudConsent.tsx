@@ -15,13 +15,13 @@ export const MEDIA_TRACKS_LABEL = "Include webcam and microphone tracks";
 const SENT = [
   "The finished clip video (the recording of the window you chose, after the trade ended).",
   "A thumbnail.",
-  "Trade details Velmora read from your screen: ticker, direction, open and close times, and profit or loss as shown on the chart.",
+  "Trade details Velmora reads from your screen, also while you trade: ticker, direction, size, prices, levels, times, and profit or loss as shown on the chart.",
   "Clip length, resolution and format, and any title, notes or tags you add.",
-  "Exports you choose to render in the cloud.",
+  "Exports you choose to render in the cloud, and for them the whole recording with camera and sound.",
 ];
 const NEVER_SENT = [
-  "The live recording buffer, or anything before a clip is finished.",
-  `Webcam or microphone tracks, unless you turn on "${MEDIA_TRACKS_LABEL}" below.`,
+  "The live recording buffer, or any video before its clip is finished.",
+  `Webcam or microphone tracks, unless you turn on "${MEDIA_TRACKS_LABEL}" below or export in the cloud.`,
   "File paths, folder names, or anything else from this computer that is not part of the clip.",
   "Your clips are never used for advertising, never shared with other users, and never used to train models.",
 ];

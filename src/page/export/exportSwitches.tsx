@@ -60,7 +60,7 @@ export function ExportSwitches(props: ExportSwitchesProps) {
           label="Post to your profile when it finishes"
           description={
             posting.reason ??
-            "The export is uploaded to your cloud library and published on your public page."
+            "The export is uploaded to your cloud library and published on your public page, with the trade's result, size and levels."
           }
           checked={posting.available && settings.postToProfile}
           disabled={!posting.available}

@@ -176,7 +176,7 @@ const Quality = ({ settings, change }: SectionProps) => (
       description={
         settings.microphoneEnabled && !settings.cameraEnabled
           ? "Commentary is recorded along with the camera, which is off. Turn it on under Capture setup."
-          : "Record commentary as a separate track"
+          : "Record your commentary, which is heard in exported videos"
       }
       checked={settings.microphoneEnabled}
       onChange={(microphoneEnabled) => change({ microphoneEnabled })}

@@ -28,7 +28,7 @@ const PERMISSIONS = [
   {
     kind: "microphone",
     title: "Microphone",
-    description: "Optional commentary track for future templates.",
+    description: "Optional commentary, heard in your exported videos.",
     icon: <Mic />,
     wanted: ({ settings }: DesktopBootstrap) => settings.microphoneEnabled,
   },
