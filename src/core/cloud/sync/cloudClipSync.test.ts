@@ -966,6 +966,16 @@ describe("a project", () => {
     expect(await greyAt(inCloud(clip)!.objects.thumbnail!.path, 0)).toBeGreaterThan(250);
   });
 
+  test("of a filmed clip whose camera stays here shows its own region on the poster, and not the whole window", async () => {
+    const rawPath = join(folder.path, "window.mp4");
+    const halfWhite = "color=black:s=64x48:d=1,drawbox=x=32:w=32:h=48:color=white:t=fill";
+    await ffmpeg("-f", "lavfi", "-i", halfWhite, rawPath);
+    const region = { x: 0.5, y: 0, width: 0.5, height: 1 };
+    const clip = rig.addClip(1, { rawPath, region, webcamPath: rig.file(100, ".webm") });
+    await upload(clip, { source: "raw", includeMediaTracks: false });
+    expect(await greyAt(inCloud(clip)!.objects.thumbnail!.path, 0)).toBeGreaterThan(230);
+  });
+
   test("of a clip that came from the cloud keeps the recordings there, for their owner alone", async () => {
     const { clip: original, cloudSource } = await downloaded();
     const { sourceSha256 } = cloudSource;
