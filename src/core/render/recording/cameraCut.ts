@@ -1,8 +1,15 @@
 import { rename, rm, writeFile } from "node:fs/promises";
-import { CONCAT_INPUT_ARGUMENTS, concatFileLine, concatList } from "../programs/concatList.ts";
+import { dirname } from "node:path";
+import {
+  addressOf,
+  CONCAT_INPUT_ARGUMENTS,
+  concatFileLine,
+  concatList,
+  openAsOne,
+} from "../programs/concatList.ts";
 import { assertSucceeded } from "../programs/mediaProcess.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
-import { copyStretch } from "./liveRecording.ts";
+import { findStretch } from "./liveRecording.ts";
 
 /** In a live recording the sound's track may come before the picture's. */
 const PICTURE_FIRST = ["-map", "0:v", "-map", "0:a?"];
@@ -19,11 +26,10 @@ export async function cutCamera(
   from: number,
   until: number,
 ): Promise<number> {
-  const stretch = `${destination}.webm`;
+  // A link in its place would have another file written over.
+  await rm(destination, { force: true });
+  const stretch = await openAsOne(await findStretch(recording, from, until), dirname(destination));
   try {
-    // Links in their place would have other files written over.
-    for (const path of [stretch, destination]) await rm(path, { force: true });
-    await copyStretch(recording, stretch, from, until);
     return await cutStretch(tools, stretch, destination, from, until);
   } finally {
     await rm(stretch, { force: true });
@@ -47,7 +53,7 @@ async function cutStretch(
     "-ss",
     `${begin}`,
     "-i",
-    recording,
+    addressOf(recording),
     "-t",
     `${until - begin}`,
     "-copypriorss",

@@ -2,7 +2,7 @@ import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { copyStretch } from "./liveRecording.ts";
+import { findStretch } from "./liveRecording.ts";
 
 const cluster = (second: number) => {
   const bytes = Buffer.alloc(10_000, `second ${second} `);
@@ -17,10 +17,13 @@ test.each([
   ["at the end", 3590, 3700, 3561, 3599],
 ])("a stretch %s is found and keeps its time", async (_, from, until, first, last) => {
   const folder = mkdtempSync(join(tmpdir(), "velmora-live-"));
-  const [recording, part] = [join(folder, "live.webm"), join(folder, "part.webm")];
+  const recording = join(folder, "live.webm");
   const clusters = Array.from({ length: 3600 }, (_, second) => cluster(second));
   writeFileSync(recording, Buffer.concat([Buffer.from("head"), ...clusters]));
-  await copyStretch(recording, part, from, until);
+  const written = readFileSync(recording);
+  const parts = (await findStretch(recording, from, until)).map((part) =>
+    written.subarray(part.from, part.to),
+  );
   const expected = Buffer.concat([Buffer.from("head"), ...clusters.slice(first, last + 1)]);
-  expect(readFileSync(part).equals(expected)).toBe(true);
+  expect(Buffer.concat(parts).equals(expected)).toBe(true);
 });

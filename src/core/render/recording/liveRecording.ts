@@ -1,5 +1,5 @@
-import { createReadStream } from "node:fs";
-import { type FileHandle, open, writeFile } from "node:fs/promises";
+import { type FileHandle, open } from "node:fs/promises";
+import type { FilePart } from "../programs/concatList.ts";
 
 /** A WebM recording that was written as it happened has no index, but each of its clusters begins with its time. */
 const CLUSTER = Buffer.from("1f43b675", "hex");
@@ -8,7 +8,7 @@ const TIME = 0xe7;
 const MOST_BYTES = 20;
 /** What is read at a time. It holds several clusters, as a new one begins every few seconds. */
 const WINDOW_BYTES = 4 * 1024 ** 2;
-/** Copied on both sides of a stretch, so that it holds the key frame before it. */
+/** Read on both sides of a stretch, so that it holds the key frame before it. */
 const MARGIN_SECONDS = 30;
 
 interface Cluster {
@@ -30,25 +30,18 @@ export async function findClusters(recording: string): Promise<Cluster[]> {
   }
 }
 
-/** Copies the stretch around these seconds, at their time, without reading the hours before it. */
-export async function copyStretch(
-  recording: string,
-  destination: string,
-  from: number,
-  until: number,
-): Promise<void> {
+/** The parts of the recording that play the stretch around these seconds, at their time. The hours before are not read. */
+export async function findStretch(recording: string, from: number, until: number): Promise<FilePart[]> {
   const file = await open(recording);
   try {
     const head = (await readClusters(file, 0))[0]?.position ?? 0;
     const start = await findCluster(file, from - MARGIN_SECONDS);
     const end = await findCluster(file, until + MARGIN_SECONDS);
     if (head === 0 || start === end) throw new Error(`${recording} shows nothing of these moments`);
-    await writeFile(destination, createReadStream(recording, { end: head - 1 }));
-    await writeFile(
-      destination,
-      createReadStream(recording, { start, end: end - 1, highWaterMark: WINDOW_BYTES }),
-      { flag: "a" },
-    );
+    return [
+      { path: recording, to: head },
+      { path: recording, from: start, to: end },
+    ];
   } finally {
     await file.close();
   }

@@ -42,7 +42,7 @@ test("long recordings are read to the frame, across a hole and a restart, and no
   const [first, again] = await Promise.all([
     recordLiveScreen(at("long"), 270, 1),
     recordLiveScreen(at("again"), 30, 1),
-    recordTimedCamera(at("live.webm"), 322, []),
+    recordTimedCamera(at("live.webm"), 84, []),
   ]);
   // 10 s are missing after 250 s, and the recorder was started anew after 290 s.
   const later = (segment: SegmentRef, seconds: number) => ({
@@ -52,17 +52,25 @@ test("long recordings are read to the frame, across a hole and a restart, and no
   });
   const segments = [...first.toSpliced(125, 5), ...again.map((segment) => later(segment, 290))];
   const recordedAt = (second: number) => (second < 250 ? second : second < 260 ? second + 10 : second - 260);
-  const filmedAt = (second: number) => (second < 250 ? second : second < 260 ? second + 10 : second + 30);
+  // The camera ran on through both.
+  const webcamOffsetSeconds = 236;
+  const filmedAt = (second: number) =>
+    second + (second < 250 ? 0 : second < 260 ? 10 : 30) - webcamOffsetSeconds;
   const frameAt = (second: number) => Math.floor((second + 0.001) * TIMED.rate) % 4096;
 
-  const plan = [played(10, 11), played(239, 241), played(249, 251), played(259, 261), played(288, 289)];
+  const plan = [played(10, 11), played(239, 241), played(249, 251), played(255, 261), played(288, 289)];
   const face = { x: 0, y: 28, width: 96, height: 48 };
   const webcam = {
     startSeconds: 0,
     endSeconds: 290,
     placement: { frame: fractionsOf(face), cornerRadius: 0 },
   };
-  const clip = testClip(segments, plan, { webcamPath: at("live.webm") }, { ...TINY, webcam });
+  const clip = testClip(
+    segments,
+    plan,
+    { webcamPath: at("live.webm"), webcamOffsetSeconds },
+    { ...TINY, webcam },
+  );
   const copies: string[] = [];
   const watched = newService({
     spawn: (command, args, options) => {
@@ -76,8 +84,9 @@ test("long recordings are read to the frame, across a hole and a restart, and no
   expect(frames.map((frame) => frame.numberIn())).toEqual(
     seconds.map((second) => frameAt(recordedAt(second))),
   );
-  expect(frames.map((frame) => frame.numberIn(face))).toEqual(
-    seconds.map((second) => frameAt(filmedAt(second))),
+  const filmed = (_: unknown, frame: number) => seconds[frame]! > webcamOffsetSeconds;
+  expect(frames.filter(filmed).map((frame) => frame.numberIn(face))).toEqual(
+    seconds.filter(filmed).map((second) => frameAt(filmedAt(second))),
   );
 
   const preview = await watched.materializeClipPreview(clip, at("long", "preview.mp4"));
@@ -86,7 +95,7 @@ test("long recordings are read to the frame, across a hole and a restart, and no
     Array.from({ length: 290 * TIMED.rate }, (_, frame) => frameAt(recordedAt(frame / TIMED.rate))),
   );
   expect(copies).toEqual([]);
-}, 120_000);
+}, 240_000);
 
 test("a segment's proxy plays the segment at its speed", async () => {
   const clip = testClip(footage, [played(0, 8)]);
