@@ -157,10 +157,11 @@ async function inFile(clip: ClipRecord): Promise<string> {
     ? render.renderClipWithLayout(clip, layout, path, undefined, settings)
     : render.renderClip(clip, clip.template, path, undefined, settings));
   const pixels = ["-vf", "fps=4,scale=32:32:flags=area", "-f", "rawvideo", "-pix_fmt", "gray"];
-  const picture = await ffmpegOutput("-i", path, ...pixels);
-  const sound = await ffmpegOutput("-i", path, "-ac", "1", "-ar", "1000", "-f", "s8").catch(() =>
-    Buffer.alloc(0),
-  );
+  const samples = ["-ac", "1", "-ar", "1000", "-f", "s8"];
+  const [picture, sound] = await Promise.all([
+    ffmpegOutput("-i", path, ...pixels),
+    ffmpegOutput("-i", path, ...samples).catch(() => Buffer.alloc(0)),
+  ]);
   return halvesOf(clip)
     .map((second) => {
       const frame = picture.subarray(second * 4 * 1024, (second * 4 + 1) * 1024);
