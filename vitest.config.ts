@@ -2,9 +2,13 @@ import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { pageScript } from "./scripts/pageScript.ts";
+import { PATIENCE_MS } from "./src/core/common/testing/patience.ts";
 
-/** On a busy machine everything can take ten times as long. What waits for something gives up before its test does. */
-const patience = { expect: { poll: { timeout: 60_000 } }, testTimeout: 120_000, hookTimeout: 120_000 };
+const patience = {
+  expect: { poll: { timeout: PATIENCE_MS } },
+  testTimeout: 2 * PATIENCE_MS,
+  hookTimeout: 2 * PATIENCE_MS,
+};
 
 /** Files that take a minute or more, by their folder or name. They begin first, so that the end waits for none alone. */
 const LONG_FILES =

@@ -1,6 +1,7 @@
 import { writeFile } from "node:fs/promises";
+import { PATIENCE_MS } from "#core/common/testing/patience.ts";
 import { type KeyStroke, keyStroke } from "./keys.ts";
-import { PATIENCE_MS, waitUntil } from "./waiting.ts";
+import { waitUntil } from "./waiting.ts";
 
 /** What a person looks for: a piece of text, or a control by its role and name as a screen reader tells them. */
 export type Target = string | { role: string; name?: string | RegExp; nth?: number };

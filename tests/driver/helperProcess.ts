@@ -10,8 +10,9 @@ import type {
   NativeHello,
   StartCapturePayload,
 } from "#contract/helperProtocol.ts";
+import { PATIENCE_MS } from "#core/common/testing/patience.ts";
 import { FULL_SOURCE } from "#model/geometry.ts";
-import { PATIENCE_MS, waitUntil } from "./waiting.ts";
+import { waitUntil } from "./waiting.ts";
 
 const BUILT_HELPER = join(import.meta.dirname, "../../dist/node/helper.js");
 

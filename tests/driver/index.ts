@@ -2,13 +2,14 @@ import { type ChildProcess, spawn } from "node:child_process";
 import { existsSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { PATIENCE_MS } from "#core/common/testing/patience.ts";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { isBlank } from "#desktop/chromium/loopbackServer.ts";
 import type { DrivenWindowInfo, DriverAnswer, DriverRequest } from "#desktop/common/driverChannel.ts";
 import { DrivenWindow } from "./drivenWindow.ts";
 import { ELECTRON, electronSwitches } from "./electron.ts";
 import { findHeadlessChromium } from "./findHeadlessChromium.ts";
-import { PATIENCE_MS, waitUntil } from "./waiting.ts";
+import { waitUntil } from "./waiting.ts";
 
 export { accessibilityFaults } from "./accessibility.ts";
 export { DrivenWindow, type Spot } from "./drivenWindow.ts";

@@ -1,6 +1,6 @@
+import { PATIENCE_MS } from "#core/common/testing/patience.ts";
+
 const [LOOK_AGAIN_MS, LATER_MS] = [30, 250];
-/** As long as Vitest waits in other tests: on a busy machine everything can take ten times as long. */
-export const PATIENCE_MS = 60_000;
 
 /** Asks until the answer is something other than undefined, null or false; says what it waited for when it gives up. */
 export async function waitUntil<T>(

@@ -381,7 +381,7 @@ async function liveWithFolders() {
   // Whether each that should be posted is, is asked below.
   const isUnderWay = ({ id }: ClipRecord) =>
     isUsable(id) ? !cloud.view(id).posted : /queued|uploading|processing/.test(cloud.view(id).state);
-  const isOver = expect.poll(() => found.filter(isUnderWay), { timeout: 200_000 }).toEqual([]);
+  const isOver = vi.waitFor(() => expect(found.filter(isUnderWay)).toEqual([]), { timeout: 200_000 });
   await isOver.catch(() => {});
   const files = [clipsRoot, join(home, "Pictures"), storageFolder]
     .flatMap((folder) => Object.entries(contentsOf(folder)))

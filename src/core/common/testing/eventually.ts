@@ -1,6 +1,5 @@
-import { expect } from "vitest";
+import { vi } from "vitest";
+import { PATIENCE_MS } from "./patience.ts";
 
-/** Tries a check until it throws nothing, for as long as the configuration lets `expect.poll` wait. */
-export async function eventually(check: () => unknown): Promise<void> {
-  await expect.poll(async () => void (await check())).toBeUndefined();
-}
+/** Tries a check until it throws nothing. */
+export const eventually = <T>(check: () => T | Promise<T>): Promise<T> => vi.waitFor(check, PATIENCE_MS);

@@ -1,7 +1,7 @@
 import { rm } from "node:fs/promises";
 import { setTimeout as pause } from "node:timers/promises";
+import { PATIENCE_MS } from "./patience.ts";
 
-const PATIENCE_MS = 30_000;
 const TRY_AGAIN_MS = 50;
 
 /** Removes a folder even while a program that is ending writes there. The retries of `rm` itself miss new files. */

@@ -1,5 +1,6 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { openSimulatedSession, pictureSize } from "../testing/simulatedSession.ts";
 
 test("a window that is resized in a trade, and then closed with its program", {
@@ -10,7 +11,6 @@ test("a window that is resized in a trade, and then closed with its program", {
     do: "trade",
     quantity: 2,
   });
-  const eventually = (check: () => void) => vi.waitFor(check, 30_000);
   const seen = (size: number) =>
     eventually(() => expect(controller.getStatus().chartWatcher.currentPosition).toBe(size));
   const recorded = (clips: number) =>

@@ -1,6 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { sha256Of } from "#core/common/index.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { FULL_SOURCE, fitPicture, type Rect } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { startService } from "#simulators/service/index.ts";
@@ -45,7 +46,7 @@ test("the cloud draws a chart's right edge, and its library keeps the layout's o
     expect(shown.width).toBeCloseTo(90 / 160);
     const saved = () =>
       service.state.clips.find(service.trader, id)!.project!.recipe as { layout: ClipLayout };
-    await vi.waitFor(() => expect(chartOf(saved().layout)).toEqual(chart), { timeout: 10_000 });
+    await eventually(() => expect(chartOf(saved().layout)).toEqual(chart));
     expect(computer.clip!.lastExport?.madeFrom?.layout).toBe(saved().layout.updatedAt);
   } finally {
     vi.useRealTimers();
