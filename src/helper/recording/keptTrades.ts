@@ -50,8 +50,8 @@ export class KeptTrades {
   }
 
   /**
-   * `ring` is the footage from before the trade was known. It has the video's present size only from `since` on, and a
-   * pre-roll of another size is left out, but no entry.
+   * `ring` is the footage from before the trade was known, of which the trades that run now may have more. It has the
+   * video's present size only from `since` on, and a pre-roll of another size is left out, but no entry.
    */
   mark({ sessionId, occurredAt, preRollSeconds }: MarkTradePayload, since: number, ring: Segment[]): void {
     if (this.running.has(sessionId)) return;
@@ -63,8 +63,12 @@ export class KeptTrades {
       retainThrough: Number.POSITIVE_INFINITY,
       segments: [],
     };
+    const recorded = new Set([...this.running.values()].flatMap(({ segments }) => segments).concat(ring));
     this.running.set(sessionId, trade);
-    this.pin(trade, ring);
+    this.pin(
+      trade,
+      [...recorded].toSorted((a, b) => a.startedAt - b.startedAt),
+    );
   }
 
   end({ sessionId, occurredAt, postRollSeconds }: EndTradePayload): void {

@@ -211,6 +211,21 @@ test("a trade that begins in another's footage is told how much of it lies befor
   expect(segments[0]!.startedAt + effectivePreRollSeconds!).toBeCloseTo(zero / 1000 + 7.5);
 });
 
+test("a trade that is told long after its entry has all that was recorded for another one meanwhile", async () => {
+  start("rolling", { bufferSeconds: 2 });
+  film(0, 1);
+  mark("one", 1);
+  film(1, 12);
+  await vi.waitFor(() => expect(recorder.retainedSeconds).toBeLessThan(5));
+  mark("two", 5);
+  end("one", 3);
+  film(12, 14);
+  end("two", 12);
+  const { segments, hasGaps } = await completion(1);
+  expect(segments[0]!.startedAt).toBeLessThanOrEqual(zero / 1000 + 5);
+  expect(hasGaps).toBe(false);
+});
+
 test.each([
   ["a stall", 3, () => recorder.interrupt()],
   ["a sleeping computer", 8, () => {}],

@@ -6,9 +6,9 @@ import type { Scan } from "../reader/readChart.ts";
 import type { Recorder } from "../recording/recorder.ts";
 import type { Session } from "../session.ts";
 import { type Look, looksBetween, RecentFrames } from "./changeSearch.ts";
-import { CONFIRMATIONS, Confirmation } from "./confirmation.ts";
-import { PnlByPrice } from "./pnlByPrice.ts";
+import { CONFIRMATIONS } from "./confirmation.ts";
 import { ReaderThread } from "./readerThread.ts";
+import { SeveralCharts, type WatchedChart } from "./severalCharts.ts";
 
 /** In "on-trade" mode nothing is recorded until an entry is believed, so the scan that confirms it comes soon. */
 const SECOND_LOOK_MS = 300;
@@ -31,7 +31,7 @@ export const chartDetector = (connection: Connection): Detector => ({
       "Take-profit and stop-loss are read where their rows show an amount; a price alone is not enough.",
       "Where a position's row is drawn just like its levels, it is recognised once its P&L has moved.",
       "An exit is seen only while the entry price is among the visible prices and nothing covers the chart. Leave the chart open for two seconds after it.",
-      "One position is followed at a time; while it is open, charts of other symbols are ignored.",
+      "One position is followed at a time: the last one that was seen to open, to change or to close.",
     ],
   },
   watch: (session, sourceId, interval) =>
@@ -40,8 +40,7 @@ export const chartDetector = (connection: Connection): Detector => ({
 
 /** Looks at a session's chart at its interval, and reports what it has seen. */
 export class ChartWatcher implements Watcher {
-  private readonly confirmation = new Confirmation();
-  private readonly pnlByPrice = new PnlByPrice();
+  private readonly charts = new SeveralCharts();
   private readonly recent: RecentFrames;
   private earlier: Pick<Scan, "sightings" | "brackets"> = { sightings: [] };
   /** The last look that was clear. */
@@ -76,7 +75,7 @@ export class ChartWatcher implements Watcher {
   }
 
   status(): ChartWatcherStatus {
-    const { held } = this.confirmation;
+    const { held } = this.charts.followed;
     const phase = this.counts.scansCompleted === 0 ? "starting" : held ? "trade-open" : "watching";
     return {
       phase: this.failure ? "error" : phase,
@@ -113,19 +112,20 @@ export class ChartWatcher implements Watcher {
     else this.tellNothingSeen();
     if (this.isStopped) return;
     const spent = performance.now() - began;
-    const pause = this.confirmation.isInDoubt ? SECOND_LOOK_MS : this.interval;
+    const pause = this.charts.sought.confirmation.isInDoubt ? SECOND_LOOK_MS : this.interval;
     this.timer = setTimeout(() => void this.look(), pause - spent);
   }
 
   /** Also looks at the pictures since the last scan: on a busy computer a trade may come and go between two scans. */
   private async scan(frame: Frame, title: string | undefined): Promise<void> {
     const began = performance.now();
-    const { held, isLeaving } = this.confirmation;
+    const { sought } = this.charts;
+    const { held } = sought;
     const { sightings: earlier, brackets } = this.earlier;
     const look = async (frame: Frame): Promise<Look> => {
       const { picture } = frame;
       const read = await this.thread.scan({ picture, title, held: held?.anchor, earlier, brackets });
-      const scan = held && !isLeaving ? this.pnlByPrice.uncover(read, held) : read;
+      const scan = sought.uncover(read);
       return { frame, scan, isClear: this.isClear(scan) };
     };
     const latest = await look(frame);
@@ -135,37 +135,40 @@ export class ChartWatcher implements Watcher {
     if (this.isStopped) return;
     this.failure = undefined;
     this.earlier = latest.scan;
-    for (const each of [...between, latest]) this.take(each, duration);
+    for (const each of [...between, latest]) this.take(each, duration, sought);
   }
 
   private isClear({ anchor, isGone, elsewhere }: Scan): boolean {
-    return anchor !== undefined || isGone || elsewhere !== undefined || !this.confirmation.held;
+    return anchor !== undefined || isGone || elsewhere !== undefined || !this.charts.sought.held;
   }
 
-  private take(look: Look, duration: number): void {
+  private take(look: Look, duration: number, sought: WatchedChart): void {
     const { frame, scan } = look;
     const { takenAt } = frame;
     const { recorder } = this.session;
     const { lookedAt = takenAt } = this;
-    if (takenAt - lookedAt > MISSED_MS) this.tellNothingSeen(lookedAt);
+    if (takenAt - lookedAt > MISSED_MS) {
+      for (const reading of this.charts.lookAway()) this.connection.event("position", reading);
+      this.tellNothingSeen();
+    }
     this.lookedAt = Math.max(lookedAt, takenAt);
-    const { observation, reading } = this.confirmation.judge(scan, takenAt);
-    this.pnlByPrice.learn(scan, this.confirmation.held);
+    const { observation, readings } = this.charts.judge(scan, takenAt, sought);
     // Asked again, as the position may be believed only since this scan was made: then the scan did not look for it.
     if (this.isClear(scan)) {
       this.before = look;
       this.recent.keepFrom(takenAt);
     }
-    recorder.flatSince = this.confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
-    if (this.confirmation.isNews(takenAt)) recorder.mayOpenWith(frame);
+    const { confirmation } = this.charts.followed;
+    recorder.flatSince = confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
+    if (confirmation.isNews(takenAt)) recorder.mayOpenWith(frame);
     this.count({ ...observation, observedAt: takenAt }, duration);
-    if (reading) this.connection.event("position", reading);
+    for (const reading of readings) this.connection.event("position", reading);
     this.connection.event("chart-watcher-status", this.status());
   }
 
-  /** The window was minimised or closed, or nobody has looked at it. */
-  private tellNothingSeen(observedAt?: number): void {
-    this.last.lastObservation = { detected: false, priceAxisReadable: false, observedAt };
+  /** The window was minimised or closed, or nobody has looked at it, since the last look. */
+  private tellNothingSeen(): void {
+    this.last.lastObservation = { detected: false, priceAxisReadable: false, observedAt: this.lookedAt };
     this.connection.event("chart-watcher-status", this.status());
   }
 

@@ -1,37 +1,7 @@
 import { expect, test } from "vitest";
 import type { Scan } from "../reader/readChart.ts";
 import { Confirmation } from "./confirmation.ts";
-
-const anchor = {
-  symbol: "ES1!",
-  line: { y: 0, colour: 0, ground: 0, isSolid: true, left: 0, length: 0 },
-  x: 0,
-  textHeight: 10,
-};
-
-const INTERVAL_MS = 750;
-
-/**
- * The scan that a sign stands for. A digit is a position of that size, from 6 on at another price; "n" a new one of size
- * 2 there, "m" one whose price alone is another, "z" one whose P&L alone begins anew; "." the position's place, empty; "?" a scan that cannot tell; "o" another instrument's chart, and "p" the same with a position on it.
- */
-function scanOf(sign: string): Scan {
-  const other = { symbol: "NQ1!", elsewhere: "NQ1!", isGone: false, sightings: [] };
-  if (sign === "o") return { ...other, observation: { detected: false } };
-  if (sign === "p")
-    return { ...other, observation: { detected: true, position: 5 }, anchor: { ...anchor, symbol: "NQ1!" } };
-  if (sign === "." || sign === "?")
-    return { observation: { detected: false }, isGone: sign === ".", sightings: [] };
-  const size = Number(sign) || 2;
-  const entryPrice = size < 6 && !"nm".includes(sign) ? 100 : 110;
-  const pnl = "nz".includes(sign) ? 0 : 10 * size;
-  return {
-    observation: { detected: true, position: size, pnl, entryPrice },
-    anchor: { ...anchor, entryPrice },
-    isGone: false,
-    sightings: [],
-  };
-}
+import { anchor, INTERVAL_MS, scanOf } from "./testing/scannedCharts.ts";
 
 /** As they come from a chart that is scanned at the usual interval. */
 const judgeAll = (confirmation: Confirmation, scans: Scan[]) =>
@@ -44,15 +14,8 @@ test.each([
   ["22...2...", ["2 at 0"]],
   ["22????????", ["2 at 0"]],
   ["22..??....", ["2 at 0", "0 at 2"]],
-  ["22..oo", ["2 at 0", "0 at 2"]],
-  ["22.ooooo2", ["2 at 0"]],
-  ["22.ooopp", ["2 at 0", "0 at 2", "5 at 6"]],
-  ["22.pppppp2", ["2 at 0"]],
-  ["22ooopppp2", ["2 at 0"]],
   ["22.77", ["2 at 0", "7 at 3"]],
   ["22..77", ["2 at 0", "0 at 2", "7 at 4"]],
-  ["22.oppp", ["2 at 0", "0 at 2", "5 at 4"]],
-  ["22o.oo.o2", ["2 at 0"]],
   ["22.nn", ["2 at 0", "0 at 2", "2 at 3"]],
   ["22.zz", ["2 at 0", "0 at 2", "2 at 3"]],
   ["22.?nn", ["2 at 0", "0 at 2", "2 at 4"]],
@@ -62,7 +25,10 @@ test.each([
   ["44.22", ["4 at 0", "2 at 3"]],
 ])("the scans %s are told as %j", (scans, expected) => {
   const confirmation = new Confirmation();
-  const readings = judgeAll(confirmation, [...scans].map(scanOf)).flatMap(({ reading }) => reading ?? []);
+  const readings = judgeAll(
+    confirmation,
+    [...scans].map((sign) => scanOf(sign)),
+  ).flatMap(({ reading }) => reading ?? []);
   expect(readings.map(({ position, occurredAt }) => `${position} at ${occurredAt / INTERVAL_MS}`)).toEqual(
     expected,
   );
@@ -70,7 +36,10 @@ test.each([
 
 test("the figures of a size that is not believed reach neither the scan's report nor the exit", () => {
   const confirmation = new Confirmation();
-  const verdicts = judgeAll(confirmation, [..."227...."].map(scanOf));
+  const verdicts = judgeAll(
+    confirmation,
+    [..."227...."].map((sign) => scanOf(sign)),
+  );
   expect(verdicts[2]!.observation.pnl).toBeUndefined();
   expect(verdicts.at(-1)!.reading).toMatchObject({ symbol: "ES1!", position: 0, pnl: 20 });
 });

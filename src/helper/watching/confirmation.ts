@@ -3,6 +3,8 @@ import { newness, shareOf } from "#model/positionResult.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import type { Scan } from "../reader/readChart.ts";
 import type { Anchor } from "../reader/roles/heldPosition.ts";
+import { wasAddedTo } from "./addedContracts.ts";
+import type { Held } from "./held.ts";
 
 export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
 /** The scans must also agree for this long, as some follow each other closely. */
@@ -12,9 +14,11 @@ const STANDS_MS = { open: 250, change: 250, close: 2000 };
  * shorter gap may also come from a line that moves, for example when the position is added to.
  */
 const EMPTY_MS = 700;
+/** A chart that has just come into view may draw its position this much later. */
+const LOADING_MS = 5000;
 
 /** The "position" event. */
-interface PositionReading
+export interface PositionReading
   extends Pick<
     ChartObservation,
     "entryPriceTolerance" | "pnl" | "currency" | "confidence" | "takeProfit" | "stopLoss"
@@ -24,12 +28,10 @@ interface PositionReading
   /** When the chart first showed it. */
   occurredAt: number;
   price?: number;
-}
-
-export interface Held {
-  size: number;
-  anchor: Anchor;
-  seen: ChartObservation;
+  /** The chart was seen without it before. */
+  isNew?: boolean;
+  /** Nobody saw what became of the position that was followed before: it was last seen then. */
+  leftAt?: number;
 }
 
 /** A size that too few scans have agreed on yet; 0 for the trade's end. */
@@ -46,6 +48,12 @@ interface Pending {
   endedAt?: number;
   /** All of the scans showed it elsewhere, and the first one with a new P&L. */
   isNext?: boolean;
+}
+
+interface View {
+  symbol?: string;
+  since: number;
+  until: number;
 }
 
 /** What speaks for another position in place of the held one. */
@@ -66,8 +74,8 @@ export interface Verdict {
 export class Confirmation {
   held: Held | undefined;
   private pending: Pending | undefined;
-  /** The charts of other instruments that show in place of the held position's. */
-  private elsewhere: { charts: string; wasEmpty: boolean } | undefined;
+  /** The chart, while it is in sight. */
+  private view: View | undefined;
 
   /** A size waits for the scan that agrees with it. */
   get isInDoubt(): boolean {
@@ -89,20 +97,41 @@ export class Confirmation {
     return this.pending?.since === at;
   }
 
+  /** The chart is out of sight from now on. The trader may have gone before enough scans agreed that the trade is over. */
+  lookAway(worthOfPoint?: number): PositionReading | undefined {
+    const { held, gap, view } = this;
+    this.pending = this.view = undefined;
+    if (!held || held.lost || !view) return undefined;
+    if (gap && lengthOf(gap) >= EMPTY_MS) return this.end(held, gap.since);
+    this.held = { ...held, lost: { seenAt: view.until, goneSince: gap?.since, worthOfPoint } };
+    return undefined;
+  }
+
+  /** Another position is followed from now on, while this one is out of sight: answers the readings that tell of both. */
+  giveWayTo([first, ...others]: PositionReading[]): PositionReading[] {
+    const held = this.held!;
+    const { seenAt, goneSince } = held.lost!;
+    return goneSince === undefined
+      ? [{ ...first!, leftAt: seenAt }, ...others]
+      : [this.end({ ...held, lost: undefined }, goneSince), first!, ...others];
+  }
+
+  /** The held position, with what it was last seen to be worth. */
+  tell(occurredAt: number): PositionReading {
+    return this.describe(this.held!.seen, occurredAt);
+  }
+
   judge(scan: Scan, at: number): Verdict {
     const { held } = this;
-    if (held && scan.elsewhere) return this.judgeElsewhere(held, scan, scan.elsewhere, at);
-    // A chart that has just come back may draw its position a moment later.
-    const mayStillCome = this.elsewhere !== undefined;
-    this.elsewhere = undefined;
     const { observation, anchor } = scan;
+    this.view = this.viewOf(scan, at);
     const news = held && anchor ? newsOf(held, observation) : NO_NEWS;
     const { gap } = this;
     if (gap && !scan.isGone) gap.endedAt ??= at;
     if (held && gap && isNextAfter(gap, news))
       return { observation: withoutPosition(observation), reading: this.endBefore(scan, held, gap, at) };
 
-    const size = anchor ? observation.position : scan.isGone && !mayStillCome ? 0 : undefined;
+    const size = anchor ? observation.position : scan.isGone ? 0 : undefined;
     if (size === undefined || (size === (held?.size ?? 0) && !news.hasMoved)) {
       // An unclear scan interrupts the count of scans towards an open or a change, but not the one towards an end.
       this.pending = size === undefined ? gap : undefined;
@@ -120,7 +149,8 @@ export class Confirmation {
     if (isHeld) this.held = { ...held, seen: observation };
     const doubtful = held && size !== 0 && !isHeld ? withoutPosition(observation) : observation;
     const change = size === 0 ? "close" : held ? "change" : "open";
-    if (scans < CONFIRMATIONS[change] || at - since < STANDS_MS[change]) return { observation: doubtful };
+    const stands = size === 0 && held?.lost ? LOADING_MS : STANDS_MS[change];
+    if (scans < CONFIRMATIONS[change] || at - since < stands) return { observation: doubtful };
     if (held && isNext) return { observation: doubtful, reading: this.end(held, since) };
 
     this.pending = undefined;
@@ -132,7 +162,18 @@ export class Confirmation {
     this.hold(size, { ...anchor, symbol }, observation);
     // The reading is dated to the first scan that showed the size, so its P&L is that scan's, too.
     const { pnl, currency } = first;
-    return { observation, reading: this.describe({ ...observation, pnl, currency }, since) };
+    const isNew = !held && since - this.view.since >= STANDS_MS.close;
+    return {
+      observation,
+      reading: { ...this.describe({ ...observation, pnl, currency }, since), ...(isNew && { isNew }) },
+    };
+  }
+
+  /** While no position is held, another instrument's chart may come in place of this one. */
+  private viewOf({ symbol }: Scan, at: number): View {
+    const { held, view } = this;
+    const isSame = view && (held || mayBeOne(view, { symbol }));
+    return isSame ? { ...view, symbol: symbol ?? view.symbol, until: at } : { symbol, since: at, until: at };
   }
 
   /** The scans that found the held position's place empty, also when another size has shown since. */
@@ -146,7 +187,7 @@ export class Confirmation {
     const { held, pending, gap } = this;
     const before = pending?.size === size && mayBeOne(pending, anchor) ? pending : undefined;
     // Contracts that were added move the line, too.
-    const isNext = held && news.hasMoved && Math.abs(size) <= Math.abs(held.size);
+    const mayBeNext = held && news.hasMoved && Math.abs(size) <= Math.abs(held.size);
     return {
       size,
       symbol: held?.anchor.symbol ?? anchor?.symbol ?? before?.symbol,
@@ -154,7 +195,7 @@ export class Confirmation {
       until: at,
       scans: (before?.scans ?? 0) + 1,
       first: before?.first ?? observation,
-      isNext: isNext && (before?.isNext ?? beginsAnew(news.newness)),
+      isNext: held?.lost ? news.hasMoved : mayBeNext && (before?.isNext ?? beginsAnew(news.newness)),
       gap: held && size !== 0 ? gap : undefined,
     };
   }
@@ -167,23 +208,6 @@ export class Confirmation {
     return { symbol: anchor.symbol ?? NO_SYMBOL, position, occurredAt, ...figures };
   }
 
-  /**
-   * Judges a scan that shows only charts of other instruments. The trader may have gone there before enough scans
-   * agreed that the trade is over.
-   */
-  private judgeElsewhere(held: Held, scan: Scan, charts: string, at: number): Verdict {
-    const selectionLog = [`The chart shows ${charts}, while the open position is in ${held.anchor.symbol}.`];
-    const unseen = { observation: { detected: false, selectionLog } };
-    if (this.elsewhere?.charts !== charts) this.elsewhere = { charts, wasEmpty: false };
-    const isNextTrade = scan.anchor !== undefined && this.elsewhere.wasEmpty;
-    this.elsewhere.wasEmpty ||= !scan.anchor;
-
-    const { gap } = this;
-    this.pending = gap;
-    if (!gap || (lengthOf(gap) < EMPTY_MS && !isNextTrade)) return unseen;
-    return { ...unseen, reading: this.endBefore(scan, held, gap, at) };
-  }
-
   /** Ends the trade at once. The position that the scan shows, if any, counts as the first sight of the next one. */
   private endBefore(scan: Scan, held: Held, { since }: Pending, at: number): PositionReading {
     const reading = this.end(held, since);
@@ -191,10 +215,11 @@ export class Confirmation {
     return reading;
   }
 
-  private end({ anchor, seen }: Held, occurredAt: number): PositionReading {
+  private end({ anchor, seen, lost }: Held, occurredAt: number): PositionReading {
     this.held = undefined;
     const { pnl, currency } = seen;
-    return { symbol: anchor.symbol ?? NO_SYMBOL, position: 0, occurredAt, pnl, currency };
+    const exit = { symbol: anchor.symbol ?? NO_SYMBOL, position: 0, occurredAt, pnl, currency };
+    return lost ? { ...exit, leftAt: lost.seenAt } : exit;
   }
 
   private hold(size: number, anchor: Anchor, seen: ChartObservation): void {
@@ -216,10 +241,13 @@ function isNextAfter({ since, endedAt = since }: Pending, { hasMoved, newness }:
   return newness > (EMPTY_MS / emptyMs) * (hasMoved ? 1 : 2);
 }
 
-const newsOf = ({ anchor, seen }: Held, now: ChartObservation): News => ({
-  hasMoved: standsElsewhere(now, anchor),
-  newness: newnessOfPnl(seen, now),
-});
+function newsOf(held: Held, now: ChartObservation): News {
+  const { anchor, seen, size, lost } = held;
+  const hasMoved = standsElsewhere(now, anchor);
+  return lost
+    ? { hasMoved: now.position! * size < 0 || (hasMoved && !wasAddedTo(held, now)) }
+    : { hasMoved, newness: newnessOfPnl(seen, now) };
+}
 
 const beginsAnew = (newness = 0): boolean => newness > 1;
 
@@ -233,14 +261,13 @@ function newnessOfPnl(before: ChartObservation, now: ChartObservation): number |
   const kept = held * size > 0 ? Math.min(Math.abs(held), Math.abs(size)) : 0;
   if (before.pnl === undefined || now.pnl === undefined || before.currency !== now.currency || kept === 0)
     return undefined;
+  // Both are at their entry prices.
+  if (before.pnl === 0 && now.pnl === 0) return undefined;
   const whole = { pnl: before.pnl, unit: before.currency, quantity: Math.abs(held) };
   return newness(shareOf(whole, kept), now.pnl);
 }
 
-/**
- * Scans of different symbols do not confirm each other. From the open on, charts of other symbols are ignored, so a
- * misread symbol would hide the trade's end.
- */
+/** Scans of different symbols do not confirm each other: under a misread one, the trade's end would not be seen. */
 const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
   !a.symbol || !b?.symbol || a.symbol === b.symbol;
 

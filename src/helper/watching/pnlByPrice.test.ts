@@ -3,7 +3,7 @@ import { readChart } from "../reader/readChart.ts";
 import { generateChart } from "../reader/testing/generatedChart.ts";
 import { recognize } from "../reader/text/recognize.ts";
 import { TextReader } from "../reader/text/textReader.ts";
-import type { Held } from "./confirmation.ts";
+import type { Held } from "./held.ts";
 import { PnlByPrice } from "./pnlByPrice.ts";
 
 const reader = new TextReader(recognize);

@@ -4,7 +4,7 @@ import type { Tag } from "../reader/axis/priceAxis.ts";
 import { alike, hueOf, median } from "../reader/picture/surface.ts";
 import type { Scan } from "../reader/readChart.ts";
 import type { Sighting } from "../reader/roles/entries.ts";
-import type { Held } from "./confirmation.ts";
+import type { Held } from "./held.ts";
 
 const LOOKS = 12;
 
@@ -51,6 +51,12 @@ export class PnlByPrice {
     this.sizes = sizesIn(sightings);
     if (tags.length > 0 && pnl !== this.looks.at(-1)?.pnl)
       this.looks = [...this.looks, { pnl, tags }].slice(-LOOKS);
+  }
+
+  /** What a single contract makes when its price rises by one. */
+  get worthOfPoint(): number | undefined {
+    const course = this.held && this.courseFrom(this.held.anchor);
+    return course && course.perPoint / contractsOf(this.held!);
   }
 
   /** Another size or position: only what one contract makes stays known. */

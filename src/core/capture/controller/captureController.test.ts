@@ -524,6 +524,27 @@ describe("a position that is still open when its recording stops", () => {
     expect(tradesAcross(storedClips(rig)).map(({ pnl }) => pnl)).toEqual(results);
   });
 
+  test("and gave way to a trade on another chart goes on once it shows again", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2, seen);
+    const leftAt = rig.at(20).now;
+    await rig.at(300).position(1, { symbol: "ES1!", price: 7, occurredAt: rig.at(200).now, leftAt });
+    await rig.at(310).position(0, { symbol: "ES1!", pnl: 30, currency: "USD" });
+    await rig.at(330).position(2, { ...seen, pnl: 60 });
+    await rig.at(335).scan({ pnl: 80, currency: "USD" }, 2);
+    await close(rig, 350);
+    expect(tradesAcross(storedClips(rig)).map(({ symbol, pnl }) => [symbol, pnl])).toEqual([
+      ["NQ1!", 80],
+      ["ES1!", 30],
+    ]);
+    // The footage of the second trade's beginning was recorded for the first one.
+    const commands = rig.helper.requests
+      .map(({ command }) => command)
+      .filter((name) => name.endsWith("Trade"));
+    expect(commands.slice(0, 3)).toEqual(["markTrade", "markTrade", "endTrade"]);
+    expect(rig.commands("endTrade")[0]).toMatchObject({ occurredAt: leftAt });
+  });
+
   test("keeps the ticker that was typed for its first clip", async () => {
     const rig = await startedRig();
     await rig.at(0).position(2, seen);

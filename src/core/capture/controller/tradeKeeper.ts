@@ -44,10 +44,14 @@ export class TradeKeeper {
   }
 
   onPosition(reading: ChartPosition): Promise<void> {
+    const { open: trade, desk } = this;
+    const { leftAt, occurredAt } = reading;
     // The reading of an exit tells what the position was last worth. That is noted at once, as the next trade may begin
     // before the exit is certain.
-    if (reading.position === 0) this.open?.leaveChart(reading);
-    return this.obey(() => this.desk.onPosition(reading));
+    if (reading.position === 0) trade?.leaveChart(reading);
+    if (leftAt === undefined) return this.obey(() => desk.onPosition(reading));
+    if (reading.position === 0) trade?.sight.leave(occurredAt);
+    return this.obey(() => desk.leave(leftAt, this.position, reading));
   }
 
   async onScan(status: ChartWatcherStatus): Promise<void> {
@@ -129,8 +133,12 @@ export class TradeKeeper {
     const { closedSessions: [closed] = [], activeSession, events = [] } = ruling ?? {};
     const goneSince = closed?.closeReason === "replaced" ? closed.closedAt : this.desk.goneSince;
     if (goneSince) this.open?.sight.leave(goneSince);
-    if (closed) await this.closed(closed);
-    if (activeSession && !this.open) return this.opened(activeSession, ruling);
+    const ended = closed && (await this.closed(closed));
+    const isNext = activeSession && !this.open;
+    // It may have begun in the footage of the last one, so it asks for its own before the helper gives that up.
+    if (isNext) await this.opened(activeSession, ruling);
+    if (ended) await this.endFootage(ended);
+    if (isNext) return;
     if (activeSession) this.open?.update(activeSession, ruling?.reading);
     if (events.length > 0 || this.desk.goneSince !== wasGoneSince) this.writeSnapshot("immediate");
     else if (activeSession) this.writeSnapshot("sampled");
@@ -148,26 +156,35 @@ export class TradeKeeper {
     ]);
   }
 
-  private async closed(session: TradeSession): Promise<void> {
-    const { open: trade, native, announcer } = this;
-    if (!trade) return;
+  private async closed(session: TradeSession): Promise<Trade | undefined> {
+    const { open: trade } = this;
+    if (!trade) return undefined;
     trade.session = session;
     this.footage.closed(trade);
-    announcer.stateChanged();
-    // A library that cannot be written must not leave the helper recording or the next trade unseen.
-    const notSaved = (error: unknown) =>
-      announcer.notice("error", "Could not save the completed recording", announcer.recordError(error));
+    this.announcer.stateChanged();
     await Promise.all([
-      this.clips.saveClosed(trade).catch(notSaved),
+      this.clips.saveClosed(trade).catch((error) => this.tellUnsaved(error)),
       this.recordActivity("trade_exited", trade),
     ]);
+    return trade;
+  }
+
+  private async endFootage(trade: Trade): Promise<void> {
+    const { announcer } = this;
     try {
-      await native.endTrade(session);
+      await this.native.endTrade(trade.session);
     } catch (error) {
       const reason = announcer.recordError(error);
-      await this.footage.refused(trade, reason).catch(notSaved);
-      announcer.notice("error", "Could not finalize the trade recording", `${tickerOf(session)}: ${reason}`);
+      await this.footage.refused(trade, reason).catch((error) => this.tellUnsaved(error));
+      const message = `${tickerOf(trade.session)}: ${reason}`;
+      announcer.notice("error", "Could not finalize the trade recording", message);
     }
+  }
+
+  /** A library that cannot be written must not leave the helper recording or the next trade unseen. */
+  private tellUnsaved(error: unknown): void {
+    const reason = this.announcer.recordError(error);
+    this.announcer.notice("error", "Could not save the completed recording", reason);
   }
 
   private follow(observation: ChartObservation): void {
@@ -194,11 +211,16 @@ export class TradeKeeper {
   }
 
   private writeSnapshot(cadence: "immediate" | "sampled"): void {
-    const { open: trade, desk, options } = this;
+    const { open: trade, options } = this;
     if (!trade) return;
-    const id = clipIdForSession(trade.id);
-    const position = desk.position && openPosition(id, trade, desk.position);
-    this.snapshots.write(openTradeSnapshot(id, trade, options.now()), position, cadence);
+    const snapshot = openTradeSnapshot(clipIdForSession(trade.id), trade, options.now());
+    this.snapshots.write(snapshot, this.position, cadence);
+  }
+
+  /** The open trade's position, by which a later trade that goes on with it is recognised. */
+  private get position(): OpenPosition | undefined {
+    const { open: trade, desk } = this;
+    return trade && desk.position && openPosition(clipIdForSession(trade.id), trade, desk.position);
   }
 
   private recordActivity(type: "trade_started" | "trade_exited", trade: Trade): Promise<void> {

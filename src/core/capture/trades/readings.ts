@@ -34,6 +34,13 @@ export interface ChartPosition {
   price?: number;
   entryPriceTolerance?: number;
   positionOffScreen?: boolean;
+  /** The chart was seen without the position before. */
+  isNew?: boolean;
+  /**
+   * Nobody saw what became of the position that was followed before: it was last seen then. Where another one is followed in
+   * its place, it may still be open.
+   */
+  leftAt?: number;
   pnl?: number;
   /** The unit of `pnl`. */
   currency?: PnlUnit;
@@ -55,6 +62,8 @@ export function readChartPosition(payload: unknown): ChartPosition | undefined {
     price: finiteNumber(raw.price),
     entryPriceTolerance: finiteNumber(raw.entryPriceTolerance),
     positionOffScreen: booleanValue(raw.positionOffScreen),
+    isNew: booleanValue(raw.isNew),
+    leftAt: timestamp(raw.leftAt),
     pnl: finiteNumber(raw.pnl),
     currency: pnlUnit(raw.currency),
     confidence: boundedNumber(raw.confidence, 0, 1),

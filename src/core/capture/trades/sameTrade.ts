@@ -31,7 +31,7 @@ export function isSameTrade(before: Sighting, now: Sighting, between: Between): 
       return true;
     // A changed symbol alone may be one misread letter.
     case "gone":
-      return !hasMoved || (hasTurned && !isRenamed);
+      return isRenamed ? !hasMoved && before.position === now.position : !hasMoved || hasTurned;
     case "unwatched":
       return hasStayed && !hasTurned && !isRenamed;
   }

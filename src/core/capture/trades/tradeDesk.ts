@@ -16,6 +16,8 @@ export interface Ruling extends TradeEngineResult {
 /** Decides which of the chart's readings are believed, and what they do to the trade. */
 export class TradeDesk {
   private readonly engine = new TradeEngine();
+  /** The positions that were open when the trader turned to another one. */
+  private left: OpenPosition[] = [];
   private readonly guard: TradeCloseGuard;
   /** The position was really gone from the chart since the last reading that showed one. */
   private wasGone = false;
@@ -51,6 +53,14 @@ export class TradeDesk {
 
   remainingHoldSeconds(now: number): number | undefined {
     return this.guard.remainingSeconds(now);
+  }
+
+  /** Ends the open trade, whose position was last seen then. If that shows again, a trade goes on with it. */
+  leave(leftAt: number, position: OpenPosition | undefined, reading: ChartPosition): Ruling | undefined {
+    if (position && reading.position !== 0) this.left.push(position);
+    const closed = this.stop(leftAt);
+    const opened = this.onPosition(reading);
+    return opened && closed ? { ...opened, closedSessions: closed.closedSessions } : (opened ?? closed);
   }
 
   onPosition(reading: ChartPosition): Ruling | undefined {
@@ -141,7 +151,9 @@ export class TradeDesk {
     this.wasGone = false;
     this.firstLook = null;
     this.leftOpen = undefined;
-    const continues = leftOpen && position !== 0 && isSameTrade(leftOpen, seen, "unwatched");
-    return { ...result, reading, continues: continues ? leftOpen : undefined };
+    if (position === 0) return { ...result, reading };
+    const mayGoOn = [...(leftOpen ? [leftOpen] : []), ...(reading?.isNew ? [] : this.left)];
+    this.left = this.left.filter((each) => each.symbol !== symbol);
+    return { ...result, reading, continues: mayGoOn.find((each) => isSameTrade(each, seen, "unwatched")) };
   }
 }

@@ -74,13 +74,16 @@ describe("a position that is back after a gap", () => {
     expect(back({}, -2).events.map(({ type }) => type)).toEqual(["close", "entry"]);
   });
 
+  test("at the same price, but on the other side and in another instrument is another trade", () => {
+    expect(back({ price: 91 }, -2).events.map(({ type }) => type)).toEqual(["close", "entry"]);
+  });
+
   test.each([
     ["exactly at the larger tolerance", { entryPriceTolerance: 10 }, 2, []],
     ["without a gap", { afterAbsence: false }, 3, ["add"]],
     ["without a tolerance", { entryPriceTolerance: null }, 2, []],
     ["under a misread symbol", { price: 91 }, 2, []],
     ["on the other side", { symbol: "ES1!" }, -2, ["reversal"]],
-    ["on the other side, under a misread symbol", { price: 91 }, -2, ["reversal"]],
   ])("%s is the same trade", (_, change, position, types) => {
     const { events, activeSession } = back(change, position);
     expect(events.map(({ type }) => type)).toEqual(types);

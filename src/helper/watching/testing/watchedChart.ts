@@ -40,11 +40,12 @@ const SCREEN = { width: 1920, height: 1080 };
 const CANDLE_OPEN = 1012;
 const [RISING, FALLING, ORDER, CROSSHAIR] = [0x9aa626, 0x5053ef, 0x0098ff, 0x5e524c];
 
-/** All that the watcher tells of a chart while time passes. */
+/** All that the watcher tells of a window while time passes. While that is minimised, it shows no symbol's chart. */
 export async function watchChart(
   shownAt: (second: number) => ShownPosition | undefined,
   { fps, takeMs, scanMs, asleep: [asleepFrom, asleepUntil] = [0, 0] }: Pace,
   pass: () => Promise<unknown>,
+  symbolAt: (second: number) => string | undefined = () => "NQ1!",
 ): Promise<Told[]> {
   const { next } = randomFrom(fps);
   const startedAt = Date.now();
@@ -55,21 +56,24 @@ export async function watchChart(
     const rest = second >= asleepFrom && second < asleepUntil ? (asleepUntil - second) * 1000 : 0;
     return new Promise((done) => setTimeout(done, rest + least + next() * (most - least)));
   };
-  const pictures = new Map<Picture, ShownPosition | undefined>();
+  const pictures = new Map<Picture, { symbol?: string; position?: ShownPosition }>();
   const source = {
     name: () => "NQ1! 21,450.25",
     async take() {
       // As many bytes as a full screen has, but none of them is looked at.
       const picture = { ...SCREEN, pixels: { length: SCREEN.width * SCREEN.height * 4 } as Uint8Array };
-      pictures.set(picture, shownAt(secondsNow()));
+      const [symbol, position] = [symbolAt(secondsNow()), shownAt(secondsNow())];
+      pictures.set(picture, { symbol, position });
       await wait(takeMs);
+      if (!symbol) throw new Error("The window is minimised.");
       return picture;
     },
   };
   const reader = {
     async scan({ picture, held }: ScanRequest) {
       await wait(scanMs);
-      return scanOf(pictures.get(picture), held !== undefined);
+      const { symbol, position } = pictures.get(picture)!;
+      return scanOf(symbol!, position, held);
     },
     stop() {},
   };
@@ -89,23 +93,25 @@ export async function watchChart(
   return told;
 }
 
-function scanOf(shown: ShownPosition | undefined, isHeld: boolean): Scan {
+function scanOf(symbol: string, shown: ShownPosition | undefined, held: ScanRequest["held"]): Scan {
+  const elsewhere = held && held.symbol !== symbol ? symbol : undefined;
+  const chart = { symbol, elsewhere, sightings: [] };
   const seen = { priceAxisReadable: true, positionLinePresent: shown !== undefined };
-  if (!shown) return { observation: { ...seen, detected: false }, isGone: isHeld, sightings: [] };
+  if (!shown) return { ...chart, observation: { ...seen, detected: false }, isGone: !!held && !elsewhere };
   const { quantity: position, entryPrice, pnl, price, order, isCovered } = shown;
   const tagAt = (at: number, ground: number) => ({ price: at, y: at, ground });
   // A crosshair on the row tags its own price, over that of the entry.
   const tags = [isCovered ? tagAt(entryPrice + 0.5, CROSSHAIR) : tagAt(entryPrice, RISING)];
   if (price !== undefined) tags.push(tagAt(price, price < CANDLE_OPEN ? FALLING : RISING));
   if (order !== undefined) tags.push(tagAt(order, ORDER));
-  if (isCovered) return { observation: { ...seen, detected: false }, isGone: false, sightings: [], tags };
+  if (isCovered) return { ...chart, observation: { ...seen, detected: false }, isGone: false, tags };
   const observation = { ...seen, detected: true, position, pnl, currency: "USD", entryPrice } as const;
   const line = { y: entryPrice, colour: 0, ground: 0, isSolid: true, left: 0, length: 0 };
   return {
+    ...chart,
     observation: { ...observation, entryPriceTolerance: 0.5 },
-    anchor: { symbol: "NQ1!", line, x: 0, textHeight: 10, entryPrice, tolerance: 0.5 },
+    anchor: { symbol, line, x: 0, textHeight: 10, entryPrice, tolerance: 0.5 },
     isGone: false,
-    sightings: [],
     tags,
   };
 }

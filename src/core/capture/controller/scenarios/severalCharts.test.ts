@@ -1,0 +1,96 @@
+import { expect, onTestFinished, test, vi } from "vitest";
+import { seededRandom } from "#core/common/testing/seededRandom.ts";
+import { watchChart } from "#helper/watching/testing/watchedChart.ts";
+import { tradesAcross } from "#model/trades.ts";
+import { replay } from "../testing/tradingDay.ts";
+
+const DAYS = Number(process.env.VELMORA_SEEDS ?? 6);
+const DEEDS = 24;
+const MORNING = Date.UTC(2026, 0, 5, 14, 30);
+const POINT_VALUES: Record<string, number> = { "ES1!": 50, "MNQ1!": 2 };
+const SYMBOLS = Object.keys(POINT_VALUES);
+/** So long a price stands still. */
+const PRICE_SECONDS = 2;
+
+const priceAt = (at: number) => 6000 + Math.floor(at / PRICE_SECONDS);
+
+interface Position {
+  /** Signed. */
+  quantity: number;
+  entryPrice: number;
+}
+
+/** What the window shows from then on: nothing while it is minimised. */
+interface Moment {
+  at: number;
+  symbol?: string;
+  position?: Position;
+}
+
+/**
+ * A trader turns from chart to chart, or away from all, while positions are opened and closed in sight and out of it. A
+ * chart may draw its position some seconds late. Answers what was made by those whose exit was in sight.
+ */
+function randomDay(random: () => number) {
+  const between = (least: number, most: number) => least + random() * (most - least);
+  const pick = <T>(list: T[]) => list[Math.floor(random() * list.length)]!;
+  const positions: Record<string, Position | undefined> = {};
+  const moments: Moment[] = [];
+  const results: string[] = [];
+  let [at, shown] = [0, SYMBOLS[0]] as [number, string | undefined];
+  const see = (symbol: string | undefined) => {
+    shown = symbol;
+    moments.push({ at, symbol });
+    at += between(0, 4);
+    moments.push({ at, symbol, position: positions[symbol ?? ""] });
+  };
+  const fill = (symbol: string) => {
+    at = Math.ceil(at / PRICE_SECONDS) * PRICE_SECONDS + 1.5;
+    const { quantity, entryPrice } = positions[symbol] ?? { quantity: 0, entryPrice: 0 };
+    const price = priceAt(at);
+    positions[symbol] = quantity ? undefined : { quantity: pick([-2, -1, 1, 3]), entryPrice: price };
+    if (symbol !== shown) return;
+    if (quantity) results.push(`${symbol} ${(price - entryPrice) * quantity * POINT_VALUES[symbol]!}`);
+    moments.push({ at, symbol, position: positions[symbol] });
+  };
+  see(shown);
+  for (let deed = 0; deed < DEEDS; deed++) {
+    // Sooner, the next position could pass for the last one that has turned.
+    at += between(13, 18);
+    if (shown && random() < 0.5) fill(shown);
+    else {
+      see(pick([...SYMBOLS, undefined].filter((symbol) => symbol !== shown)));
+      at += between(6, 10);
+      for (let fills = Math.floor(between(0, 3)); fills > 0; fills--) {
+        fill(pick(SYMBOLS.filter((symbol) => symbol !== shown)));
+        at += between(6, 10);
+      }
+    }
+  }
+  return { moments, results, seconds: at + 20 };
+}
+
+test("each trade whose exit was in sight has its own result, whatever the window showed before, and no other has one", async () => {
+  onTestFinished(() => void vi.useRealTimers());
+  for (let seed = 0; seed < DAYS; seed++) {
+    const { moments, results, seconds } = randomDay(seededRandom(seed));
+    const momentAt = (second: number) => moments.findLast(({ at }) => at <= second);
+    const shownAt = (second: number) => {
+      const { symbol, position } = momentAt(second) ?? {};
+      if (!symbol || !position) return undefined;
+      const { quantity, entryPrice } = position;
+      return { ...position, pnl: (priceAt(second) - entryPrice) * quantity * POINT_VALUES[symbol]! };
+    };
+    vi.useFakeTimers({ now: MORNING });
+    const events = await watchChart(
+      shownAt,
+      { fps: 10, takeMs: [2, 8], scanMs: [60, 140] },
+      () => vi.advanceTimersByTimeAsync(seconds * 1000),
+      (second) => momentAt(second)?.symbol,
+    );
+    vi.useRealTimers();
+    const { clips } = await replay([{ events }], MORNING);
+    const told = tradesAcross(clips).filter(({ pnl }) => pnl !== undefined);
+    expect(told.map(({ symbol, pnl }) => `${symbol} ${pnl}`).sort(), `day ${seed}`).toEqual(results.sort());
+  }
+});
