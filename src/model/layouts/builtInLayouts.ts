@@ -2,8 +2,8 @@ import { hasDesignOf } from "./designAge.ts";
 import type { ClipLayout, LayoutAspect, LayoutElement, LayoutElementKind } from "./layout.ts";
 
 /**
- * The starter layouts: a dark panel tells the trade, beside or above the chart. So it can be read whatever colours the chart
- * has, and nothing lies over a position's label or the last bars. The camera is a circle in the panel.
+ * The starter layouts: a dark panel beside or above the chart tells the trade, and has the camera in a circle. So it can
+ * be read whatever colours the chart has, and nothing lies over a position's label or the last bars.
  */
 
 const BUILT_IN_TIMESTAMP = "2026-01-01T00:00:00.000Z";
@@ -95,7 +95,7 @@ export const BUILT_IN_SINCE_SCHEMA: Readonly<Record<string, number>> = {
   "builtin-square-post": 2,
 };
 
-/** A starter that nobody has redesigned looks as this version draws it, whichever wrote it; its name may be the user's. */
+/** A starter that nobody has redesigned gets the design of this version, and keeps its name. */
 export function withStarterDesign(layout: ClipLayout): ClipLayout {
   const starter = BUILT_IN_LAYOUTS.find(({ id }) => id === layout.id);
   if (!starter || !hasDesignOf(starter.updatedAt, layout)) return layout;

@@ -42,8 +42,8 @@ export function asPlaced<Clip extends { userEdit?: object }>(clip: Clip): Clip {
 const ROUNDING = 0.001;
 
 /**
- * The service keeps the middle of a chart that it cuts, so the part that a layout shows is cropped out for it. That fits this
- * clip alone: in the cloud library, where the service puts it, it counts as older than the layout's own design.
+ * The service keeps the middle of a chart that it cuts, so it is told to crop out the part that the layout shows. That
+ * fits this clip alone: in the cloud library, where the service puts it, it counts as older than the layout's own design.
  */
 export function layoutForService(layout: ClipLayout, clip: ClipRecord): ClipLayout {
   const recorded = { width: recordedRatioOf(clip), height: 1 };

@@ -9,8 +9,8 @@ import { asPlaced } from "../project/placedBoxes.ts";
 
 /**
  * A receipt is a clip's note of what the cloud library holds of its edit. Answers the fields that note on the latest
- * record that `published` was saved as `project`; undefined when that is not its project. The project of a cloud export may
- * have an older design than `layout`.
+ * record that `published` was saved as `project`; undefined when that is not its project. A cloud export may have saved
+ * an older design than its `layout`.
  */
 export function receiptAfterSave(
   latest: ClipRecord,
