@@ -16,7 +16,7 @@ import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
 import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
-import { type ClipMergeMedia, type MergeCameraPart, sourcesAreAlike } from "./mergeMedia.ts";
+import { type ClipMergeMedia, cameraPieces, type MergeCameraPart, sourcesAreAlike } from "./mergeMedia.ts";
 
 /** Joins clips of the library into a new one. A merge is refused at once, or carried out in the background. */
 
@@ -49,7 +49,8 @@ export interface MergeWrites {
   clips: readonly ClipRecord[];
   /** Their recordings are joined without encoding them again. */
   isCopied: boolean;
-  hasCamera: boolean;
+  /** In how much of it a camera is seen or heard, from 0 to 1. */
+  filmedShare: number;
 }
 
 interface MergeSource {
@@ -188,17 +189,19 @@ export class ClipMergeService {
 
     const joinedPath = join(directory, PREVIEW_FILE);
     const joinParts = sources.map(({ clip, probe }) => ({ video: probe, region: clip.region }));
+    const pieces = cameraParts.flatMap(cameraPieces);
+    const secondsOf = (some: typeof pieces) => some.reduce((sum, { seconds }) => sum + seconds, 0);
     const writes = {
       directory,
       clips: sources.map(({ clip }) => clip),
       isCopied: sourcesAreAlike(joinParts),
-      hasCamera: cameraParts.some((part) => part.camera),
+      filmedShare: secondsOf(pieces.filter(({ video }) => video)) / secondsOf(pieces),
     };
     const joining = this.options.inRoom(writes, signal, async (until) => {
       const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED), until);
       report(JOINED);
       const tell = within(JOINED, CAMERA_MERGED);
-      const camera = writes.hasCamera
+      const camera = cameraParts.some((part) => part.camera)
         ? await this.mergeCameras({ ...merge, signal: until }, cameraParts, tell, warnings)
         : undefined;
       return { joined, camera };

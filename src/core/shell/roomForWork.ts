@@ -86,14 +86,14 @@ export class RoomForWork {
 
   /** Where the recordings are alike they are copied, and else encoded, as the cameras always are. */
   async forMerge<T>(
-    { directory, clips, isCopied, hasCamera }: MergeWrites,
+    { directory, clips, isCopied, filmedShare }: MergeWrites,
     signal: AbortSignal,
     work: Work<T>,
   ): Promise<T> {
     const sumOf = async (bytesOf: (clip: ClipRecord) => Promise<number>) =>
       (await Promise.all(clips.map(bytesOf))).reduce((sum, bytes) => sum + bytes, 0);
     const footage = await sumOf(footageBytes);
-    const camera = hasCamera ? await sumOf(cameraBytes) : 0;
+    const camera = filmedShare * (await sumOf(cameraBytes));
     const putTogether = Math.max(isCopied ? 0 : footage, camera);
     const writes = [
       { folder: directory, bytes: footage, isEstimate: !isCopied },
