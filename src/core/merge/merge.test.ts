@@ -20,6 +20,7 @@ import { testClip } from "#core/render/testing/testFootage.ts";
 import {
   frameInForce,
   framesOf,
+  recordLiveScreen,
   recordTimedCamera,
   recordTimedScreen,
   TONE,
@@ -212,6 +213,24 @@ test("encoded parts and their cameras keep every moment, also one in which nothi
   expect((await numbersFrom(merged.webcamPath!, 59)).slice(0, 91)).toEqual([0, ...recorded(2, 90)]);
   const toneAt = await toneOf(merged.webcamPath!);
   expect([toneAt(1), toneAt(3), toneAt(5.5)]).toEqual([undefined, expect.closeTo(3, 1.5), undefined]);
+});
+
+test("clips are joined from their footage without a preview of each, and what is lost keeps its seconds", async () => {
+  const [damaged, whole] = await Promise.all([
+    recordLiveScreen(join(folder, "damaged"), 8, 1),
+    recordLiveScreen(join(folder, "whole"), 6, 1),
+  ]);
+  rmSync(damaged[0]!.path);
+  await store.upsertClip(clip("ym", { segments: damaged, durationSeconds: 8 }));
+  await store.upsertClip(clip("si", { segments: whole, durationSeconds: 6 }));
+  const { clipId } = await service.merge(["ym", "si"]);
+  await service.settled();
+
+  const merged = store.getClip(clipId)!;
+  expect(merged).toMatchObject({ merge: { join: "copy" }, lostFootage: [{ start: 0, end: 2 }] });
+  const numbers = (await framesOf(merged.rawPath!, 30)).map((frame) => frame.numberIn());
+  const upTo = (length: number) => Array.from({ length }, (_, frame) => frame);
+  expect(numbers).toEqual([...upTo(240).map((frame) => Math.max(60, frame)), ...upTo(180)]);
 });
 
 test("a camera that ran on through a hole in its recording stays with the chart", async () => {

@@ -261,6 +261,18 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     expect(await freeBytes(disk.folder)).toBeGreaterThan(30 * 1024 ** 2);
   });
 
+  test("work that finds its disk full says which one", async () => {
+    const { disk, footage, exportOf } = onSmallDisk();
+    const exported = exportOf(rawClip({ id: "a", segments: footage(1) }), async () => {
+      disk.fill();
+      writeFileSync(join(disk.folder, "video"), Buffer.alloc(4096));
+    });
+    await expect(exported).rejects.toMatchObject({
+      message: `The disk of ${disk.folder} is full. Free some space there, then try again.`,
+      code: FULL_DISK,
+    });
+  });
+
   test("room that is promised to one preview is not promised to another", async () => {
     const { store, media, footage } = onSmallDisk(4096, () => wait(500));
     const clips = ["a", "b"].map((id) => rawClip({ id, segments: footage(1) }));
