@@ -20,6 +20,7 @@ import {
   type RequestKey,
 } from "#contract/desktopApi.ts";
 import { sha256Of } from "#core/common/index.ts";
+import { eventually } from "#core/common/testing/eventually.ts";
 import { finishDeletions } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { ffmpeg, ffmpegOutput, recordFragments } from "#core/render/testing/testFootage.ts";
@@ -381,7 +382,7 @@ async function liveWithFolders() {
   // Whether each that should be posted is, is asked below.
   const isUnderWay = ({ id }: ClipRecord) =>
     isUsable(id) ? !cloud.view(id).posted : /queued|uploading|processing/.test(cloud.view(id).state);
-  const isOver = vi.waitFor(() => expect(found.filter(isUnderWay)).toEqual([]), { timeout: 200_000 });
+  const isOver = eventually(() => expect(found.filter(isUnderWay)).toEqual([]), 200_000);
   await isOver.catch(() => {});
   const files = [clipsRoot, join(home, "Pictures"), storageFolder]
     .flatMap((folder) => Object.entries(contentsOf(folder)))

@@ -216,7 +216,7 @@ test("a trade that is told long after its entry has all that was recorded for an
   film(0, 1);
   mark("one", 1);
   film(1, 12);
-  await vi.waitFor(() => expect(recorder.retainedSeconds).toBeLessThan(5));
+  await eventually(() => expect(recorder.retainedSeconds).toBeLessThan(5));
   mark("two", 5);
   end("one", 3);
   film(12, 14);
