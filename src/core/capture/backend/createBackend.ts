@@ -43,7 +43,6 @@ export function createCaptureBackend(
       platform,
       packaged,
       helperCandidates: [program("VelmoraWinHelper.exe")],
-      ocrFolder: join(packaged ? resourcesPath : import.meta.dirname, "ocr"),
       logFolder: shell.folder("logs"),
       resolveFfmpeg: () =>
         resolveBinary("ffmpeg", {

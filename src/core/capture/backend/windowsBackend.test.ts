@@ -41,7 +41,6 @@ function helperThat(does: string, options: Partial<WindowsBackendOptions> = {}):
     platform: "win32",
     packaged: false,
     helperCandidates: [program],
-    ocrFolder: folder,
     logFolder: join(folder, "logs"),
     resolveFfmpeg: () => ({ name: "ffmpeg", path: "C:\\bin\\ffmpeg.exe", source: "packaged", tried: [] }),
     spawnProcess: (_, args, how) => spawn(process.execPath, [program, ...args], how),

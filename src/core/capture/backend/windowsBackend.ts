@@ -22,8 +22,6 @@ export interface WindowsBackendOptions {
   packaged: boolean;
   /** Helper programs to look for; the first that exists wins. */
   helperCandidates: string[];
-  /** Holds the text recognition program and its data. */
-  ocrFolder: string;
   logFolder: string;
   resolveFfmpeg: () => BinaryResolution;
   spawnProcess?: SpawnProcess;
@@ -64,7 +62,11 @@ export class WindowsCaptureBackend extends HelperBackend {
   ): Promise<JsonObject> {
     if (command === "activateSource")
       return activateWindow(payload, this.helperPath, timeoutMs, this.spawnProcess);
-    return super.perform(command, this.withPrograms(command, payload), timeoutMs);
+    return super.perform(
+      command,
+      command === "startCapture" ? this.withEncoder(payload) : payload,
+      timeoutMs,
+    );
   }
 
   protected findHelper(): string | undefined {
@@ -199,21 +201,12 @@ export class WindowsCaptureBackend extends HelperBackend {
     );
   }
 
-  /** The helper brings neither an encoder nor text recognition; both ship with the application. */
-  private withPrograms(command: HelperCommand, payload: object): object {
-    if (command === "startCapture") {
-      const ffmpeg = this.options.resolveFfmpeg();
-      if (!ffmpeg.path) throw new Error(ffmpeg.problem ?? "The bundled ffmpeg.exe is missing.");
-      if (ffmpeg.warning) this.addLog(ffmpeg.warning);
-      return { ...payload, ffmpegPath: ffmpeg.path };
-    }
-    if (command !== "startChartWatcher") return payload;
-    const tesseractPath = join(this.options.ocrFolder, "tesseract.exe");
-    const tessdataPath = join(this.options.ocrFolder, "tessdata");
-    const isThere = isFile(tesseractPath) && isFile(join(tessdataPath, "eng.traineddata"));
-    if (isThere) return { ...payload, tesseractPath, tessdataPath };
-    this.addLog(`Bundled OCR fallback missing: ${this.options.ocrFolder}`);
-    return payload;
+  /** The helper brings no encoder; that ships with the application. */
+  private withEncoder(payload: object): object {
+    const ffmpeg = this.options.resolveFfmpeg();
+    if (!ffmpeg.path) throw new Error(ffmpeg.problem ?? "The bundled ffmpeg.exe is missing.");
+    if (ffmpeg.warning) this.addLog(ffmpeg.warning);
+    return { ...payload, ffmpegPath: ffmpeg.path };
   }
 }
 
