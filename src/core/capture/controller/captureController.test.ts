@@ -900,18 +900,6 @@ describe("a session", () => {
     expect(storedClips(rig)[0]).not.toHaveProperty("webcamPath");
   });
 
-  test("looks at the chart only while auto mode is on", async () => {
-    const rig = await startedRig();
-    expect(await rig.controller.setAutoMode(false)).toMatchObject({
-      message: "Rolling buffer active; auto detection is off.",
-      chartWatcher: { phase: "stopped" },
-    });
-    expect(await rig.controller.setAutoMode(true)).toMatchObject({ chartWatcher: { phase: "watching" } });
-    expect([rig.commands("stopChartWatcher").length, rig.commands("startChartWatcher").length]).toEqual([
-      1, 2,
-    ]);
-  });
-
   test("stopped while it starts never records", async () => {
     const rig = createRig();
     const started = rig.controller.start(SOURCE);

@@ -179,18 +179,6 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return this.getStatus();
   }
 
-  async setAutoMode(enabled: boolean): Promise<CaptureStatus> {
-    try {
-      await this.settings.save({ autoModeEnabled: enabled });
-      this.announcer.publish({ type: "settings-changed", payload: this.settings.current });
-    } catch (error) {
-      this.announcer.warn("Auto mode not saved", error);
-    }
-    await this.session.switchWatcher(enabled);
-    this.tellState();
-    return this.getStatus();
-  }
-
   /** Ends the trade being recorded; false when there was none. */
   stopTradeRecording(): Promise<boolean> {
     return this.session.stopTrade().finally(() => this.tellState());

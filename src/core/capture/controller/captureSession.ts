@@ -114,15 +114,6 @@ export class CaptureSession {
     return this.readings.run(() => this.parts.trades.stopByHand());
   }
 
-  async switchWatcher(isOn: boolean): Promise<void> {
-    if (this.state.type !== "recording") return;
-    const { sourceId } = this.state.request;
-    if (!isOn) await this.parts.native.stopWatcher("Chart detector warning");
-    this.watcher = isOn
-      ? await this.parts.native.startWatcher(sourceId)
-      : { phase: "stopped", sourceId, message: "Auto mode is off." };
-  }
-
   private get isRunning(): boolean {
     return this.state.type === "arming" || (this.state.type === "recording" && this.report.phase !== "error");
   }
@@ -201,13 +192,7 @@ export class CaptureSession {
       await step(() => trades.resume());
     });
     void footage.sweepCamera().catch((error) => announcer.recordError(error));
-    this.watcher = settings.current.autoModeEnabled
-      ? await step(() => native.startWatcher(sourceId))
-      : {
-          phase: "stopped",
-          sourceId,
-          message: "Auto mode is off. Enable it to detect trades from the chart.",
-        };
+    this.watcher = await step(() => native.startWatcher(sourceId));
     this.ticking ??= setInterval(() => this.tick(), TICK_MS).unref();
     const nativeWindowId = Number(sourceId.slice(sourceId.indexOf(":") + 1));
     const selectedSource = { ...request.source, id: sourceId, nativeWindowId };
@@ -236,7 +221,7 @@ export class CaptureSession {
     clearTimeout(this.comeback);
     this.ticking = undefined;
     this.comeback = undefined;
-    await native.stopWatcher("Chart detector stopped with a warning");
+    await native.stopWatcher();
     await attempt(() => this.readings.run(() => trades.stop()));
     await attempt(() => native.stopCapture());
     await this.readings.run(async () => trades.finish());

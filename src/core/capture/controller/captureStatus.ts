@@ -103,12 +103,8 @@ const tradeMessage = ({ session, wasResumed }: Trade): string =>
 const confirmingMessage = ({ remainingSeconds: left }: { remainingSeconds?: number }): string =>
   `Confirming the exit before finishing this clip${left === undefined ? "" : ` — ${Math.ceil(left)}s`}`;
 
-function bufferingMessage({ recordMode, autoModeEnabled }: AppSettings, watcher: ChartWatcherStatus): string {
+function bufferingMessage({ recordMode }: AppSettings, watcher: ChartWatcherStatus): string {
   const onTrade = recordMode === "on-trade";
-  if (!autoModeEnabled)
-    return onTrade
-      ? "Auto detection is off, so no trade can start a recording."
-      : "Rolling buffer active; auto detection is off.";
   if (watcher.phase === "watching" || watcher.phase === "trade-open")
     return onTrade
       ? "Watching the selected TradingView window; recording starts when a trade is detected"

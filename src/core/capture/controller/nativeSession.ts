@@ -123,12 +123,12 @@ export class NativeSession {
     }
   }
 
-  async stopWatcher(failureTitle: string): Promise<void> {
+  async stopWatcher(): Promise<void> {
     const { backend, announcer } = this;
     if (!this.isReady) return;
     await backend
       .request("stopChartWatcher", {}, STOP_WATCHER_TIMEOUT_MS)
-      .catch((error) => announcer.warn(failureTitle, error));
+      .catch((error) => announcer.warn("Chart detector stopped with a warning", error));
   }
 
   /** Lets the helper delete what it keeps of this trade. If it cannot be told now, it is told again later. */

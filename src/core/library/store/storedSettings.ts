@@ -6,9 +6,7 @@ import { type AppSettings, DEFAULT_SETTINGS, settingsSchema } from "#model/setti
 
 /** What the core itself may change besides what the page may. */
 export type StoreSettingsPatch = SettingsPatch &
-  Partial<
-    Pick<AppSettings, "autoModeEnabled" | "selectedSource" | "renderingOffUntold" | "postingAccountId">
-  >;
+  Partial<Pick<AppSettings, "selectedSource" | "renderingOffUntold" | "postingAccountId">>;
 
 export const freshSettings = (): AppSettings => settingsSchema.parse({});
 
