@@ -102,6 +102,16 @@ export function heldSeconds(clip: TradedClip): number {
   return held > 0 && !isUnknownMerge(clip) ? held / 1000 : clip.durationSeconds;
 }
 
+/** The merge with the tickers of its trades that were typed last, there or in another description of it. */
+export function withLatestTickers(merge: MergeInfo, other: MergeInfo): MergeInfo {
+  const latest = (part: MergePart): MergePart => {
+    const known = other.parts.find(({ clipId }) => clipId === part.clipId);
+    if (!known || renamedAt(known) <= renamedAt(part)) return part;
+    return { ...part, ...renamedTo(known.symbol, part), symbolEditedAt: known.symbolEditedAt };
+  };
+  return { ...merge, parts: merge.parts.map(latest) };
+}
+
 export interface LibraryTrade extends ClipTrade {
   /** The clip that shows how the trade ended. */
   clip: ListedClip;

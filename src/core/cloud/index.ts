@@ -7,7 +7,13 @@ export { type CloudRenderHooks, CloudRenderService } from "./render/cloudRenderS
 export type { RenderOrder } from "./render/preparation.ts";
 export type { CloudRenderJobEntry } from "./render/savedRequests.ts";
 export { LibrarySources, type LibrarySourcesOptions } from "./sources/librarySources.ts";
-export { editFingerprintOf, noteRedesign, receiptAfterEdit, receiptAfterSave } from "./sources/receipt.ts";
+export {
+  editFingerprintOf,
+  editsPending,
+  noteRedesign,
+  receiptAfterEdit,
+  receiptAfterSave,
+} from "./sources/receipt.ts";
 export { safeStorageSecretBox } from "./storage/secretBox.ts";
 export { sessionAddressCheck } from "./storage/sessionAddress.ts";
 export { AccountQueues } from "./sync/accountQueues.ts";

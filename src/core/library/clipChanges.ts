@@ -45,11 +45,18 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
       // The change holds in memory even when it could not be written to disk, so it is told either way.
       const stored = this.store.getClip(id);
       if (stored && !stored.cloudSource) await this.vault.writeSidecar(stored);
+      else await this.vault.noteTime();
       await this.assertKept(id);
       this.emit("changed", this.current(id));
     }
     if (fields.symbolEditedAt) await this.renameInOthers(this.current(id));
     return this.current(id);
+  }
+
+  /** A downloaded clip, whose cloud copy is gone, becomes one of this computer. */
+  async takeIn(id: string, download: string): Promise<ClipRecord> {
+    const moved = await this.vault.takeIn(this.current(id), download);
+    return this.apply(id, () => ({ ...moved, cloudProject: undefined }));
   }
 
   /** The folder tells what the library has lost of its clip, until a change is written there. */

@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import {
   constants,
   copyFile,
+  cp,
   link,
   lstat,
   open,
@@ -11,9 +12,9 @@ import {
   stat,
   statfs,
 } from "node:fs/promises";
-import { dirname, extname, join } from "node:path";
+import { basename, dirname, extname, join } from "node:path";
 import { promisify } from "node:util";
-import { FULL_DISK, flushToDisk, isInside, isNodeError } from "../common/index.ts";
+import { FULL_DISK, flushToDisk, isInside, isNodeError, moveFile } from "../common/index.ts";
 
 /** About an hour of chart and camera. */
 export const ROOM_FOR_NEXT_TRADE = 2 * 1024 ** 3;
@@ -103,6 +104,20 @@ async function cloneOrCopy(source: string, destination: string): Promise<void> {
     }
   }
   await copyFile(source, destination, constants.COPYFILE_FICLONE);
+}
+
+/** Another drive gets a copy, which has its name only once it is whole. */
+export async function moveFolder(from: string, to: string): Promise<void> {
+  try {
+    await moveFile(from, to);
+  } catch (error) {
+    if (!isNodeError(error, "EXDEV")) throw error;
+    const part = `${dirname(to)}-${basename(to)}.part`;
+    await rm(part, { recursive: true, force: true });
+    await cp(from, part, { recursive: true });
+    await moveFile(part, to);
+    await rm(from, { recursive: true, force: true });
+  }
 }
 
 /** The name, or the first of name-2, name-3… that is free; takes it. */

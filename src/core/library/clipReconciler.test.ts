@@ -30,6 +30,8 @@ const [A, B, COPIED] = ["a", "b", "c"].map((digit) => `${digit.repeat(8)}-0000-4
   string,
 ];
 
+const edit = { sourceDurationSeconds: 1, estimatedDurationSeconds: 1, segments: [], overlays: [] };
+
 let drive: string;
 let clipsRoot: string;
 let store: ClipStore;
@@ -361,10 +363,51 @@ describe("a deletion that a quit cuts off", () => {
     expect(readdirSync(clipsRoot)).toEqual([]);
     expect(store.getUnfinishedDeletions()).toEqual([]);
   });
+
+  test("takes an edit to the trash that was made while the drive was away", async () => {
+    const edited = (month: number) => ({ userEdit: { ...edit, updatedAt: `2026-0${month}` } });
+    await addClipIn(join(clipsRoot, A), A, edited(1));
+    renameSync(drive, `${drive} unplugged`);
+    await addClip(A, { ...store.getClip(A), ...edited(2) });
+    await store.removeClip(A);
+    await vault().remove(A);
+    await restart();
+    renameSync(`${drive} unplugged`, drive);
+    await restart();
+    const { clip } = JSON.parse(readFileSync(join(drive, "trash", "clip.json"), "utf8"));
+    expect(clip.userEdit.updatedAt).toBe("2026-02");
+  });
+});
+
+describe("settings from a backup are known to be older", () => {
+  const open = async () => {
+    store = new ClipStore(join(drive, "..", "state.json"), { logger: silentLogger });
+    await store.load();
+    return store.isFromBackup(await libraryTimeIn(clipsRoot));
+  };
+
+  test.each(["this version", "the version before the last update"])(
+    "though only clips of other computers have changed since (%s)",
+    async (version) => {
+      const settings = dirname(drive);
+      const cloudSource = { accountId: "me", remote: true, downloadState: "pending" } as const;
+      await addClip(A, { cloudSource });
+      const backup = readFileSync(join(settings, "state-clips.jsonl"), "utf8");
+      const earlier = { writtenAt: new Date().toISOString(), clips: store.getClips() };
+      vi.setSystemTime(Date.now() + 3_600_000);
+      onTestFinished(() => void vi.useRealTimers());
+      await new ClipChanges(store, vault()).apply(A, () => ({}));
+      expect(await open()).toBe(false);
+      if (version === "this version") writeFileSync(join(settings, "state-clips.jsonl"), backup);
+      else writeFileSync(join(settings, "state.json"), JSON.stringify(earlier));
+      expect(await open()).toBe(true);
+      await followFoundFolders(store, clipsRoot, { isStart: true });
+      expect(await open(), "at the next start").toBe(false);
+    },
+  );
 });
 
 describe("a lost library", () => {
-  const edit = { sourceDurationSeconds: 1, estimatedDurationSeconds: 1, segments: [], overlays: [] };
   const statePath = () => join(drive, "..", "state.json");
   const clipsPath = () => join(drive, "..", "state-clips.jsonl");
   async function reopen(root: string): Promise<void> {

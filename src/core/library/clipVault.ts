@@ -1,17 +1,20 @@
-import { mkdir, readdir, realpath, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join, parse, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { ClipRecord, ClipVaultInfo, ListedClip, SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
+import { isRecord } from "#model/isRecord.ts";
 import {
   consoleLogger,
   describeError,
   exists,
   flushToDisk,
+  isFilledFile,
   isInside,
   type Logger,
   moveFile,
+  parseJson,
   SerialQueue,
 } from "../common/index.ts";
 import {
@@ -24,6 +27,7 @@ import {
   copyWhole,
   directoryBytes,
   isForWantOfRoom,
+  moveFolder,
   removeCopyOf,
   resolvesInside,
   takeFootage,
@@ -31,10 +35,18 @@ import {
 } from "./clipFiles.ts";
 import { asideOf, folderNameFor } from "./clipFolder.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders, noteLibraryTime } from "./diskPresence.ts";
+import { movedClip } from "./movedClip.ts";
 import { assertOwnRecordings, ownFolder } from "./ownFiles.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
+import { withNewerEdit } from "./store/newerEdit.ts";
+import { readStoredClip } from "./store/storedClips.ts";
 
 const EXPORTS_FOLDER = "exports";
+/** What a clip stores of where its files are. */
+const FIELDS_OF_PLACE = [
+  ...(["cloudSource", "vault", "segments", "rawPath", "webcamPath"] as const),
+  ...(["exportPath", "lastExport", "thumbnailPath"] as const),
+];
 /** Before each attempt to move a folder to the trash. */
 const TRASH_PAUSES_MS = [0, 1000, 2000];
 
@@ -190,6 +202,21 @@ export class ClipVault {
     return this.inOrder(clip.id, () => this.putSidecar(clip));
   }
 
+  /** Has the clip's folder tell an edit that was made while it was away. */
+  bringEdit(clip: ListedClip): Promise<void> {
+    const directory = this.directoryFor(clip.id);
+    return this.inOrder(clip.id, async () => {
+      const sidecar = parseJson(await readFile(sidecarPath(directory)));
+      const described = isRecord(sidecar) && readStoredClip(sidecar.clip);
+      if (described) await writeSidecar(directory, withNewerEdit(described, clip));
+    });
+  }
+
+  /** Has the folders tell when the library was written last. */
+  async noteTime(): Promise<void> {
+    if (this.libraryTime) await noteLibraryTime(this.clipsRoot, this.libraryTime());
+  }
+
   /**
    * Moves the clip's folder to the trash, or deletes it where there is none. The path comes from the id alone, whatever
    * the record says. A folder that is not found may be on a drive that is away, unless the clip never had one.
@@ -222,6 +249,45 @@ export class ClipVault {
       } catch (error) {
         return { ...kept, bytes, error: describeError(error) };
       }
+    });
+  }
+
+  /** Removes a downloaded clip as any other: what can be played goes to the trash, and can be put back from there. */
+  async removeDownload(clip: ClipRecord, download: string): Promise<RemovedFolder> {
+    try {
+      if (await isFilledFile(clip.rawPath)) await this.takeIn(clip, download);
+      else await rm(download, { recursive: true, force: true });
+    } catch (error) {
+      return { removed: false, directory: download, bytes: 0, error: describeError(error) };
+    }
+    return this.remove(clip.id, { hadFolder: false });
+  }
+
+  /**
+   * Moves a downloaded clip's folder among the others, or into the clip's own where that has been put there. Answers what
+   * makes the clip one of this computer. The folder says so before it moves, and the next start goes by that if a quit comes
+   * between.
+   */
+  takeIn(clip: ClipRecord, download: string): Promise<Partial<ClipRecord>> {
+    return this.inOrder(clip.id, async () => {
+      const directory = this.directoryFor(clip.id);
+      const vault = {
+        directory: download,
+        adoptedAt: new Date().toISOString(),
+        fileCount: clip.webcamPath ? 2 : 1,
+        sourceBytes: clip.cloudSource?.totalBytes ?? 0,
+        cameraCopied: clip.webcamPath !== undefined,
+      };
+      // Its fragments are only in the cloud. Here they are joined.
+      const own = { ...clip, cloudSource: undefined, segments: [], vault };
+      await writeSidecar(download, own);
+      await mkdir(this.clipsRoot, { recursive: true });
+      const place = (await exists(directory)) ? join(directory, "download") : directory;
+      await moveFolder(download, place);
+      const moved: ClipRecord = { ...(await movedClip(own, place)), vault: { ...vault, directory } };
+      if (place !== directory) await writeSidecar(directory, moved);
+      await noteFolders(this.clipsRoot, [basename(directory)]);
+      return Object.fromEntries(FIELDS_OF_PLACE.map((field) => [field, moved[field]]));
     });
   }
 
@@ -364,7 +430,7 @@ export class ClipVault {
       const isFirst = !(await exists(path));
       await writeSidecar(clip.vault.directory, clip);
       if (isFirst) await noteFolders(this.clipsRoot, [basename(clip.vault.directory)]);
-      if (this.libraryTime) await noteLibraryTime(this.clipsRoot, this.libraryTime());
+      await this.noteTime();
     } catch (error) {
       this.logger.error(`Velmora could not write ${path}: ${describeError(error)}`);
     }

@@ -1,4 +1,4 @@
-import { appendFile, lstat, readFile, stat, utimes } from "node:fs/promises";
+import { appendFile, lstat, mkdir, readFile, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { exists, isInside, isNodeError, markOfThisComputer } from "../common/index.ts";
 
@@ -31,9 +31,12 @@ const setTime = (path: string, time: number): Promise<void> =>
 
 /** Notes when a library that these folders belong to was last written: as the time at which the list was changed. */
 export async function noteLibraryTime(clipsRoot: string, time: number): Promise<void> {
-  await setTime(listPath(clipsRoot), time);
-  await appendFile(ownTimePath(clipsRoot), "").catch(() => {});
-  await setTime(ownTimePath(clipsRoot), time);
+  // A computer that has only clips of others has no such files yet.
+  await mkdir(dirname(clipsRoot), { recursive: true }).catch(() => {});
+  for (const path of [listPath(clipsRoot), ownTimePath(clipsRoot)]) {
+    await appendFile(path, "").catch(() => {});
+    await setTime(path, time);
+  }
 }
 
 const timeOf = (path: string): Promise<number | undefined> =>

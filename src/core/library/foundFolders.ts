@@ -77,8 +77,11 @@ export async function followFoundFolders(
     found.add(id);
     store.restoreClip(await movedClip(clip, folder));
   }
+  // Where the folders know nothing new, the next start would still take the library for an older one.
+  const [newest] = isOutdated && found.size === 0 ? store.newestClips(1) : [];
+  if (newest) store.restoreClip(store.getClip(newest.id)!);
   // All in one write: after half of it, the library would count as newer than the other folders.
-  if (found.size > 0) await store.flush();
+  if (found.size > 0 || newest) await store.flush();
   return unreadable.filter((name) => !claimed.has(name));
 }
 

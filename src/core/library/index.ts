@@ -10,7 +10,7 @@ export {
 } from "./clipFolder.ts";
 export { clipIdForSession, isClipId } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";
-export { ClipVault, revealTargetFor } from "./clipVault.ts";
+export { ClipVault, type RemovedFolder, revealTargetFor } from "./clipVault.ts";
 export { libraryTimeIn, ownLibraryTimeIn } from "./diskPresence.ts";
 export { followExport, followExports } from "./exportedFiles.ts";
 export { followFoundFolders } from "./foundFolders.ts";

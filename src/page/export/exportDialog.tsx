@@ -215,7 +215,7 @@ function ModeChoice({ mode, cloudOnly, onChange }: ModeChoiceProps) {
 
 function modeHint(cloudOnly: boolean, mode: ExportMode): string {
   if (cloudOnly) {
-    return "This clip was recorded on another device. Exports run in the cloud and save to this computer.";
+    return "This clip’s recording is in your cloud library. Exports run in the cloud and save to this computer.";
   }
   return mode === "cloud"
     ? "Priority queue. Original footage is processed in the cloud and the finished video downloads here."

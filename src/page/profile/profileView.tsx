@@ -160,8 +160,8 @@ function ProfilePage() {
           }
         >
           <p className="vl-muted">
-            Takes {clipSymbolLabel(takingDown.symbol)} off your public page. The clip stays in your library
-            and on this computer, and its cloud copy is untouched.
+            Takes {clipSymbolLabel(takingDown.symbol)} off your public page. It stays in your cloud library,
+            and on every computer that has it.
           </p>
         </Dialog>
       )}

@@ -51,7 +51,7 @@ export function remoteClipDownloadPresentation(clip: ListedClip): RemoteDownload
     label: source?.downloadState === "downloading" ? downloading : "Available in cloud",
     message: updating
       ? "Your edits were updated on another device. We are loading the latest saved version."
-      : "This was recorded on another device. We are downloading it now.",
+      : "Its recording is in your cloud library. We are downloading it now.",
   };
 }
 

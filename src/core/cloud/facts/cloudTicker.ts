@@ -23,4 +23,4 @@ const isNamedAfterTrades = ({ merge, symbolEditedAt }: ListedClip): boolean =>
 export const isDerivedTicker = (inCloud: string, clip: ListedClip): boolean =>
   inCloud.includes(BETWEEN) ||
   // Earlier versions called a merged clip after its first trade.
-  (isNamedAfterTrades(clip) && inCloud === knownTicker(clip));
+  (isNamedAfterTrades(clip) && inCloud === knownTicker(clip.merge!.parts[0]!));

@@ -108,6 +108,7 @@ export class AccountClips {
       const names = clip && (await namesIn(folder)).filter((name) => name !== "exports");
       const paths = names?.map((name) => join(folder, name)) ?? [folder];
       for (const path of paths) await rm(path, { recursive: true, force: true }).catch(() => {});
+      if (!clip) await store.finishDeletion(id).catch(() => {});
     }
   }
 

@@ -1,7 +1,9 @@
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { isGone, isPassing, toDesktopApiError } from "#core/account/index.ts";
+import { isFilledFile } from "#core/common/index.ts";
 import { isClipId } from "#core/library/index.ts";
 import { type ClipRecord, clipSchema, type ListedClip } from "#model/clip.ts";
+import { holesIn } from "#model/editing/cameraClock.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending, receiptOf } from "../sources/receipt.ts";
@@ -92,26 +94,35 @@ async function tell(owned: AccountClips, clip: ClipRecord): Promise<boolean> {
   return stored !== undefined;
 }
 
-/** Without a recording in the cloud or here, nothing is left of a clip. */
+/** Without a recording in the cloud or here, nothing is left of a clip. One that was downloaded is this computer's from then on. */
 async function forgetDeleted(owned: AccountClips, listed: ReadonlyMap<string, ListedRecord>): Promise<void> {
-  const { store, account } = owned.use;
-  const isMissing = (clip: ListedClip) =>
-    clip.cloudSource?.accountId === owned.accountId &&
-    clip.cloudSource.downloadState === "pending" &&
-    !clip.rawPath &&
-    !listed.has(clip.id);
-  for (const { id } of store.getClips(isMissing)) {
+  const { store, clips, account } = owned.use;
+  const isIdle = ({ cloudSource, status }: Pick<ListedClip, "cloudSource" | "status">) =>
+    cloudSource?.accountId === owned.accountId &&
+    (cloudSource.downloadState === "pending" || cloudSource.downloadState === "ready") &&
+    status !== "rendering";
+  for (const { id } of store.listClips((clip) => isIdle(clip) && !listed.has(clip.id))) {
     // While the pages were read, another clip's deletion may have moved this one to a page that had been read.
     const asked = owned.within(ANSWER_DEADLINE_MS, (signal) =>
       account.api.call((client) => client.getClip(id, { signal })),
     );
     const wasDeleted = await asked.then(() => false, isGone);
     owned.assertOwner();
-    if (!wasDeleted || owned.find(id)?.cloudSource.downloadState !== "pending") continue;
+    const clip = owned.find(id);
+    if (!wasDeleted || !clip || !isIdle(clip)) continue;
+    if (await isFilledFile(clip.rawPath)) {
+      // Another program may have a file of it open. The next listing tries again.
+      if (!filmedThroughHoles(clip)) await clips.takeIn(id, owned.directoryFor(id)).catch(() => {});
+      continue;
+    }
     await store.forgetClip(id);
     owned.send({ type: "clips-removed", payload: { ids: [id], transient: true } });
   }
 }
+
+/** Where the camera stands behind a hole is told by the recording's fragments alone, which only the cloud had. */
+const filmedThroughHoles = (clip: ClipRecord): boolean =>
+  clip.webcamPath !== undefined && holesIn(clip).length > 0;
 
 /**
  * Reads the projects that are new here. Only they tell which trade a clip shows, its size, and a result in pips: the

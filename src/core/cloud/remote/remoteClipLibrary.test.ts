@@ -1,14 +1,14 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
-import { sha256Of } from "#core/common/index.ts";
+import { isInside, sha256Of } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
-import { ClipChanges, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
+import { ClipChanges, ClipStore, ClipVault, followFoundFolders, LayoutStore } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { testLayout } from "#core/render/testing/testFootage.ts";
@@ -33,7 +33,12 @@ async function setUp() {
   const store = new ClipStore(join(folder, "state.json"));
   const layouts = new LayoutStore(join(folder, "layouts.json"));
   await Promise.all([store.load(), layouts.load()]);
-  const clips = new ClipChanges(store, new ClipVault(join(folder, "Clips")));
+  const trash = join(folder, "in the trash");
+  const vault = new ClipVault(join(folder, "Clips"), {
+    hasLeft: (id) => store.finishDeletion(id),
+    moveToTrash: async (path) => renameSync(path, trash),
+  });
+  const clips = new ClipChanges(store, vault);
   Object.assign(rig.library, {
     getClip: (id: string) => store.getClip(id),
     getLayout: (id: string) => layouts.getLayout(id),
@@ -75,12 +80,12 @@ async function setUp() {
   const { id } = original;
   const change = (fields: Partial<ClipRecord>) => clips.apply(id, () => fields);
   const stored = () => store.getClip(id)!;
-  const parts = { account, store, clips, layouts, remote, events, measured };
+  const parts = { account, store, vault, trash, clips, layouts, remote, events, measured };
   return { ...rig, ...parts, id, original, cloud, recording, upload, saveInCloud, change, stored };
 }
 
 test("a listing brings the clip with its still, at most twice a minute, and never one that was deleted here", async () => {
-  const { remote, upload, stored, store, id, faults, pass } = await setUp();
+  const { remote, vault, upload, stored, store, id, faults, pass } = await setUp();
   const still = upload("thumbnail", "image/jpeg");
   await remote.refresh();
   expect(stored()).toMatchObject({
@@ -93,7 +98,7 @@ test("a listing brings the clip with its still, at most twice a minute, and neve
 
   const clip = stored();
   await store.removeClip(id);
-  await remote.removeCache(clip);
+  await remote.removeCache(clip, (download) => vault.removeDownload(clip, download));
   pass(31);
   await remote.refresh();
   expect(faults.requests("GET /v1/clips")).toHaveLength(2);
@@ -154,6 +159,60 @@ test("what was downloaded of a clip goes once that is deleted, or has its own fo
   await store.removeClip(id);
   open();
   await eventually(() => expect(existsSync(folder)).toBe(false));
+});
+
+test("a downloaded clip that is deleted goes to the trash, and is this computer's when it is put back", async () => {
+  const { remote, vault, store, stored, id, recording, trash } = await setUp();
+  await remote.refresh();
+  await remote.ensure(id);
+  const clip = stored();
+  await store.removeClip(id);
+  const removed = await remote.removeCache(clip, (download) => vault.removeDownload(clip, download));
+  expect([removed.leftTo, existsSync(remote.directoryFor(clip))]).toEqual(["trash", false]);
+  renameSync(trash, vault.directoryFor(id));
+  await followFoundFolders(store, vault.root(), { isStart: true });
+  expect(stored()).toMatchObject({ cloudSource: undefined, cloudProject: { revision: 1 } });
+  expect(readFileSync(stored().rawPath!)).toEqual(recording);
+});
+
+test.each(["", ", though its own folder was put there"])(
+  "a downloaded clip whose cloud copy is gone becomes one of this computer%s",
+  async (circumstance) => {
+    const { remote, vault, state, cloud, stored, id, recording, pass, change } = await setUp();
+    await remote.refresh();
+    const downloaded = await remote.ensure(id);
+    await change({ quantity: 7 });
+    const directory = vault.directoryFor(id);
+    if (circumstance) {
+      mkdirSync(directory, { recursive: true });
+      const rawPath = join(directory, "own.mp4");
+      writeFileSync(rawPath, recording);
+      const folder = { directory, adoptedAt: "2026", fileCount: 1, sourceBytes: 1, cameraCopied: false };
+      await vault.writeSidecar({ ...downloaded, cloudSource: undefined, rawPath, vault: folder });
+    }
+    state.clips.remove(cloud);
+    pass(31);
+    await remote.refresh();
+    expect(stored()).toMatchObject({ quantity: 7, vault: { directory } });
+    expect([stored().cloudSource, stored().cloudProject]).toEqual([undefined, undefined]);
+    expect(isInside(stored().rawPath!, directory)).toBe(true);
+    expect(readFileSync(stored().rawPath!)).toEqual(recording);
+  },
+);
+
+test("a clip whose folder is away is downloaded, and keeps an edit that the cloud lacks", async () => {
+  const { remote, vault, store, original, trader, stored, id, recording } = await setUp();
+  const directory = vault.directoryFor(id);
+  await store.upsertClip({
+    ...original,
+    quantity: 7,
+    rawPath: join(directory, "preview.mp4"),
+    vault: { directory, adoptedAt: "2026", fileCount: 1, sourceBytes: 1, cameraCopied: false },
+    cloudProject: { accountId: trader.id, revision: 1, localEditsPending: true },
+  });
+  await remote.ensureAway(id);
+  expect(stored()).toMatchObject({ quantity: 7, cloudProject: { localEditsPending: true } });
+  expect(readFileSync(stored().rawPath!)).toEqual(recording);
 });
 
 test("which trades a clip shows is known before it is opened, and stays known", async () => {

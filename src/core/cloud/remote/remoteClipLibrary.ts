@@ -1,13 +1,12 @@
 import { EventEmitter } from "node:events";
-import { rm } from "node:fs/promises";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
-import { describeError } from "#core/common/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { editsPending, lacksDesign, revisionOf } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import { ProjectConflict } from "../sync/steps/projectRules.ts";
 import { AccountClips, NOT_THE_OWNER, type RemoteLibraryOptions } from "./accountClips.ts";
+import { listAsDownload } from "./awayClip.ts";
 import { sendNewsOfDesigns } from "./designNews.ts";
 import { Hydration } from "./hydration.ts";
 import { listCloudClips } from "./listing.ts";
@@ -88,6 +87,15 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     );
   }
 
+  /** The clip of this computer with its recording from the cloud, as its own folder is away. */
+  async ensureAway(id: string): Promise<ClipRecord> {
+    const { cloudProject: owner } = this.options.store.getClip(id) ?? {};
+    if (!owner) throw new Error("That local clip has no saved cloud project.");
+    const { owned } = this.signInOf(owner);
+    await owned.within(EDIT_REFRESH_DEADLINE_MS, (signal) => listAsDownload(owned, id, signal));
+    return this.ensure(id);
+  }
+
   /** The clip of this computer with the newest edit that was saved on any. */
   async refreshLocalProject(id: string, takeLatest = false): Promise<ClipRecord> {
     const { cloudProject: owner, cloudSource } = this.options.store.getClip(id) ?? {};
@@ -129,16 +137,16 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     await signIn.sending;
   }
 
-  /** Deletes the clip's files on this computer, and nothing in the cloud. */
-  async removeCache(clip: ClipRecord): Promise<{ directory: string; error?: string }> {
+  /** Has the clip's files on this computer removed, and nothing in the cloud. */
+  async removeCache<Removed>(
+    clip: ClipRecord,
+    remove: (directory: string) => Promise<Removed>,
+  ): Promise<Removed> {
     const directory = this.directoryFor(clip);
     const task = this.signIn?.tasks.get(clip.id);
     task?.stop.abort();
     await Promise.allSettled([task?.result, this.signIn?.thumbnails.remove(clip.id)]);
-    return rm(directory, { recursive: true, force: true }).then(
-      () => ({ directory }),
-      (error) => ({ directory, error: describeError(error) }),
-    );
+    return remove(directory);
   }
 
   dispose(): void {

@@ -8,7 +8,7 @@ import { withVoice } from "#model/exporting/voice.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { clipName, knownTicker } from "#model/trades.ts";
+import { clipName, knownTicker, withLatestTickers } from "#model/trades.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CARRIED_FIELDS, CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
@@ -83,19 +83,24 @@ export async function readSavedEdit(
   return saved;
 }
 
+/** A cloud export asks for the newest edit at most so long before it is ordered. */
+const ORDERING_MS = 30_000;
+
 /**
- * A cloud export saves the edit that it began with over whatever was saved since. Where it has replaced a younger one of
- * this computer, the clip is saved once more, with what was edited since: nothing else is left of that. Answers whether it
- * was.
+ * A cloud export saves the edit that it began with over whatever was saved since, and a copy that was deleted may be uploaded
+ * again from a computer that had an older edit. Where a younger one of this computer was replaced so, the clip is saved once
+ * more, with what was edited since: nothing else is left of that. Answers whether it was.
  */
 async function savedAgain({ accountId, use }: AccountClips, project: CloudClipProject): Promise<boolean> {
   const { clip_id: id, source_job_id: jobId, revision: expectedRevision } = project;
   const clip = use.store.getClip(id);
-  if (!clip || !jobId || !isOlderEdit(project, clip, accountId)) return false;
-  const beganAt = (await use.exports?.beganAt(jobId)) ?? Number.POSITIVE_INFINITY;
+  if (!clip || !isOlderEdit(project, clip, accountId)) return false;
+  const beganAt = (jobId && (await use.exports?.beganAt(jobId))) || Number.POSITIVE_INFINITY;
   const isReplaced = (latest: ClipRecord) =>
     isOlderEdit(project, latest, accountId) &&
-    beganAt < (parseTime(receiptOf(latest, accountId)?.savedAt) ?? 0);
+    // Another copy counts its versions anew.
+    (expectedRevision < (revisionOf(latest, accountId) ?? 0) ||
+      beganAt - ORDERING_MS < (parseTime(receiptOf(latest, accountId)?.savedAt) ?? 0));
   if (!isReplaced(clip)) return false;
   await use.clips.apply(id, (latest) =>
     isReplaced(latest) ? { cloudProject: receiptOfUnsaved(latest, project, accountId) } : undefined,
@@ -132,9 +137,14 @@ export function savedLayoutOf({
   return layout ? { id: layout.id, name: layout.name, updatedAt: layout.updatedAt } : null;
 }
 
-/** Which trades the clip shows. An earlier build's project may not tell what is known here. */
-export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> =>
-  Object.fromEntries(CARRIED_FIELDS.map((field) => [field, clip[field] ?? known[field]]));
+/**
+ * Which trades the clip shows. An earlier build's project may not tell what is known here, and none tells the tickers that
+ * were typed since.
+ */
+export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> => ({
+  ...Object.fromEntries(CARRIED_FIELDS.map((field) => [field, clip[field] ?? known[field]])),
+  ...(clip.merge && known.merge && { merge: withLatestTickers(clip.merge, known.merge) }),
+});
 
 /**
  * Answers the edit's layout as it is here, after its design has come here if that is newer: what was removed from a layout

@@ -539,7 +539,7 @@ describe("an upload", () => {
     await reached;
     await rig.cloud.awaitExport(clip.id, "new", true);
     const exported = rig.change(clip.id, { renderRevision: "new", exportPath: rig.file(500, ".mp4") });
-    await rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot: exported, unasked: true });
+    await rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot: exported, renderRevision: "new" });
     release();
     await rig.later();
     expect(same(inCloud(clip)?.post?.video, exported.exportPath)).toBe(true);
@@ -1101,7 +1101,7 @@ describe("a post", () => {
       renderRevision: "new",
       exportPath: rig.file(500, ".mp4"),
     });
-    await rig.cloud.enqueue(exporting.id, { source: "raw", projectSnapshot });
+    await rig.cloud.enqueue(exporting.id, { source: "raw", projectSnapshot, renderRevision: "new" });
     await rig.later();
     for (const clip of [uploaded, exporting]) {
       expect([view(clip).state, inCloud(clip)?.post]).toEqual(["synced", undefined]);
@@ -1323,7 +1323,7 @@ describe("a post", () => {
     await rig.cloud.awaitExport(clip.id, "new", true);
     await expect.poll(() => view(clip).posted).toBe(true);
     service.state.clips.unpost(inCloud(clip)!);
-    await upload(clip, { source: "export", projectSnapshot: rig.change(clip.id, { renderRevision: "new" }) });
+    await upload(clip, { source: "export", projectSnapshot: rig.change(clip.id, {}), renderRevision: "new" });
     expect([inCloud(clip)?.post, view(clip).posted]).toEqual([undefined, false]);
     expect(view(clip).error?.message).toContain("removed elsewhere");
   });
@@ -1459,6 +1459,34 @@ describe("a post", () => {
     expect(view(clip).error).toBeNull();
     await rig.restart("kill");
     expect(view(clip).to_be_posted).toBe(true);
+  });
+
+  test("of an export is made, though its end is heard of only after Post was pressed", async () => {
+    const clip = await upload(rig.addClip());
+    const projectSnapshot = rig.change(clip.id, { exportPath: rig.file(500, ".mp4") });
+    const wish = { source: "export", projectSnapshot } as const;
+    rig.now += 3_600_000;
+    const { reached, release } = service.faults.hold("GET /v1/clips");
+    const ended = rig.cloud.enqueue(clip.id, { ...wish, renderRevision: "made as" });
+    await reached;
+    await rig.cloud.awaitExport(clip.id, "awaited as", true);
+    const posted = rig.cloud.enqueue(clip.id, { ...wish, renderRevision: "awaited as" });
+    release();
+    await Promise.all([ended, posted]);
+    await rig.later();
+    expect(view(clip).error).toBeNull();
+    expect(same(inCloud(clip)?.post?.video, projectSnapshot.exportPath)).toBe(true);
+  });
+
+  test("and its end are noted in the library, by which a backup of the settings is known to be older", async () => {
+    const noted = vi.spyOn(rig.library, "changeClip");
+    const clip = await upload(rig.addClip());
+    expect(noted).not.toHaveBeenCalled();
+    await rig.cloud.enqueue(clip.id, { postWhenSynced: true });
+    const times = noted.mock.calls.length;
+    expect(times).toBeGreaterThan(0);
+    await rig.cloud.unpost(clip.id);
+    expect(noted.mock.calls.length).toBeGreaterThan(times);
   });
 
   test("that the service refuses to renew for a late poster is owed no more, after one try", async () => {

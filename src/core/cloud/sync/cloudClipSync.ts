@@ -3,7 +3,7 @@ import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { isSaved, lacksDesign } from "../sources/receipt.ts";
+import { isSaved, lacksDesign, receiptOf } from "../sources/receipt.ts";
 import { cameraRefusal } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -70,6 +70,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.worker = new Worker(this.use);
     this.reconciler = new Reconciler(this.use, this.worker);
     this.journal.on("view", (view) => this.emit("clip", view));
+    this.journal.on("post", (clipId) => void this.use.clips.changeClip(clipId, () => ({})).catch(() => {}));
   }
 
   view(clipId: string): CloudClipView {
@@ -147,7 +148,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     };
     const { awaited_export, post_when_synced } = before;
     const isAwaitedPost =
-      post_when_synced && awaited_export !== null && awaited_export === wish.projectSnapshot?.renderRevision;
+      post_when_synced && awaited_export !== null && awaited_export === wish.renderRevision;
     // An upload under way would go on with its earlier file, and the post would wait for that one, or even show it. Another
     // upload may have begun by itself while the cloud was asked.
     const mayRestart = postWhenSynced || isAwaitedPost || !isRunning(before);
@@ -217,7 +218,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const isOlder = (saved?.userEdit?.updatedAt ?? "") < (exported.userEdit?.updatedAt ?? "");
     await journal.update(exported.id, {
       ...renderedInCloud(exported, revision, gate.mediaTracksConsented(), video?.sha256),
-      ...afterExport(journal.of(exported.id), exported),
+      ...afterExport(journal.of(exported.id), exported, exported.renderRevision),
       project_snapshot: isOlder ? null : saved,
       bytes_sent: video?.bytes,
       bytes_total: video?.bytes,
@@ -421,7 +422,10 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const { cloud, error } = await this.entryOf(clip.id);
     // The refusal told the trader to change it.
     if (error?.remedy === "ticker") await this.retry(clip.id);
-    if (!cloud.cloud_created && !clip.cloudSource) return "not-synced";
+    // A clip whose folder was copied here, or came back, has been uploaded by another computer.
+    const isInCloud =
+      cloud.cloud_created || clip.cloudSource || receiptOf(clip, this.use.accountId)?.revision;
+    if (!isInCloud) return "not-synced";
     await correctCloudSymbol(this.use, clip);
     this.worker.hurry(clip.id);
     return "updated";

@@ -75,7 +75,12 @@ interface Options {
  * tell by identity whether an entry is still the one it read; the promise of a change settles when it is on disk. The
  * file is that of whoever used this computer last. Those of other accounts are put aside, and wait for their owners.
  */
-export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudClipView] }> {
+export class CloudSyncJournal extends EventEmitter<{
+  change: [];
+  view: [CloudClipView];
+  /** What is public of the clip has changed, or is to. */
+  post: [clipId: string];
+}> {
   readonly filePath: string;
   private readonly clock: Clock;
   private readonly logger: Logger;
@@ -187,6 +192,7 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
     const written = this.nextWrite;
     const view = viewOf(entry);
     if (!isDeepStrictEqual(view, { ...viewOf(before), updated_at: view.updated_at })) this.emit("view", view);
+    if (!isDeepStrictEqual(postOf(entry), postOf(before))) this.emit("post", entry.clip_id);
     this.emit("change");
     return written;
   }
@@ -301,6 +307,13 @@ export class CloudSyncJournal extends EventEmitter<{ change: []; view: [CloudCli
     await this.changes.begin(writing, (await stat(this.filePath)).size);
   }
 }
+
+const postOf = ({ posted, post_when_synced, unpost_owed, deletion_attempts }: JournalEntry) => [
+  posted !== null,
+  post_when_synced,
+  unpost_owed,
+  deletion_attempts !== null,
+];
 
 function* flatEntries(entries: readonly JournalEntry[]) {
   for (const entry of entries) yield [entry.clip_id, flat(entry)] as const;

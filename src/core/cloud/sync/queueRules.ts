@@ -35,7 +35,10 @@ export interface UploadWish {
   source?: "raw" | "export" | undefined;
   /** Absent: an earlier wish stays, unless the recording is chosen now in place of an export. */
   postWhenSynced?: boolean | undefined;
+  /** The clip as its new export shows it, to be saved with that. */
   projectSnapshot?: ClipRecord | undefined;
+  /** The name under which that export may be awaited. */
+  renderRevision?: string | undefined;
   /** The trader has not chosen this clip. */
   unasked?: boolean | undefined;
 }
@@ -118,7 +121,7 @@ const newPost = (
 
 function wishedPost(
   entry: JournalEntry,
-  { postWhenSynced, source, projectSnapshot }: UploadWish,
+  { postWhenSynced, source, projectSnapshot, renderRevision }: UploadWish,
   clip: ClipRecord | undefined,
   pressedAt: string,
 ): EntryPatch {
@@ -127,7 +130,7 @@ function wishedPost(
     const post_video = chosen === "export" && clip ? exportRevision(clip) : chosen;
     return { ...newPost(entry, post_video, pressedAt), awaited_export: null };
   }
-  if (projectSnapshot) return afterExport(entry, projectSnapshot);
+  if (projectSnapshot) return afterExport(entry, projectSnapshot, renderRevision);
   return source === "raw" && entry.source !== "raw" ? NO_WISH : {};
 }
 
@@ -163,9 +166,15 @@ export function awaiting(
  * An export of the clip has ended: the one that is to be posted, or another. That must not be posted in its place, unless it
  * shows the same and has replaced a file that still waits for its upload.
  */
-export function afterExport(entry: JournalEntry, exported: ClipRecord): EntryPatch {
+export function afterExport(
+  entry: JournalEntry,
+  exported: ClipRecord,
+  renderRevision: string | undefined,
+): EntryPatch {
   const { awaited_export, post_video, project_snapshot: earlier } = entry;
-  const isAwaited = awaited_export && awaited_export === exported.renderRevision && post_video === null;
+  // "Post" may have been pressed again before this one was heard of.
+  const isAnotherAwaited = awaited_export !== null && awaited_export !== renderRevision;
+  const isAwaited = awaited_export === renderRevision && post_video === null;
   const isBeingSent = isRunning(entry) && !entry.cloud.source_uploaded;
   const isMadeAnew =
     earlier &&
@@ -173,10 +182,9 @@ export function afterExport(entry: JournalEntry, exported: ClipRecord): EntryPat
     post_video !== heldVideo(entry) &&
     !isBeingSent &&
     isSameVideo(earlier.lastExport, exported.lastExport);
-  return {
-    awaited_export: null,
-    post_video: isAwaited || isMadeAnew ? exportRevision(exported) : videoBefore(entry),
-  };
+  if (isAwaited || isMadeAnew)
+    return { awaited_export: isAnotherAwaited ? undefined : null, post_video: exportRevision(exported) };
+  return isAnotherAwaited ? {} : { awaited_export: null, post_video: videoBefore(entry) };
 }
 
 /** The entry of a clip whose video a cloud render has put into the cloud library, so that it need not be uploaded. */

@@ -71,6 +71,8 @@ interface LibraryState {
   deletedClipIds: ReadonlySet<string>;
   /** Deleted clips whose folders may still be there. */
   unfinishedDeletions: readonly string[];
+  /** Those of them that were edited: where a folder is away, only the library has the last edit. */
+  deletedClips: readonly ListedClip[];
   /** Stored records that could be neither read nor preserved elsewhere; they stay in the file. */
   unreadableClips?: readonly unknown[];
 }
@@ -94,6 +96,7 @@ export class ClipStore {
     settings: freshSettings(),
     deletedClipIds: new Set(),
     unfinishedDeletions: [],
+    deletedClips: [],
   };
   private committedGuides: GuideSettings = this.state.settings.guides;
   /** Settles when every clip has been read. Whoever asks for all clips sooner has the rest read on the spot. */
@@ -232,11 +235,20 @@ export class ClipStore {
     return this.state.unfinishedDeletions;
   }
 
+  /** The clip of an unfinished deletion as it was last, if it had been edited. */
+  getDeletedClip(id: string): ListedClip | undefined {
+    return this.state.deletedClips.find((clip) => clip.id === id);
+  }
+
   /** The deleted clip's folder has left. When it is found again, the user has put it back. */
   async finishDeletion(id: string): Promise<void> {
     const deletions = this.getUnfinishedDeletions();
     if (!deletions.includes(id)) return;
-    this.state = { ...this.state, unfinishedDeletions: deletions.filter((other) => other !== id) };
+    this.state = {
+      ...this.state,
+      unfinishedDeletions: deletions.filter((other) => other !== id),
+      deletedClips: this.state.deletedClips.filter((clip) => clip.id !== id),
+    };
     await this.flush();
   }
 
@@ -304,8 +316,13 @@ export class ClipStore {
     const clip = this.clips.listed(id);
     if (!clip) return false;
     this.dropClips([id]);
-    if (!clip.cloudSource)
-      this.state = { ...this.state, unfinishedDeletions: [...this.getUnfinishedDeletions(), id] };
+    // Also a download goes to the trash by way of the Clips folder.
+    if (!clip.cloudSource || clip.rawPath)
+      this.state = {
+        ...this.state,
+        unfinishedDeletions: [...this.getUnfinishedDeletions(), id],
+        deletedClips: clip.userEdit ? [...this.state.deletedClips, clip] : this.state.deletedClips,
+      };
     await this.flush();
     return true;
   }
@@ -370,12 +387,13 @@ export class ClipStore {
     let written = this.state;
     await this.file.write(() => {
       written = this.state;
-      const { settings, deletedClipIds, ...others } = written;
+      const { settings, deletedClipIds, deletedClips, ...others } = written;
       const content = {
         schemaVersion: CLIP_STORE_SCHEMA_VERSION,
         settings,
         deletedClipIds: [...deletedClipIds],
         ...others,
+        ...(deletedClips.length > 0 && { deletedClips }),
       };
       return `${JSON.stringify(content, null, 2)}\n`;
     });
@@ -479,6 +497,9 @@ export class ClipStore {
       settings,
       deletedClipIds: new Set(deletedClipIds),
       unfinishedDeletions: normaliseDeletedClipIds(stored.unfinishedDeletions),
+      deletedClips: Array.isArray(stored.deletedClips)
+        ? stored.deletedClips.flatMap((clip) => readListedClip(clip) ?? [])
+        : [],
     };
     // An earlier build, which may have run after this one, kept it there.
     const hasTrade = Boolean(stored.openTrade || stored.openPosition);
@@ -524,7 +545,8 @@ export class ClipStore {
     this.isTimeNoted ||= stored.writtenAt !== undefined;
     const writtenAt =
       Date.parse(String(stored.writtenAt)) || latestTimeIn(this.listClips()) + FOLDER_DELAY_MS;
-    this.loadedFrom = Math.max(this.loadedFrom, writtenAt);
+    // Also where that file was copied over a newer library: the journal beside it is as old.
+    this.loadedFrom = writtenAt;
   }
 
   private readTrade(stored: Record<string, unknown>, file: StoreFile): OpenTrade {

@@ -29,19 +29,23 @@ export async function uploadRecording(
   if (taken) await account.cloud.enqueue(clip.id, { ...taken, unasked: true }).catch(() => {});
 }
 
-/** Queues a finished export, with the edit that `exported` holds as its project, for the account that it was made under. */
+/**
+ * Queues a finished export, with the edit that `exported` holds as its project, for the account that it was made under. It
+ * may be awaited under another name than the one under which it was made.
+ */
 export async function uploadExport(
   account: Services["account"],
   events: PageEvents,
   exported: ClipRecord,
   owner: string | null,
+  renderRevision = exported.renderRevision,
 ): Promise<void> {
   if (!account || account.state.ownerOfClips !== owner) return;
   await account.cloud.journal.load();
   const taken = takenUnasked(account, exported);
   if (!taken) return;
   const source = fileAfterExport(exported, taken.includeMediaTracks);
-  const wish = { ...taken, source, projectSnapshot: exported, unasked: true } as const;
+  const wish = { ...taken, source, projectSnapshot: exported, renderRevision, unasked: true } as const;
   await account.cloud.enqueue(exported.id, wish).catch((error) =>
     events.notify({
       level: "warning",

@@ -113,9 +113,10 @@ export class ExportRun {
 
     const look = await this.newestLook();
     const video = request.share === "post" ? await this.videoAsAsked(look) : undefined;
-    if (!video) return this.render(look, inCloud);
-    const { renderRevision } = this;
-    void this.upload({ ...video, renderRevision }, account?.state.ownerOfClips ?? null);
+    // Its cloud copy may have turned out to be gone. Then it is a clip of this computer.
+    const isOnlyHere = clip.cloudSource && !this.latest.cloudSource;
+    if (!video) return this.render(look, isOnlyHere ? undefined : inCloud);
+    void this.upload(video, account?.state.ownerOfClips ?? null);
     return this.latest;
   }
 
@@ -302,7 +303,7 @@ export class ExportRun {
   }
 
   private upload(exported: ClipRecord, owner: string | null): Promise<void> {
-    return uploadExport(this.use.services.account, this.use.events, exported, owner);
+    return uploadExport(this.use.services.account, this.use.events, exported, owner, this.renderRevision);
   }
 
   private savedLayout(id: string | undefined): ClipLayout | undefined {

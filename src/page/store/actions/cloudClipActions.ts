@@ -46,8 +46,8 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource" | "bringLates
   }
 
   async function refreshSavedEdits(clip: ListedClip, owner: string): Promise<void> {
-    const same = (other: ListedClip) =>
-      other.id === clip.id && !other.cloudSource && (other.cloudProject?.accountId ?? owner) === owner;
+    // Where its folder is away, the clip has become one that is downloaded.
+    const same = (other: ListedClip) => other.id === clip.id && (clipOwner(other) ?? owner) === owner;
     const editorShowsIt = () => {
       const { editorClip } = get();
       return editorClip !== undefined && same(editorClip);

@@ -31,6 +31,7 @@ export class SyncRig {
     getClip: (id: string) => this.clips.get(id),
     getListedClip: (id: string) => this.clips.get(id),
     isClipMissing: (id: string) => this.lostIds.has(id),
+    changeClip: async () => {},
   };
   readonly consent = { blocked: null as BlockedReason | null, mediaTracks: false };
   /** The only one in the library. */

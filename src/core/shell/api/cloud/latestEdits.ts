@@ -1,6 +1,7 @@
 import { isGone } from "#core/account/index.ts";
 import { OPENING_DEADLINE_MS } from "#core/cloud/index.ts";
 import { describeError, withTimeLimit } from "#core/common/index.ts";
+import { isFolderAway } from "#core/library/index.ts";
 import { type ClipRecord, type ListedClip, remoteClipNeedsDownload } from "#model/clip.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
@@ -16,14 +17,15 @@ export class LatestEdits {
     private readonly events: PageEvents,
   ) {}
 
-  /** For the editor. Downloads the clip of another computer. */
+  /** For the editor. Downloads the clip of another computer, or one whose folder is away. */
   async open(id: string, takeLatest?: boolean): Promise<ClipRecord> {
     const { store, remote } = this.services;
     if (!remote) throw new Error("Sign in to download editable cloud recordings.");
     const clip = store.getClip(id);
     if (!clip || clip.cloudSource) return remote.ensure(id, takeLatest);
     const { revision } = await this.projects.read(id, OPENING_DEADLINE_MS);
-    return revision ? remote.refreshLocalProject(id, takeLatest) : (store.getClip(id) ?? clip);
+    if (!revision) return store.getClip(id) ?? clip;
+    return (await isFolderAway(clip)) ? remote.ensureAway(id) : remote.refreshLocalProject(id, takeLatest);
   }
 
   /**

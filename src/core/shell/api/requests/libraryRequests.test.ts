@@ -1,14 +1,19 @@
+import { randomUUID } from "node:crypto";
 import { mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
 import { setImmediate } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import type { DesktopEvent, DesktopNotice } from "#contract/desktopApi.ts";
+import { toCreateClipRequest } from "#core/cloud/facts/clipRequests.ts";
 import type { CloudRenderService } from "#core/cloud/index.ts";
 import { UNKNOWN_POST } from "#core/cloud/sync/entry.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import type { Account } from "#simulators/service/index.ts";
+import type { CloudClip } from "#simulators/service/library/clipLibrary.ts";
 import { ClipWork } from "../clipWork.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
@@ -105,7 +110,7 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
     "Moved to the trash",
     "Deleted from this computer only",
     "Moved to the trash",
-    "Deleted here, but still posted",
+    "Deleted here, but it may still be posted",
     "Moved to the trash",
     "Deleted from this computer only",
     "Moved to the trash",
@@ -114,6 +119,61 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
   expect(readdirSync(join(folder, "edited"))).toEqual(["preview.mp4"]);
   const statesOf = (...ids: string[]) => ids.map((id) => account.cloud.view(id).state);
   expect(statesOf("half sent", "unfinished")).toEqual(["local_only", "deletion_pending"]);
+});
+
+test.each<
+  [
+    string,
+    (clip: CloudClip, account: Account) => unknown,
+    Partial<ClipRecord["cloudProject"]> | undefined,
+    RegExp | undefined,
+  ]
+>([
+  [
+    "is posted by another computer",
+    (clip) => Object.assign(clip, { post: { posted_at: clip.updated_at } }),
+    undefined,
+    /still posted: .*stays on your public page/,
+  ],
+  ["is gone from there", (clip) => Object.assign(clip, { objects: {} }), undefined, undefined],
+  [
+    "has an older edit there, which is kept for a while",
+    (_, account) => Object.assign(account, { retention_ends_at: "2027-03-04T12:00:00.000Z" }),
+    { localEditsPending: true },
+    /stays in your cloud library until March 4, 2027\. Your last edit is not there, but in the trash/,
+  ],
+  [
+    "belongs to another account",
+    (clip) => Object.assign(clip, { objects: {} }),
+    { accountId: "another" },
+    /may still be in the cloud library of the account/,
+  ],
+])("whoever deletes a clip that %s hears what the service says", async (_, arrange, receipt, told) => {
+  const rig = await accountRig();
+  const id = randomUUID();
+  const copy = rig.state.clips.add(rig.trader, toCreateClipRequest(rawClip({ id }), "1"));
+  const path = rig.state.storage.newPath();
+  writeFileSync(path, "video");
+  const video = { path, size: 5, content_type: "video/mp4", checksum_sha256: "0".repeat(64) };
+  rig.state.clips.store(copy, "export", video);
+  arrange(copy, rig.trader);
+  const account = await rig.launch();
+  await account.signIn();
+  const folder = temporaryFolder(onTestFinished);
+  const vault = new ClipVault(join(folder, "Clips"), {
+    moveToTrash: async (path) => renameSync(path, join(folder, basename(path))),
+  });
+  const store = new ClipStore(join(folder, "state.json"), { logger: silentLogger });
+  const cloudProject = { accountId: rig.trader.id, revision: 1, localEditsPending: false, ...receipt };
+  await store.upsertClip(rawClip({ id, ...(receipt && { cloudProject }) }));
+  mkdirSync(vault.directoryFor(id), { recursive: true });
+  writeFileSync(join(vault.directoryFor(id), "preview.mp4"), "video");
+  const notices: string[] = [];
+  const notify = ({ title, message }: DesktopNotice) => notices.push(`${title}: ${message}`);
+  const services = { store, vault, account, controller: { async releaseDeletedClips() {} } };
+  const events = { notify } as unknown as PageEvents;
+  await libraryRequests(services as unknown as Services, events, new ClipWork()).deleteClip(id);
+  expect(notices.slice(1)).toEqual(told ? [expect.stringMatching(told)] : []);
 });
 
 test("a clip that is deleted just before a quit is not posted at the next start, however slow the disk is", async () => {
@@ -129,7 +189,7 @@ test("a clip that is deleted just before a quit is not posted at the next start,
   const store = { getClip: () => rawClip({ id: "a" }), removeClip: () => new Promise(() => {}) };
   const renders = { abandon: vi.fn(async () => {}) };
   const { deleteClip } = libraryRequests(
-    { store, account: { cloud } } as unknown as Services,
+    { store, account: { cloud, session: account.session } } as unknown as Services,
     {} as PageEvents,
     new ClipWork(),
     renders as unknown as CloudRenderService,

@@ -8,6 +8,7 @@ import type { Handlers } from "../answering.ts";
 import type { ClipWork } from "../clipWork.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
+import { cloudCopyNotice, findCloudCopy } from "./cloudCopy.ts";
 
 /** Clips and layouts as the user keeps them: show, delete, save. */
 export function libraryRequests(
@@ -31,6 +32,7 @@ export function libraryRequests(
       const clip = store.getClip(id);
       if (!clip) return false;
       const cloud = account?.cloud;
+      const copy = account && findCloudCopy(account, id);
       const removed = store.removeClip(id).catch(() => false);
       work.stop(id);
       // At once: after a quit, too, no upload goes on, and no clip is posted.
@@ -46,7 +48,7 @@ export function libraryRequests(
       await removeStill(clip.thumbnailPath).catch(() => {});
       const { directory, error, leftTo } =
         clip.cloudSource && remote
-          ? { ...(await remote.removeCache(clip)), leftTo: undefined }
+          ? await remote.removeCache(clip, (folder) => vault.removeDownload(clip, folder))
           : await vault.remove(id, { hadFolder: clip.vault !== undefined });
       if (error)
         events.notify({
@@ -66,24 +68,8 @@ export function libraryRequests(
           title: "Deleted for good",
           message: `${clipName(clip)} was on a drive without a trash, so its recording is gone.`,
         });
-      const entry = cloud?.journal.get(id);
-      const { posted, unpost_owed, deletion_attempts } = entry ?? {};
-      // A clip whose folder was copied here has been uploaded by another computer, and only its receipt says so.
-      const isInCloud =
-        clip.cloudSource ||
-        (entry ? deletion_attempts === null && cloud?.hasVideo(id) : clip.cloudProject?.revision);
-      if (posted && !unpost_owed)
-        events.notify({
-          level: "warning",
-          title: "Deleted here, but still posted",
-          message: `${clipName(clip)} stays on your public page and in your cloud library. Open Profile to take it down.`,
-        });
-      else if (isInCloud)
-        events.notify({
-          level: "info",
-          title: "Deleted from this computer only",
-          message: `${clipName(clip)} stays in your cloud library. You can delete it there on the Velmora website.`,
-        });
+      const notice = account && cloudCopyNotice(account, clip, await copy, leftTo);
+      if (notice) events.notify(notice);
       if (!written)
         await store.flush().catch(async (error) => {
           await vault.setAside(id);
