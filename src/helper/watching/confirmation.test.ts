@@ -9,7 +9,8 @@ const judgeAll = (confirmation: Confirmation, scans: Scan[]) =>
 
 test.each([
   ["2?2?2", []],
-  ["?2233", ["2 at 1", "3 at 3"]],
+  ["?223333", ["2 at 1", "3 at 3"]],
+  ["22xx2yy2", ["2 at 0"]],
   ["2272272", ["2 at 0"]],
   ["22...2...", ["2 at 0"]],
   ["22????????", ["2 at 0"]],

@@ -149,7 +149,9 @@ export class Confirmation {
     if (isHeld) this.held = { ...held, seen: observation };
     const doubtful = held && size !== 0 && !isHeld ? withoutPosition(observation) : observation;
     const change = size === 0 ? "close" : held ? "change" : "open";
-    const stands = size === 0 && held?.lost ? LOADING_MS : STANDS_MS[change];
+    const isDrawnLate = size === 0 && held?.lost !== undefined;
+    const isMisread = change === "change" && !news.hasMoved && isSizeAlone(held!, observation);
+    const stands = isDrawnLate ? LOADING_MS : isMisread ? STANDS_MS.close : STANDS_MS[change];
     if (scans < CONFIRMATIONS[change] || at - since < stands) return { observation: doubtful };
     if (held && isNext) return { observation: doubtful, reading: this.end(held, since) };
 
@@ -247,6 +249,17 @@ function newsOf(held: Held, now: ChartObservation): News {
   return lost
     ? { hasMoved: now.position! * size < 0 || (hasMoved && !wasAddedTo(held, now)) }
     : { hasMoved, newness: newnessOfPnl(seen, now) };
+}
+
+/**
+ * Whether nothing but its size speaks for a change, which may be misread for a while: contracts that are added move the entry
+ * price, and those that are closed take their share of the P&L with them.
+ */
+function isSizeAlone({ size, seen }: Held, now: ChartObservation): boolean {
+  const [held, kept] = [Math.abs(size), Math.abs(now.position!)];
+  if (now.position! * size < 0 || seen.pnl === undefined || now.pnl === undefined) return false;
+  const whole = { pnl: seen.pnl, unit: seen.currency, quantity: held };
+  return kept > held || Math.abs(now.pnl - whole.pnl) < Math.abs(now.pnl - shareOf(whole, kept).pnl);
 }
 
 const beginsAnew = (newness = 0): boolean => newness > 1;

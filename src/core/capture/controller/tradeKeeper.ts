@@ -50,7 +50,10 @@ export class TradeKeeper {
     // before the exit is certain.
     if (reading.position === 0) trade?.leaveChart(reading);
     if (leftAt === undefined) return this.obey(() => desk.onPosition(reading));
-    if (reading.position === 0) trade?.sight.leave(occurredAt);
+    if (reading.position === 0) {
+      trade?.sight.leave(occurredAt);
+      this.snapshots.forgetPosition();
+    }
     return this.obey(() => desk.leave(leftAt, this.position, reading));
   }
 
