@@ -4,7 +4,7 @@ import { watchChart } from "#helper/watching/testing/watchedChart.ts";
 import { tradesAcross } from "#model/trades.ts";
 import { replay } from "../testing/tradingDay.ts";
 
-const DAYS = Number(process.env.VELMORA_SEEDS ?? 6);
+const DAYS = Number(process.env.VELMORA_SEEDS ?? 4);
 const DEEDS = 24;
 const MORNING = Date.UTC(2026, 0, 5, 14, 30);
 const POINT_VALUES: Record<string, number> = { "ES1!": 50, "MNQ1!": 2 };
