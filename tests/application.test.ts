@@ -88,7 +88,6 @@ describe("on a desktop without a chart", () => {
 
   test.each<[RequestKey, unknown[], unknown]>([
     ["openPermissionSettings", ["display"], undefined],
-    ["stopTradeRecording", [], false],
     ["revealClip", [7], false],
     ["deleteClip", [unknownClip], false],
   ])("%s %j answers %j", async (request, args, expected) => {
@@ -239,7 +238,7 @@ describe.concurrent("beside a chart", () => {
     await ask(page, "updateSettings", { autoExportEnabled: false });
     await ask(page, "startCapture", SESSION);
     await untilRecorded(application, 2.5);
-    expect(await ask(page, "stopTradeRecording")).toBe(true);
+    await ask(page, "stopCapture");
     const { id } = await waitUntil("the recorded clip", async () =>
       (await ask(page, "bootstrap")).clips.find(({ segments }) => segments.length > 0),
     );
@@ -285,7 +284,6 @@ describe.concurrent("beside a chart", () => {
     // What the schema does not know is lost at the next start.
     expect(clipSchema.parse(exported)).toEqual(exported);
 
-    await ask(page, "stopCapture");
     expect(await ask(page, "deleteClip", id)).toBe(true);
     expect((await ask(page, "bootstrap")).clips).toEqual([]);
     await expect(stat(exported.vault!.directory)).rejects.toThrow("ENOENT");

@@ -33,11 +33,10 @@ test("recorded clips play and export wherever their folders have moved, and come
     const { length } = await clipsOf(page);
     await ask(page, "startCapture", { source: CHART, settings: { postRollSeconds: 1, segmentSeconds: 2 } });
     await waitUntil("two seconds of the trade", () => recordedSeconds(home) > 5, 100_000);
-    expect(await ask(page, "stopTradeRecording")).toBe(true);
+    await ask(page, "stopCapture");
     const isThere = async () =>
       (await clipsOf(page)).filter(({ segments }) => segments.length > 0).length > length;
     await waitUntil("the clip", isThere, 100_000);
-    await ask(page, "stopCapture");
   }
   async function expectWhole(page: DrivenWindow): Promise<void> {
     for (const { id } of await clipsOf(page)) {

@@ -74,9 +74,6 @@ test("a trade has one result wherever it is told, scaled out of, turned, or merg
       await pill.waitForText(formatPnlValue(worth, "USD"), 60_000);
     }
     playStep(desk.home, { do: "trade", quantity: 0 });
-    const isEnding = async () => /^Confirming/.test((await ask(page, "bootstrap")).capture.message ?? "");
-    await waitUntil("the exit", isEnding);
-    await ask(page, "stopTradeRecording");
     await pill.waitForText(formatPnlValue(result, "USD"), 60_000);
     const landed = async () =>
       (await ask(page, "bootstrap")).clips.find(({ id, vault }) => vault && !known.includes(id));

@@ -44,7 +44,6 @@ export const IPC = {
   openPermissionSettings: "velmora:permissions:open-settings",
   startCapture: "velmora:capture:start",
   stopCapture: "velmora:capture:stop",
-  stopTradeRecording: "velmora:capture:stop-trade",
   updateSettings: "velmora:settings:update",
   listCameraDevices: "velmora:camera:list-devices",
   readClip: "velmora:clips:read",
@@ -280,7 +279,6 @@ export interface DesktopApi {
   openPermissionSettings(kind: PermissionKind): Promise<void>;
   startCapture(input: StartCaptureInput): Promise<CaptureStatus>;
   stopCapture(): Promise<CaptureStatus>;
-  stopTradeRecording(): Promise<boolean>;
   updateSettings(patch: SettingsPatch): Promise<AppSettings>;
   listCameraDevices(): Promise<CameraDevice[]>;
   /** The whole record, with its long lists. */

@@ -141,7 +141,6 @@ export const requestArguments = (platform: string) =>
     openPermissionSettings: z.tuple([textOrNone]),
     startCapture: z.tuple([startCaptureSchema(platform)]),
     stopCapture: none,
-    stopTradeRecording: none,
     updateSettings: z.tuple([settingsPatchSchema]),
     listCameraDevices: none,
     readClip: clip,

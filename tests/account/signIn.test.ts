@@ -153,9 +153,8 @@ testOn(
     await ask(computer.page, "updateSettings", { postRollSeconds: 1, exportSettings: { quality: "fast" } });
     await ask(computer.page, "startCapture", { source: CHART });
     await waitUntil("the moved stop", () => outbox().includes("stop_loss_moved"), 60_000);
-    await ask(computer.page, "stopTradeRecording");
-    await waitUntil("the export", () => outbox().includes("exported_clip"), 90_000);
     await ask(computer.page, "stopCapture");
+    await waitUntil("the export", () => outbox().includes("exported_clip"), 90_000);
     await computer.send({ type: "account.logout" });
     await computer.close("kill");
     const waiting = JSON.parse(outbox()).entries.map(({ event }: { event: object }) => event);

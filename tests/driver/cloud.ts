@@ -45,8 +45,8 @@ export async function filmTrade({ page, home }: OnlineComputer): Promise<void> {
   await waitUntil("the trade and the camera", isFilmed, 90_000);
 }
 
-export async function endTrade({ page }: OnlineComputer): Promise<ClipRecord> {
-  await ask(page, "stopTradeRecording");
+export async function endTrade({ page, home }: OnlineComputer): Promise<ClipRecord> {
+  playStep(home, { do: "trade", quantity: 0 });
   const recorded = async () => (await wholeClips(page)).find(({ vault }) => vault);
   const clip = await waitUntil("the clip", recorded, 90_000);
   await ask(page, "stopCapture");

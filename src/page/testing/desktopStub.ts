@@ -95,7 +95,6 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
         chartWatcher: { phase: "watching" },
       }),
     stopCapture: async () => setCapture(idleCapture),
-    stopTradeRecording: async () => false,
     updateSettings: async ({
       cameraDevice = boot.settings.cameraDevice,
       defaultLayoutId = boot.settings.defaultLayoutId,

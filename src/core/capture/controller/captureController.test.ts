@@ -380,14 +380,6 @@ describe("a trade", () => {
       },
     ],
     [
-      "ended by hand while another chart showed",
-      100,
-      async (rig) => {
-        await rig.at(11).scan(elsewhere, 2);
-        await rig.at(60).controller.stopTradeRecording();
-      },
-    ],
-    [
       "closed just before the session's end",
       100,
       async (rig) => {
@@ -411,15 +403,6 @@ describe("a trade", () => {
     await rig.at(10).scan({ pnl: 100, currency: "USD" }, 2);
     await end(rig);
     expect(storedClips(rig).map((clip) => clip.pnl)).toEqual([pnl]);
-  });
-
-  test("stopped by hand keeps the P&L it was last seen with", async () => {
-    const rig = await startedRig();
-    await rig.at(0).position(1, { pnl: 0, currency: "USD" });
-    await rig.at(10).scan({ pnl: 250, currency: "USD" }, 1);
-    await expect(rig.at(12).controller.stopTradeRecording()).resolves.toBe(true);
-    expect(storedClips(rig)).toMatchObject([{ pnl: 250 }]);
-    await expect(rig.controller.stopTradeRecording()).resolves.toBe(false);
   });
 });
 
@@ -458,7 +441,6 @@ describe("a position that is still open when its recording stops", () => {
         await rig.controller.start(SOURCE);
       },
     ],
-    ["in the same session", [80, 50], (rig) => rig.controller.stopTradeRecording()],
     [
       "although its exit was being confirmed",
       [80, 50],
@@ -1394,7 +1376,7 @@ describe("an interrupted recording", () => {
 
   test("is finished when it closes while the dead helper's footage is being taken in", async () => {
     const rig: CaptureRig = await startedRig({
-      createThumbnail: async () => void rig.controller.stopTradeRecording(),
+      createThumbnail: vi.fn(async () => undefined).mockImplementationOnce(async () => void close(rig, 12)),
     });
     await rig.at(0).position(2);
     dieAfterRecording(rig, 0, 10);

@@ -179,11 +179,6 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return this.getStatus();
   }
 
-  /** Ends the trade being recorded; false when there was none. */
-  stopTradeRecording(): Promise<boolean> {
-    return this.session.stopTrade().finally(() => this.tellState());
-  }
-
   /** Lets the helper give up its own copy of what the user has deleted. Never fails: the next session tries again. */
   async releaseDeletedClips(): Promise<void> {
     await this.footage.releaseSettled().catch(() => {});

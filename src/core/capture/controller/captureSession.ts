@@ -109,11 +109,6 @@ export class CaptureSession {
     this.transitions.run(reopen).catch(() => {});
   }
 
-  /** Ends the trade being recorded; false when there was none. */
-  stopTrade(): Promise<boolean> {
-    return this.readings.run(() => this.parts.trades.stopByHand());
-  }
-
   private get isRunning(): boolean {
     return this.state.type === "arming" || (this.state.type === "recording" && this.report.phase !== "error");
   }

@@ -72,21 +72,9 @@ export class TradeKeeper {
     return this.obey(() => this.desk.tick(this.options.now()));
   }
 
-  /** The user ends the trade: what its position was last worth is its result. False when there was none. */
-  async stopByHand(): Promise<boolean> {
-    const now = this.options.now();
-    if (this.desk.goneSince === undefined) {
-      this.open?.sight.see(now);
-      this.open?.sight.leave(now);
-    }
-    return this.stop();
-  }
-
   /** Ends the recording of the trade, whose position may still be open. */
-  async stop(): Promise<boolean> {
-    if (!this.open) return false;
-    await this.obey(() => this.desk.stop(this.options.now()));
-    return true;
+  async stop(): Promise<void> {
+    if (this.open) await this.obey(() => this.desk.stop(this.options.now()));
   }
 
   /** A restarted helper learns of the trade that was running, under its own opening time. */

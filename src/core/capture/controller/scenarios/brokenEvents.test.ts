@@ -65,7 +65,6 @@ test("no event that a broken helper sends keeps the next trade from being record
     library.clips.clear();
     await controller.start(SOURCE);
     helper.see("position", { symbol: "NQ1!", position: 1, occurredAt: now });
-    await expect(controller.stopTradeRecording()).resolves.toBe(true);
     await controller.stop();
     await controller.footageSettled();
     expect(library.getClips()).toMatchObject([{ symbol: "NQ1!", status: "raw" }]);

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { openSimulatedSession, playableSeconds } from "../testing/simulatedSession.ts";
 
 test("a trade whose helper was killed is one clip with footage of both processes", async () => {
-  const { store, controller, notices, keptSegments, killHelper, close } = await openSimulatedSession({
+  const { store, notices, play, keptSegments, killHelper, close } = await openSimulatedSession({
     at: 1,
     do: "trade",
     quantity: -1,
@@ -12,7 +12,7 @@ test("a trade whose helper was killed is one clip with footage of both processes
     await footageOfTheTrade();
     killHelper();
     await footageOfTheTrade(Date.now());
-    await controller.stopTradeRecording();
+    play({ at: 0, do: "trade", quantity: 0 });
     const titles = () => notices.map(({ title }) => title);
     await expect.poll(titles).toContain("Trade recorded");
     expect(notices).toMatchObject([

@@ -15,7 +15,6 @@ export function captureRequests(
   | "confirmCaptureRegion"
   | "startCapture"
   | "stopCapture"
-  | "stopTradeRecording"
 > {
   const { shell, mainWindow, store, controller, panels } = services;
   const windows = shell.info.platform === "win32";
@@ -60,6 +59,5 @@ export function captureRequests(
       if (!windows && mainWindow.current?.isVisible() === false) mainWindow.show();
       return status;
     },
-    stopTradeRecording: () => controller.stopTradeRecording(),
   };
 }
