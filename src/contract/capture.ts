@@ -172,9 +172,6 @@ export interface CaptureStatus {
   lastFrameAt?: number;
   stalled?: boolean;
   restartCount?: number;
-  captureBackend?: "windows-graphics-capture" | "desktop-duplication";
-  captureBackendDetail?: string;
-  captureBackendReason?: string;
   capturesWholeScreen?: boolean;
   encoder?: string;
   chartWatcher: ChartWatcherStatus;

@@ -14,7 +14,6 @@ const PHASES: readonly CapturePhase[] = [
   "stalled",
   "error",
 ];
-const CAPTURE_METHODS = ["windows-graphics-capture", "desktop-duplication"] as const;
 
 /** A figure that the snapshot lacks stays as it was; any other field it does not carry means "none". */
 export function readHelperReport(last: HelperReport, snapshot: JsonRecord): HelperReport {
@@ -43,10 +42,7 @@ export function readHelperReport(last: HelperReport, snapshot: JsonRecord): Help
     stalled: snapshot.stalled === true,
     activeTradeId: text("activeTradeId"),
     message: text("message"),
-    captureBackendDetail: text("captureBackendDetail"),
-    captureBackendReason: text("captureBackendReason"),
     encoder: text("encoder"),
-    captureBackend: CAPTURE_METHODS.find((known) => known === snapshot.captureBackend),
     capturesWholeScreen:
       typeof snapshot.capturesWholeScreen === "boolean" ? snapshot.capturesWholeScreen : undefined,
   });

@@ -21,7 +21,6 @@ export interface LivePreviewProps {
 const BADGE_TONES: Record<PreviewLiveness, BadgeTone> = {
   updating: "success",
   "single-frame": "info",
-  unchanged: "info",
   "no-capture": "neutral",
   waiting: "warning",
   stalled: "warning",
@@ -98,11 +97,6 @@ export function LivePreview({ showOcrOverlay, compact }: LivePreviewProps) {
         />
       </dl>
       {liveness !== "updating" && <p className="vl-muted">{detail}</p>}
-      {captureActive && status?.captureBackendDetail && (
-        <p className="vl-muted" role="status">
-          {status.captureBackendDetail}
-        </p>
-      )}
     </div>
   );
 }

@@ -12,7 +12,6 @@ const frame = (age: number) => ({
   dataUrl: "data:,",
 });
 const status = (facts: Partial<CaptureStatus> = {}) => facts as CaptureStatus;
-const windows = status({ captureBackend: "windows-graphics-capture", stalled: false });
 
 test.each([
   ["no session", false, frame(0), 9, status(), "no-capture"],
@@ -20,7 +19,6 @@ test.each([
   ["a session that says it stalled", true, frame(0), 9, status({ stalled: true }), "stalled"],
   ["a frame just fresh enough", true, frame(4000), 9, status(), "updating"],
   ["a frame a moment too old", true, frame(4001), 9, status(), "stalled"],
-  ["an old frame held by a Windows recorder", true, frame(5000), 9, windows, "unchanged"],
   ["one frame", true, frame(0), 1, status(), "single-frame"],
 ] as const)("%s", (_, active, latest, received, capture, liveness) => {
   expect(previewLiveness(active, latest, received, capture, NOW)).toBe(liveness);

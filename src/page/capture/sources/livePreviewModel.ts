@@ -8,8 +8,7 @@ import { clamp } from "#model/clamp.ts";
 
 /** Whether the preview of a running capture is really alive, and how its figures are written. */
 
-export type PreviewLiveness =
-  "no-capture" | "waiting" | "stalled" | "unchanged" | "single-frame" | "updating";
+export type PreviewLiveness = "no-capture" | "waiting" | "stalled" | "single-frame" | "updating";
 
 const FRESH_MS = 4000;
 
@@ -22,11 +21,7 @@ export function previewLiveness(
 ): PreviewLiveness {
   if (!captureActive) return "no-capture";
   if (!frame) return "waiting";
-  if (status?.stalled) return "stalled";
-  if (now - frame.capturedAt > FRESH_MS) {
-    // The Windows recorders send no new frames while nothing on the source changes.
-    return status?.captureBackend && status.stalled === false ? "unchanged" : "stalled";
-  }
+  if (status?.stalled || now - frame.capturedAt > FRESH_MS) return "stalled";
   return framesReceived < 2 ? "single-frame" : "updating";
 }
 
@@ -46,11 +41,6 @@ export const LIVENESS_COPY: Record<PreviewLiveness, { label: string; detail: str
   updating: {
     label: "Preview is updating",
     detail: "Consecutive frames are arriving from the selected window.",
-  },
-  unchanged: {
-    label: "Source unchanged",
-    detail:
-      "No new pixels have arrived. The Windows recorder is holding the latest frame while the source remains available.",
   },
   stalled: {
     label: "Preview has stalled",
