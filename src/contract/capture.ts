@@ -172,7 +172,6 @@ export interface CaptureStatus {
   lastFrameAt?: number;
   stalled?: boolean;
   restartCount?: number;
-  capturesWholeScreen?: boolean;
   encoder?: string;
   chartWatcher: ChartWatcherStatus;
   unavailable?: BackendUnavailable;

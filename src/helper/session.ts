@@ -88,7 +88,6 @@ export class Session {
       lastFrameAt: feed.latest && feed.latest.takenAt / 1000,
       stalled: stall !== undefined,
       restartCount: recorder.restarts,
-      capturesWholeScreen: settings.sourceType === "screen",
       encoder: CODEC,
     });
     void this.preview();

@@ -43,8 +43,6 @@ export function readHelperReport(last: HelperReport, snapshot: JsonRecord): Help
     activeTradeId: text("activeTradeId"),
     message: text("message"),
     encoder: text("encoder"),
-    capturesWholeScreen:
-      typeof snapshot.capturesWholeScreen === "boolean" ? snapshot.capturesWholeScreen : undefined,
   });
 }
 
