@@ -1448,7 +1448,7 @@ describe("an interrupted recording", () => {
       await rig.at(second).scan(observation, 0, status);
     }
     expect(storedClips(rig)[0]?.closedAt).toBe(closedAt);
-    expect(rig.controller.isRecordingTrade()).toBe(!closedAt);
+    expect(rig.controller.getOverlayState().mode === "in-trade").toBe(!closedAt);
   });
 
   test("ends when the new helper first misses it, also when the user ends it before that is certain", async () => {
@@ -1495,7 +1495,7 @@ describe("an interrupted recording", () => {
     await comeBack(rig, 18);
     await rig.at(19).position(1, { price: 120, entryPriceTolerance: 1 });
     expect(storedClips(rig)).toMatchObject([{ quantity: 2 }]);
-    expect(rig.controller.isRecordingTrade()).toBe(true);
+    expect(rig.controller.getOverlayState().mode).toBe("in-trade");
   });
 
   test("whose library was damaged comes back as its folder describes it, and nothing there changes", async () => {

@@ -145,10 +145,6 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     return this.session.isOn;
   }
 
-  isRecordingTrade(): boolean {
-    return this.trades.open !== undefined;
-  }
-
   setSettings(settings: AppSettings): void {
     this.settings.current = settings;
     this.camera.followSettings();
