@@ -7,11 +7,6 @@ export class JsonLineFramer {
 
   constructor(private readonly maxLineLength = MAX_LINE_BYTES) {}
 
-  /** The bytes held back. */
-  get pending(): number {
-    return this.heldBytes;
-  }
-
   reset(): void {
     this.held = [];
     this.heldBytes = 0;

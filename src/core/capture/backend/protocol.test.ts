@@ -6,7 +6,6 @@ import { brokenLine } from "./testing/brokenLines.ts";
 test("lines are trimmed, blank ones dropped, split ones joined", () => {
   const framer = new JsonLineFramer();
   expect(framer.push("a\n\n   \nb\r\nlo")).toEqual(["a", "b"]);
-  expect(framer.pending).toBe(2);
   expect(framer.push("ng")).toEqual([]);
   expect(framer.push("er\nc")).toEqual(["longer"]);
   framer.reset();
@@ -21,7 +20,6 @@ test("32 MiB without a line feed are held; one byte more resets the stream", () 
   expect(() => framer.push("x")).toThrow(
     "The native helper sent more than 33554432 bytes without a newline; the protocol stream was reset.",
   );
-  expect(framer.pending).toBe(0);
   expect(framer.push("next\n")).toEqual(["next"]);
 });
 

@@ -25,11 +25,6 @@ export class ProxyQueue {
     this.onChange = onChange;
   }
 
-  /** How many jobs run now. */
-  get active(): number {
-    return this.running;
-  }
-
   /** The job's result; the very same promise for everyone who asks while it is queued or running. */
   enqueue<T>(clipId: string, key: string, work: () => Promise<T>): Promise<T> {
     const id = `${clipId}|${key}`;
