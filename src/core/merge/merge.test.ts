@@ -104,6 +104,9 @@ const filmedFrom = (startSeconds: number, endSeconds: number): ClipUserEdit => (
   updatedAt: "2026-01-02T11:00:00.000Z",
 });
 
+/** A service that is still at work refuses the next merge for that, whatever clips it is given. */
+const expectReady = (merging: ClipMergeService) =>
+  expect(merging.merge([])).rejects.toThrow("A merge needs at least two clips.");
 const serviceWith = (merging: ClipMergeServiceOptions["media"]) =>
   new ClipMergeService({
     store,
@@ -335,7 +338,7 @@ test("a source that cannot be read fails the card, says why and leaves no media"
   expect(card.rawPath).toBeUndefined();
   expect(readdirSync(vault.directoryFor(clipId))).toEqual([]);
   expect(events.at(-1)).toMatchObject({ type: "notice", payload: { title: "Merge failed", clipId } });
-  expect(service.running).toBe(false);
+  await expectReady(service);
 });
 
 test("an original that is deleted before it was read is named", async () => {
@@ -380,7 +383,7 @@ test("a card that is deleted while its clips are encoded ends its merge, and lea
   deletion.abort(new Error("That clip is no longer in the library."));
   await vault.remove(clipId);
   await merging.settled();
-  expect(merging.running).toBe(false);
+  await expectReady(merging);
   expect(store.getClip(clipId)).toBeUndefined();
   expect(existsSync(vault.directoryFor(clipId))).toBe(false);
   expect(events.some(({ type }) => type === "clip-updated" || type === "notice")).toBe(false);
@@ -436,7 +439,7 @@ test.each([
 ])("%j is refused before anything is written", async (ids, sentence) => {
   await expect(service.merge(ids)).rejects.toThrow(sentence);
   expect(events).toEqual([]);
-  expect(service.running).toBe(false);
+  await expectReady(service);
 });
 
 test("the camera track has picture and sound where the camera ran and the clip's video has them", () => {

@@ -82,10 +82,6 @@ export class ClipMergeService {
 
   constructor(private readonly options: ClipMergeServiceOptions) {}
 
-  get running(): boolean {
-    return this.busy;
-  }
-
   /** Completes when the latest merge has ended, however it did. */
   settled(): Promise<void> {
     return this.background;
