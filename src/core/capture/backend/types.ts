@@ -26,7 +26,6 @@ export interface CaptureBackend {
   /** Launches the helper when needed and completes its handshake; a failed launch is a status, not an error. */
   start(): Promise<NativeEngineStatus>;
   restart(): Promise<NativeEngineStatus>;
-  stop(): Promise<void>;
   dispose(): Promise<void>;
   request(command: HelperCommand, payload?: object, timeoutMs?: number): Promise<JsonObject>;
   requestScreenPermission(): Promise<{ screen: boolean; requiresRestart: boolean }>;

@@ -41,8 +41,6 @@ export class UnsupportedPlatformCaptureBackend extends EventEmitter implements C
     return this.start();
   }
 
-  async stop(): Promise<void> {}
-
   async dispose(): Promise<void> {
     this.removeAllListeners();
   }

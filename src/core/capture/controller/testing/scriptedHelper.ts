@@ -102,8 +102,6 @@ export class ScriptedHelper extends EventEmitter implements CaptureBackend {
     return this.getStatus();
   }
 
-  async stop() {}
-
   async dispose() {}
 
   async requestScreenPermission() {
