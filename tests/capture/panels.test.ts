@@ -125,8 +125,8 @@ test("after a restart the pill is as it was left, and a whole session runs from 
 
   await pill.click(button(/^TP/));
   await pill.click(button("My prices"));
-  await pill.fill({ role: "spinbutton", name: "Entry price" }, "21000");
-  await pill.fill({ role: "spinbutton", name: "Take-profit" }, "21050");
+  await pill.fill({ role: "textbox", name: "Entry price" }, "21000");
+  await pill.fill({ role: "textbox", name: "Take-profit" }, "21050");
   await pill.waitForText("+$2000.00");
   await pill.click(button("Apply"));
   await pill.waitFor("the pill to show the typed level", () =>

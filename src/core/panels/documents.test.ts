@@ -154,7 +154,7 @@ describe("the pill's page", () => {
   });
 
   describe("the editor of take-profit and stop-loss", () => {
-    const field = (name: string) => page.getByRole("spinbutton", { name });
+    const field = (name: string) => page.getByRole("textbox", { name });
     const press = (name: string) => page.getByRole("button", { name, exact: true }).click();
     const previews = async () => [await text("takeProfitPreview"), await text("stopLossPreview")];
     async function open(change: Partial<OverlayLevels> = {}) {
@@ -183,7 +183,11 @@ describe("the pill's page", () => {
       await press("Apply");
       expect(await text("levelsNotice")).toBe("Enter a take-profit or a stop-loss price.");
       await field("Take-profit").fill("110");
+      await field("Stop-loss").fill("95?");
       expect(await page.locator("#levelsNotice").isVisible()).toBe(false);
+      await press("Apply");
+      expect(await text("levelsNotice")).toBe("Enter a take-profit or a stop-loss price.");
+      await field("Stop-loss").fill("");
       await field("Take-profit").press("Enter");
       await expect
         .poll(() => told("overlay:intent").slice(1))
@@ -195,27 +199,15 @@ describe("the pill's page", () => {
       expect(await field("Entry price").inputValue()).toBe("0.0000005");
     });
 
-    test.each([
-      ["is the decimal point", 100, "112,5", "112.5"],
-      ["parts the thousands", 21_000, "21,050.25", "21050.25"],
-      ["is the decimal point of a small price", 0.0121, "0,0125", "0.0125"],
-    ])("a typed comma %s", async (_, entryPrice, typed, price) => {
-      await open({ entryPrice });
-      await field("Take-profit").pressSequentially(typed);
-      expect(await field("Take-profit").inputValue()).toBe(price);
-    });
-
-    test.each([
-      [21_000, "21.050", "21050"],
-      [21, "21.050", "21.050"],
-      [1.1, "0.005", "0.005"],
-    ])("of a position at %d, a take-profit typed as %s is %s", async (entryPrice, typed, takeProfitPrice) => {
-      await open({ entryPrice });
-      await field("Take-profit").fill(typed);
+    test("prices are taken as they are written, beside the position's own", async () => {
+      await open({ entryPrice: 21_000, pointValue: 20 });
+      await field("Take-profit").pressSequentially("21.050,25");
+      await field("Stop-loss").pressSequentially("20.900");
+      expect(await previews()).toEqual(["+$2010.00", "-$4000.00"]);
       await press("Apply");
       await expect
         .poll(() => JSON.parse(told("overlay:intent")[1] ?? "{}"))
-        .toMatchObject({ takeProfitPrice });
+        .toMatchObject({ entryPrice: "21000", takeProfitPrice: "21050.25", stopLossPrice: "20900" });
     });
 
     test("updates never touch what is being typed; the end of the trade closes it", async () => {

@@ -2,6 +2,7 @@ import type { OverlayLevels } from "#contract/panels.ts";
 import { moneyAtTarget } from "#model/instruments.ts";
 import { EM_DASH, formatPnlValue, plainNumber } from "#model/tradeFigures.ts";
 import { byId, show } from "./elements.ts";
+import { typedPrice } from "./typedPrice.ts";
 
 export interface EditorHost {
   send(intent: object): void;
@@ -36,8 +37,9 @@ export class LevelsEditor {
         if (this.levels.canEdit) this.toggle(!this.isOpen);
       });
     byId("editorDone").addEventListener("click", () => this.toggle(false));
-    addEventListener("keydown", (event) => {
-      if (event.key === "Escape" && this.isOpen) this.toggle(false);
+    // An input method takes its keys for itself.
+    addEventListener("keydown", ({ key, isComposing }) => {
+      if (key === "Escape" && !isComposing && this.isOpen) this.toggle(false);
     });
     byId("chartMode").addEventListener("click", () => this.setMode("chart"));
     byId("manualMode").addEventListener("click", () => this.setMode("manual"));
@@ -48,9 +50,8 @@ export class LevelsEditor {
     });
     this.apply.addEventListener("click", () => this.applyPrices());
     for (const field of [this.entry, this.takeProfit, this.stopLoss]) {
-      field.addEventListener("beforeinput", (event) => this.takeComma(event, field.value));
-      field.addEventListener("keydown", ({ key }) => {
-        if (key === "Enter") this.applyPrices();
+      field.addEventListener("keydown", ({ key, isComposing }) => {
+        if (key === "Enter" && !isComposing) this.applyPrices();
       });
       field.addEventListener("input", () => {
         this.say("");
@@ -128,8 +129,9 @@ export class LevelsEditor {
     const entryPrice = this.priceIn(this.entry);
     const takeProfitPrice = this.priceIn(this.takeProfit);
     const stopLossPrice = this.priceIn(this.stopLoss);
+    const targets = [this.takeProfit, this.stopLoss].filter(({ value }) => value.trim() !== "");
     if (entryPrice === undefined) this.say("Enter the entry price these targets are measured from.");
-    else if (takeProfitPrice === undefined && stopLossPrice === undefined)
+    else if (targets.length === 0 || targets.some((field) => this.priceIn(field) === undefined))
       this.say("Enter a take-profit or a stop-loss price.");
     else {
       this.say("");
@@ -137,22 +139,9 @@ export class LevelsEditor {
     }
   }
 
-  /**
-   * Where numbers have a point, the browser leaves commas out: right for "21,050", but "112,5" would become 1125. The
-   * position's price tells which one it is.
-   */
-  private takeComma(event: InputEvent, typed: string): void {
-    const { entryPrice = Infinity } = this.levels;
-    if (event.data !== "," || HAS_DECIMAL_COMMA || (Number(typed) + 1) * 100 < entryPrice) return;
-    event.preventDefault();
-    document.execCommand("insertText", false, ".");
-  }
-
-  /** The price as a plain number. Where the position's price is far above it, the point of "21.050" parts the thousands. */
   private priceIn({ value }: HTMLInputElement): string | undefined {
-    if (value.trim() === "" || !Number.isFinite(Number(value))) return undefined;
-    const isFarBelow = Number(value) * 100 < (this.levels.entryPrice ?? 0);
-    return isFarBelow && /^[1-9]\d{0,2}\.\d{3}$/.test(value) ? value.replace(".", "") : value;
+    const { entryPrice, manual } = this.levels;
+    return typedPrice(value, entryPrice ?? manual?.entryPrice);
   }
 
   private say(notice: string): void {
@@ -207,5 +196,3 @@ export class LevelsEditor {
     });
   }
 }
-
-const HAS_DECIMAL_COMMA = new Intl.NumberFormat().format(0.5).includes(",");
