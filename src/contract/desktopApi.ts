@@ -38,7 +38,6 @@ export const IPC = {
   listCaptureSources: "velmora:capture:list-sources",
   captureSourceThumbnail: "velmora:capture:source-thumbnail",
   pickCaptureRegion: "velmora:capture:pick-region",
-  confirmCaptureRegion: "velmora:capture:confirm-region",
   refreshPermissions: "velmora:permissions:refresh",
   requestScreenPermission: "velmora:permissions:request-screen",
   openPermissionSettings: "velmora:permissions:open-settings",
@@ -272,8 +271,6 @@ export interface DesktopApi {
   listCaptureSources(): Promise<CaptureSourceList>;
   captureSourceThumbnail(sourceId: string, maxWidth?: number): Promise<string>;
   pickCaptureRegion(request: { sourceId: string; initial?: Rect }): Promise<RegionPickResult>;
-  /** Ends an open region picker with the rectangle as it is, for those who have no pointer. */
-  confirmCaptureRegion(): Promise<void>;
   refreshPermissions(): Promise<PermissionSnapshot>;
   requestScreenPermission(): Promise<ScreenPermissionOutcome>;
   openPermissionSettings(kind: PermissionKind): Promise<void>;

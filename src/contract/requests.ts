@@ -135,7 +135,6 @@ export const requestArguments = (platform: string) =>
     listCaptureSources: none,
     captureSourceThumbnail: z.tuple([sourceId, z.int().min(64).max(1920).optional()]),
     pickCaptureRegion: z.tuple([z.object({ sourceId, initial: regionSchema.optional() })]),
-    confirmCaptureRegion: none,
     refreshPermissions: none,
     requestScreenPermission: none,
     openPermissionSettings: z.tuple([textOrNone]),

@@ -664,25 +664,6 @@ test("nothing takes the place of the chosen source, neither after a failed listi
   expect(await button("Start watching").isDisabled()).toBe(true);
 });
 
-test("a session is started with the keyboard alone", async () => {
-  page = await pages.open({
-    inWorkspace: true,
-    prepare: (stub) => {
-      const region = { x: 0.1, y: 0.1, width: 0.5, height: 0.5 };
-      stub.pickCaptureRegion = () =>
-        new Promise((done) => {
-          stub.confirmCaptureRegion = async () => done({ status: "confirmed", region });
-        });
-    },
-  });
-  await button("Start session").press("Enter");
-  await skipTour(page);
-  await page.getByRole("button", { name: "Slack" }).press("Enter");
-  await button("Start watching").press("Enter");
-  await button("Choosing the capture region…").press("Enter");
-  await page.getByRole("heading", { name: "Watching the chart" }).waitFor();
-});
-
 test("the click that brings the window to the front chooses a source, and the list is fetched anew", async () => {
   page = await pages.open({ inWorkspace: true });
   await button("Start session").click();

@@ -59,7 +59,7 @@ const DISPLAY_CAPABILITIES = new Set<ShellCapability>([
   "cursor-position",
 ]);
 /** The keys that a shortcut may name, as the display numbers them. */
-const SHORTCUT_KEYS: Record<string, number> = { Escape: 0xff1b };
+const SHORTCUT_KEYS: Record<string, number> = { Escape: 0xff1b, Enter: 0xff0d };
 const FIRST_PAGE_WAIT_MS = 5000;
 const TITLE_BAR_HEIGHT = 40;
 /** Chromium does not tell of displays that come and go. */

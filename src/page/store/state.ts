@@ -155,7 +155,6 @@ interface AppActions {
   refreshThumbnails(sourceIds?: string[]): Promise<void>;
   startCapture(source: CaptureSource): Promise<void>;
   pickCaptureRegion(source: CaptureSource): Promise<void>;
-  confirmCaptureRegion(): Promise<void>;
   stopCapture(): Promise<void>;
   updateSettings(patch: SettingsPatch): Promise<void>;
   saveGuideSettings(patch: Partial<GuideSettings>): Promise<void>;

@@ -72,7 +72,6 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
       return { sources: stub.sources, discovery: "screencapturekit", screenPermission: true };
     },
     captureSourceThumbnail: async (id) => drawChart(id.length * 31 + Number(id.split(":")[1]), 480, 300),
-    confirmCaptureRegion: async () => {},
     pickCaptureRegion: async () => {
       await pause(400);
       return { status: "confirmed", region: { x: 0.02, y: 0.08, width: 0.8, height: 0.84 } };

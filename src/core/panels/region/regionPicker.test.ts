@@ -62,12 +62,14 @@ test("a stored region is restored, Escape cancels from anywhere", async () => {
   expect(desk.shortcuts.size).toBe(0);
 });
 
-test("the rectangle as it is can be confirmed without a pointer", async () => {
+test("Enter confirms the rectangle from anywhere, once it has been seen", async () => {
   const { picked, opened } = start({ initial: { x: 0.25, y: 0.5, width: 0.5, height: 0.25 } });
+  desk.shortcuts.get("Enter")!();
+  expect(picker.isOpen, "the key was still down").toBe(true);
   await opened;
-  picker.confirm();
+  desk.shortcuts.get("Enter")!();
   expect(await picked).toMatchObject({ status: "confirmed", region: { x: 0.25, y: 0.5 } });
-  picker.confirm();
+  expect(desk.shortcuts.size).toBe(0);
 });
 
 test("a later pick cancels the one before, also while that one still brings its source forward", async () => {

@@ -42,7 +42,8 @@ import {
 import { parseRegionDrag, parseRegionIntent } from "./messages.ts";
 
 const INTERACTION_GRACE_MS = 2000;
-const CANCEL_KEY = "Escape";
+/** They work from anywhere: the picker takes no keys of its own, and the main window is hidden meanwhile. */
+const KEYS = { Escape: "cancelled", Enter: "confirmed" } as const;
 
 export interface RegionPickOptions {
   /** The operating system that listed the source. */
@@ -91,7 +92,7 @@ interface Framing {
   loaded: boolean;
   lastPushed: string;
   poll: NodeJS.Timeout;
-  holdsEscape: boolean;
+  heldKeys: string[];
   settle: (pick: RegionPick) => void;
 }
 
@@ -157,11 +158,6 @@ export class CaptureRegionPicker {
     );
   }
 
-  /** Does what its own button does, which needs a pointer: the window takes no keys. */
-  confirm(): void {
-    this.close("confirmed");
-  }
-
   destroy(): void {
     this.picks++;
     this.close("cancelled");
@@ -201,7 +197,11 @@ export class CaptureRegionPicker {
       loaded: false,
       lastPushed: "",
       poll: setInterval(() => this.followPointer(), POINTER_POLL_MS),
-      holdsEscape: this.shell.registerShortcut(CANCEL_KEY, () => this.close("cancelled")),
+      heldKeys: Object.entries(KEYS).flatMap(([key, status]) => {
+        // Enter may still be down from the press that opened the picker.
+        const act = () => (panel.window.isVisible() || status === "cancelled") && this.close(status);
+        return this.shell.registerShortcut(key, act) ? key : [];
+      }),
       settle,
     };
     framing.poll.unref();
@@ -223,7 +223,7 @@ export class CaptureRegionPicker {
     if (!framing) return;
     this.open = undefined;
     clearInterval(framing.poll);
-    if (framing.holdsEscape) this.shell.unregisterShortcut(CANCEL_KEY);
+    for (const key of framing.heldKeys) this.shell.unregisterShortcut(key);
     const { panel, focus, settle } = framing;
     if (!panel.window.isDestroyed()) panel.window.destroy();
     settle(status === "cancelled" ? { status, focus } : confirmed(framing));

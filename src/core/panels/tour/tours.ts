@@ -48,6 +48,6 @@ export const REGION_TUTORIAL: readonly TutorialStep[] = [
   {
     target: "confirm",
     title: "Start when the frame is ready",
-    body: "Use this region confirms the crop and starts capture. Cancel leaves the session unstarted. Keep the position and live P&L labels visible for Auto detection.",
+    body: "Use this region, or Enter, confirms the crop and starts capture. Cancel, or Escape, leaves the session unstarted. Keep the position and live P&L labels visible for Auto detection.",
   },
 ];

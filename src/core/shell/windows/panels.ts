@@ -83,10 +83,6 @@ export class CapturePanels {
     return this.regionPicker.pick(source, { ...options, platform: backend.descriptor.platform, still });
   }
 
-  confirmRegion(): void {
-    this.regionPicker.confirm();
-  }
-
   /** The main window has just left the screen: on some desktops the source must first draw again what was covered. */
   private async takeStill(sourceId: string): Promise<string | undefined> {
     await pause(REDRAW_MS);

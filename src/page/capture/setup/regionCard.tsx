@@ -16,14 +16,7 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
     regionPickerOpen,
     regionPickerNotice,
     pickCaptureRegion,
-    confirmCaptureRegion,
-  } = useStoreFields(
-    "captureRegion",
-    "regionPickerOpen",
-    "regionPickerNotice",
-    "pickCaptureRegion",
-    "confirmCaptureRegion",
-  );
+  } = useStoreFields("captureRegion", "regionPickerOpen", "regionPickerNotice", "pickCaptureRegion");
   const { title, detail, cropped } = describeCaptureRegion(region, source?.bounds);
   const { width = 0, height = 0 } = source?.bounds ?? {};
   return (
@@ -52,11 +45,12 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
           </span>
         </div>
         <Button
-          icon={regionPickerOpen ? <RefreshCw /> : <Crop />}
-          hint={regionPickerOpen ? "Takes the region as it is framed now" : undefined}
+          icon={<Crop />}
+          busy={regionPickerOpen}
+          busyIcon={<RefreshCw />}
           disabled={!source && !captureActive}
           disabledReason={captureActive ? "Stop the current session before changing the region" : undefined}
-          onClick={() => (regionPickerOpen ? confirmCaptureRegion() : source && pickCaptureRegion(source))}
+          onClick={() => source && pickCaptureRegion(source)}
         >
           {regionPickerOpen ? "Picker is open" : region ? "Change region" : "Choose region"}
         </Button>

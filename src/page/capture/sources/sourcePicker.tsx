@@ -12,7 +12,7 @@ import {
   useStoreFields,
   useVelmoraStore,
 } from "../../store/index.ts";
-import { Button, Dialog, EmptyState, PillTabs, Spinner, tabPanelProps } from "../../ui/index.ts";
+import { Button, Dialog, EmptyState, PillTabs, tabPanelProps } from "../../ui/index.ts";
 import {
   CAMERA_WRITE_IDLE,
   CameraSourcePicker,
@@ -42,7 +42,6 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
     "thumbnailsLoading",
     "updateSettings",
     "startCapture",
-    "confirmCaptureRegion",
     "setSourcePickerOpen",
     "regionPickerOpen",
     "loadSources",
@@ -63,7 +62,6 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
   const cameraEnabled = cameraWrite.wanted ?? settings.cameraEnabled;
   const access = useScreenAccess(boot);
   const sendsFootage = useSendsFootage();
-  const isFraming = captureStarting && store.regionPickerOpen;
   const start = settings.recordMode === "on-trade" ? "Start watching" : "Start rolling buffer";
   const obstacle = cameraWrite.pending
     ? "Saving the camera setting before this session starts"
@@ -95,18 +93,17 @@ function Picker({ boot }: { boot: DesktopBootstrap }) {
             variant="primary"
             size="large"
             data-tour="source-start"
-            icon={isFraming ? <Spinner /> : <Circle fill="currentColor" />}
-            busy={captureStarting && !isFraming}
-            hint={isFraming ? "Takes the region as it is framed now" : undefined}
+            icon={<Circle fill="currentColor" />}
+            busy={captureStarting}
             disabled={!canStart && !obstacle}
             disabledReason={obstacle}
-            onClick={() => (isFraming ? store.confirmCaptureRegion() : selected && gate.start(selected))}
+            onClick={() => selected && gate.start(selected)}
           >
-            {isFraming
-              ? "Choosing the capture region…"
-              : captureStarting
-                ? "Starting native capture…"
-                : start}
+            {captureStarting
+              ? store.regionPickerOpen
+                ? "Choosing the capture region…"
+                : "Starting native capture…"
+              : start}
           </Button>
         </>
       }

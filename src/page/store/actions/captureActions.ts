@@ -17,9 +17,10 @@ const WHOLE_SOURCE = {
 };
 
 /** Source, region, session: the road from a choice in the picker to a running capture. */
-export const captureActions: ActionGroup<
-  "startCapture" | "pickCaptureRegion" | "confirmCaptureRegion" | "stopCapture"
-> = (set, get) => ({
+export const captureActions: ActionGroup<"startCapture" | "pickCaptureRegion" | "stopCapture"> = (
+  set,
+  get,
+) => ({
   async startCapture(chosen) {
     const state = get();
     if (!state.boot || state.captureStarting) return;
@@ -84,8 +85,6 @@ export const captureActions: ActionGroup<
       set({ regionPickerNotice: errorMessage(error, PICKER_DID_NOT_OPEN) });
     }
   },
-
-  confirmCaptureRegion: () => desktop().confirmCaptureRegion(),
 
   async stopCapture() {
     if (!get().boot) return;

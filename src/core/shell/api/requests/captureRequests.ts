@@ -12,7 +12,6 @@ export function captureRequests(
   | "listCaptureSources"
   | "captureSourceThumbnail"
   | "pickCaptureRegion"
-  | "confirmCaptureRegion"
   | "startCapture"
   | "stopCapture"
 > {
@@ -43,8 +42,6 @@ export function captureRequests(
         );
       return { status, region, reason };
     },
-
-    confirmCaptureRegion: async () => panels.confirmRegion(),
 
     async startCapture(input) {
       const status = await controller.start(input);
