@@ -130,13 +130,32 @@ test("a profile is edited, and the web site shows it with its picture", async ()
   });
 });
 
-test("of a profile that the service was too busy to save is said that it has to be saved again", async () => {
-  const { rig, send } = await signedIn();
-  rig.faults.fail("PATCH /v1/me/profile/settings", { status: 503, times: 9 });
-  const answer = await send({ type: "account.profile.update", settings: { bio: "NQ" } });
-  const error = { what_is_blocked: "Saving your profile.", next_action: "Do it again in a while." };
-  expect(answer).toMatchObject({ type: "error", error });
-});
+test.each<[string, string, AccountCommand]>([
+  [
+    "Saving your profile.",
+    "PATCH /v1/me/profile/settings",
+    { type: "account.profile.update", settings: { bio: "NQ" } },
+  ],
+  [
+    "Turning on cloud sync.",
+    "PATCH /v1/me/preferences",
+    {
+      type: "account.cloud.enable",
+      copy_version: 4,
+      media_tracks_enabled: false,
+      auto_upload: true,
+      upload_existing: false,
+    },
+  ],
+])(
+  "what the service was too busy for and nobody sends again has to be done again: %s",
+  async (undone, route, command) => {
+    const { rig, send } = await signedIn();
+    rig.faults.fail(route, { status: 503, times: 9 });
+    const error = { what_is_blocked: undone, next_action: "Do it again in a while." };
+    expect(await send(command)).toMatchObject({ type: "error", error });
+  },
+);
 
 test.each(["iVBO Rw==", PNG.toString("base64url"), "QR==", "===="])(
   "the picture %j is not sent",

@@ -42,6 +42,7 @@ export const queueNotSaved = (reason: string): AccountErrorRecord => ({
 
 /** What would have been done by the commands that are sent once, and by nothing again later. */
 const SENT_ONCE: Partial<Record<AccountCommand["type"], string>> = {
+  "account.cloud.enable": "Turning on cloud sync.",
   "account.profile.update": "Saving your profile.",
   "account.profile.avatar.set": "Changing your profile picture.",
   "account.profile.avatar.clear": "Removing your profile picture.",
