@@ -130,7 +130,7 @@ describe("a mail that is being written", () => {
     expect(composer().recipients.typed).toBe(typed);
   });
 
-  test("is there after a restart, for its writer alone, until it has gone out", async () => {
+  test("is there after a restart, for its writer alone, until it has gone out, with the doubt whether it has", async () => {
     const stored = new Map<string, string>();
     const localStorage = {
       getItem: (key: string) => stored.get(key) ?? null,
@@ -138,19 +138,27 @@ describe("a mail that is being written", () => {
       removeItem: (key: string) => stored.delete(key),
     };
     vi.stubGlobal("window", { localStorage });
-    const typedAfterRestart = async (id: string) => {
+    const afterRestart = async (id: string) => {
       vi.resetModules();
       const accounts = await import("../store/account/accountStore.ts");
       accounts.useAccountStore.setState({ section: section("active", id) });
       const restarted = await import("./email/composerStore.ts");
-      return restarted.useComposerStore.getState().recipients.typed;
+      const { recipients, doubt } = restarted.useComposerStore.getState();
+      return [recipients.typed, doubt?.subject];
     };
     useComposerStore.setState({ recipients: { typed: "@trader, @other" } });
-    expect(await typedAfterRestart("bob")).toBe("");
-    expect(await typedAfterRestart("ada")).toBe("@trader, @other");
+    expect(await afterRestart("bob")).toEqual(["", undefined]);
+    expect(await afterRestart("ada")).toEqual(["@trader, @other", undefined]);
+    void send(false);
+    await answer(0, { rows: [] });
+    expect(await afterRestart("ada"), "it was quit while the message went out").toEqual([
+      "@trader, @other",
+      "News",
+    ]);
+    await answer(1, null);
     const { draft, recipients } = composer();
     useComposerStore.setState({ sent: { draft, recipients, answer: { test_only: false } } });
-    expect(await typedAfterRestart("ada")).toBe("");
+    expect(await afterRestart("ada")).toEqual(["", undefined]);
   });
 
   const send = (test_only: boolean) =>

@@ -53,7 +53,9 @@ useAccountStore.subscribe((account) => {
   useComposerStore.setState(keptMessage() ?? blankMessage(), true);
 });
 
-useComposerStore.subscribe((message) => {
+useComposerStore.subscribe(keep);
+
+function keep(message: ComposerState): void {
   const { draft, recipients, doubt } = message;
   try {
     if (hasGoneOut(message)) browserStorage()?.removeItem(KEY);
@@ -61,7 +63,7 @@ useComposerStore.subscribe((message) => {
   } catch {
     // Without a storage the message is only not there at the next start.
   }
-});
+}
 
 function keptMessage(): ComposerState | undefined {
   try {
@@ -105,13 +107,18 @@ export async function sendMessage(
     refuse(obstacle);
     return false;
   }
-  const at = Date.now();
+  const doubtful = {
+    subject: command.document.subject,
+    at: Date.now(),
+    message: OUTCOME_UNKNOWN[command.type]!,
+  };
+  // After a quit nobody hears the answer any more.
+  if (isLive && sender === author) keep({ ...useComposerStore.getState(), doubt: doubtful });
   const reply = await sendStaffCommand<BroadcastRow>(command);
   if (reply.ok) {
     change({ isSending: false, sent: { draft, recipients, answer: reply.payload }, audit: NO_REASON });
     if (isLive) change({ doubt: undefined });
-  } else if (isLive && reply.message === OUTCOME_UNKNOWN[command.type])
-    change({ isSending: false, doubt: { subject: command.document.subject, at, message: reply.message } });
+  } else if (isLive && reply.message === doubtful.message) change({ isSending: false, doubt: doubtful });
   else refuse(reply.message);
   return true;
 }
