@@ -270,7 +270,7 @@ export class ClipVault {
    */
   takeIn(clip: ClipRecord, download: string): Promise<Partial<ClipRecord>> {
     return this.inOrder(clip.id, async () => {
-      const directory = this.directoryFor(clip.id);
+      const directory = await ownFolder(this.directoryFor(clip.id));
       const vault = {
         directory: download,
         adoptedAt: new Date().toISOString(),

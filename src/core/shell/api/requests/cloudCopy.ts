@@ -58,9 +58,9 @@ export function cloudCopyNotice(
       ? {
           level: "warning",
           title: "Deleted here, but still posted",
-          message: `${name} stays on your public page and in your cloud library${until}.${edit} Open Profile to take it down.`,
+          message: `${name} stays on your public page and in your cloud library${until}. Open Profile to take it down.${edit}`,
         }
-      : { ...HERE_ONLY, message: `${name} stays in your cloud library${until}.${edit} ${ON_WEBSITE}` };
+      : { ...HERE_ONLY, message: `${name} stays in your cloud library${until}. ${ON_WEBSITE}${edit}` };
   }
   if (entry?.posted && !entry.unpost_owed)
     return {

@@ -140,7 +140,7 @@ test.each<
     "has an older edit there, which is kept for a while",
     (_, account) => Object.assign(account, { retention_ends_at: "2027-03-04T12:00:00.000Z" }),
     { localEditsPending: true },
-    /stays in your cloud library until March 4, 2027\. Your last edit is not there, but in the trash/,
+    /stays in your cloud library until March 4, 2027\..* Your last edit is not there, but in the trash/,
   ],
   [
     "belongs to another account",
