@@ -17,6 +17,7 @@ import { testRecording } from "../testing/testRecording.ts";
 import {
   fractionsOf,
   framesOf,
+  numbersOf,
   recordLiveScreen,
   recordTimedCamera,
   sourceSecondOf,
@@ -90,8 +91,7 @@ test("long recordings are read to the frame, across a hole and a restart, and no
   );
 
   const preview = await watched.materializeClipPreview(clip, at("long", "preview.mp4"));
-  const shown = (await framesOf(preview.path)).map((frame) => frame.numberIn());
-  expect(shown).toEqual(
+  expect(await numbersOf(preview.path)).toEqual(
     Array.from({ length: 290 * TIMED.rate }, (_, frame) => frameAt(recordedAt(frame / TIMED.rate))),
   );
   expect(copies).toEqual([]);

@@ -139,6 +139,8 @@ export interface Frame {
   numberIn(box?: Box): number;
 }
 
+const TO_RGB = `scale=${TIMED.width}:${TIMED.height}:flags=area+accurate_rnd+full_chroma_int,format=rgb24`;
+
 /**
  * Every frame of a video as a player shows it, at the size of the timed footage. With a rate, a frame that stands still
  * is there as often as it is shown.
@@ -146,22 +148,33 @@ export interface Frame {
 export async function framesOf(path: string, rate?: number): Promise<Frame[]> {
   const { width, height } = TIMED;
   const timing = rate ? `fps=${rate},` : "";
-  const toRgb = `${timing}scale=${width}:${height}:flags=area+accurate_rnd+full_chroma_int,format=rgb24`;
+  const toRgb = `${timing}${TO_RGB}`;
   const pixels = await ffmpegOutput("-i", path, "-vsync", "passthrough", "-vf", toRgb, "-f", "rawvideo");
   return Array.from({ length: pixels.length / (3 * width * height) }, (_, frame) => {
     const colorAt = (x: number, y: number): Rgb => {
       const at = 3 * ((frame * height + Math.floor(y)) * width + Math.floor(x));
       return [pixels[at]!, pixels[at + 1]!, pixels[at + 2]!];
     };
-    const numberIn = (box: Box = { x: 0, y: 0, width, height }) => {
-      let number = 0;
-      for (let bit = 0; bit < BITS; bit++)
-        if (colorAt(box.x + ((bit + 0.5) * box.width) / BITS, box.y + box.height / 8)[0] > 128)
-          number += 2 ** bit;
-      return number;
-    };
+    const numberIn = (box: Box = { x: 0, y: 0, width, height }) =>
+      numberFrom((across) => colorAt(box.x + across * box.width, box.y + box.height / 8)[0]);
     return { colorAt, numberIn };
   });
+}
+
+/** The numbers of all frames, also of a video whose pictures would fill the memory. */
+export async function numbersOf(path: string): Promise<number[]> {
+  const { width, height } = TIMED;
+  const line = `${TO_RGB},crop=${width}:1:0:${height / 8}`;
+  const pixels = await ffmpegOutput("-i", path, "-vsync", "passthrough", "-vf", line, "-f", "rawvideo");
+  return Array.from({ length: pixels.length / (3 * width) }, (_, frame) =>
+    numberFrom((across) => pixels[3 * (frame * width + Math.floor(across * width))]!),
+  );
+}
+
+function numberFrom(redAt: (across: number) => number): number {
+  let number = 0;
+  for (let bit = 0; bit < BITS; bit++) if (redAt((bit + 0.5) / BITS) > 128) number += 2 ** bit;
+  return number;
 }
 
 export const colorDistance = (seen: Rgb, wanted: Rgb): number =>
