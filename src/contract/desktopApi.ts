@@ -169,11 +169,6 @@ export interface StartCaptureInput {
   region?: Rect;
 }
 
-export type ExportSettingsPatch = Partial<Omit<ExportSettings, "destinationDirectory">> & {
-  /** Null clears the remembered folder. */
-  destinationDirectory?: string | null;
-};
-
 export type SettingsPatch = Partial<
   Omit<
     AppSettings,
@@ -191,7 +186,7 @@ export type SettingsPatch = Partial<
   cameraDevice?: CameraDevice | null;
   /** Null: none. */
   defaultLayoutId?: string | null;
-  exportSettings?: ExportSettingsPatch;
+  exportSettings?: Partial<ExportSettings>;
   guides?: Partial<GuideSettings>;
 };
 
@@ -307,7 +302,7 @@ export interface DesktopApi {
   mergeClips(ids: string[]): Promise<{ clipId: string }>;
   previewExportPlan(
     id: string,
-    settings?: ExportSettingsPatch,
+    settings?: Partial<ExportSettings>,
     target?: { template?: ClipTemplate; layoutId?: string },
   ): Promise<ExportPreview>;
   /**
@@ -317,14 +312,14 @@ export interface DesktopApi {
   renderClip(
     id: string,
     template: ClipTemplate,
-    settings?: ExportSettingsPatch,
+    settings?: Partial<ExportSettings>,
     share?: Share,
     edit?: string | null,
   ): Promise<ClipRecord>;
   renderClipWithLayout(
     id: string,
     layoutId: string,
-    settings?: ExportSettingsPatch,
+    settings?: Partial<ExportSettings>,
     share?: Share,
     edit?: string | null,
   ): Promise<ClipRecord>;

@@ -2,7 +2,7 @@ import { z } from "zod";
 import { editSchema, templateSchema } from "#model/clip.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS } from "#model/editing/mergeRules.ts";
 import { maximumPreviewPlaybackRate, needsProxy } from "#model/editing/segmentProxy.ts";
-import { destinationSchema, exportChoicesSchema } from "#model/exporting/exportSettings.ts";
+import { exportChoicesSchema } from "#model/exporting/exportSettings.ts";
 import { guideSettingsPatchSchema } from "#model/guides.ts";
 import { cameraDeviceSchema, SESSION_CHOICES, settingsSchema } from "#model/settings.ts";
 import { AUTO_EDIT_SPEEDS, type RequestKey } from "./desktopApi.ts";
@@ -47,9 +47,7 @@ const captureSourceInputSchema = (platform: string) =>
       message: "A window handle must be positive.",
     });
 
-const exportSettingsPatchSchema = exportChoicesSchema
-  .extend({ destinationDirectory: destinationSchema.nullable() })
-  .partial();
+const exportSettingsPatchSchema = exportChoicesSchema.partial();
 
 /** The settings' fields without their `catch`: a choice out of bounds is refused, not replaced by the default. */
 const choicesOf = <Fields extends Record<string, z.ZodCatch>>(fields: Fields) =>

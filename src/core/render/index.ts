@@ -5,7 +5,6 @@ export type { SequencePart } from "./exporting/sequence.ts";
 export { hasPicture, type Media, type Video } from "./playing/media.ts";
 export { fractionalCrop } from "./programs/filterText.ts";
 export { removeOldWorkingFolders, removeUnfinished } from "./programs/leftovers.ts";
-export { assertSafeExportDirectory } from "./programs/mediaPaths.ts";
 export type { MediaProbe } from "./programs/mediaProbe.ts";
 export type { ProgressListener } from "./programs/mediaTools.ts";
 export { placeWhenComplete } from "./programs/runtime.ts";

@@ -115,7 +115,7 @@ test("settings that are missing or unknown take their defaults", () => {
     frameRate: 24,
     quality: "high",
     exportMode: "auto",
-    destinationDirectory: " ",
+    destinationDirectory: "/exports",
   };
   expect(normalizeExportSettings(stored)).toEqual({
     resolution: 1080,

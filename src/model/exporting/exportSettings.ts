@@ -84,12 +84,7 @@ export const exportChoicesSchema = z.strictObject({
   revealWhenDone: z.boolean(),
   postToProfile: z.boolean(),
 });
-export const destinationSchema = z.string().min(1).max(4096);
-
-export interface ExportSettings extends z.infer<typeof exportChoicesSchema> {
-  /** A remembered folder; exports are written to the clip's own folder all the same. */
-  destinationDirectory?: string;
-}
+export type ExportSettings = z.infer<typeof exportChoicesSchema>;
 
 export const DEFAULT_EXPORT_SETTINGS: Readonly<ExportSettings> = {
   resolution: 1080,
@@ -102,16 +97,14 @@ export const DEFAULT_EXPORT_SETTINGS: Readonly<ExportSettings> = {
 };
 
 /** Export settings as they are stored: every choice may be missing. */
-export const exportSettingsSchema = z
-  .object({ ...exportChoicesSchema.shape, destinationDirectory: destinationSchema })
-  .partial();
+export const exportSettingsSchema = z.object(exportChoicesSchema.shape).partial();
 
 /** Complete settings from anything: each choice that is missing or unknown takes its default. */
 export function normalizeExportSettings(settings: unknown): ExportSettings {
   const given = Object(settings) as Record<string, unknown>;
   const valid = Object.entries(exportSettingsSchema.shape).flatMap(([key, schema]) => {
     const value = schema.safeParse(given[key]).data;
-    return value === undefined || String(value).trim() === "" ? [] : [[key, value]];
+    return value === undefined ? [] : [[key, value]];
   });
   return { ...DEFAULT_EXPORT_SETTINGS, ...Object.fromEntries(valid) };
 }

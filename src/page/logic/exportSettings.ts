@@ -12,7 +12,6 @@ export function defaultExportSettings(
   accountId: string | null,
   posted?: ExportOrigin,
 ): ExportSettings {
-  const choices = exportChoicesOf(stored, accountId);
-  const settings = normalizeExportSettings({ ...choices, destinationDirectory: undefined });
+  const settings = normalizeExportSettings(exportChoicesOf(stored, accountId));
   return { ...settings, includeCameraAudio: hasCameraSound(clip) && isVoiced(clip, posted) };
 }

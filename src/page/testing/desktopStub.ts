@@ -101,17 +101,12 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
       guides,
       ...patch
     }) => {
-      const { destinationDirectory, ...choices } = exportSettings ?? {};
       boot.settings = {
         ...boot.settings,
         ...patch,
         cameraDevice: cameraDevice ?? undefined,
         defaultLayoutId: defaultLayoutId ?? undefined,
-        exportSettings: {
-          ...boot.settings.exportSettings,
-          ...choices,
-          ...(destinationDirectory && { destinationDirectory }),
-        },
+        exportSettings: { ...boot.settings.exportSettings, ...exportSettings },
         guides: mergeGuideSettings(boot.settings.guides, guides),
       };
       push({ type: "settings-changed", payload: boot.settings });

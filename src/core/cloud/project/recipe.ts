@@ -146,6 +146,5 @@ export function designOf(layout: NonNullable<CloudRenderRecipe["layout"]>): stri
 
 /** Complete export settings without what only concerns this computer. */
 export function portableSettings(settings: unknown): CloudRenderRecipe["settings"] {
-  const { destinationDirectory: _, ...choices } = normalizeExportSettings(settings);
-  return { ...choices, revealWhenDone: false, postToProfile: false };
+  return { ...normalizeExportSettings(settings), revealWhenDone: false, postToProfile: false };
 }

@@ -209,7 +209,7 @@ describe("reading", () => {
       recordMode: "rolling",
       defaultLayoutId: "  mine ",
       captureRegion: { x: 0.5, y: 0, width: 0.6, height: 1 },
-      exportSettings: { resolution: 720, quality: "high", destinationDirectory: "" },
+      exportSettings: { resolution: 720, quality: "high", destinationDirectory: "/exports" },
       guides: {
         welcomeCompleted: true,
         tutorials: { " padded": {}, me: { home: { status: "?", step: "1" } } },

@@ -39,9 +39,7 @@ export function patchSettings(settings: AppSettings, patch: StoreSettingsPatch):
     guides,
     ...choices
   } = patch;
-  // An empty export folder leaves the stored one.
-  const isChosen = (choice: unknown) => choice !== undefined && String(choice).trim() !== "";
-  const exportChoices = Object.entries(exportSettings).filter(([, choice]) => isChosen(choice));
+  const exportChoices = Object.entries(exportSettings).filter(([, choice]) => choice !== undefined);
   // Whoever switches cloud rendering off takes back every earlier choice of the cloud. Another account has made none yet.
   const { exportMode, ...lasting } = settings.exportSettings;
   const isAnothers = "postingAccountId" in patch && patch.postingAccountId !== settings.postingAccountId;

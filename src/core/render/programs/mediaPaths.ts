@@ -32,12 +32,12 @@ export function assertSafeAbsoluteMp4Path(path: unknown, label: string): asserts
 const CONTROL_CHARACTER = /[\u0000-\u001f\u007f]/;
 
 /** The folder as a normal absolute path; refuses one that could lead elsewhere than it reads. */
-export function assertSafeExportDirectory(directory: unknown, label = "Export folder"): string {
-  if (typeof directory !== "string" || !directory.trim())
-    throw new TypeError(`${label} must be a non-empty path`);
-  if (CONTROL_CHARACTER.test(directory)) throw new TypeError(`${label} contains an unsafe control character`);
-  if (!isAbsolute(directory)) throw new TypeError(`${label} must be absolute`);
+export function assertSafeExportDirectory(directory: string): string {
+  if (!directory.trim()) throw new TypeError("Export folder must be a non-empty path");
+  if (CONTROL_CHARACTER.test(directory))
+    throw new TypeError("Export folder contains an unsafe control character");
+  if (!isAbsolute(directory)) throw new TypeError("Export folder must be absolute");
   if (directory.split(process.platform === "win32" ? /[\\/]/ : "/").includes(".."))
-    throw new TypeError(`${label} must not contain a parent-directory segment`);
+    throw new TypeError("Export folder must not contain a parent-directory segment");
   return resolve(directory);
 }

@@ -1,6 +1,6 @@
 import { lstat } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { ExportSettingsPatch, Share } from "#contract/desktopApi.ts";
+import type { Share } from "#contract/desktopApi.ts";
 import type { ExportTrigger } from "#core/account/index.ts";
 import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
 import { FOLDER_IS_AWAY, isFolderAway, type LayoutStore, ownFolder } from "#core/library/index.ts";
@@ -19,7 +19,7 @@ export interface ExportRequest {
   /** Absent: the one that the saved edit names, if any. */
   layout?: ClipLayout;
   /** Laid over the stored export settings for this export alone. */
-  settings?: ExportSettingsPatch;
+  settings?: Partial<ExportSettings>;
   /** Absent: "manual". */
   trigger?: ExportTrigger;
   share?: Share | undefined;

@@ -3,7 +3,6 @@ import { type DesktopBootstrap, IPC } from "#contract/desktopApi.ts";
 import { freeMemory } from "#core/common/index.ts";
 import { FIRST_CLIPS } from "#core/library/index.ts";
 import { buildAccountBootstrapSection } from "#core/online/index.ts";
-import { assertSafeExportDirectory } from "#core/render/index.ts";
 import type { ListedClip } from "#model/clip.ts";
 import { changeSettings } from "../../changeSettings.ts";
 import type { Handlers } from "../answering.ts";
@@ -107,18 +106,8 @@ export function applicationRequests(
       const patch = rendering ? others : asked;
       if (patch.microphoneEnabled) await noticeMediaRefusal("microphone");
       if (patch.cameraEnabled) await noticeMediaRefusal("camera");
-      const folder = patch.exportSettings?.destinationDirectory;
-      const checked = folder
-        ? {
-            ...patch,
-            exportSettings: {
-              ...patch.exportSettings,
-              destinationDirectory: assertSafeExportDirectory(folder, "Export folder"),
-            },
-          }
-        : patch;
       try {
-        return await changeSettings(services, checked, events);
+        return await changeSettings(services, patch, events);
       } finally {
         if (patch.launchAtLogin !== undefined) shell.setLoginItem(patch.launchAtLogin);
       }

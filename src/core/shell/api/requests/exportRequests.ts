@@ -1,4 +1,3 @@
-import type { ExportSettingsPatch } from "#contract/desktopApi.ts";
 import { receiptAfterEdit } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
 import { effectiveEdit, hasCameraSound } from "#model/effectiveEdit.ts";
@@ -40,9 +39,8 @@ export function exportRequests(
   }
 
   /** The export does not wait for the disk. */
-  function remember(id: string, patch?: ExportSettingsPatch) {
-    if (!patch) return undefined;
-    const choices = intoClipFolder(patch);
+  function remember(id: string, choices?: Partial<ExportSettings>) {
+    if (!choices) return undefined;
     if (choices.includeCameraAudio !== undefined)
       noteVoice(id, choices.includeCameraAudio).catch((error) => console.warn(describeError(error)));
     // A clip of another computer leaves no choice: it is always exported in the cloud.
@@ -63,7 +61,7 @@ export function exportRequests(
       await assertHasFootage(clip);
       const settings = normalizeExportSettings({
         ...store.getSettings().exportSettings,
-        ...intoClipFolder(patch ?? {}),
+        ...patch,
       });
       const layout = chosenLayout(layouts, clip, target?.layoutId);
       const plan = await planExport(services, clip, target?.template ?? clip.template, layout, settings);
@@ -112,10 +110,4 @@ export function exportRequests(
       return exporter.export(id, { layout, settings: remember(id, patch), share, edit });
     },
   };
-}
-
-/** Exports always go to the clip's own folder. */
-function intoClipFolder(patch: ExportSettingsPatch): Partial<ExportSettings> {
-  const { destinationDirectory: _, ...choices } = patch;
-  return choices;
 }
