@@ -141,7 +141,7 @@ function linkError({ title, url }: Link): string | undefined {
 }
 
 /** What some sites have before the handle. */
-const BEFORE_HANDLE = ["user", "users", "c", "channel", "in", "add"];
+const BEFORE_HANDLE = ["user", "users", "c", "channel", "in", "company", "school", "people", "add", "invite"];
 
 /** A page of the profile, such as its videos, comes after the handle. */
 const handleIn = (path: string[]): string =>

@@ -14,14 +14,24 @@ test("a valid draft is sent trimmed, with bare handles and without empty rows", 
     twitch: "https://twitch.tv",
     youtube: "https://youtube.com/@ann/videos",
     instagram: "https://instagram.com/ann/reels/",
-    linkedin: "https://www.linkedin.com/in/ann",
+    linkedin: "https://www.linkedin.com/company/ann-trades/posts",
+    discord: "https://discord.com/invite/ann",
+    threads: "https://www.threads.net/@ann/replies",
   };
   expect(validateDraft({ ...draft, links: [{ title: " ", url: "" }, link], socials }, opened).patch).toEqual({
     display_name: "Ann",
     bio: "",
     theme: { accent: "#aabbcc" },
     links: [link],
-    socials: { tiktok: "ann", x: "ann", youtube: "ann", instagram: "ann", linkedin: "ann" },
+    socials: {
+      tiktok: "ann",
+      x: "ann",
+      youtube: "ann",
+      instagram: "ann",
+      linkedin: "ann-trades",
+      discord: "ann",
+      threads: "ann",
+    },
   });
 });
 
