@@ -150,7 +150,7 @@ function ClipProgress({ clip, exporting, stage, ratio }: RenderingProps) {
 /** What a gap means for the export. The number of segments says nothing of a merged clip, which is a single file. */
 function describeGap(clip: ListedClip): string {
   const { merge, segments } = clip;
-  const effect = "One or more rolling-buffer segments are missing, so the exported clip will jump.";
+  const effect = "One or more segments of the recording are missing, so the exported clip will jump.";
   if (merge) return effect;
   return `${effect} ${segments.length} segment(s) are on disk for a ${heldSeconds(clip).toFixed(1)}s trade.`;
 }

@@ -38,7 +38,7 @@ export const REGION_TUTORIAL: readonly TutorialStep[] = [
   {
     target: "region",
     title: "Frame the chart",
-    body: "The clear rectangle is what your clip shows; the whole window is recorded. Drag inside to move it, drag an edge or corner to resize it, or drag the shaded area to draw a new region.",
+    body: "The clear rectangle is what your clip shows; what lies around it is recorded, too. Drag inside to move it, drag an edge or corner to resize it, or drag the shaded area to draw a new region.",
   },
   {
     target: "presets",

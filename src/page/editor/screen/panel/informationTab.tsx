@@ -34,7 +34,7 @@ export function InformationTab() {
         )}
         {clip.hasGaps && (
           <Alert tone="warning">
-            The retained media has a gap, so the export will jump where a buffer segment is missing.
+            The retained media has a gap, so the export will jump where a segment is missing.
           </Alert>
         )}
         {clip.failureReason && <Alert tone="warning">{clip.failureReason}</Alert>}
