@@ -9,11 +9,7 @@ const DEFAULT_THUMBNAIL_WIDTH = 480;
 export function captureRequests(
   services: Services,
 ): Handlers<
-  | "listCaptureSources"
-  | "captureSourceThumbnail"
-  | "pickCaptureRegion"
-  | "startCapture"
-  | "stopCapture"
+  "listCaptureSources" | "captureSourceThumbnail" | "pickCaptureRegion" | "startCapture" | "stopCapture"
 > {
   const { shell, mainWindow, store, controller, panels } = services;
   const windows = shell.info.platform === "win32";
