@@ -56,7 +56,7 @@ export class TradeCloseGuard {
     return this.close(this.flatSince, "confirmed-flat");
   }
 
-  /** The user ends the trade. */
+  /** The recording of the trade ends, whatever the chart shows. */
   release(now: number): GuardRelease | undefined {
     return this.isOpen() ? this.close(this.flatSince ?? now, "manual") : undefined;
   }
