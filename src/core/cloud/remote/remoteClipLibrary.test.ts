@@ -5,6 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
 import { isInside, sha256Of } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
@@ -752,6 +753,19 @@ test.each(["another computer", "this computer"])(
     expect((await open()).quantity).toBe(22);
   },
 );
+
+test("an edit that was saved outlives a copy that was deleted and uploaded again with an older one", async () => {
+  const { remote, id, trader, change, stored } = await setUp();
+  await remote.refresh();
+  await remote.ensure(id);
+  const segments = [{ start: 0, end: 9, speed: 1, kind: "context" as const }];
+  const lengths = { sourceDurationSeconds: 60, estimatedDurationSeconds: 9 };
+  const userEdit = { ...lengths, segments, overlays: [], updatedAt: "2099-01-01T00:00:00.000Z" };
+  const savedEditFingerprint = cloudEditFingerprint({ ...stored(), userEdit });
+  const receipt = { accountId: trader.id, revision: 5, savedEditFingerprint, localEditsPending: false };
+  await change({ userEdit, cloudProject: receipt });
+  expect((await remote.ensure(id)).userEdit).toMatchObject({ segments });
+});
 
 test("a clip recorded here takes a newer saved edit, and keeps its recordings", async () => {
   const { remote, store, original, id, trader, saveInCloud, change, state, cloud } = await setUp();

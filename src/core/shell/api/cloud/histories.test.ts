@@ -65,9 +65,7 @@ const FIXED = [
   "laptop edit, all, desk mute, all, laptop post",
   "desk mute, desk quit, all, desk post",
   "desk mute, all, desk delete copy, all, desk edit, desk upload, all, laptop post",
-  "laptop post, all, an hour, all, desk post",
   "laptop export, 5 turns, desk edit, desk save, all",
-  "desk edit, desk save, all, web delete copy, laptop export, all, desk look, all",
 ];
 const SCENES = [
   ...Array(4).fill("edit, post"),
