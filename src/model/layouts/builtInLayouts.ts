@@ -56,11 +56,11 @@ export const BUILT_IN_LAYOUTS: readonly ClipLayout[] = [
   }, [
     readout("symbol", [0.025, 0.045, 0.2125, 0.076], { fontSize: 0.062, bold: true, color: LIGHT, ...PANEL }),
     readout("side", [0.0315, 0.149, 0.0925, 0.056], { fontSize: 0.046, ...BADGE }),
-    readout("quantity", [0.143, 0.149, 0.0945, 0.056], { fontSize: 0.046, color: LIGHT }),
+    readout("quantity", [0.143, 0.149, 0.0945, 0.056], { fontSize: 0.046, color: LIGHT, ...PANEL }),
     readout("unrealizedPnl", [0.025, 0.235, 0.2125, 0.088], { fontSize: 0.07, bold: true, color: LIGHT, ...PANEL }),
-    readout("takeProfit", [0.025, 0.757, 0.2125, 0.056], { fontSize: 0.046, color: SOFT, label: "TP" }),
-    readout("stopLoss", [0.025, 0.827, 0.2125, 0.056], { fontSize: 0.046, color: SOFT, label: "SL" }),
-    readout("elapsed", [0.025, 0.897, 0.2125, 0.056], { fontSize: 0.046, color: SOFT }),
+    readout("takeProfit", [0.025, 0.757, 0.2125, 0.056], { fontSize: 0.046, color: SOFT, label: "TP", ...PANEL }),
+    readout("stopLoss", [0.025, 0.827, 0.2125, 0.056], { fontSize: 0.046, color: SOFT, label: "SL", ...PANEL }),
+    readout("elapsed", [0.025, 0.897, 0.2125, 0.056], { fontSize: 0.046, color: SOFT, ...PANEL }),
   ]),
   panelLayout("builtin-mobile-vertical", "Vertical trade", "mobile", {
     chart: [0, 0.275, 1, 0.725],
