@@ -355,6 +355,15 @@ test("a layout has the design that was saved last on any computer, and is there 
   expect(await open(tuesday)).toMatchObject({ shown: 0, isEdited: true });
 });
 
+test("a starter that another version saved with a clip is not replaced unasked, or both would do so for ever", async () => {
+  const { remote, id, saveInCloud, layouts, trader } = await setUp();
+  const [starter] = layouts.getLayouts();
+  saveInCloud({}, { ...starter!, elements: starter!.elements.slice(0, 1) });
+  await remote.refresh();
+  expect(lacksDesign(await remote.ensure(id), trader.id)).toBe(false);
+  expect(layouts.getLayouts()[0]).toEqual(starter);
+});
+
 test("a listed clip brings the new design of its layout, and one that was deleted here stays away", async () => {
   const { remote, id, saveInCloud, layouts, stored, events, faults, pass } = await setUp();
   const rect = { x: 0, y: 0, width: 1, height: 1 };

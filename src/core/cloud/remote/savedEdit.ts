@@ -220,8 +220,7 @@ export function fieldsOfSavedEdit(
   };
   // Earlier versions gave a layout another id on each computer, and one that was deleted here is left out.
   const isSameLayout = layoutId === recipe.layout?.id;
-  const hasOldDesign =
-    layout && recipe.layout && (!isSameLayout || designOf(layout) !== designOf(recipe.layout));
+  const hasOldDesign = layout && recipe.layout && (!isSameLayout || isNewerDesign(layout, recipe.layout));
   return {
     ...edit,
     ...withNotedLook(known, use.layouts.getLayouts()),
