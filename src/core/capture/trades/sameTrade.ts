@@ -29,10 +29,15 @@ export function isSameTrade(before: Sighting, now: Sighting, between: Between): 
     // Adding to a position moves its average entry, and with it the line on the chart.
     case "in sight":
       return true;
-    // A changed symbol alone may be one misread letter.
     case "gone":
-      return isRenamed ? !hasMoved && before.position === now.position : !hasMoved || hasTurned;
+      return isRenamed
+        ? mayBeMisread(before.symbol, now.symbol) && !hasMoved && before.position === now.position
+        : !hasMoved || hasTurned;
     case "unwatched":
       return hasStayed && !hasTurned && !isRenamed;
   }
 }
+
+/** Whether one letter alone tells them apart. ES and MES have the same prices, and are two instruments. */
+const mayBeMisread = (before: string, now: string): boolean =>
+  before.length === now.length && [...before].filter((letter, index) => letter !== now[index]).length === 1;

@@ -57,12 +57,12 @@ describe("a position that is back after a gap", () => {
     const engine = new TradeEngine();
     engine.ingestPosition(read(2, { price: 90, entryPriceTolerance: 5 }));
     return engine.ingestPosition(
-      read(position, { price: 100, entryPriceTolerance: 8, afterAbsence: true, symbol: "NQ1!", ...change }),
+      read(position, { price: 100, entryPriceTolerance: 8, afterAbsence: true, ...change }),
     );
   };
 
   test("beyond both tolerances is another trade", () => {
-    const { events, symbol, activeSession } = back({});
+    const { events, symbol, activeSession } = back({ symbol: "NQ1!" });
     expect(events.map(({ type, price, closeReason }) => [type, price, closeReason])).toEqual([
       ["close", null, "replaced"],
       ["entry", 100, null],
@@ -70,20 +70,20 @@ describe("a position that is back after a gap", () => {
     expect([symbol, activeSession?.symbol]).toEqual(["NQ1!", "NQ1!"]);
   });
 
-  test("beyond both tolerances, on the other side and in another instrument is another trade, too", () => {
-    expect(back({}, -2).events.map(({ type }) => type)).toEqual(["close", "entry"]);
-  });
-
-  test("at the same price, but on the other side and in another instrument is another trade", () => {
-    expect(back({ price: 91 }, -2).events.map(({ type }) => type)).toEqual(["close", "entry"]);
+  test.each([
+    ["beyond both tolerances, on the other side and in another instrument", { symbol: "NQ1!" }, -2],
+    ["at the same price, but on the other side and in another instrument", { symbol: "NQ1!", price: 91 }, -2],
+    ["just as it was, but in the instrument's micro contract", { symbol: "MES1!", price: 90 }, 2],
+  ])("%s is another trade", (_, change, position) => {
+    expect(back(change, position).events.map(({ type }) => type)).toEqual(["close", "entry"]);
   });
 
   test.each([
     ["exactly at the larger tolerance", { entryPriceTolerance: 10 }, 2, []],
     ["without a gap", { afterAbsence: false }, 3, ["add"]],
     ["without a tolerance", { entryPriceTolerance: null }, 2, []],
-    ["under a misread symbol", { price: 91 }, 2, []],
-    ["on the other side", { symbol: "ES1!" }, -2, ["reversal"]],
+    ["under a misread symbol", { price: 91, symbol: "E51!" }, 2, []],
+    ["on the other side", {}, -2, ["reversal"]],
   ])("%s is the same trade", (_, change, position, types) => {
     const { events, activeSession } = back(change, position);
     expect(events.map(({ type }) => type)).toEqual(types);
