@@ -152,7 +152,8 @@ export class Confirmation {
     const isDrawnLate = size === 0 && held?.lost !== undefined;
     const isMisread = change === "change" && !news.hasMoved && isSizeAlone(held!, observation);
     const stands = isDrawnLate ? LOADING_MS : isMisread ? STANDS_MS.close : STANDS_MS[change];
-    if (scans < CONFIRMATIONS[change] || at - since < stands) return { observation: doubtful };
+    if (scans < CONFIRMATIONS[change] || at - since < stands)
+      return { observation: isDrawnLate ? { ...doubtful, positionLinePresent: undefined } : doubtful };
     if (held && isNext) return { observation: doubtful, reading: this.end(held, since) };
 
     this.pending = undefined;

@@ -1,6 +1,6 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
-import { watchChart } from "#helper/watching/testing/watchedChart.ts";
+import { type Pace, watchChart } from "#helper/watching/testing/watchedChart.ts";
 import { tradesAcross } from "#model/trades.ts";
 import { replay } from "../testing/tradingDay.ts";
 
@@ -13,6 +13,8 @@ const SYMBOLS = Object.keys(POINT_VALUES);
 const PRICE_SECONDS = 2;
 
 const priceAt = (at: number) => 6000 + Math.floor(at / PRICE_SECONDS);
+
+type ShownAt = Parameters<typeof watchChart>[0];
 
 interface Position {
   /** Signed. */
@@ -70,8 +72,18 @@ function randomDay(random: () => number) {
   return { moments, results, seconds: at + 20 };
 }
 
-test("each trade whose exit was in sight has its own result, whatever the window showed before, and no other has one", async () => {
+/** The clips of a session that ends after so many seconds. */
+async function clipsOf(shownAt: ShownAt, symbolAt: (second: number) => string | undefined, seconds: number) {
+  vi.useFakeTimers({ now: MORNING });
   onTestFinished(() => void vi.useRealTimers());
+  const pace = { fps: 10, takeMs: [2, 8], scanMs: [60, 140] } satisfies Pace;
+  const pass = () => vi.advanceTimersByTimeAsync(seconds * 1000);
+  const events = await watchChart(shownAt, pace, pass, symbolAt);
+  vi.useRealTimers();
+  return (await replay([{ events }], MORNING)).clips;
+}
+
+test("each trade whose exit was in sight has its own result, whatever the window showed before, and no other has one", async () => {
   for (let seed = 0; seed < DAYS; seed++) {
     const { moments, results, seconds } = randomDay(seededRandom(seed));
     const momentAt = (second: number) => moments.findLast(({ at }) => at <= second);
@@ -81,16 +93,16 @@ test("each trade whose exit was in sight has its own result, whatever the window
       const { quantity, entryPrice } = position;
       return { ...position, pnl: (priceAt(second) - entryPrice) * quantity * POINT_VALUES[symbol]! };
     };
-    vi.useFakeTimers({ now: MORNING });
-    const events = await watchChart(
-      shownAt,
-      { fps: 10, takeMs: [2, 8], scanMs: [60, 140] },
-      () => vi.advanceTimersByTimeAsync(seconds * 1000),
-      (second) => momentAt(second)?.symbol,
-    );
-    vi.useRealTimers();
-    const { clips } = await replay([{ events }], MORNING);
+    const clips = await clipsOf(shownAt, (second) => momentAt(second)?.symbol, seconds);
     const told = tradesAcross(clips).filter(({ pnl }) => pnl !== undefined);
     expect(told.map(({ symbol, pnl }) => `${symbol} ${pnl}`).sort(), `day ${seed}`).toEqual(results.sort());
   }
+});
+
+test("a position that is still open has no result, though its chart had not drawn it again when it was last seen", async () => {
+  const shownAt: ShownAt = (second) =>
+    second < 10 ? { quantity: 2, entryPrice: 6000, pnl: 300 } : undefined;
+  const symbolAt = (second: number) => SYMBOLS[second < 10 || (second >= 11 && second < 14) ? 0 : 1];
+  const [clip, ...others] = await clipsOf(shownAt, symbolAt, 30);
+  expect([clip?.symbol, clip?.pnl, others]).toEqual(["ES1!", undefined, []]);
 });
