@@ -1475,6 +1475,24 @@ describe("an interrupted recording", () => {
     expect(storedClips(rig)).toMatchObject([{ pnl: -320 - 140 }]);
   });
 
+  test("does not pass for another instrument's, whose position the new helper sees first", async () => {
+    const rig = await startedRig();
+    const held = { price: 21_000, entryPriceTolerance: 1, currency: "USD" } as const;
+    await rig.at(0).position(2, { ...held, pnl: 100 });
+    dieAfterRecording(rig, 0, 10);
+    await comeBack(rig, 12);
+    await rig.at(13).position(5, { symbol: "ES1!", price: 6000, entryPriceTolerance: 1, pnl: -40 });
+    await rig.at(30).position(2, { ...held, pnl: 300, leftAt: rig.at(29).now });
+    await close(rig, 40);
+    await saved(rig);
+    const [last, other, first] = storedClips(rig);
+    expect(last).toMatchObject({ symbol: "NQ1!", quantity: 2, pnl: 300, continuesClipId: first!.id });
+    expect([other, first].map((clip) => [clip?.symbol, clip?.quantity, clip?.pnl])).toEqual([
+      ["ES1!", 5, undefined],
+      ["NQ1!", 2, undefined],
+    ]);
+  });
+
   test("is not split by an add that the new helper sees after one missed label", async () => {
     const rig = await startedRig();
     await rig.at(0).position(2, { price: 100, entryPriceTolerance: 1 });

@@ -6,6 +6,7 @@ import { tickerOf } from "#model/trades.ts";
 import { CLOSE_HOLD_SECONDS } from "../trades/closeGuard.ts";
 import type { ManualLevels } from "../trades/manualLevels.ts";
 import type { ChartPosition } from "../trades/readings.ts";
+import { isOtherInstrument } from "../trades/sameTrade.ts";
 import { type ManualLevelsAnswer, Trade } from "../trades/trade.ts";
 import { openPosition, openTradeSnapshot } from "../trades/tradeClip.ts";
 import { type Ruling, TradeDesk } from "../trades/tradeDesk.ts";
@@ -45,7 +46,10 @@ export class TradeKeeper {
 
   onPosition(reading: ChartPosition): Promise<void> {
     const { open: trade, desk } = this;
-    const { leftAt, occurredAt } = reading;
+    const { position: before } = desk;
+    // A restarted helper does not know of the open trade, and may first see another instrument's position.
+    const isOther = reading.position !== 0 && before !== undefined && isOtherInstrument(before, reading);
+    const { occurredAt, leftAt = isOther ? occurredAt : undefined } = reading;
     // The reading of an exit tells what the position was last worth. That is noted at once, as the next trade may begin
     // before the exit is certain.
     if (reading.position === 0) trade?.leaveChart(reading);

@@ -30,14 +30,15 @@ export function isSameTrade(before: Sighting, now: Sighting, between: Between): 
     case "in sight":
       return true;
     case "gone":
-      return isRenamed
-        ? mayBeMisread(before.symbol, now.symbol) && !hasMoved && before.position === now.position
-        : !hasMoved || hasTurned;
+      if (isOtherInstrument(before, now)) return false;
+      return isRenamed ? !hasMoved && before.position === now.position : !hasMoved || hasTurned;
     case "unwatched":
       return hasStayed && !hasTurned && !isRenamed;
   }
 }
 
-/** Whether one letter alone tells them apart. ES and MES have the same prices, and are two instruments. */
-const mayBeMisread = (before: string, now: string): boolean =>
-  before.length === now.length && [...before].filter((letter, index) => letter !== now[index]).length === 1;
+/** One other letter may be misread. ES and MES have the same prices, and are two instruments. */
+export function isOtherInstrument({ symbol: before }: Sighting, { symbol: now }: Sighting): boolean {
+  const misread = [...before].filter((letter, index) => letter !== now[index]).length;
+  return before !== NO_SYMBOL && now !== NO_SYMBOL && (misread > 1 || before.length !== now.length);
+}
