@@ -3,6 +3,7 @@ import { extname } from "node:path";
 import { leavesFolder } from "#core/library/index.ts";
 import { fractionalCrop, type RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import type { Staging } from "./staging.ts";
 import type { UploadRequest, UploadSource } from "./uploadSource.ts";
@@ -18,7 +19,7 @@ export async function posterOf(
   staging: Staging,
 ): Promise<UploadSource | undefined> {
   // The still may be a frame of an export, camera and all, even of one that is gone.
-  const mayUseExport = request.includeMediaTracks || !clip.webcamPath;
+  const mayUseExport = request.includeMediaTracks || !showsTrader(clip);
   // For another computer's clip it may be the cloud's present poster, which shows an earlier export.
   const isStillRight = mayUseExport && !(clip.exportPath && clip.cloudSource);
   const path = isStillRight && clip.thumbnailPath;

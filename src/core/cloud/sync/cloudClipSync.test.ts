@@ -976,6 +976,22 @@ describe("a project", () => {
     expect(await greyAt(inCloud(clip)!.objects.thumbnail!.path, 0)).toBeGreaterThan(230);
   });
 
+  test("of a filmed clip's video without the trader has a frame of that for its poster, also after a failure", async () => {
+    const exportPath = join(folder.path, "white.mp4");
+    await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=1", exportPath);
+    const segments = await recordFootage(join(folder.path, "fragments"));
+    const lastExport = { completedAt: "2026-03-02T15:00:00.000Z", showsTrader: false };
+    const clip = rig.addClip(1, {
+      ...{ rawPath: undefined, thumbnailPath: undefined, segments, durationSeconds: 8 },
+      ...{ exportPath, webcamPath: rig.file(100, ".webm") },
+      lastExport: lastExport as ClipRecord["lastExport"],
+    });
+    service.faults.fail(UPLOADS, { status: 503, skip: 1 });
+    await upload(clip, { source: "export", includeMediaTracks: false, postWhenSynced: true });
+    await rig.later();
+    expect(await greyAt(inCloud(clip)!.post!.poster!.path, 0)).toBeGreaterThan(230);
+  });
+
   test("of a clip that came from the cloud keeps the recordings there, for their owner alone", async () => {
     const { clip: original, cloudSource } = await downloaded();
     const { sourceSha256 } = cloudSource;

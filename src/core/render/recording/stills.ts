@@ -126,21 +126,33 @@ function assertJpegPath(path: string): void {
     throw new TypeError("Thumbnail path must point to a JPEG file");
 }
 
-/** The library's still of a clip. One that is there already is never made again. */
+/** The library's still of a clip: of its exported video, if it has one. A still that is there is never made again. */
 export async function createClipThumbnail(
   runtime: RenderRuntime,
   clip: ClipRecord,
-  destinationPath = join(runtime.thumbnailRoot, `clip-${markOfClip(clip.id)}.jpg`),
+  destinationPath?: string,
 ): Promise<string | undefined> {
-  if (await isFilledFile(destinationPath)) return destinationPath;
-  const { rawPath, exportPath, durationSeconds, region } = clip;
-  const second = stillSecond(durationSeconds);
-  const none = () => undefined;
-  const still =
-    (rawPath &&
-      (await writeRecordedStill(runtime, { path: rawPath, second, region }, destinationPath).catch(none))) ||
-    // An export already carries the crop.
-    (exportPath && (await writeStillAt(runtime, exportPath, second, destinationPath).catch(none)));
+  const { exportPath, verified = clip } = clip;
+  if (exportPath) {
+    // A post takes it for its poster, which must not show what the video leaves out.
+    const path = destinationPath ?? thumbnailPathOf(runtime, clip, exportPath);
+    if (await isFilledFile(path)) return path;
+    const second = stillSecond(verified.durationSeconds);
+    const still = await writeStillAt(runtime, exportPath, second, path).catch(() => undefined);
+    if (still) return still;
+  }
+  const path = destinationPath ?? join(runtime.thumbnailRoot, `clip-${markOfClip(clip.id)}.jpg`);
+  return (await isFilledFile(path)) ? path : stillOfRecording(runtime, clip, path);
+}
+
+async function stillOfRecording(
+  runtime: RenderRuntime,
+  clip: ClipRecord,
+  destinationPath: string,
+): Promise<string | undefined> {
+  const { rawPath, durationSeconds, region } = clip;
+  const middle = rawPath && { path: rawPath, second: stillSecond(durationSeconds), region };
+  const still = middle && (await writeRecordedStill(runtime, middle, destinationPath).catch(() => undefined));
   if (still) return still;
   if (!clip.segments?.length) return undefined;
   return inWorkingFolder(runtime, "thumbnail", async (folder) => {

@@ -183,6 +183,14 @@ test("every trade is exported as soon as it is recorded, and at the next start w
     .toEqual(["at the quit: ready", "first: ready", "left raw: raw", "second: ready"]);
 });
 
+test("a video without a still leaves none of an earlier one, which a post would take for its poster", async () => {
+  const { store, renders, capture } = await setUp();
+  await capture({ ...trade(await footage(1)), id: "c", thumbnailPath: "earlier.jpg" });
+  await started(renders, 1);
+  await renders[0]!.finish();
+  await expect.poll(() => store.getClip("c")).toMatchObject({ status: "ready", thumbnailPath: undefined });
+});
+
 test("by itself a clip is exported as its edit has it, and in the default layout only while nobody has edited it", async () => {
   const { store, renders, capture } = await setUp();
   const [standard, chosen] = BUILT_IN_LAYOUTS.map(({ id }) => id);

@@ -98,7 +98,8 @@ async function renderHere(
   const completed = await clips.apply(clip.id, (latest) => ({
     ...exportedFields(clip, result, circumstances),
     recordedSize: latest.recordedSize ?? clip.recordedSize,
-    thumbnailPath: result.thumbnailPath ?? latest.thumbnailPath,
+    // The last one may show what was taken out since.
+    thumbnailPath: result.thumbnailPath,
   }));
   return { completed, result };
 }
