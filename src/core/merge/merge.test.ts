@@ -327,6 +327,24 @@ test("a merge tells of a clip's lost footage, also when nothing was recorded aft
   });
 });
 
+test("a merge says what it no longer covers, as it looks like its first clip", async () => {
+  const pinned = { kind: "region", id: "r", trackId: "t", startSeconds: 0, endSeconds: 2 };
+  const box = { x: 0, y: 0, width: 0.2, height: 0.2 };
+  const edit = { ...filmedFrom(0, 2), elements: [{ ...pinned, frame: box, source: box }] } as ClipUserEdit;
+  await store.upsertClip(clip("covered", { rawPath: paths.eight, durationSeconds: 8, userEdit: edit }));
+  await store.upsertClip(clip("laid out", { rawPath: paths.seven, layoutId: "mine" }));
+  const uncovered = async (...ids: string[]) => {
+    events.length = 0;
+    await service.merge(ids);
+    await service.settled();
+    const notices = events.flatMap((event) => (event.type === "notice" ? event.payload.message : []));
+    return notices.map((message) => /covers in (.*) is seen/.exec(message)?.[1] ?? message);
+  };
+  expect(await uncovered("laid out", "covered")).toEqual(["COVERED"]);
+  expect(await uncovered("covered", "laid out")).toEqual(["LAID OUT"]);
+  expect(await uncovered("es", "covered")).toEqual([]);
+});
+
 test("a source that cannot be read fails the card, says why and leaves no media", async () => {
   vi.spyOn(console, "error").mockImplementation(() => {});
   const { clipId } = await service.merge(["es", "gc"]);

@@ -14,7 +14,7 @@ import { isVoiced } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
-import { type MergePlanInput, placeholderMergedClip, planMergedClip } from "./mergedClip.ts";
+import { type MergePlanInput, placeholderMergedClip, planMergedClip, uncoveredIn } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
 import { type ClipMergeMedia, cameraPieces, type MergeCameraPart, sourcesAreAlike } from "./mergeMedia.ts";
 
@@ -246,10 +246,15 @@ export class ClipMergeService {
     await clipVault.writeSidecar(merged);
     sendEvent({ type: "render-progress-cleared", payload: { clipId: id } });
     sendEvent({ type: "clip-updated", payload: merged });
-    if (losses.length > 0) {
-      const notice = { title: "Some footage is missing", message: losses.join(" "), clipId: id };
-      sendEvent({ type: "notice", payload: { level: "warning", ...notice } });
-    }
+    const warn = (title: string, message: string) =>
+      sendEvent({ type: "notice", payload: { level: "warning", title, message, clipId: id } });
+    if (losses.length > 0) warn("Some footage is missing", losses.join(" "));
+    const uncovered = uncoveredIn(clips).map(tickerOf);
+    if (uncovered.length > 0)
+      warn(
+        "The merged clip may show more",
+        `It looks like its first clip. What a layout or a pinned region covers in ${uncovered.join(", ")} is seen in it.`,
+      );
   }
 
   private async prepare(clip: ClipRecord, workingFolder: string): Promise<MergeSource> {

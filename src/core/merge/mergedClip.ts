@@ -20,6 +20,7 @@ import {
 } from "#model/editing/editSegments.ts";
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
+import { hasPinnedRegion } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
@@ -138,6 +139,15 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     },
     status: "raw",
   };
+}
+
+/** The clips whose layout or pinned regions the merged clip lacks, as it looks like the first one. */
+export function uncoveredIn(clips: readonly ClipRecord[]): ClipRecord[] {
+  const shown = effectiveEdit(clips[0]!).layoutId;
+  return clips.filter((clip) => {
+    const { layoutId } = effectiveEdit(clip);
+    return layoutId !== shown && (layoutId !== undefined || hasPinnedRegion(clip));
+  });
 }
 
 /** The card that stands in the library while the merge runs. */

@@ -18,7 +18,7 @@ const ENDED_ELSEWHERE =
 const WHAT_LEAVES = [
   [
     "While signed in",
-    "Your trades as you make them, with ticker, direction, size, prices, levels and result; and that you export a clip.",
+    "This computer's name; your trades as you make them, with ticker, direction, size, prices, levels and result; and that you export a clip.",
   ],
   ["Cloud sync", "Finished clips with their edits; your camera and its sound only if you include them."],
   ["Cloud exports", "The clip's whole recording, with your camera and its sound."],
@@ -93,7 +93,7 @@ function CloudSync(section: AccountSection) {
       />
       <ToggleSetting
         label={MEDIA_TRACKS_LABEL}
-        description="Off: synced clips leave out your camera and its sound. On: both are uploaded with them."
+        description="Off: no more of your camera and its sound is synced; what the cloud library has of them stays there. On: both are uploaded with your clips."
         checked={cloud.consent?.media_tracks_enabled === true}
         onChange={(media_tracks_enabled) => updateCloudPreferences({ media_tracks_enabled })}
       />

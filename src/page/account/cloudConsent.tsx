@@ -22,7 +22,7 @@ const SENT = [
 const NEVER_SENT = [
   "The live recording buffer, or any video before its clip is finished.",
   `Webcam or microphone tracks, unless you turn on "${MEDIA_TRACKS_LABEL}" below or export in the cloud.`,
-  "File paths, folder names, or anything else from this computer that is not part of the clip.",
+  "File paths, folder names, or any file that is not part of the clip.",
   "Your clips are never used for advertising, never shared with other users, and never used to train models.",
 ];
 

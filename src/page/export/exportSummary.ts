@@ -1,5 +1,6 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
 import { type ExportAspect, hasMedia, type ListedClip } from "#model/clip.ts";
+import { hasPinnedRegion } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { CLIP_EXPORT_ASPECT_LABELS, exportResolutionOf } from "#model/exporting/exportCanvas.ts";
 import {
@@ -62,9 +63,7 @@ export function summarizeExport(
 
 /** With a layout of its own the clip shows none in the editor, either. */
 const losesRegion = (clip: ListedClip, { kind }: ExportTarget): boolean =>
-  kind === "layout" &&
-  !effectiveEdit(clip).layoutId &&
-  clip.userEdit?.elements?.some((element) => element.kind === "region") === true;
+  kind === "layout" && !effectiveEdit(clip).layoutId && hasPinnedRegion(clip);
 
 function sizeWarning(
   planned: ExportResolutionOutcome | undefined,

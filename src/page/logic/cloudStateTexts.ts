@@ -7,7 +7,7 @@ import { formatMegabytes } from "./formats.ts";
 const SYNC_STATES: Record<CloudSyncState, { label: string; description: string }> = {
   local_only: {
     label: "On this computer",
-    description: "This clip is stored only on this computer. It has not been uploaded.",
+    description: "This clip is stored only on this computer, and not in your cloud library.",
   },
   queued: {
     label: "Queued for upload",
