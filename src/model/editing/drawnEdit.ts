@@ -57,3 +57,9 @@ export function withDrawnBoxes<Clip extends ListedClip>(
   );
   return { ...clip, userEdit: { ...userEdit, elements } };
 }
+
+/** Whether the clip's shape cuts off the part of the chart that a pinned region shows. */
+export function lacksRegion(clip: ListedClip, template: ClipTemplate): boolean {
+  const { userEdit: drawn } = withDrawnBoxes(clip, template, undefined);
+  return drawn?.elements?.length !== clip.userEdit?.elements?.length;
+}

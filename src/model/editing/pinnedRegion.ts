@@ -12,7 +12,7 @@ export const MIN_REGION_FRACTION = 0.01;
 const SAME_PLACE = 1e-6;
 
 export const REGION_CUT_OFF =
-  "This shape cuts off the part of the chart that the pinned region shows, so the video lacks that region.";
+  "This shape cuts off the part of the chart that the pinned region shows, so the video lacks that region, and shows what it covers.";
 
 /** A layout shows none, and so uncovers what they cover. */
 export const hasPinnedRegion = ({ userEdit }: Pick<ListedClip, "userEdit">): boolean =>

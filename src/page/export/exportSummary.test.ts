@@ -102,6 +102,18 @@ test("another layout says beforehand that it shows no pinned region, unless the 
   expect([warns("region"), warns("text"), warns("region", "own")]).toEqual([true, false, false]);
 });
 
+test("a shape that cuts off what a pinned region shows is said beforehand to show what that covers", () => {
+  const region = { kind: "region", source: { x: 0, y: 0, width: 0.1, height: 0.1 } };
+  const placed = { ...region, frame: region.source, pickedIn: { template: "clean", aspect: "16:9" } };
+  const warns = (aspect: string) => {
+    const userEdit = { aspect, segments: [], overlays: [], elements: [placed] } as never;
+    const recorded = { ...clip, recordedSize: { width: 1920, height: 1080 }, userEdit };
+    const { warnings } = summarizeExport(recorded, { kind: "template", template: "story" }, settings);
+    return warnings.some((warning) => warning.includes("shows what it covers"));
+  };
+  expect([warns("9:16"), warns("16:9")]).toEqual([true, false]);
+});
+
 test("a clip without media cannot be exported, one with a gap will jump", () => {
   expect(
     summarizeExport(

@@ -1,6 +1,7 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
 import { type ExportAspect, hasMedia, type ListedClip } from "#model/clip.ts";
-import { hasPinnedRegion } from "#model/editing/pinnedRegion.ts";
+import { lacksRegion } from "#model/editing/drawnEdit.ts";
+import { hasPinnedRegion, REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { CLIP_EXPORT_ASPECT_LABELS, exportResolutionOf } from "#model/exporting/exportCanvas.ts";
 import {
@@ -44,6 +45,7 @@ export function summarizeExport(
     clip.hasGaps &&
       "The retained footage has a gap, so the exported clip will jump where segments are missing.",
     ...(preview?.warnings ?? []),
+    target.kind === "template" && lacksRegion(clip, target.template) && REGION_CUT_OFF,
     losesRegion(clip, target) &&
       "A layout shows no pinned region: what yours covers will be seen. Choose “Current editor layout” to keep it covered.",
   ];

@@ -1,6 +1,6 @@
 import type { RenderResult } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
+import { lacksRegion } from "#model/editing/drawnEdit.ts";
 import { describeLost, withoutLost } from "#model/editing/lostFootage.ts";
 import { REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -61,15 +61,10 @@ function warningsOf(
 ): string[] | undefined {
   const all = [
     ...(lostFootage.length > 0 ? [describeLost(lostFootage)] : []),
-    ...(!layout && lacksRegion(exported) ? [REGION_CUT_OFF] : []),
+    ...(!layout && lacksRegion(exported, exported.template) ? [REGION_CUT_OFF] : []),
     ...warnings,
   ];
   return all.length > 0 ? all : undefined;
-}
-
-function lacksRegion(clip: ClipRecord): boolean {
-  const { userEdit: drawn } = withDrawnBoxes(clip, clip.template, undefined);
-  return drawn?.elements?.length !== clip.userEdit?.elements?.length;
 }
 
 /** The clip with the edit that its export was made from: another may have been saved meanwhile. */
