@@ -130,16 +130,19 @@ export function uniqueName(name: string, taken: Set<string>): string {
   return free;
 }
 
+/** 0 for what cannot be examined. */
+export const fileBytes = (path: string): Promise<number> =>
+  lstat(path).then(
+    ({ size }) => size,
+    () => 0,
+  );
+
 /** What the folder holds; what cannot be examined counts nothing. */
 export async function directoryBytes(directory: string): Promise<number> {
   const entries = await readdir(directory, { withFileTypes: true }).catch(() => []);
   const sizes = entries.map(async (entry) => {
     const path = join(directory, entry.name);
-    if (entry.isDirectory()) return directoryBytes(path);
-    return lstat(path).then(
-      ({ size }) => size,
-      () => 0,
-    );
+    return entry.isDirectory() ? directoryBytes(path) : fileBytes(path);
   });
   return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
 }

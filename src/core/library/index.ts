@@ -1,5 +1,5 @@
 export { ClipChanges } from "./clipChanges.ts";
-export { freeBytes, ROOM_FOR_NEXT_TRADE } from "./clipFiles.ts";
+export { fileBytes, freeBytes, ROOM_FOR_NEXT_TRADE } from "./clipFiles.ts";
 export {
   cameraFolderBeside,
   captureFolderBeside,

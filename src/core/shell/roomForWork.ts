@@ -1,7 +1,8 @@
 import { stat } from "node:fs/promises";
 import { dirname } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { FULL_DISK, isFullDisk, SerialQueue } from "#core/common/index.ts";
-import { freeBytes } from "#core/library/index.ts";
+import { fileBytes, freeBytes } from "#core/library/index.ts";
 import type { MergeWrites } from "#core/merge/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ProxySegment } from "#model/editing/segmentProxy.ts";
@@ -16,7 +17,7 @@ const LOOK_AGAIN_MS = 250;
 const CAMERA_BYTES_PER_SECOND = 500_000;
 
 interface Parts {
-  previews: Pick<SparePreviews, "makeRoom">;
+  previews: Pick<SparePreviews, "makeRoom" | "spareBytes">;
   /** Where footage is recorded and clips have their folders. */
   clipsFolder: string;
   /** Holds the library. */
@@ -31,6 +32,14 @@ interface Writing {
   bytes: number;
   /** An encoder may need far less. */
   isEstimate?: boolean;
+}
+
+interface Job {
+  /** As the trader is told of it. */
+  name: string;
+  writes: readonly Writing[];
+  /** No preview is deleted for it: it may be made from the very one. */
+  keepsPreviews?: boolean;
 }
 
 /** All that a job writes on one disk. */
@@ -58,7 +67,7 @@ export class RoomForWork {
   /** A preview is a copy of the footage. */
   async forPreview<T>(clip: ClipRecord, path: string, signal: AbortSignal, work: Work<T>): Promise<T> {
     const writes = [{ folder: dirname(path), bytes: await footageBytes(clip) }];
-    return this.run("This clip", writes, signal, work);
+    return this.run({ name: "This clip", writes }, signal, work);
   }
 
   async forProxy<T>(
@@ -70,7 +79,8 @@ export class RoomForWork {
   ): Promise<T> {
     const share = (end - start) / speed / Math.max(1, clip.durationSeconds);
     const bytes = share * (await footageBytes(clip));
-    return this.run("This segment", [{ folder: dirname(path), bytes, isEstimate: true }], signal, work);
+    const writes = [{ folder: dirname(path), bytes, isEstimate: true }];
+    return this.run({ name: "This segment", writes, keepsPreviews: true }, signal, work);
   }
 
   /** A video is put together from its parts. */
@@ -81,7 +91,7 @@ export class RoomForWork {
       bytes,
       isEstimate: true,
     }));
-    return this.run("This clip", writes, signal, work);
+    return this.run({ name: "This clip", writes }, signal, work);
   }
 
   /** Where the recordings are alike they are copied, and else encoded, as the cameras always are. */
@@ -100,16 +110,11 @@ export class RoomForWork {
       { folder: directory, bytes: camera, isEstimate: true },
       { folder: this.parts.workingFolder, bytes: putTogether, isEstimate: true },
     ];
-    return this.run("This merge", writes, signal, work);
+    return this.run({ name: "This merge", writes }, signal, work);
   }
 
-  private async run<T>(
-    name: string,
-    writes: readonly Writing[],
-    signal: AbortSignal,
-    work: Work<T>,
-  ): Promise<T> {
-    const needs = await this.lane.run(() => this.reserve(name, writes));
+  private async run<T>(job: Job, signal: AbortSignal, work: Work<T>): Promise<T> {
+    const needs = await this.reserve(job, signal);
     const stop = new AbortController();
     const looking = setInterval(() => void this.look(needs, stop).catch(() => {}), LOOK_AGAIN_MS);
     try {
@@ -123,25 +128,42 @@ export class RoomForWork {
     }
   }
 
-  private async reserve(name: string, writes: readonly Writing[]): Promise<readonly Need[]> {
+  /** Work for which there is room as long as other work has not written all of its own waits for that. */
+  private async reserve(job: Job, signal: AbortSignal): Promise<readonly Need[]> {
+    for (;;) {
+      signal.throwIfAborted();
+      const needs = await this.lane.run(() => this.takeRoom(job));
+      if (needs) return needs;
+      await pause(LOOK_AGAIN_MS);
+    }
+  }
+
+  /** Answers nothing as long as other work needs the room. Only work that will be done has previews deleted. */
+  private async takeRoom(job: Job): Promise<readonly Need[] | undefined> {
+    const { name, writes, keepsPreviews } = job;
+    const { previews, clipsFolder } = this.parts;
     const needs = await this.needsOf(writes);
+    const clipsDisk = await diskOf(clipsFolder);
+    let wanted = 0;
     for (const need of needs) {
       const { disk, folder, bytes } = need;
       const kept = await this.keptOn(disk);
       // Without a session an estimate keeps nobody from trying.
       const room = (need: Need) => (kept > 0 ? need.bytes : need.copied);
-      const promised = [...this.running].flat().filter((other) => other.disk === disk);
-      const taken = kept + promised.reduce((sum, other) => sum + room(other), 0);
-      if (disk === (await diskOf(this.parts.clipsFolder))) await this.parts.previews.makeRoom(taken + bytes);
-      const left = (await freeBytes(folder)) - taken;
-      if (left >= room(need)) continue;
-      const needed = `${name} needs ${Math.ceil(bytes / MEGABYTE)} MB on the disk of ${folder}, and`;
-      const free = `${Math.max(0, Math.floor(left / MEGABYTE))} MB`;
-      throw fullDisk(
-        kept > 0
-          ? `${needed} the session leaves it only ${free}. It has to wait for the end of the session, or for more space there.`
-          : `${needed} only ${free} are free. Free some space there, then try again.`,
-      );
+      const others = [...this.running].flat().filter((other) => other.disk === disk);
+      const promised = others.reduce((sum, other) => sum + room(other), 0);
+      const free = (await freeBytes(folder)) - kept;
+      const isShort = disk === clipsDisk && free < promised + bytes;
+      const spare = isShort && !keepsPreviews ? await previews.spareBytes() : 0;
+      const left = free + spare;
+      if (left < room(need)) throw noRoom(name, need, left, kept > 0);
+      if (left < promised + room(need)) return undefined;
+      if (spare > 0) wanted = kept + promised + bytes;
+    }
+    if (wanted > 0) {
+      await previews.makeRoom(wanted);
+      // Some may have had to stay, and the others are no longer there.
+      return this.takeRoom({ ...job, keepsPreviews: true });
     }
     this.running.add(needs);
     return needs;
@@ -188,6 +210,16 @@ export class RoomForWork {
   }
 }
 
+function noRoom(name: string, { folder, bytes }: Need, left: number, isForSession: boolean): Error {
+  const needed = `${name} needs ${Math.ceil(bytes / MEGABYTE)} MB on the disk of ${folder}, and`;
+  const free = `${Math.max(0, Math.floor(left / MEGABYTE))} MB`;
+  return fullDisk(
+    isForSession
+      ? `${needed} the session leaves it only ${free}. It has to wait for the end of the session, or for more space there.`
+      : `${needed} only ${free} are free. Free some space there, then try again.`,
+  );
+}
+
 const fullDisk = (message: string) => Object.assign(new Error(message), { code: FULL_DISK });
 
 /** The folder, or the one in which it will be made. */
@@ -201,20 +233,14 @@ async function existing(folder: string): Promise<string> {
 
 const diskOf = async (folder: string): Promise<number> => (await stat(await existing(folder))).dev;
 
-const bytesOf = (path: string): Promise<number> =>
-  stat(path).then(
-    ({ size }) => size,
-    () => 0,
-  );
-
 async function footageBytes({ segments, rawPath = "" }: ClipRecord): Promise<number> {
   const paths = segments.length > 0 ? segments.map(({ path }) => path) : [rawPath];
-  return (await Promise.all(paths.map(bytesOf))).reduce((sum, bytes) => sum + bytes, 0);
+  return (await Promise.all(paths.map(fileBytes))).reduce((sum, bytes) => sum + bytes, 0);
 }
 
 /** It may still be the recording of the whole session. */
 const cameraBytes = async ({ webcamPath, durationSeconds }: ClipRecord): Promise<number> =>
-  webcamPath ? Math.min(await bytesOf(webcamPath), durationSeconds * CAMERA_BYTES_PER_SECOND) : 0;
+  webcamPath ? Math.min(await fileBytes(webcamPath), durationSeconds * CAMERA_BYTES_PER_SECOND) : 0;
 
 function playedShare(clip: ClipRecord): number {
   const { plan } = effectiveEdit(clip);

@@ -5,6 +5,7 @@ import {
   type ClipChanges,
   type ClipStore,
   type ClipVault,
+  fileBytes,
   freeBytes,
   readSidecar,
 } from "#core/library/index.ts";
@@ -39,6 +40,12 @@ export class SparePreviews {
   /** Deletes as many previews as it takes to have so many bytes free. Whoever then lacks the room says so. */
   makeRoom(bytes = KEPT_FOR_SESSION): Promise<void> {
     return this.jobs.run(() => this.deleteSpare(bytes)).catch(() => {});
+  }
+
+  /** How much room the previews would make. */
+  async spareBytes(): Promise<number> {
+    const sizes = this.spareClips().map(({ id }) => fileBytes(this.pathOf(id)));
+    return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
   }
 
   /** Deletes the preview in the folder of a deleted clip whose footage is all there. */

@@ -64,7 +64,7 @@ function setUp(
     });
   const exportOf = (clip: ClipRecord, work: (signal: AbortSignal) => Promise<void> = async () => {}) =>
     room.forExport(clip, join(folder, "export.mp4"), new AbortController().signal, work);
-  return { folder, store, media, previews, footage, damaged, session, exportOf };
+  return { folder, store, media, previews, footage, damaged, session, room, exportOf };
 }
 
 test("an empty preview, as a full disk leaves it, is made anew", async () => {
@@ -273,13 +273,33 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     });
   });
 
-  test("room that is promised to one preview is not promised to another", async () => {
-    const { store, media, footage } = onSmallDisk(4096, () => wait(500));
+  test("a preview waits for another one that needs the room meanwhile", async () => {
+    let joining = 0;
+    const most: number[] = [];
+    const { store, media, footage } = onSmallDisk(4096, async () => {
+      most.push(++joining);
+      await wait(500);
+      joining--;
+    });
     const clips = ["a", "b"].map((id) => rawClip({ id, segments: footage(1) }));
     writeFileSync(clips[0]!.segments[0]!.path, Buffer.alloc(1_500_000));
     for (const clip of clips) await store.upsertClip(clip);
-    const opened = await Promise.allSettled(clips.map((clip) => media.ensurePreview(clip)));
-    expect(opened.map(({ status }) => status).sort()).toEqual(["fulfilled", "rejected"]);
+    await Promise.all(clips.map((clip) => media.ensurePreview(clip)));
+    expect(most).toEqual([1, 1]);
+  });
+
+  test("no preview is deleted for work that is refused all the same, nor for a faster copy of its own clip", async () => {
+    const { disk, folder, store, media, footage, room } = onSmallDisk();
+    const [opened, large] = ["opened", "large"].map((id) => rawClip({ id, segments: footage(1) }));
+    for (const clip of [opened!, large!]) await store.upsertClip(clip);
+    const { rawPath } = await media.ensurePreview(opened!);
+    writeFileSync(large!.segments[0]!.path, Buffer.alloc(2_000_000));
+    disk.fill();
+    await expect(media.ensurePreview(large!)).rejects.toThrow("This clip needs 2 MB");
+    const segment = { start: 0, end: 60, speed: 1 };
+    const { signal } = new AbortController();
+    await room.forProxy(opened!, segment, join(folder, "proxy.mp4"), signal, async () => {});
+    expect(existsSync(rawPath!)).toBe(true);
   });
 
   test("a session keeps its room also on the disk of the library, where an export is put together", async () => {
