@@ -134,17 +134,11 @@ export class RenderService {
     return writeThumbnail(this.runtime, clip, video, destinationPath);
   }
 
-  /** Whether all that was recorded of the clip is there and can be played. */
+  /** Whether all that was recorded of the clip is there and can be played. Writes nothing, as a full disk asks for it. */
   async isIntact(clip: ClipRecord): Promise<boolean> {
     if (await foreignRecordingOf(clip)) return false;
-    return inWorkingFolder(this.runtime, "probe", async (folder) => {
-      const footage = await examineFootage(
-        this.runtime.tools,
-        groupSegmentsByInitialization(clip.segments),
-        folder,
-      );
-      return footage.lost.length === 0;
-    });
+    const groups = groupSegmentsByInitialization(clip.segments);
+    return (await examineFootage(this.runtime.tools, groups)).lost.length === 0;
   }
 
   async materializeClipPreview(

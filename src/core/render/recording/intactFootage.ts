@@ -32,10 +32,11 @@ export interface Footage {
   failure: RenderFailure;
 }
 
+/** Without a working folder, what only playing it could show to be intact counts as lost. */
 export async function examineFootage(
   tools: MediaTools,
   groups: readonly RecordingGroup[],
-  workingDirectory: string,
+  workingDirectory?: string,
 ): Promise<Footage> {
   const reader = new FootageReader(tools, workingDirectory);
   const runs: IntactRun[] = [];
@@ -97,7 +98,7 @@ class FootageReader {
 
   constructor(
     private readonly tools: MediaTools,
-    private readonly workingDirectory: string,
+    private readonly workingDirectory: string | undefined,
   ) {}
 
   /** What was wrong with the first file that could not be read whole. */
@@ -135,6 +136,7 @@ class FootageReader {
   /** What plays to its end without a complaint is intact, however it was written. */
   private async playsWhole(segment: SegmentRef): Promise<boolean> {
     const { path, initializationPath } = segment;
+    if (!this.workingDirectory) return false;
     try {
       const file = await openRun({ initializationPath, media: [{ path }] }, this.workingDirectory);
       const { durationSeconds } = await measureVideo(this.tools, file, "The joined recording");

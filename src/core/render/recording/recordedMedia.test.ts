@@ -1,4 +1,4 @@
-import { readdir, stat, utimes, writeFile } from "node:fs/promises";
+import { readdir, readFile, stat, utimes, writeFile } from "node:fs/promises";
 import { expect, test } from "vitest";
 import type { SegmentRef } from "#model/clip.ts";
 import { defaultSpawn } from "../programs/mediaProcess.ts";
@@ -37,6 +37,16 @@ test("footage joins without holes after a recorder's restart and over lost fragm
   const seen = await Promise.all([1, 3, 5, 7].map((seconds) => sourceSecondAt(path, seconds)));
   expect(seen.map(Math.round)).toEqual([1, 3, 7, 5]);
   expect(await readdir(at("clip"))).toEqual(["preview.mp4"]);
+});
+
+test("footage is known to be intact or not also where nothing can be written", async () => {
+  const whole = testClip(footage, [played(0, 8)]);
+  const onFullDisk = newService({ tempRoot: `${footage[0]!.path}/temp` });
+  expect(await onFullDisk.isIntact(whole)).toBe(true);
+  const cut = at("cut.m4s");
+  await writeFile(cut, (await readFile(footage[1]!.path)).subarray(0, -1));
+  const segments = footage.with(1, { ...footage[1]!, path: cut });
+  expect(await onFullDisk.isIntact({ ...whole, segments })).toBe(false);
 });
 
 test("long recordings are read to the frame, across a hole and a restart, and not copied", async () => {
