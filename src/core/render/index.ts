@@ -15,6 +15,6 @@ export {
   segmentGroupsAreContiguous,
 } from "./recording/recordingGroups.ts";
 
-export { removeStill, stillInTime } from "./recording/stills.ts";
+export { isRecordingsStill, removeStill, stillInTime } from "./recording/stills.ts";
 export { RenderFailure } from "./renderFailure.ts";
 export { RenderService } from "./renderService.ts";

@@ -1,7 +1,7 @@
 import { rm, stat } from "node:fs/promises";
 import { extname } from "node:path";
 import { leavesFolder } from "#core/library/index.ts";
-import { fractionalCrop, type RenderService } from "#core/render/index.ts";
+import { fractionalCrop, isRecordingsStill, type RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
@@ -20,8 +20,10 @@ export async function posterOf(
 ): Promise<UploadSource | undefined> {
   // The still may be a frame of an export, camera and all, even of one that is gone.
   const mayUseExport = request.includeMediaTracks || !showsTrader(clip);
-  // For another computer's clip it may be the cloud's present poster, which shows an earlier export.
-  const isStillRight = mayUseExport && !(clip.exportPath && clip.cloudSource);
+  // For another computer's clip it may be the cloud's present poster, which shows an earlier export. The recording's was made
+  // anew if the export or the library's pictures were away.
+  const isOfOtherVideo = clip.exportPath && (clip.cloudSource || isRecordingsStill(clip));
+  const isStillRight = mayUseExport && !isOfOtherVideo;
   const path = isStillRight && clip.thumbnailPath;
   const still = path && !(await leavesFolder(clip, path)) && (await pictureAt(path));
   if (still) return still;

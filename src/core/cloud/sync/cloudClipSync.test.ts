@@ -14,7 +14,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord } from "#contract/service/clips.ts";
-import { sha256Of } from "#core/common/index.ts";
+import { markOfClip, sha256Of } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import {
@@ -981,11 +981,15 @@ describe("a project", () => {
     await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=1", exportPath);
     const segments = await recordFootage(join(folder.path, "fragments"));
     const lastExport = { completedAt: "2026-03-02T15:00:00.000Z", showsTrader: false };
-    const clip = rig.addClip(1, {
-      ...{ rawPath: undefined, thumbnailPath: undefined, segments, durationSeconds: 8 },
+    const { id } = rig.addClip(1, {
+      ...{ rawPath: undefined, segments, durationSeconds: 8 },
       ...{ exportPath, webcamPath: rig.file(100, ".webm") },
       lastExport: lastExport as ClipRecord["lastExport"],
     });
+    // The recording's still, as it is made anew for a library that has lost its pictures.
+    const thumbnailPath = join(folder.path, `clip-${markOfClip(id)}.jpg`);
+    writeFileSync(thumbnailPath, "recorded");
+    const clip = rig.change(id, { thumbnailPath });
     service.faults.fail(UPLOADS, { status: 503, skip: 1 });
     await upload(clip, { source: "export", includeMediaTracks: false, postWhenSynced: true });
     await rig.later();

@@ -140,12 +140,6 @@ test("the library's still shows the middle of the recording and is made once", a
   expect((await stat(still!)).mtime).toEqual(past);
   expect(await service.createClipThumbnail(clip, at("100%d", "still.jpg"))).toBe(at("100%d", "still.jpg"));
   expect(await service.createClipThumbnail({ ...clip, segments: [] }, at("none.jpg"))).toBeUndefined();
-
-  // Its video is there again, as after a while on another drive, or in a library without its pictures.
-  const exportPath = at("NQ1!-2026-03-02T15-00-00-000Z-clean.mp4");
-  await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=8", exportPath);
-  const ofVideo = await service.createClipThumbnail({ ...clip, exportPath });
-  expect(await greyAt(ofVideo!, 0)).toBeGreaterThan(230);
 });
 
 test("a part that is copied out of a live camera recording can be searched, and is said to begin where it does", async () => {

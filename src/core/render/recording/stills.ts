@@ -126,33 +126,27 @@ function assertJpegPath(path: string): void {
     throw new TypeError("Thumbnail path must point to a JPEG file");
 }
 
-/** The library's still of a clip: of its exported video, if it has one. A still that is there is never made again. */
+const recordingsStillOf = ({ id }: Pick<ClipRecord, "id">): string => `clip-${markOfClip(id)}.jpg`;
+
+/** Whether the clip's still may show what its exported video leaves out. */
+export const isRecordingsStill = (clip: Pick<ClipRecord, "id" | "thumbnailPath">): boolean =>
+  basename(clip.thumbnailPath ?? "") === recordingsStillOf(clip);
+
+/** The library's still of a clip. One that is there already is never made again. */
 export async function createClipThumbnail(
   runtime: RenderRuntime,
   clip: ClipRecord,
-  destinationPath?: string,
+  destinationPath = join(runtime.thumbnailRoot, recordingsStillOf(clip)),
 ): Promise<string | undefined> {
-  const { exportPath, verified = clip } = clip;
-  if (exportPath) {
-    // A post takes it for its poster, which must not show what the video leaves out.
-    const path = destinationPath ?? thumbnailPathOf(runtime, clip, exportPath);
-    if (await isFilledFile(path)) return path;
-    const second = stillSecond(verified.durationSeconds);
-    const still = await writeStillAt(runtime, exportPath, second, path).catch(() => undefined);
-    if (still) return still;
-  }
-  const path = destinationPath ?? join(runtime.thumbnailRoot, `clip-${markOfClip(clip.id)}.jpg`);
-  return (await isFilledFile(path)) ? path : stillOfRecording(runtime, clip, path);
-}
-
-async function stillOfRecording(
-  runtime: RenderRuntime,
-  clip: ClipRecord,
-  destinationPath: string,
-): Promise<string | undefined> {
-  const { rawPath, durationSeconds, region } = clip;
-  const middle = rawPath && { path: rawPath, second: stillSecond(durationSeconds), region };
-  const still = middle && (await writeRecordedStill(runtime, middle, destinationPath).catch(() => undefined));
+  if (await isFilledFile(destinationPath)) return destinationPath;
+  const { rawPath, exportPath, durationSeconds, region } = clip;
+  const second = stillSecond(durationSeconds);
+  const none = () => undefined;
+  const still =
+    (rawPath &&
+      (await writeRecordedStill(runtime, { path: rawPath, second, region }, destinationPath).catch(none))) ||
+    // An export already carries the crop.
+    (exportPath && (await writeStillAt(runtime, exportPath, second, destinationPath).catch(none)));
   if (still) return still;
   if (!clip.segments?.length) return undefined;
   return inWorkingFolder(runtime, "thumbnail", async (folder) => {
