@@ -22,7 +22,10 @@ const WHAT_LEAVES = [
   ],
   ["Cloud sync", "Finished clips with their edits; your camera and its sound only if you include them."],
   ["Cloud exports", "The clip's whole recording, with your camera and its sound."],
-  ["Posts", "The video, with the trade's result, size and levels, for everybody to see."],
+  [
+    "Posts",
+    "The video under your profile's name, with the trade's result, size and levels, for everybody to see.",
+  ],
 ] as const;
 
 export function AccountSettings() {
