@@ -337,11 +337,10 @@ test("a merge says what it no longer covers, as it looks like its first clip", a
     events.length = 0;
     await service.merge(ids);
     await service.settled();
-    const notices = events.flatMap((event) => (event.type === "notice" ? event.payload.message : []));
-    return notices.map((message) => /covers in (.*) is seen/.exec(message)?.[1] ?? message);
+    return events.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
   };
-  expect(await uncovered("laid out", "covered")).toEqual(["COVERED"]);
-  expect(await uncovered("covered", "laid out")).toEqual(["LAID OUT"]);
+  expect(await uncovered("laid out", "covered")).toEqual(["The merged clip may show more of COVERED"]);
+  expect(await uncovered("covered", "laid out")).toEqual(["The merged clip may show more of LAID OUT"]);
   expect(await uncovered("es", "covered")).toEqual([]);
 });
 

@@ -249,11 +249,11 @@ export class ClipMergeService {
     const warn = (title: string, message: string) =>
       sendEvent({ type: "notice", payload: { level: "warning", title, message, clipId: id } });
     if (losses.length > 0) warn("Some footage is missing", losses.join(" "));
-    const uncovered = uncoveredIn(clips).map(tickerOf);
-    if (uncovered.length > 0)
+    const uncovered = uncoveredIn(clips).map(tickerOf).join(", ");
+    if (uncovered)
       warn(
-        "The merged clip may show more",
-        `It looks like its first clip. What a layout or a pinned region covers in ${uncovered.join(", ")} is seen in it.`,
+        `The merged clip may show more of ${uncovered}`,
+        "It looks like its first clip, and lacks the layouts and pinned regions that cover something in the others.",
       );
   }
 
