@@ -3,7 +3,7 @@ import { canvasRatioOf, recordedRatioOf } from "../exporting/chartPlace.ts";
 import type { WebcamPlacement } from "../geometry.ts";
 import type { LayoutAspect } from "../layouts/layout.ts";
 import { frameOnCanvas } from "../webcamPlacement.ts";
-import { drawnRegion } from "./pinnedRegion.ts";
+import { coversOther, drawnRegion } from "./pinnedRegion.ts";
 
 type Layout = { aspect: LayoutAspect };
 
@@ -62,4 +62,14 @@ export function withDrawnBoxes<Clip extends ListedClip>(
 export function lacksRegion(clip: ListedClip, template: ClipTemplate): boolean {
   const { userEdit: drawn } = withDrawnBoxes(clip, template, undefined);
   return drawn?.elements?.length !== clip.userEdit?.elements?.length;
+}
+
+/** Whether a pinned region was placed in another shape, and may no longer cover what it did there. */
+export function movesRegion(clip: ListedClip, template: ClipTemplate): boolean {
+  const { userEdit } = clip;
+  const picture = { template, aspect: userEdit?.aspect };
+  const isMoved = userEdit?.elements?.some(
+    (element) => element.kind === "region" && coversOther(element, picture, recordedRatioOf(clip)),
+  );
+  return isMoved ?? false;
 }

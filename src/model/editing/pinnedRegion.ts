@@ -40,6 +40,16 @@ export function drawnRegion(
   return { ...region, source, frame: clampWebcamRect(frame, MIN_REGION_FRACTION) };
 }
 
+/** Whether the region may cover another part of the chart here than in the picture in which it was placed. */
+export function coversOther(
+  { pickedIn, placedIn = pickedIn, frame, source }: RegionElement,
+  picture: PictureShape,
+  recordedRatio: number,
+): boolean {
+  if (!placedIn || rectsMatch(frame, source, SAME_PLACE)) return false;
+  return !isSamePlace(chartIn(placedIn, recordedRatio), chartIn(picture, recordedRatio));
+}
+
 const isSamePlace = (one: ChartPlace, other: ChartPlace): boolean =>
   one.canvasRatio === other.canvasRatio && rectsMatch(one.source, other.source, SAME_PLACE);
 

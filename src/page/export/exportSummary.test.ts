@@ -114,6 +114,18 @@ test("a shape that cuts off what a pinned region shows is said beforehand to sho
   expect([warns("9:16"), warns("16:9")]).toEqual([true, false]);
 });
 
+test("a region that was placed in another shape is said to cover something else, unless it lies on what it shows", () => {
+  const [corner, quiet] = [0.8, 0.4].map((x) => ({ x, y: 0, width: 0.2, height: 0.2 }));
+  const warns = (aspect: string, frame = corner) => {
+    const placed = { kind: "region", source: quiet, frame, pickedIn: { template: "clean", aspect: "16:9" } };
+    const userEdit = { aspect, segments: [], overlays: [], elements: [placed] } as never;
+    const recorded = { ...clip, recordedSize: { width: 1920, height: 1080 }, userEdit };
+    const { warnings } = summarizeExport(recorded, { kind: "template", template: "clean" }, settings);
+    return warnings.some((warning) => warning.includes("placed in another shape"));
+  };
+  expect([warns("9:16"), warns("16:9"), warns("9:16", quiet)]).toEqual([true, false, false]);
+});
+
 test("a clip without media cannot be exported, one with a gap will jump", () => {
   expect(
     summarizeExport(

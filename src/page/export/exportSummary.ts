@@ -1,6 +1,6 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
-import { type ExportAspect, hasMedia, type ListedClip } from "#model/clip.ts";
-import { lacksRegion } from "#model/editing/drawnEdit.ts";
+import { type ClipTemplate, type ExportAspect, hasMedia, type ListedClip } from "#model/clip.ts";
+import { lacksRegion, movesRegion } from "#model/editing/drawnEdit.ts";
 import { hasPinnedRegion, REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { CLIP_EXPORT_ASPECT_LABELS, exportResolutionOf } from "#model/exporting/exportCanvas.ts";
@@ -45,7 +45,7 @@ export function summarizeExport(
     clip.hasGaps &&
       "The retained footage has a gap, so the exported clip will jump where segments are missing.",
     ...(preview?.warnings ?? []),
-    target.kind === "template" && lacksRegion(clip, target.template) && REGION_CUT_OFF,
+    target.kind === "template" && regionWarning(clip, target.template),
     losesRegion(clip, target) &&
       "A layout shows no pinned region: what yours covers will be seen. Choose “Current editor layout” to keep it covered.",
   ];
@@ -61,6 +61,13 @@ export function summarizeExport(
       : "No media was retained for this clip, so there is nothing to export.",
     warnings: [...new Set(warnings.filter((warning) => typeof warning === "string"))],
   };
+}
+
+function regionWarning(clip: ListedClip, template: ClipTemplate): string | undefined {
+  if (lacksRegion(clip, template)) return REGION_CUT_OFF;
+  return movesRegion(clip, template)
+    ? "A pinned region was placed in another shape. Look in the editor whether it still covers what it should."
+    : undefined;
 }
 
 /** With a layout of its own the clip shows none in the editor, either. */
