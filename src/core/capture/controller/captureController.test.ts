@@ -1484,7 +1484,7 @@ describe("an interrupted recording", () => {
     await rig.at(13).position(5, { symbol: "ES1!", price: 6000, entryPriceTolerance: 1, pnl: -40 });
     await rig.at(30).position(2, { ...held, pnl: 300, leftAt: rig.at(29).now });
     await close(rig, 40);
-    await saved(rig);
+    await saved(rig, 3);
     const [last, other, first] = storedClips(rig);
     expect(last).toMatchObject({ symbol: "NQ1!", quantity: 2, pnl: 300, continuesClipId: first!.id });
     expect([other, first].map((clip) => [clip?.symbol, clip?.quantity, clip?.pnl])).toEqual([
