@@ -486,6 +486,15 @@ describe("a position that is still open when its recording stops", () => {
       },
     ],
     [
+      "after the new session's first trade, on another chart,",
+      [80, 30],
+      async (rig) => {
+        await startAgain(rig);
+        await rig.at(22).position(1, { symbol: "ES1!", price: 7 });
+        await rig.at(24).position(0, { symbol: "ES1!", pnl: 30, currency: "USD" });
+      },
+    ],
+    [
       "after its first clip was renamed",
       [80],
       async (rig) => {

@@ -16,7 +16,7 @@ export interface Ruling extends TradeEngineResult {
 /** Decides which of the chart's readings are believed, and what they do to the trade. */
 export class TradeDesk {
   private readonly engine = new TradeEngine();
-  /** The positions that were open when the trader turned to another one. */
+  /** The positions that were open when the trader turned to another one, or when an earlier session ended. */
   private left: OpenPosition[] = [];
   private readonly guard: TradeCloseGuard;
   /** The position was really gone from the chart since the last reading that showed one. */
@@ -152,8 +152,9 @@ export class TradeDesk {
     this.firstLook = null;
     this.leftOpen = undefined;
     if (position === 0) return { ...result, reading };
-    const mayGoOn = [...(leftOpen ? [leftOpen] : []), ...(reading?.isNew ? [] : this.left)];
-    this.left = this.left.filter((each) => each.symbol !== symbol);
+    const earlier = leftOpen ? [leftOpen] : [];
+    const mayGoOn = [...earlier, ...(reading?.isNew ? [] : this.left)];
+    this.left = [...earlier, ...this.left].filter((each) => each.symbol !== symbol);
     return { ...result, reading, continues: mayGoOn.find((each) => isSameTrade(each, seen, "unwatched")) };
   }
 }
