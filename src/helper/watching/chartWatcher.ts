@@ -6,7 +6,7 @@ import type { Scan } from "../reader/readChart.ts";
 import type { Recorder } from "../recording/recorder.ts";
 import type { Session } from "../session.ts";
 import { type Look, looksBetween, RecentFrames } from "./changeSearch.ts";
-import { CONFIRMATIONS } from "./confirmation.ts";
+import { CONFIRMATIONS, mayBeOne } from "./confirmation.ts";
 import { ReaderThread } from "./readerThread.ts";
 import { SeveralCharts, type WatchedChart } from "./severalCharts.ts";
 
@@ -131,7 +131,9 @@ export class ChartWatcher implements Watcher {
     const latest = await look(frame);
     const duration = performance.now() - began;
     const { before = latest } = this;
-    const between = await looksBetween([before, latest], this.recent.before(frame.takenAt), duration, look);
+    // The title may name another chart now than the earlier pictures show.
+    const frames = mayBeOne(before.scan, latest.scan) ? this.recent.before(frame.takenAt) : [];
+    const between = await looksBetween([before, latest], frames, duration, look);
     if (this.isStopped) return;
     this.failure = undefined;
     this.earlier = latest.scan;

@@ -282,7 +282,7 @@ function newnessOfPnl(before: ChartObservation, now: ChartObservation): number |
 }
 
 /** Scans of different symbols do not confirm each other: under a misread one, the trade's end would not be seen. */
-const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
+export const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
   !a.symbol || !b?.symbol || a.symbol === b.symbol;
 
 export function standsElsewhere(

@@ -56,24 +56,28 @@ export async function watchChart(
     const rest = second >= asleepFrom && second < asleepUntil ? (asleepUntil - second) * 1000 : 0;
     return new Promise((done) => setTimeout(done, rest + least + next() * (most - least)));
   };
-  const pictures = new Map<Picture, { symbol?: string; position?: ShownPosition }>();
+  const pictures = new Map<Picture, ShownPosition | undefined>();
+  let title: string | undefined;
   const source = {
-    name: () => "NQ1! 21,450.25",
+    // A minimised window keeps its title.
+    name() {
+      title = symbolAt(secondsNow()) ?? title;
+      return title ?? "";
+    },
     async take() {
       // As many bytes as a full screen has, but none of them is looked at.
       const picture = { ...SCREEN, pixels: { length: SCREEN.width * SCREEN.height * 4 } as Uint8Array };
-      const [symbol, position] = [symbolAt(secondsNow()), shownAt(secondsNow())];
-      pictures.set(picture, { symbol, position });
+      const isMinimised = !symbolAt(secondsNow());
+      pictures.set(picture, shownAt(secondsNow()));
       await wait(takeMs);
-      if (!symbol) throw new Error("The window is minimised.");
+      if (isMinimised) throw new Error("The window is minimised.");
       return picture;
     },
   };
   const reader = {
-    async scan({ picture, held }: ScanRequest) {
+    async scan({ picture, title, held }: ScanRequest) {
       await wait(scanMs);
-      const { symbol, position } = pictures.get(picture)!;
-      return scanOf(symbol!, position, held);
+      return scanOf(title!, pictures.get(picture), held);
     },
     stop() {},
   };

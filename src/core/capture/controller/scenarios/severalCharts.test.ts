@@ -106,3 +106,13 @@ test("a position that is still open has no result, though its chart had not draw
   const [clip, ...others] = await clipsOf(shownAt, symbolAt, 30);
   expect([clip?.symbol, clip?.pnl, others]).toEqual(["ES1!", undefined, []]);
 });
+
+test("a trader who looks from one position to the other has one trade, as the last pictures of a chart may be read under the next one's title", async () => {
+  const symbolAt = (second: number) => SYMBOLS[Math.floor(second / 5.3) % 2]!;
+  const positions: Record<string, ReturnType<ShownAt>> = {
+    "ES1!": { quantity: 2, entryPrice: 6000, pnl: 300 },
+    "MNQ1!": { quantity: 5, entryPrice: 21_000, pnl: -40 },
+  };
+  const clips = await clipsOf((second) => positions[symbolAt(second)], symbolAt, 120);
+  expect(clips.map(({ symbol, quantity }) => [symbol, quantity])).toEqual([["ES1!", 2]]);
+});
