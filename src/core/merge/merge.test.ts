@@ -5,6 +5,7 @@ import {
   mkdirSync,
   mkdtempSync,
   readdirSync,
+  renameSync,
   rmSync,
   writeFileSync,
 } from "node:fs";
@@ -356,6 +357,15 @@ test("a source that cannot be read fails the card, says why and leaves no media"
   expect(readdirSync(vault.directoryFor(clipId))).toEqual([]);
   expect(events.at(-1)).toMatchObject({ type: "notice", payload: { title: "Merge failed", clipId } });
   await expectReady(service);
+});
+
+test("a merge whose drive is taken away says so", async () => {
+  vi.spyOn(console, "error").mockImplementation(() => {});
+  const { clipId } = await service.merge(["es", "gc"]);
+  const directory = vault.directoryFor(clipId);
+  renameSync(directory, `${directory} away`);
+  await service.settled();
+  expect(store.getClip(clipId)!.failureReason).toContain("If it lies on a drive");
 });
 
 test("an original that is deleted before it was read is named", async () => {

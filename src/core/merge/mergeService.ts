@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { mkdir, rm, stat } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
-import { describeError, isFilledFile } from "#core/common/index.ts";
-import { type ClipStore, type ClipVault, ownFolder } from "#core/library/index.ts";
+import { describeError, exists, isFilledFile } from "#core/common/index.ts";
+import { type ClipStore, type ClipVault, FOLDER_IS_AWAY, ownFolder } from "#core/library/index.ts";
 import { removeUnfinished, type Video } from "#core/render/index.ts";
 import type { ClipRecord, ExportOrigin, ListedClip } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
@@ -344,6 +344,7 @@ export class ClipMergeService {
 
   private async failed({ id, directory, clips, signal }: Merge, error: unknown): Promise<void> {
     const { store, clipVault, sendEvent } = this.options;
+    const isAway = !(await exists(directory));
     await removeMergedMedia(directory);
     const card = store.getClip(id);
     if (!card) {
@@ -353,8 +354,8 @@ export class ClipMergeService {
     // The next start tells of a merge that quitting cut off.
     if (signal.aborted) return;
     const deleted = this.deletedOf(clips);
-    const reason =
-      error instanceof MergeFailure ? error.message : `The merge failed: ${describeError(error)}`;
+    const told = error instanceof MergeFailure ? error.message : `The merge failed: ${describeError(error)}`;
+    const reason = isAway ? FOLDER_IS_AWAY : told;
     console.error(`[merge] ${id} failed: ${reason}`, error);
     const message = deleted ? `${tickerOf(deleted)} was deleted before it had been merged.` : reason;
     const { rawPath, webcamPath, webcamOffsetSeconds, webcamHasAudio, ...facts } = card;

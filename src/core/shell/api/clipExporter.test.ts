@@ -639,9 +639,7 @@ test("a clip whose drive was taken away is exported once that is back", async ()
   await first;
   const away = join(folder, "away");
   await rename(vault.root(), away);
-  await expect(exporter.export(clip.id, {})).rejects.toThrow(
-    "The clip's folder may have been moved or deleted.",
-  );
+  await expect(exporter.export(clip.id, {})).rejects.toThrow("If it lies on a drive");
   await rename(away, vault.root());
   const again = exporter.export(clip.id, {});
   await started(renders, 2);

@@ -320,7 +320,7 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
       async () => {},
     );
     await expect(exported).rejects.toThrow(
-      `on the disk of ${disk.folder}, and the session leaves it only 0 MB`,
+      `on the disk of ${disk.folder}, beside the room of the session. Free 29 MB there`,
     );
   });
 });

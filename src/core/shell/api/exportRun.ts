@@ -3,6 +3,7 @@ import { mkdir } from "node:fs/promises";
 import type { Share } from "#contract/desktopApi.ts";
 import { outcomeOf, type RenderOrder } from "#core/cloud/index.ts";
 import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
+import { FOLDER_IS_AWAY, isFolderAway } from "#core/library/index.ts";
 import { type ClipRecord, type ExportOrigin, remoteClipNeedsDownload } from "#model/clip.ts";
 import { withNotedCamera } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -291,15 +292,19 @@ export class ExportRun {
       await account?.cloud.giveUpExport(id, this.renderRevision).catch(() => {});
     const isCancelled = this.replaced.signal.aborted || outcomeOf(error) === "withdrawn";
     if (!isCancelled) console.error(`[render] ${id} was not exported:`, error);
+    // Whatever was being read or written then, it is the drive that the trader has to bring back.
+    const stored = this.use.services.store.getClip(id);
+    const isAway = stored !== undefined && (await isFolderAway(stored));
+    const failure = isAway ? new Error(FOLDER_IS_AWAY, { cause: error }) : error;
     const ended = isCancelled
       ? CANCELLED_EXPORT
-      : ({ status: "failed", failureReason: describeError(error) } as const);
+      : ({ status: "failed", failureReason: describeError(failure) } as const);
     await clips
       .apply(id, ({ renderRevision }) => (renderRevision === this.renderRevision ? ended : undefined))
       // Fails with that reason when the clip is gone. Where a full disk took no record, the failure itself is told.
       .catch(() => this.latest);
     if (isCancelled) return this.latest;
-    throw error;
+    throw failure;
   }
 
   private upload(exported: ClipRecord, owner: string | null): Promise<void> {
