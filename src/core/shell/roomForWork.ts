@@ -156,7 +156,7 @@ export class RoomForWork {
       const isShort = disk === clipsDisk && free < promised + bytes;
       const spare = isShort && !keepsPreviews ? await previews.spareBytes() : 0;
       const left = free + spare;
-      if (left < room(need)) throw noRoom(name, need, room(need) - left, kept > 0);
+      if (left < room(need)) throw noRoom(name, need, left, kept > 0);
       if (left < promised + room(need)) return undefined;
       if (spare > 0) wanted = kept + promised + bytes;
     }
@@ -210,10 +210,10 @@ export class RoomForWork {
   }
 }
 
-function noRoom(name: string, { folder, bytes }: Need, lacking: number, isForSession: boolean): Error {
+function noRoom(name: string, { folder, bytes }: Need, left: number, isForSession: boolean): Error {
   const megabytes = (bytes: number) => `${Math.ceil(bytes / MEGABYTE)} MB`;
   const needed = `${name} needs ${megabytes(bytes)} on the disk of ${folder}`;
-  const missing = `Free ${megabytes(lacking)} there`;
+  const missing = `Free ${megabytes(bytes - left)} there`;
   return fullDisk(
     isForSession
       ? `${needed}, beside the room of the session. ${missing}, or wait for the end of the session.`
