@@ -419,7 +419,10 @@ export const clipSchema = z.object({
       isVoiced: z.boolean().optional(),
     })
     .optional(),
-  /** Its folder was put beside the others, and may be somebody else's recording. */
+  /**
+   * Its folder was put beside the others, and may be somebody else's recording, or one that was deleted from the cloud. It is
+   * never uploaded unasked.
+   */
   isFound: z.literal(true).optional(),
   detection: z
     .object({

@@ -44,7 +44,7 @@ import { readStoredClip } from "./store/storedClips.ts";
 const EXPORTS_FOLDER = "exports";
 /** What a clip stores of where its files are. */
 const FIELDS_OF_PLACE = [
-  ...(["cloudSource", "vault", "segments", "rawPath", "webcamPath"] as const),
+  ...(["cloudSource", "vault", "isFound", "segments", "rawPath", "webcamPath"] as const),
   ...(["exportPath", "lastExport", "thumbnailPath"] as const),
 ];
 /** Before each attempt to move a folder to the trash. */
@@ -278,8 +278,8 @@ export class ClipVault {
         sourceBytes: clip.cloudSource?.totalBytes ?? 0,
         cameraCopied: clip.webcamPath !== undefined,
       };
-      // Its fragments are only in the cloud. Here they are joined.
-      const own = { ...clip, cloudSource: undefined, segments: [], vault };
+      // Its fragments are only in the cloud. Here they are joined. And what was deleted there returns only if it is chosen.
+      const own: ClipRecord = { ...clip, cloudSource: undefined, isFound: true, segments: [], vault };
       await writeSidecar(download, own);
       await mkdir(this.clipsRoot, { recursive: true });
       const place = (await exists(directory)) ? join(directory, "download") : directory;
