@@ -72,7 +72,7 @@ export function CloudCopyMenu({ clip }: { clip: ListedClip }) {
           >
             <p className="vl-muted">
               Deletes {name} from your cloud library{view.posted && " and takes it off your public page"}.
-              Your other computers can no longer open it. The clip stays on this computer.
+              Your other computers keep it only if they have downloaded it. The clip stays on this computer.
             </p>
           </Dialog>,
           document.body,
