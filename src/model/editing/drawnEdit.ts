@@ -1,11 +1,12 @@
 import type { ClipRecord, ClipTemplate, ListedClip } from "../clip.ts";
 import { canvasRatioOf, recordedRatioOf } from "../exporting/chartPlace.ts";
 import type { WebcamPlacement } from "../geometry.ts";
-import type { LayoutAspect } from "../layouts/layout.ts";
+import { withStarterCamera } from "../layouts/builtInLayouts.ts";
+import type { ClipLayout } from "../layouts/layout.ts";
 import { frameOnCanvas } from "../webcamPlacement.ts";
 import { coversOther, drawnRegion } from "./pinnedRegion.ts";
 
-type Layout = { aspect: LayoutAspect };
+type Layout = Pick<ClipLayout, "aspect"> & Partial<ClipLayout>;
 
 /** A camera's place with the canvas it was placed on. Earlier builds did not note that: it was the edit's own. */
 export function notedPlacement(
@@ -50,7 +51,10 @@ export function withDrawnBoxes<Clip extends ListedClip>(
   const canvasRatio = canvasRatioOf(layout, picture, recordedRatio);
   const userEdit = withPlacement(clip.userEdit, (stored) => {
     const { canvasRatio: _, ...placement } = stored;
-    return { ...placement, frame: frameOnCanvas(notedPlacement(clip, stored), canvasRatio) };
+    return {
+      ...placement,
+      frame: frameOnCanvas(withStarterCamera(notedPlacement(clip, stored), layout), canvasRatio),
+    };
   });
   const elements = userEdit.elements?.flatMap((element) =>
     element.kind === "region" ? (drawnRegion(element, picture, recordedRatio) ?? []) : element,

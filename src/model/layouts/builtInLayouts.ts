@@ -1,3 +1,4 @@
+import { rectsMatch, type WebcamPlacement } from "../geometry.ts";
 import { hasDesignOf } from "./designAge.ts";
 import type { ClipLayout, LayoutAspect, LayoutElement, LayoutElementKind } from "./layout.ts";
 
@@ -103,3 +104,21 @@ export function withStarterDesign(layout: ClipLayout): ClipLayout {
 }
 
 export const builtInLayouts = (): ClipLayout[] => JSON.parse(JSON.stringify(BUILT_IN_LAYOUTS));
+
+/** Where the starters of earlier versions had the camera. */
+const EARLIER_CAMERAS: Readonly<Record<string, Box>> = {
+  "builtin-desktop-chart-focus": [0.026, 0.618, 0.2, 0.3556],
+  "builtin-mobile-vertical": [0.055, 0.045, 0.33, 0.1856],
+  "builtin-square-post": [0.045, 0.045, 0.22, 0.22],
+};
+
+/** An edit that changed only the camera's look noted the starter's own place for it, and follows when that moves. */
+export function withStarterCamera(
+  placement: WebcamPlacement,
+  layout: Partial<ClipLayout> | undefined,
+): WebcamPlacement {
+  const earlier = EARLIER_CAMERAS[layout?.id ?? ""];
+  const own = layout?.elements?.find(({ kind }) => kind === "webcam");
+  const isOwnPlace = earlier && rectsMatch(placement.frame, toRect(earlier), 0.001);
+  return own && isOwnPlace ? { ...placement, frame: own.rect } : placement;
+}

@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
 import type { ClipRecord } from "../clip.ts";
+import { withDrawnBoxes } from "../editing/drawnEdit.ts";
 import { effectiveEdit } from "../effectiveEdit.ts";
+import type { Rect } from "../geometry.ts";
+import { BUILT_IN_LAYOUTS } from "./builtInLayouts.ts";
 import type { ClipLayout } from "./layout.ts";
 import { cameraInExport, layoutForClip } from "./layoutCamera.ts";
 
@@ -25,6 +28,26 @@ test.each<[string, object, string[]]>([
 ])("a layout's camera box, for a clip that %s", (_, fields, drawn) => {
   const clip = { template: "clean", webcamPath: "/camera.mp4", ...fields } as ClipRecord;
   expect(layoutForClip(layout, clip).elements.map(({ id }) => id)).toEqual(drawn);
+});
+
+test.each([
+  ["builtin-desktop-chart-focus", { x: 0.026, y: 0.618, width: 0.2, height: 0.3556 }],
+  ["builtin-mobile-vertical", { x: 0.055, y: 0.045, width: 0.33, height: 0.1856 }],
+  ["builtin-square-post", { x: 0.045, y: 0.045, width: 0.22, height: 0.22 }],
+])("a camera that kept its place in an earlier %s leaves the read-outs of this one free", (id, frame) => {
+  const starter = BUILT_IN_LAYOUTS.find((each) => each.id === id)!;
+  const own = starter.elements.find(({ kind }) => kind === "webcam")!.rect;
+  const placed = (frame: Rect) => {
+    const webcam = { ...lane, placement: { frame, cornerRadius: 0 } };
+    const userEdit = { ...edit, selectedLayoutId: id, webcam };
+    const clip = { template: "clean", webcamPath: "/camera.mp4", userEdit } as object as ClipRecord;
+    const drawn = layoutForClip(starter, clip).elements.at(-1)!.rect;
+    const forService = withDrawnBoxes(clip, "clean", starter).userEdit!.webcam!.placement!.frame;
+    return [drawn, forService];
+  };
+  expect(placed(frame)).toEqual([own, own]);
+  const moved = { ...frame, x: 0.5 };
+  expect(placed(moved)).toEqual([moved, moved]);
 });
 
 const bare = { ...layout, elements: [] };

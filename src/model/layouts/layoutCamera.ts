@@ -3,6 +3,7 @@ import { withDrawnBoxes } from "../editing/drawnEdit.ts";
 import { type CameraLane, type CameraUse, cameraUse, effectiveEdit } from "../effectiveEdit.ts";
 import { isWholeFrame, layoutCanvas } from "../exporting/exportCanvas.ts";
 import { resolveWebcamPlacement } from "../webcamPlacement.ts";
+import { withStarterCamera } from "./builtInLayouts.ts";
 import type { ClipLayout, LayoutElement } from "./layout.ts";
 
 const CAMERA_Z = 40;
@@ -42,7 +43,8 @@ export function composeLayoutForCamera(
   if (hidden) return { ...layout, elements: others };
   if (!placement && hasCameraBox(layout)) return layout;
   const { width, height } = layoutCanvas(layout.aspect);
-  const { frame, source, cornerRadius, fit } = resolveWebcamPlacement(placement, width / height);
+  const placed = placement && withStarterCamera(placement, layout);
+  const { frame, source, cornerRadius, fit } = resolveWebcamPlacement(placed, width / height);
   const camera: LayoutElement = {
     id: "editor-webcam",
     kind: "webcam",
