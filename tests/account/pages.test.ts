@@ -113,6 +113,11 @@ test("the password form says what is missing, what was refused and when to try a
   await page.type("wrong");
   await page.press("Enter");
   await see("Sign-in was refused. Nothing on this computer changed.");
+  await page.type("another");
+  await page.press("Enter");
+  const tried = () => service.faults.requests("POST /v1/auth/login").at(-1)?.body;
+  await waitUntil("the next try", () => (tried() as { password: string }).password === "another");
+  await see("Sign-in was refused. Nothing on this computer changed.");
   await goOnWithoutAndReturn();
 
   service.faults.fail("*", { status: 429, code: "rate_limited", headers: { "retry-after": "12.2" } });

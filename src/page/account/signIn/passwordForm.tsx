@@ -30,13 +30,18 @@ export function PasswordForm({ signIn, form, onChange }: PasswordFormProps) {
   const rejection = signIn.phase === "failed" && signIn.reason === "credentials" ? signIn.message : undefined;
   const passwordError = missing.password ?? rejection;
 
-  // After "Start over" the form appears locked, and a locked field takes no focus. So this waits until it is free.
+  // A locked field takes no focus, and loses the one it had. So the first one waits until the form is free, as after
+  // "Start over", and whoever was refused can type the password anew.
   const hasHadFocus = useRef(false);
   useEffect(() => {
-    if (busy || hasHadFocus.current) return;
+    if (busy) return;
+    if (!hasHadFocus.current) emailField.current?.focus();
+    else if (rejection !== undefined || document.activeElement === document.body) {
+      passwordField.current?.focus();
+      passwordField.current?.select();
+    }
     hasHadFocus.current = true;
-    emailField.current?.focus();
-  }, [busy]);
+  }, [busy, rejection]);
 
   function submit(event: FormEvent) {
     event.preventDefault();
