@@ -263,7 +263,12 @@ const isOneStep =
   };
 
 test.each<Step>([
-  ["S splits at the playhead", () => keys("Shift+ArrowRight", "s"), cut, "0-1@1 1-10@1 20-30@2"],
+  [
+    "S splits at the playhead, and ⌘M merges nothing",
+    () => keys("Shift+ArrowRight", "s", "Home", "Meta+m"),
+    cut,
+    "0-1@1 1-10@1 20-30@2",
+  ],
   ["M merges", () => keys("Home", "m"), cut, "0-10@1 20-30@2"],
   [
     "the split tool",

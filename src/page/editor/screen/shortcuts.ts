@@ -31,7 +31,8 @@ export function onScreenKey(editor: Editor, event: KeyboardEvent): void {
     else document.undo();
     return;
   }
-  if (isTyping(event)) return;
+  // ⌘M is the system's, and minimises the window.
+  if (isTyping(event) || isCommand(event, "m")) return;
   const key = shortcutKey(event);
   const act = singleKeys(editor, event.shiftKey)[key];
   if (!act) return;
