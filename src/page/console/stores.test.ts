@@ -130,7 +130,7 @@ describe("a mail that is being written", () => {
     expect(composer().recipients.typed).toBe(typed);
   });
 
-  test("is there after a restart, for its writer alone, until it has gone out, with the doubt whether it has", async () => {
+  test("is there after a restart or another's sign-in, for its writer alone, until it has gone out, with the doubt whether it has", async () => {
     const stored = new Map<string, string>();
     const localStorage = {
       getItem: (key: string) => stored.get(key) ?? null,
@@ -149,8 +149,13 @@ describe("a mail that is being written", () => {
     useComposerStore.setState({ recipients: { typed: "@trader, @other" } });
     expect(await afterRestart("bob")).toEqual(["", undefined]);
     expect(await afterRestart("ada")).toEqual(["@trader, @other", undefined]);
+    signIn("active", "bob");
+    expect(composer().recipients.typed).toBe("");
+    signIn("active", "ada");
+    expect(composer().recipients.typed).toBe("@trader, @other");
     void send(false);
     await answer(0, { rows: [] });
+    useComposerStore.setState({ audit: { reason: "why, in other words", ticketId: "" } });
     expect(await afterRestart("ada"), "it was quit while the message went out").toEqual([
       "@trader, @other",
       "News",

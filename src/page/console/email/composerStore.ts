@@ -16,19 +16,26 @@ interface Written {
   recipients: { typed: string };
 }
 
+/** A message of which it is not known whether it has gone out. */
+interface Doubt {
+  subject: string;
+  at: number;
+  message: string;
+}
+
 interface ComposerState extends Written {
   audit: AuditFields;
   isSending: boolean;
+  /** The message on its way to others. After a quit nobody hears its answer any more, so it is kept as a doubt. */
+  unanswered?: Doubt;
   /** What was sent last, and the service's answer. */
   sent?: Written & { answer: Unchecked<BroadcastRow> };
   /** Why the last send failed. */
   refusal?: { draft: BroadcastDraft; message: string };
   /** A message that may have gone out, as no clear answer came. The next one that certainly goes out ends the doubt. */
-  doubt?: { subject: string; at: number; message: string };
+  doubt?: Doubt;
 }
 
-/** The message is kept for the next start, as quitting asks nobody whether it may be lost. */
-const KEY = "velmora.mail.unsent";
 const NO_REASON: AuditFields = { reason: "", ticketId: "" };
 
 const blankMessage = (): ComposerState => ({
@@ -42,7 +49,10 @@ const personIn = ({ section }: AccountStoreState) => section?.account.safe_profi
 
 let author = personIn(useAccountStore.getState());
 
-/** The message that is being written, and what came of it. It stays until somebody else signs in, also over a restart. */
+/** Each author's message is kept: neither quitting nor signing in as somebody else asks whether it may be lost. */
+const storageKey = () => `velmora.mail.unsent.${author}`;
+
+/** The message that is being written, and what came of it. Its author finds it again, also after a restart. */
 export const useComposerStore = create(() => keptMessage() ?? blankMessage());
 
 useAccountStore.subscribe((account) => {
@@ -53,22 +63,21 @@ useAccountStore.subscribe((account) => {
   useComposerStore.setState(keptMessage() ?? blankMessage(), true);
 });
 
-useComposerStore.subscribe(keep);
-
-function keep(message: ComposerState): void {
-  const { draft, recipients, doubt } = message;
+useComposerStore.subscribe((message) => {
+  const { draft, recipients, unanswered, doubt } = message;
+  const kept = { draft, recipients, doubt: unanswered ?? doubt };
   try {
-    if (hasGoneOut(message)) browserStorage()?.removeItem(KEY);
-    else browserStorage()?.setItem(KEY, JSON.stringify({ author, draft, recipients, doubt }));
+    if (hasGoneOut(message)) browserStorage()?.removeItem(storageKey());
+    else browserStorage()?.setItem(storageKey(), JSON.stringify(kept));
   } catch {
     // Without a storage the message is only not there at the next start.
   }
-}
+});
 
 function keptMessage(): ComposerState | undefined {
   try {
-    const { author: writer, ...message } = JSON.parse(browserStorage()?.getItem(KEY) ?? "{}");
-    return writer && writer === author ? { ...blankMessage(), ...message } : undefined;
+    const kept = browserStorage()?.getItem(storageKey());
+    return kept ? { ...blankMessage(), ...JSON.parse(kept) } : undefined;
   } catch {
     return undefined;
   }
@@ -86,7 +95,9 @@ export async function sendMessage(
   const change = (outcome: Partial<ComposerState>) => {
     if (sender === author) useComposerStore.setState(outcome);
   };
-  const refuse = (message: string) => change({ isSending: false, refusal: { draft, message } });
+  const settle = (outcome: Partial<ComposerState>) =>
+    change({ isSending: false, unanswered: undefined, ...outcome });
+  const refuse = (message: string) => settle({ refusal: { draft, message } });
 
   change({ isSending: true, refusal: undefined });
   if (command.recipients.length === 0) {
@@ -107,18 +118,17 @@ export async function sendMessage(
     refuse(obstacle);
     return false;
   }
-  const doubtful = {
+  const unanswered = {
     subject: command.document.subject,
     at: Date.now(),
     message: OUTCOME_UNKNOWN[command.type]!,
   };
-  // After a quit nobody hears the answer any more.
-  if (isLive && sender === author) keep({ ...useComposerStore.getState(), doubt: doubtful });
+  if (isLive) change({ unanswered, sent: undefined });
   const reply = await sendStaffCommand<BroadcastRow>(command);
   if (reply.ok) {
-    change({ isSending: false, sent: { draft, recipients, answer: reply.payload }, audit: NO_REASON });
+    settle({ sent: { draft, recipients, answer: reply.payload }, audit: NO_REASON });
     if (isLive) change({ doubt: undefined });
-  } else if (isLive && reply.message === doubtful.message) change({ isSending: false, doubt: doubtful });
+  } else if (isLive && reply.message === unanswered.message) settle({ doubt: unanswered });
   else refuse(reply.message);
   return true;
 }
