@@ -385,7 +385,7 @@ test("a refund is whole cents, may have happened when its answer is lost, and co
   });
 
   await staff.press("Refund an invoice");
-  await staff.page.waitForText("Refunded since this invoice: $3.50.");
+  await staff.page.waitForText("Refunded since then, of this or other invoices: $3.50.");
   await staff.press("Cancel");
 });
 
