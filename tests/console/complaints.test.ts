@@ -45,6 +45,14 @@ async function askForRefund({ press, fill }: OpenConsole, email: string) {
 
 const confirm = ({ press }: OpenConsole, label: string) => press(label, "button", -1);
 
+/** A double click whose second press comes when the news is there, in a low window: there the button stays in its place. */
+async function confirmTwice({ page }: OpenConsole, label: string) {
+  await page.resize(1280, 640);
+  await page.doubleClick({ role: "button", name: label, nth: -1 }, () =>
+    page.waitForText("something new has come in meanwhile"),
+  );
+}
+
 /** The sign-in ends with the next request, and the same person signs in again. */
 async function signInAgain({ page, service }: OpenConsole, interrupted: () => Promise<unknown>) {
   service.state.sessions.expireAccessTokens();
@@ -60,24 +68,27 @@ test.each(["before", "after"])(
   async (when) => {
     const customer = chargedTwice();
     const { email } = customer;
+    const askForOther = async () => {
+      await askForRefund(second, email);
+      await second.page.click({ role: "combobox", name: "Invoice" });
+      await second.page.click({ role: "option", nth: 2 });
+    };
     for (const console of [first, second]) await console.openAccount(email);
-    if (when === "after") await askForRefund(second, email);
+    if (when === "after") await askForOther();
     await askForRefund(first, email);
     await confirm(first, REFUND);
     await first.page.waitForText("Refunded all of $");
 
-    if (when === "before") await askForRefund(second, email);
-    else await confirm(second, REFUND);
+    if (when === "before") await askForOther();
+    else await confirmTwice(second, REFUND);
     await second.page.waitForText("Refund created · ");
-    await second.page.waitForText("that leaves $0.00.");
+    await second.page.waitForText("Refunded since then, of this or other invoices: $");
     expect(await accessibilityFaults(second.page)).toEqual([]);
     expect(refundsOf(customer)).toBe(1);
 
     // The operator knows now, and goes on all the same.
-    await second.page.click({ role: "combobox", name: "Invoice" });
-    await second.page.click({ role: "option", nth: 2 });
     await confirm(second, REFUND);
-    await second.page.waitForText("Refunded ");
+    await second.page.waitForText("Refunded up to $");
     expect(refundsOf(customer)).toBe(2);
   },
 );
@@ -207,8 +218,7 @@ test("a mail that a colleague sends while this one is confirmed is named first",
   await second.fill("Reason", "Outage");
   await send(first);
   await first.page.waitForText("Delivery so far");
-  await second.press("Send it");
-  await second.page.waitForText("something new has come in meanwhile");
+  await confirmTwice(second, "Send it");
   await second.page.waitForText("The outage is over · ");
   expect(wentOut()).toBe(before + 1);
   await second.press("Send it");

@@ -5,7 +5,8 @@ import type { Maybe } from "./formats.ts";
 
 /**
  * No refund and no mail rests on old answers. A dialog reads what they rest on when it opens, and once more here, right
- * before they go. Answers why that has to wait for another press: by then the dialog shows what is new.
+ * before they go. Answers why that has to wait for another press: by then the dialog shows what is new. Its button takes
+ * deliberate presses only, as the second one of a double click would go past that.
  */
 export async function whyNotYet<Answer>(
   panel: string,

@@ -1,7 +1,7 @@
 import { useState } from "react";
 import { create } from "zustand";
 import { useAccountStore } from "../../store/index.ts";
-import { Alert, Button, Dialog, Field, Select } from "../../ui/index.ts";
+import { Alert, Button, Dialog, Field, Select, useDeliberatePress } from "../../ui/index.ts";
 import { REASON_LIMITS } from "../auditTrail.ts";
 import { useDeveloperStore } from "../developerStore.ts";
 import { formatDateTime, joinPresent } from "../formats.ts";
@@ -136,6 +136,8 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
     setWorking(false);
   }
 
+  const press = useDeliberatePress(confirm);
+
   const invoices = refundableInvoices(detail).map((invoice) => ({
     value: invoice.id ?? "",
     label: joinPresent([invoiceName(invoice), paidAmount(invoice), formatDateTime(invoice.created_at)]),
@@ -161,7 +163,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
               (isRefund && !standing.isLedgerKnown) ||
               (action.confirmedByEmail && !emailConfirmed(email, typedEmail))
             }
-            onClick={confirm}
+            {...press}
           >
             {working ? "Working" : action.label}
           </Button>

@@ -2,7 +2,7 @@ import { useEffect, useRef, useState } from "react";
 import type { BroadcastDocument } from "#contract/account/broadcast.ts";
 import type { BroadcastRow, RowPage, Unchecked } from "#contract/account/staffAnswers.ts";
 import { useAccountStore } from "../../store/index.ts";
-import { Alert, Button, Dialog, Spinner } from "../../ui/index.ts";
+import { Alert, Button, Dialog, Spinner, useDeliberatePress } from "../../ui/index.ts";
 import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
 import { type DeveloperPanel, usePanel } from "../developerStore.ts";
 import { formatCount, formatDateTime, joinPresent, listOf } from "../formats.ts";
@@ -62,6 +62,8 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
     if (isOver) setAsking(undefined);
   }
 
+  const press = useDeliberatePress(send);
+
   function question() {
     if (isTest) return `Only ${ownEmail || "your own address"} receives it. Nobody else is written to.`;
     if (reach && lookUp.busy) return "The recipients are being looked up again.";
@@ -107,7 +109,7 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
                 variant={isTest ? "primary" : "danger"}
                 busy={isSending}
                 disabled={audit.reason.trim().length < REASON_LIMITS.min || (!isTest && history.loading)}
-                onClick={send}
+                {...press}
               >
                 {isSending ? "Sending" : isTest ? "Send the test" : "Send it"}
               </Button>
