@@ -342,6 +342,20 @@ test("each control of the settings changes what it names, and nothing else", asy
   }
 });
 
+test("whoever turns the camera off reads that the commentary is gone with it", async () => {
+  await openView("Capture setup", {
+    prepare: ({ boot: { settings } }) => {
+      Object.assign(settings, { cameraEnabled: true, microphoneEnabled: true });
+    },
+  });
+  const loss = page.getByText("Your commentary is not recorded either.");
+  const camera = page.getByRole("switch", { name: "Camera" });
+  await camera.click();
+  await loss.waitFor();
+  await camera.click();
+  await loss.waitFor({ state: "detached" });
+});
+
 test("a slider of the settings sends each position that it is dragged over once, however long storing takes", async () => {
   await openView("Settings", {
     prepare: (stub) => {

@@ -1,8 +1,10 @@
 import type { SettingsPatch } from "#contract/desktopApi.ts";
+import { useSettings } from "../../store/index.ts";
 import { ToggleSetting } from "../../ui/index.ts";
 
 const CAMERA_TOGGLE_LABEL = "Camera";
 const CAMERA_OFF_DESCRIPTION = "The camera is not opened, so another app can use it.";
+const NO_COMMENTARY = "Your commentary is not recorded either.";
 const CAMERA_ON_DESCRIPTION = "Your camera records to its own file in the Velmora webcam folder.";
 const CAMERA_SESSION_DESCRIPTION =
   "This cannot change while a session is running. Stop the session to set it for the next one.";
@@ -16,7 +18,9 @@ export interface CameraToggleProps {
 }
 
 export function CameraToggle({ enabled, sessionActive = false, onChange }: CameraToggleProps) {
-  const setting = enabled ? CAMERA_ON_DESCRIPTION : CAMERA_OFF_DESCRIPTION;
+  const losesCommentary = useSettings().settings?.microphoneEnabled;
+  const off = losesCommentary ? `${CAMERA_OFF_DESCRIPTION} ${NO_COMMENTARY}` : CAMERA_OFF_DESCRIPTION;
+  const setting = enabled ? CAMERA_ON_DESCRIPTION : off;
   return (
     <ToggleSetting
       label={CAMERA_TOGGLE_LABEL}
