@@ -7,8 +7,6 @@ import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 import type { SessionSettings } from "./sessionSettings.ts";
 
-const NO_CAMERA = "Recording without your camera";
-
 /** Runs the camera beside a capture session, which never depends on it. */
 export class CameraSession {
   private isOpen = false;
@@ -48,7 +46,7 @@ export class CameraSession {
       });
       if (this.isOpen) this.tell(state);
     } catch (error) {
-      announcer.warn(NO_CAMERA, announcer.recordError(error));
+      announcer.warn(this.withoutCamera, announcer.recordError(error));
     }
   }
 
@@ -126,6 +124,13 @@ export class CameraSession {
     return this.library.getClips(({ webcamPath }) => webcamPath === path).length > 0;
   }
 
+  /** The microphone is recorded by the camera, so the commentary is lost with it. */
+  private get withoutCamera(): string {
+    return this.settings.current.microphoneEnabled
+      ? "Recording without your camera and microphone"
+      : "Recording without your camera";
+  }
+
   private tell(state: CameraState): void {
     const { status, audio, message, audioMessage } = state;
     this.told = state;
@@ -139,7 +144,7 @@ export class CameraSession {
       this.announcer.recordError(message ?? `Camera unavailable (${status}).`);
       this.announcer.notice(
         "warning",
-        NO_CAMERA,
+        this.withoutCamera,
         message ?? "Velmora could not open your camera, so this session records the chart only.",
       );
     }

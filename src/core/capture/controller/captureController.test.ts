@@ -850,6 +850,7 @@ describe("a session", () => {
         {},
         { ...camera(async () => {}), start: async () => state, getState: () => state },
       );
+      rig.controller.setSettings(await rig.store.updateSettings({ microphoneEnabled: true }));
       await rig.controller.start(SOURCE);
       const unplugged = { audio: "failed", audioMessage: "No microphone." } as const;
       for (const change of [
@@ -866,7 +867,7 @@ describe("a session", () => {
       expect(rig.notices.map(({ title, message }) => [title, message])).toEqual([
         ["Recording your camera without sound", "No microphone."],
         ["Recording your microphone again", "What was recorded meanwhile has no sound."],
-        ["Recording without your camera", "No camera."],
+        ["Recording without your camera and microphone", "No camera."],
         ["Recording your camera again", "What was recorded meanwhile has no camera."],
       ]);
     } finally {
