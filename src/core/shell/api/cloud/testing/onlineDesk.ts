@@ -111,13 +111,16 @@ export async function onlineDesk({
         writeThumbnail: async ({ thumbnailPath }: ClipRecord) => thumbnailPath,
         probe: async () => ({ durationSeconds: 60 }),
         async renderClip(
-          ...[{ id }, , outputPath, , settings, signal]: Parameters<RenderService["renderClip"]>
+          ...[{ id, thumbnailPath }, , outputPath, , settings, signal]: Parameters<
+            RenderService["renderClip"]
+          >
         ) {
           await held;
           signal?.throwIfAborted();
           const fileBytes = lengthOf(id, "export.mp4", 1);
           writeFileSync(outputPath, randomBytes(fileBytes));
-          return { ...result, settings: { ...DEFAULT_EXPORT_SETTINGS, ...settings }, outputPath, fileBytes };
+          const chosen = { ...DEFAULT_EXPORT_SETTINGS, ...settings };
+          return { ...result, settings: chosen, outputPath, fileBytes, thumbnailPath };
         },
       },
       room: ampleRoom,
