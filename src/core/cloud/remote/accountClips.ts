@@ -24,7 +24,10 @@ const DOWNLOAD_FAILURES = {
 export interface RemoteLibraryOptions {
   /** The upload queue also hears what the service lists. */
   account: CloudAccount & {
-    readonly cloud: Pick<CloudClipSync, "beforeListing" | "correctSymbol" | "saveProjectEdits" | "noteTaken">;
+    readonly cloud: Pick<
+      CloudClipSync,
+      "beforeListing" | "correctSymbol" | "saveProjectEdits" | "noteTaken" | "noteGone"
+    >;
   };
   store: ClipStore;
   clips: ClipChanges;

@@ -111,6 +111,7 @@ async function forgetDeleted(owned: AccountClips, listed: ReadonlyMap<string, Li
     const clip = owned.find(id);
     if (!wasDeleted || !clip || !isIdle(clip)) continue;
     if (await isFilledFile(clip.rawPath)) {
+      await account.cloud.noteGone(id).catch(() => {});
       // Another program may have a file of it open. The next listing tries again.
       if (!filmedThroughHoles(clip)) await clips.takeIn(id, owned.directoryFor(id)).catch(() => {});
       continue;

@@ -361,6 +361,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     };
   }
 
+  /** The service has said that it no longer has the clip, which is not uploaded again by itself. */
+  noteGone(clipId: string): Promise<void> {
+    return this.reconciler.noteGone(clipId);
+  }
+
   async post(clipId: string): Promise<{ clip: PublicClip; view: CloudClipView }> {
     await this.journal.load();
     const clip = await this.worker.posts.post(clipId).finally(() => this.worker.look());

@@ -70,6 +70,14 @@ export class Reconciler {
     pass.running = undefined;
   }
 
+  /** The service has said that it no longer has the clip. */
+  async noteGone(clipId: string): Promise<void> {
+    const { journal, siteOrigin, clock } = this.use;
+    const entry = journal.get(clipId);
+    if (!entry || this.worker.isWorkingOn(clipId)) return;
+    await this.correct(entry, corrections(entry, undefined, undefined, { now: isoNow(clock), siteOrigin }));
+  }
+
   noteChange(clipId: string): void {
     this.compared.delete(clipId);
   }
@@ -98,21 +106,22 @@ export class Reconciler {
         const clip = isKnown ? undefined : clips.getListedClip(clip_id);
         const found = corrections(entry, record, clip, { now: isoNow(clock), siteOrigin });
         if (record && entry.state === "synced") this.compared.set(clip_id, record.updated_at);
-        for (const [change, patch] of Object.entries(found)) {
-          logger.info("cloud_clip_reconciled", {
-            clip_id,
-            change,
-            was_state: entry.state,
-            was_posted: entry.posted !== null,
-          });
-          this.worker.hurry(clip_id);
-          await journal.update(clip_id, patch);
-        }
+        await this.correct(entry, found);
       }
     } catch (thrown) {
       const { code, status, requestId } = toDesktopApiError(thrown);
       const request_id = requestId ?? undefined;
       logger.warn("cloud_reconcile_failed", { code, status, request_id, error: describeError(thrown) });
+    }
+  }
+
+  private async correct(entry: JournalEntry, found: Record<string, EntryPatch>): Promise<void> {
+    const { clip_id, state: was_state, posted } = entry;
+    for (const [change, patch] of Object.entries(found)) {
+      const was_posted = posted !== null;
+      this.use.logger.info("cloud_clip_reconciled", { clip_id, change, was_state, was_posted });
+      this.worker.hurry(clip_id);
+      await this.use.journal.update(clip_id, patch);
     }
   }
 

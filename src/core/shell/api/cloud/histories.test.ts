@@ -1,22 +1,12 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { isPassing } from "#core/account/index.ts";
-import { sha256Of } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
-import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import { startService } from "#simulators/service/index.ts";
-import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
 import { takeTurns } from "./testing/turns.ts";
-import {
-  editIn,
-  editOf,
-  RENDERED,
-  videoOf,
-  type WholeComputer,
-  wholeComputer,
-} from "./testing/wholeComputer.ts";
+import { editIn, editOf, renderAsTexts, type WholeComputer, wholeComputer } from "./testing/wholeComputer.ts";
 
 /**
  * Two computers of one account live through deeds that overlap. Then the last word is public, or nothing with the reason
@@ -103,19 +93,7 @@ async function live(history: string): Promise<string[]> {
   const service = await startService();
   const { state, trader, faults } = service;
   vi.useFakeTimers({ toFake: ["Date"] });
-  vi.spyOn(RenderFarm.prototype, "render").mockImplementation(async ({ clip, settings }, footage) => {
-    const path = state.storage.newPath();
-    const bytes = Buffer.from(videoOf(clip as ClipRecord, settings as Partial<ExportSettings>));
-    writeFileSync(path, bytes);
-    const final = { path, size: bytes.length, content_type: "video/mp4", checksum_sha256: sha256Of(bytes) };
-    const [source, camera] =
-      footage.type === "library" ? [footage.source, footage.camera] : [...footage.files.values()];
-    return {
-      ...{ final, result: { ...RENDERED, settings } },
-      preview: state.storage.copy(source!),
-      camera: camera && state.storage.copy(camera),
-    } as never;
-  });
+  renderAsTexts(service);
   const pass = (seconds: number) => vi.setSystemTime(Date.now() + seconds * 1000);
   const computers: Record<string, WholeComputer> = {
     desk: await wholeComputer(service, history.includes("mute") ? "filmed" : true),

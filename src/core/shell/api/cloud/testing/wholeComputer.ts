@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { type DesktopApi, IPC, type RequestKey } from "#contract/desktopApi.ts";
 import { RemoteClipLibrary } from "#core/cloud/index.ts";
+import { sha256Of } from "#core/common/index.ts";
 import { ClipChanges, ClipStore, ClipVault, LayoutStore } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
@@ -12,6 +13,7 @@ import type { RenderService } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Service } from "#simulators/service/index.ts";
+import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
 import { ampleRoom } from "../../../testing/ampleRoom.ts";
 import { registerIpc } from "../../registerIpc.ts";
 import type { Services } from "../../services.ts";
@@ -37,6 +39,23 @@ export const videoOf = (clip: ClipRecord, { includeCameraAudio }: Partial<Export
   `${editOf(clip)} ${clip.webcamPath && includeCameraAudio ? "voiced" : "quiet"} ${randomUUID()}`;
 export const editIn = (video: { path: string } | undefined): number | undefined =>
   video && Number.parseInt(readFileSync(video.path, "utf8"), 10);
+
+/** Has the service's cloud exports be such texts, too. */
+export function renderAsTexts({ state }: Service): void {
+  vi.spyOn(RenderFarm.prototype, "render").mockImplementation(async ({ clip, settings }, footage) => {
+    const path = state.storage.newPath();
+    const bytes = Buffer.from(videoOf(clip as ClipRecord, settings as Partial<ExportSettings>));
+    writeFileSync(path, bytes);
+    const final = { path, size: bytes.length, content_type: "video/mp4", checksum_sha256: sha256Of(bytes) };
+    const [source, camera] =
+      footage.type === "library" ? [footage.source, footage.camera] : [...footage.files.values()];
+    return {
+      ...{ final, result: { ...RENDERED, settings } },
+      preview: state.storage.copy(source!),
+      camera: camera && state.storage.copy(camera),
+    } as never;
+  });
+}
 
 export type WholeComputer = Awaited<ReturnType<typeof wholeComputer>>;
 
