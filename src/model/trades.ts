@@ -46,6 +46,12 @@ export type TradedClip = Facts &
 /** Each trade once, in the order in which the clip first shows them. */
 export const tradesOf = (clip: TradedClip): ClipTrade[] => wholeTrades(recordingsOf(clip));
 
+/** The trade of a clip that shows no other. A merged clip may show one position several times, as it was added to. */
+export function onlyTradeOf(clip: TradedClip): ClipTrade | undefined {
+  const [trade, ...others] = tradesOf(clip);
+  return others.length === 0 ? trade : undefined;
+}
+
 /** How a clip is called: after its trades, unless a merged clip was given a ticker of its own. */
 export const clipName = (clip: TradedClip): string =>
   !clip.merge || clip.symbolEditedAt

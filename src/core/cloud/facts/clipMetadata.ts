@@ -1,7 +1,7 @@
 import type { ClipRecord, ProtectiveLevel } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { classifyInstrument, describeInstrument } from "#model/instruments.ts";
-import { knownTicker, tradesOf } from "#model/trades.ts";
+import { type ClipTrade, knownTicker, onlyTradeOf, tradesOf } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { directionOf } from "./clipRequests.ts";
 import { cloudTickerOf } from "./cloudTicker.ts";
@@ -28,17 +28,17 @@ export function toPutClipMetadataRequest(
 
 function observe(clip: ClipRecord) {
   const { segments, verified, detection } = clip;
-  // The size and the levels of a merged clip are those of its first trade.
-  const { quantity, takeProfit, stopLoss, levels }: Partial<ClipRecord> =
-    tradesOf(clip).length > 1 ? {} : clip;
+  const { quantity, takeProfit, stopLoss, levels }: Partial<ClipTrade> = onlyTradeOf(clip) ?? {};
+  // Unlike the P&L, a level also counts as proven when the trader typed it.
+  const areLevelsProven = levels?.source === "manual" || wasReadFromChart(clip);
   const mediaSeconds = segments.reduce((sum, part) => sum + (finiteOrNull(part.durationSeconds) ?? 0), 0);
   return {
     symbol: cloudTickerOf(clip) || null,
     side: directionOf(clip),
     quantity: finiteOrNull(quantity),
     realised_pnl: toPnl(clip),
-    take_profit: levelPnlOf(takeProfit, clip),
-    stop_loss: levelPnlOf(stopLoss, clip),
+    take_profit: levelPnlOf(takeProfit, areLevelsProven),
+    stop_loss: levelPnlOf(stopLoss, areLevelsProven),
     opened_at: clip.openedAt || null,
     closed_at: clip.closedAt || null,
     in_trade_seconds: toMilliseconds(clip.durationSeconds),
@@ -63,10 +63,9 @@ function observe(clip: ClipRecord) {
   };
 }
 
-/** Unlike the P&L, a level also counts as proven when the trader typed it. */
-function levelPnlOf(level: ProtectiveLevel | undefined, clip: ClipRecord) {
+function levelPnlOf(level: ProtectiveLevel | undefined, isProven: boolean) {
   if (!level || !Number.isFinite(level.value)) return null;
-  return toPnlReading(level.value, level.unit, clip.levels?.source === "manual" || wasReadFromChart(clip));
+  return toPnlReading(level.value, level.unit, isProven);
 }
 
 /** The one that all of the clip's trades were in. */

@@ -1,7 +1,7 @@
 import type { CloudClipRecord, CreateClipRequest, Direction, PnlReading } from "#contract/service/clips.ts";
 import { parseTime } from "#core/common/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
-import { tradesOf } from "#model/trades.ts";
+import { onlyTradeOf } from "#model/trades.ts";
 import { cloudTickerOf } from "./cloudTicker.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
 import { finiteOrNull, toPnl } from "./pnlReading.ts";
@@ -72,8 +72,7 @@ const tradeFacts = (clip: ListedClip) => ({
 });
 
 /** Several trades have no single side, whatever each of them was. */
-export const directionOf = (clip: ListedClip): Direction =>
-  tradesOf(clip).length > 1 ? "unknown" : clip.side;
+export const directionOf = (clip: ListedClip): Direction => onlyTradeOf(clip)?.side ?? "unknown";
 
 function pictureFacts({ verified, recordedSize }: ClipRecord) {
   const size = verified ?? recordedSize;

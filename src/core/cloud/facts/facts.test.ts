@@ -65,6 +65,19 @@ test("a merged clip has the names of its trades, and no side or size of its own"
   expect(toCreateClipRequest(named, "1")).toMatchObject({ symbol: "MONDAY", direction: "unknown" });
 });
 
+test("a position that was held over two recordings and added to has one size and its latest levels when these are merged", () => {
+  const held = (quantity: number, closedAt: string, target: number) => ({
+    ...{ ...clip(), clipId: "friday", offsetSeconds: 0, timeline: [], quantity, closedAt },
+    takeProfit: { value: target, unit: "USD" as const },
+  });
+  const parts = [held(2, "2026-01-02T21:00:00.000Z", 300), held(5, "2026-01-05T15:00:00.000Z", 900)];
+  const [{ quantity, takeProfit }] = parts as [(typeof parts)[0]];
+  const merged = clip({ quantity, takeProfit, merge: { mergedAt: "", join: "copy", parts } });
+  expect(toPutClipMetadataRequest(merged, { appVersion: "1", uploaded: "raw" }).observed).toMatchObject({
+    ...{ side: "long", quantity: 5, take_profit: { amount: 900 } },
+  });
+});
+
 test.each([
   "/ES",
   "C:/x",
