@@ -94,7 +94,7 @@ function withPartRenamed(
   );
   const [{ symbol: first }] = parts as [MergePart];
   // A ticker of its own stays.
-  if (merged.symbolEditedAt || first === merged.symbol) return { merge: { ...merge, parts } };
+  if (merged.symbolEditedAt) return { merge: { ...merge, parts } };
   const { cloudSymbol = merged.symbol } = merged;
   return { merge: { ...merge, parts }, ...renamedTo(first, merged), cloudSymbol };
 }

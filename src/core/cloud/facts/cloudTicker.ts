@@ -16,7 +16,7 @@ export function cloudTickerOf(clip: ListedClip): string {
   return names.join(BETWEEN) + MORE;
 }
 
-const isNamedAfterTrades = ({ merge, symbolEditedAt }: ListedClip): boolean =>
+export const isNamedAfterTrades = ({ merge, symbolEditedAt }: ListedClip): boolean =>
   merge !== undefined && symbolEditedAt === undefined;
 
 /** Whether nobody has typed the ticker that the cloud has: it follows from a merged clip's trades. */

@@ -16,7 +16,7 @@ import { testLayout } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { clipNeedsExport, versionsIn } from "#model/exporting/exportFreshness.ts";
-import { clipName } from "#model/trades.ts";
+import { clipName, withTickerOf } from "#model/trades.ts";
 import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { toPnlReading } from "../facts/pnlReading.ts";
@@ -719,6 +719,34 @@ test("a merged clip is still called after all its trades when one was corrected 
     await remote.refresh();
   }
   expect(mergedInCloud.facts.symbol).toBe("SPY + NQ1!");
+});
+
+test("a trade that was corrected where its clip was merged, or here, keeps that name in the cloud", async () => {
+  const { remote, store, state, cloud, original, saveInCloud, pass, change } = await setUp();
+  const second = rawClip({ id: randomUUID(), symbol: "NQ1!" });
+  const merge = {
+    mergedAt: original.closedAt,
+    join: "copy",
+    parts: [original, second].flatMap(mergePartsOf),
+  };
+  const whole = { start: 0, end: 60, speed: 1, kind: "context" };
+  const plan = { sourceDurationSeconds: 60, estimatedDurationSeconds: 60, segments: [whole] };
+  saveInCloud({ autoEdit: { ...plan, merge } });
+  const listAgain = () => {
+    pass(31);
+    return remote.refresh();
+  };
+  cloud.facts.symbol = "ES1! + NQ1!";
+  await listAgain();
+  cloud.facts.symbol = "MES1! + NQ1!";
+  state.clips.touch(cloud);
+  await listAgain();
+  expect(cloud.facts.symbol).toBe("MES1! + NQ1!");
+
+  const corrected = { ...second, symbol: "MNQ1!", symbolEditedAt: new Date().toISOString() };
+  await change(withTickerOf(corrected, store.getClip(original.id)!)!);
+  await listAgain();
+  expect(cloud.facts.symbol).toContain("MNQ1!");
 });
 
 test("a clip recorded here follows the edits of other computers by itself, but for one that was edited here", async () => {

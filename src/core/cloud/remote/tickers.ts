@@ -6,7 +6,7 @@ import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { knownTicker, tickerOf } from "#model/trades.ts";
-import { cloudTickerOf, isDerivedTicker } from "../facts/cloudTicker.ts";
+import { cloudTickerOf, isDerivedTicker, isNamedAfterTrades } from "../facts/cloudTicker.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import type { CloudClipSync } from "../sync/cloudClipSync.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -39,13 +39,23 @@ export async function followTickers(
     const record = listed.get(clip.id);
     if (!record || clip.cloudSymbol !== undefined) return record !== undefined;
     const inCloud = tickerOfRecord(record);
-    return inCloud !== cloudTickerOf(clip) && (inCloud !== "" || !clip.cloudSource);
+    return !isSettled(inCloud, clip) && (inCloud !== "" || !clip.cloudSource);
   };
   // A merged clip follows its trades, so they come first. A ticker that it has not come to by then is its own.
   const unsettled = owned.use.store
     .getClips(isUnsettled)
     .toSorted((a, b) => Number(!!a.merge) - Number(!!b.merge));
   for (const { id } of unsettled) await settleTicker(owned, id).catch(() => {});
+}
+
+/**
+ * Whether the cloud's ticker may stay. A merged clip is named after its trades by the computer that merged it, or that has
+ * corrected one of them. Others may know a trade by an older ticker, which must not come back.
+ */
+function isSettled(inCloud: string, clip: ListedClip): boolean {
+  if (inCloud === cloudTickerOf(clip)) return true;
+  const isNamedElsewhere = isNamedAfterTrades(clip) && clip.cloudSource && clip.cloudSymbol === undefined;
+  return !!isNamedElsewhere && isDerivedTicker(inCloud, clip);
 }
 
 /** Gives the clip the cloud's ticker, or the cloud that of the clip: whichever was chosen later. */
@@ -63,7 +73,7 @@ export async function settleTicker(owned: AccountClips, id: string, signal?: Abo
     inCloud === knownTicker({ symbol: cloudSymbol }) ||
     (clip.cloudSymbol !== undefined && isNewer) ||
     (clip.merge && isDerivedTicker(inCloud, clip));
-  if (inCloud === cloudTickerOf(clip)) {
+  if (isSettled(inCloud, clip)) {
     if (clip.cloudSymbol !== undefined) await owned.change(id, { cloudSymbol: undefined });
   } else if (!isOwed) {
     const chosenThere = isDerivedTicker(inCloud, clip) ? {} : { symbolEditedAt: record.updated_at };
