@@ -5,6 +5,7 @@ import { isClipId } from "#core/library/index.ts";
 import { type ClipRecord, clipSchema, type ListedClip } from "#model/clip.ts";
 import { holesIn } from "#model/editing/cameraClock.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
+import { withLatestTickers } from "#model/trades.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending, receiptOf } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -159,7 +160,7 @@ async function readVersions(owned: AccountClips, listed: ReadonlyMap<string, Lis
   const noted = [...read].map(async ([id, saved]) => {
     const known = owned.find(id);
     if (!known) return;
-    const trade = saved && isUntold(known) && tradeOf(saved, known);
+    const trade = saved && (isUntold(known) ? tradeOf(saved, known) : correctedTrades(saved, known));
     const latestProjectRevision = newVersionOf(known);
     const cloudSource = { ...known.cloudSource, ...(saved && { savedLayout: savedLayoutOf(saved) }) };
     if (latestProjectRevision !== undefined)
@@ -173,6 +174,10 @@ function tradeOf(saved: SavedEdit, known: ClipRecord): Partial<ClipRecord> {
   const { quantity, pnl, pnlUnit } = saved.clip;
   return { ...tradeLinksOf(saved, known), quantity, ...(known.pnlUnit === undefined && { pnl, pnlUnit }) };
 }
+
+/** The tickers of a merged clip's trades that were typed on another computer, whose own clips may not be in the cloud. */
+const correctedTrades = ({ clip }: SavedEdit, { merge }: ClipRecord): Partial<ClipRecord> | undefined =>
+  merge && clip.merge && { merge: withLatestTickers(merge, clip.merge) };
 
 /** A clip without footage or edit; undefined if the library could not read such a record again. */
 const placeholder = (cloud: CloudClipRecord, accountId: string): ClipRecord | undefined =>

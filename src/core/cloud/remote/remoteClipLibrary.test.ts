@@ -722,7 +722,7 @@ test("a merged clip is still called after all its trades when one was corrected 
 });
 
 test("a trade that was corrected where its clip was merged, or here, keeps that name in the cloud", async () => {
-  const { remote, store, state, cloud, original, saveInCloud, pass, change } = await setUp();
+  const { remote, stored, state, cloud, original, saveInCloud, pass, change } = await setUp();
   const second = rawClip({ id: randomUUID(), symbol: "NQ1!" });
   const merge = {
     mergedAt: original.closedAt,
@@ -742,11 +742,16 @@ test("a trade that was corrected where its clip was merged, or here, keeps that 
   state.clips.touch(cloud);
   await listAgain();
   expect(cloud.facts.symbol).toBe("MES1! + NQ1!");
-
-  const corrected = { ...second, symbol: "MNQ1!", symbolEditedAt: new Date().toISOString() };
-  await change(withTickerOf(corrected, store.getClip(original.id)!)!);
+  const symbolEditedAt = new Date().toISOString();
+  const [first, ...others] = merge.parts;
+  const parts = [{ ...first, symbol: "MES1!", symbolEditedAt }, ...others];
+  saveInCloud({ autoEdit: { ...plan, merge: { ...merge, parts } } });
   await listAgain();
-  expect(cloud.facts.symbol).toContain("MNQ1!");
+  expect(clipName(stored())).toBe("MES1! + NQ1!");
+
+  await change(withTickerOf({ ...second, symbol: "MNQ1!", symbolEditedAt }, stored())!);
+  await listAgain();
+  expect(cloud.facts.symbol).toBe("MES1! + MNQ1!");
 });
 
 test("a clip recorded here follows the edits of other computers by itself, but for one that was edited here", async () => {

@@ -12,7 +12,8 @@ export function projectRevision(clip: ClipRecord, mediaTracks: boolean): string 
   const { userEdit, autoEdit, template, layoutId, lastExport, merge } = clip;
   const edit = [userEdit, autoEdit, template, layoutId, lastExport?.settings];
   // Earlier versions saved merged clips without their trades, and those are to be saved anew.
-  const trades = merge ? [merge.mergedAt] : [];
+  const typed = merge?.parts.flatMap(({ symbol, symbolEditedAt }) => (symbolEditedAt ? symbol : [])) ?? [];
+  const trades = merge ? [merge.mergedAt, ...typed] : [];
   const state = canonicalJson([
     cloudFingerprint(clip),
     ...edit,
