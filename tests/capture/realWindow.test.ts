@@ -58,7 +58,7 @@ async function recordChart(home: string, display: string, shape?: string) {
   );
   const picker = await application.window("Velmora capture region");
   if (shape) await picker.click(shape);
-  await picker.click("Use this region");
+  await picker.click({ role: "button", name: "Use this region" });
   const watcher = async () => (await ask(page, "bootstrap")).capture.chartWatcher;
   await waitUntil(
     "the first scans",
