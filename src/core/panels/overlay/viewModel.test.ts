@@ -1,6 +1,9 @@
 import { expect, test } from "vitest";
+import { rawClip } from "#core/library/testing/clips.ts";
+import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { formatDuration, formatPnl, formatQuantity } from "./amounts.ts";
 import {
+  clipStateFromRecord,
   type OverlayClipState,
   type OverlayState,
   type OverlayTradeState,
@@ -147,4 +150,15 @@ test.each([
   [formatDuration(-3), "0s"],
 ])("%s reads %s", (text, expected) => {
   expect(text).toBe(expected);
+});
+
+test("the result of a merged clip is not told as that of its first trade", () => {
+  const trades = ["ES1!", "NQ1!"].map((symbol) => rawClip({ id: symbol, symbol, quantity: 2 }));
+  const merge = { mergedAt: "", join: "copy" as const, parts: trades.flatMap(mergePartsOf) };
+  const merged = { ...trades[0]!, id: "merged", merge, pnl: -7915, pnlUnit: "USD" as const };
+  const clip = clipStateFromRecord({ ...merged, status: "rendering" });
+  const watcher = { ...chartWatcher, currentPosition: 0 };
+  const { detail, metrics } = overlayModel({ phase: "buffering", chartWatcher: watcher, clip }, NOW);
+  expect(detail).toBe("Rendering ES1! + NQ1!");
+  expect(metrics).toEqual({ pnl: "-$7915.00", pnlDirection: "down" });
 });

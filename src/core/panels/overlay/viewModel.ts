@@ -2,7 +2,7 @@ import type { CaptureStatus, ChartWatcherStatus } from "#contract/capture.ts";
 import type { OverlayGroup, OverlayLevels, OverlayViewModel, TypedLevels } from "#contract/panels.ts";
 import { parseTime } from "#core/common/index.ts";
 import type { ClipRecord, PnlUnit, ProtectiveLevel, Side, StoredInstrument } from "#model/clip.ts";
-import { knownTicker } from "#model/trades.ts";
+import { type ClipTrade, clipName, knownTicker, onlyTradeOf } from "#model/trades.ts";
 import { formatDuration, formatPnl, formatQuantity } from "./amounts.ts";
 
 /** What the status pill shows of a capture session. */
@@ -29,18 +29,9 @@ export interface OverlayTradeState {
 /** What a notice about a finished trade's clip needs of it. */
 export type OverlayClipState = Pick<
   ClipRecord,
-  | "id"
-  | "symbol"
-  | "side"
-  | "status"
-  | "durationSeconds"
-  | "quantity"
-  | "pnl"
-  | "pnlUnit"
-  | "takeProfit"
-  | "stopLoss"
-  | "failureReason"
->;
+  "id" | "symbol" | "status" | "durationSeconds" | "pnl" | "pnlUnit" | "failureReason"
+> &
+  Partial<Pick<ClipTrade, "side" | "quantity" | "takeProfit" | "stopLoss">>;
 
 export interface OverlayState extends Partial<CaptureStatus> {
   /** Null when clips have no pre-roll; an absent one leaves it as it was. */
@@ -55,19 +46,14 @@ export interface OverlayState extends Partial<CaptureStatus> {
   clip?: OverlayClipState | null;
 }
 
-export const clipStateFromRecord = (clip: ClipRecord): OverlayClipState => ({
-  id: clip.id,
-  symbol: knownTicker(clip),
-  side: clip.side,
-  status: clip.status,
-  durationSeconds: clip.durationSeconds,
-  quantity: clip.quantity,
-  pnl: clip.pnl,
-  pnlUnit: clip.pnlUnit,
-  takeProfit: clip.takeProfit,
-  stopLoss: clip.stopLoss,
-  failureReason: clip.failureReason,
-});
+/** Several trades have a common result, but no common size or levels. */
+export function clipStateFromRecord(clip: ClipRecord): OverlayClipState {
+  const { id, status, durationSeconds, pnl, pnlUnit, failureReason } = clip;
+  const { side, quantity, takeProfit, stopLoss }: Partial<ClipTrade> = onlyTradeOf(clip) ?? {};
+  const symbol = clip.merge ? clipName(clip) : knownTicker(clip);
+  const told = { id, symbol, status, durationSeconds, pnl, pnlUnit, failureReason };
+  return { ...told, side, quantity, takeProfit, stopLoss };
+}
 
 export function overlayModel(state: OverlayState, now = Date.now()): OverlayViewModel {
   const { levelsNotice } = state;
@@ -180,7 +166,7 @@ function buildMetrics(
   clip: OverlayClipState | undefined,
 ): OverlayViewModel["metrics"] {
   const seen = watcher?.lastObservation;
-  const quantity = firstFinite(trade?.quantity, clip?.quantity, watcher?.currentPosition);
+  const quantity = firstFinite(trade?.quantity, clip ? clip.quantity : watcher?.currentPosition);
   const pnl = firstFinite(trade?.pnl, clip?.pnl, seen?.pnl);
   if (quantity === undefined && pnl === undefined) return undefined;
   return {
