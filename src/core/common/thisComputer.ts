@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { readFileSync } from "node:fs";
 import { homedir, hostname } from "node:os";
 import { join } from "node:path";
+import { IS_INSTALLED_BUILD } from "./deployment.ts";
 import { sha256Of } from "./sha256.ts";
 
 const PATIENCE_MS = 5_000;
@@ -15,7 +16,9 @@ let machine: string | undefined;
  */
 export function markOfThisComputer(): string {
   machine ??= machineId();
-  return `computer-${sha256Of(`${machine} ${process.env.VELMORA_HOME ?? homedir()}`).slice(0, 12)}`;
+  // A development run may have a home of its own.
+  const home = (IS_INSTALLED_BUILD ? undefined : process.env.VELMORA_HOME) ?? homedir();
+  return `computer-${sha256Of(`${machine} ${home}`).slice(0, 12)}`;
 }
 
 function machineId(): string {
