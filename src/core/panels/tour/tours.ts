@@ -10,7 +10,7 @@ export const OVERLAY_TUTORIAL: readonly TutorialStep[] = [
   {
     target: "statusGroup",
     title: "Your session at a glance",
-    body: "Watching means Velmora is ready for your next trade. Once a trade is detected, this area shows the symbol, elapsed time, position size, and observed P&L. Open a saved clip from its confirmation.",
+    body: "Watching means Velmora waits for a trade. Once one is detected, this area shows the symbol, elapsed time, position size, and observed P&L. Open a saved clip from its confirmation.",
   },
   {
     target: "levels",
