@@ -35,7 +35,7 @@ export const RENDERED = {
 export const editOf = (clip: Pick<ClipRecord, "userEdit"> | undefined): number =>
   Number(clip?.userEdit?.overlays[0]?.text ?? 0);
 /** In place of pictures and sound, a video tells the edit that it shows, and whether the trader is heard. */
-export const videoOf = (clip: ClipRecord, { includeCameraAudio }: Partial<ExportSettings>): string =>
+const videoOf = (clip: ClipRecord, { includeCameraAudio }: Partial<ExportSettings>): string =>
   `${editOf(clip)} ${clip.webcamPath && includeCameraAudio ? "voiced" : "quiet"} ${randomUUID()}`;
 export const editIn = (video: { path: string } | undefined): number | undefined =>
   video && Number.parseInt(readFileSync(video.path, "utf8"), 10);
