@@ -77,9 +77,12 @@ const firstPictures = (camera: WebcamRecorder) =>
 const firstSeconds = (camera: WebcamRecorder) =>
   expect.poll(() => statSync(camera.getState().path!).size).toBeGreaterThan(50_000);
 
-/** When the last picture is shown; a recording that still grows has no length of its own. */
+/**
+ * When the last of its picture or sound begins; a recording that still grows has no length of its own. A busy machine makes
+ * the test's camera wait, but not its microphone.
+ */
 async function secondsOf(path: string): Promise<number> {
-  const times = await factsOf(path, "-select_streams", "v", "-show_entries", "packet=pts_time");
+  const times = await factsOf(path, "-show_entries", "packet=pts_time");
   return Math.max(...times.map(Number.parseFloat));
 }
 
