@@ -13,6 +13,7 @@ export {
   noteRedesign,
   receiptAfterEdit,
   receiptAfterSave,
+  receiptOf,
 } from "./sources/receipt.ts";
 export { safeStorageSecretBox } from "./storage/secretBox.ts";
 export { sessionAddressCheck } from "./storage/sessionAddress.ts";

@@ -1,10 +1,36 @@
+import { existsSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { Reconciler } from "#core/cloud/sync/reconciler.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { startService } from "#simulators/service/index.ts";
-import { renderAsTexts, wholeComputer } from "./testing/wholeComputer.ts";
+import { editOf, renderAsTexts, type WholeComputer, wholeComputer } from "./testing/wholeComputer.ts";
 
 const CONSENT = { copy_version: 1, media_tracks_enabled: true, auto_upload: true, upload_existing: false };
+
+/** The clip was recorded on the desk, and has been opened on the laptop. */
+async function twoComputers() {
+  const service = await startService();
+  onTestFinished(() => service.stop());
+  renderAsTexts(service);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const [desk, laptop] = [await wholeComputer(service, true), await wholeComputer(service, false)];
+  for (const { signIn, send } of [desk, laptop]) {
+    await signIn();
+    await send({ type: "account.cloud.enable", ...CONSENT });
+  }
+  const clip_id = desk.clip!.id;
+  const copy = () => service.state.clips.find(service.trader, clip_id);
+  const lookLater = (computer: WholeComputer) => {
+    vi.setSystemTime(Date.now() + 3_600_000);
+    return computer.look();
+  };
+  await desk.send({ type: "account.cloud.upload", clip_id, source: "raw" });
+  await desk.account.cloud.idle();
+  await lookLater(laptop);
+  await eventually(() => expect(laptop.clip).toBeDefined());
+  await laptop.request("ensureCloudClipSource", clip_id);
+  return { service, desk, laptop, clip_id, copy, lookLater };
+}
 
 test.each([
   ["desk", "has only opened the clip"],
@@ -13,26 +39,7 @@ test.each([
 ])(
   "a cloud copy that was deleted on the %s does not return with the export of a computer that %s",
   async (place, story) => {
-    const service = await startService();
-    onTestFinished(() => service.stop());
-    renderAsTexts(service);
-    vi.useFakeTimers({ toFake: ["Date"] });
-    const [desk, laptop] = [await wholeComputer(service, true), await wholeComputer(service, false)];
-    for (const { signIn, send } of [desk, laptop]) {
-      await signIn();
-      await send({ type: "account.cloud.enable", ...CONSENT });
-    }
-    const clip_id = desk.clip!.id;
-    const copy = () => service.state.clips.find(service.trader, clip_id);
-    const lookLater = (computer: typeof desk) => {
-      vi.setSystemTime(Date.now() + 3_600_000);
-      return computer.look();
-    };
-    await desk.send({ type: "account.cloud.upload", clip_id, source: "raw" });
-    await desk.account.cloud.idle();
-    await lookLater(laptop);
-    await eventually(() => expect(laptop.clip).toBeDefined());
-    await laptop.request("ensureCloudClipSource", clip_id);
+    const { service, desk, laptop, clip_id, copy, lookLater } = await twoComputers();
     if (story.includes("exported")) {
       await laptop.request("renderClip", clip_id, "clean", undefined);
       await laptop.account.cloud.idle();
@@ -59,5 +66,36 @@ test.each([
     await laptop.send({ type: "account.cloud.upload", clip_id, source: "export" });
     await laptop.account.cloud.idle();
     expect(copy()?.objects.export).toBeDefined();
+  },
+);
+
+test.each(["here", "away"])(
+  "a clip whose folder is %s opens as another computer has uploaded it, after its cloud copy was deleted",
+  async (place) => {
+    const { service, desk, laptop, clip_id, copy, lookLater } = await twoComputers();
+    service.state.clips.remove(copy()!);
+    await lookLater(desk);
+    expect(desk.account.cloud.view(clip_id).state).toBe("local_only");
+    await lookLater(laptop);
+    await eventually(() => expect(laptop.clip?.cloudSource).toBeUndefined());
+    const edit = {
+      sourceDurationSeconds: 60,
+      estimatedDurationSeconds: 60,
+      segments: [{ start: 0, end: 60, speed: 1, kind: "context" as const }],
+      overlays: [{ id: "a", text: "7", startSeconds: 0, endSeconds: 9, position: "top" as const }],
+      updatedAt: new Date().toISOString(),
+    };
+    await laptop.request("saveClipEdit", clip_id, edit);
+    await laptop.send({ type: "account.cloud.upload", clip_id, source: "raw" });
+    await laptop.account.cloud.idle();
+    if (place === "away") {
+      const directory = "/Volumes/away/Clips/clip";
+      const vault = { directory, adoptedAt: "", fileCount: 1, sourceBytes: 1, cameraCopied: false };
+      await desk.store.upsertClip({ ...desk.clip!, rawPath: `${directory}/raw.mp4`, vault });
+    }
+
+    const opened = await desk.request("ensureCloudClipSource", clip_id);
+    expect(editOf(opened)).toBe(7);
+    expect(existsSync(opened.rawPath!)).toBe(true);
   },
 );

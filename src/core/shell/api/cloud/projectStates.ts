@@ -10,6 +10,7 @@ import {
   ProjectConflict,
   readCloudProject,
   receiptAfterSave,
+  receiptOf,
 } from "#core/cloud/index.ts";
 import { describeError, exponentialBackoff, type RepeatPolicy, repeat } from "#core/common/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
@@ -56,7 +57,8 @@ export class ProjectStates {
     // A clip of another computer gets its receipt with its download.
     if (state.revision || clip.cloudSource) return state;
     try {
-      return this.stateOf(await this.adoptReceipt(account, accountId, id, limitMs));
+      // Another computer may have uploaded anew what was deleted there, which the journal does not tell.
+      return this.stateOf(await this.adoptReceipt(account, accountId, id, limitMs), true);
     } catch (error) {
       if (accountId !== this.accountId) throw new Error("The signed-in account changed.");
       const isOutdated =
@@ -167,7 +169,7 @@ export class ProjectStates {
     if (project.clip_id !== id || accountId !== this.accountId)
       throw new Error("The cloud returned invalid saved project details.");
     return this.services.clips.apply(id, (latest) => {
-      if (this.stateOf(latest).revision) return undefined;
+      if (receiptOf(latest, accountId)?.revision) return undefined;
       const savedEditFingerprint = editFingerprintOf(project);
       const localEditsPending = !isSameEdit(savedEditFingerprint, cloudEditFingerprint(latest));
       const baseline = account.cloud.savedProjectBaseline(latest);
@@ -178,16 +180,19 @@ export class ProjectStates {
     });
   }
 
-  private stateOf(clip: ClipRecord): ClipProjectSyncState {
-    const { id: clipId, cloudProject: receipt, cloudSource } = clip;
-    const copy = cloudSource ? undefined : this.services.account?.cloud.journal.get(clipId);
-    const wasDeleted = copy?.state === "local_only" && !copy.cloud.cloud_created;
-    if (!receipt?.revision || receipt.accountId !== this.accountId || wasDeleted)
-      return { clipId, state: "not-synced" };
+  private stateOf(clip: ClipRecord, isInCloud = !this.wasDeleted(clip)): ClipProjectSyncState {
+    const { id: clipId, cloudSource } = clip;
+    const receipt = receiptOf(clip, this.accountId);
+    if (!receipt?.revision || !isInCloud) return { clipId, state: "not-synced" };
     const dirty =
       receipt.localEditsPending || !isSameEdit(receipt.savedEditFingerprint, cloudEditFingerprint(clip));
     const latestRevision = cloudSource?.latestProjectRevision;
     return { clipId, state: dirty ? "dirty" : "synced", revision: receipt.revision, latestRevision };
+  }
+
+  private wasDeleted({ id, cloudSource }: ClipRecord): boolean {
+    const copy = cloudSource ? undefined : this.services.account?.cloud.journal.get(id);
+    return copy?.state === "local_only" && !copy.cloud.cloud_created;
   }
 
   private tell(payload: ClipProjectSyncState): ClipProjectSyncState {
