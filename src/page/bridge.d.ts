@@ -7,5 +7,7 @@ declare global {
     velmoraAccount?: AccountApi;
     /** The core calls this before it quits, and waits for it. */
     velmoraSaveEdits?(): Promise<void>;
+    /** The ids of the clips whose recordings are on the screen: the core deletes their previews for no other work. */
+    velmoraShownClips?: string[];
   }
 }

@@ -17,7 +17,7 @@ const LOOK_AGAIN_MS = 250;
 const CAMERA_BYTES_PER_SECOND = 500_000;
 
 interface Parts {
-  previews: Pick<SparePreviews, "makeRoom" | "spareBytes">;
+  previews: Pick<SparePreviews, "makeRoomForWork" | "spareBytes">;
   /** Where footage is recorded and clips have their folders. */
   clipsFolder: string;
   /** Holds the library. */
@@ -161,7 +161,7 @@ export class RoomForWork {
       if (spare > 0) wanted = kept + promised + bytes;
     }
     if (wanted > 0) {
-      await previews.makeRoom(wanted);
+      await previews.makeRoomForWork(wanted);
       // Some may have had to stay, and the others are no longer there.
       return this.takeRoom({ ...job, keepsPreviews: true });
     }

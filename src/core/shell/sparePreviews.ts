@@ -20,7 +20,11 @@ interface Parts {
   clips: ClipChanges;
   vault: ClipVault;
   renderer: Pick<RenderService, "isIntact">;
+  /** The ids of the clips whose recordings the window shows. */
+  shownClips: () => Promise<readonly string[]>;
 }
+
+type Which = "shown" | "not shown";
 
 /**
  * Where a trade, or work on clips, lacks room on the disk, previews are deleted: each is as large as its clip's footage,
@@ -37,14 +41,23 @@ export class SparePreviews {
     return join(this.parts.vault.directoryFor(clipId), "preview.mp4");
   }
 
-  /** Deletes as many previews as it takes to have so many bytes free. Whoever then lacks the room says so. */
-  makeRoom(bytes = KEPT_FOR_SESSION): Promise<void> {
-    return this.jobs.run(() => this.deleteSpare(bytes)).catch(() => {});
+  /**
+   * Deletes as many previews as it takes to have so many bytes free for a trade, at last also those on the screen.
+   * Whoever then lacks the room says so.
+   */
+  async makeRoomForTrade(bytes = KEPT_FOR_SESSION): Promise<void> {
+    await this.makeRoomForWork(bytes);
+    await this.makeRoom(bytes, "shown");
   }
 
-  /** How much room the previews would make. */
+  /** As for a trade, but what is on the screen stays there. */
+  makeRoomForWork(bytes: number): Promise<void> {
+    return this.makeRoom(bytes, "not shown");
+  }
+
+  /** How much room the previews would make for work. */
   async spareBytes(): Promise<number> {
-    const sizes = this.spareClips().map(({ id }) => fileBytes(this.pathOf(id)));
+    const sizes = (await this.spareClips("not shown")).map(({ id }) => fileBytes(this.pathOf(id)));
     return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
   }
 
@@ -58,16 +71,20 @@ export class SparePreviews {
     await rm(this.pathOf(clip.id), { force: true });
   }
 
-  private async deleteSpare(bytes: number): Promise<void> {
+  private makeRoom(bytes: number, which: Which): Promise<void> {
+    return this.jobs.run(() => this.deleteSpare(bytes, which)).catch(() => {});
+  }
+
+  private async deleteSpare(bytes: number, which: Which): Promise<void> {
     const { store, clips, vault, renderer } = this.parts;
     const hasRoom = async () => (await freeBytes(vault.root())) >= bytes;
     if (await hasRoom()) return;
-    for (const { id } of this.spareClips().toReversed()) {
+    for (const { id } of (await this.spareClips(which)).toReversed()) {
       const path = this.pathOf(id);
       const clip = store.getClip(id);
       if (!clip || !(await renderer.isIntact(clip))) this.kept.add(path);
-      // An export may have begun to read it meanwhile.
-      if (!this.spareClips().some((spare) => spare.id === id)) continue;
+      // An export may have begun to read it meanwhile, or somebody opened it.
+      if (!(await this.spareClips(which)).some((spare) => spare.id === id)) continue;
       // Windows deletes nothing that is being read. Only a recursive deletion is tried again.
       const deletion = rm(path, { force: true, recursive: true, maxRetries: 3 });
       await deletion.catch(() => this.kept.add(path));
@@ -79,11 +96,13 @@ export class SparePreviews {
   }
 
   /** The newest first. */
-  private spareClips(): readonly ListedClip[] {
+  private async spareClips(which: Which): Promise<readonly ListedClip[]> {
+    const shown = await this.parts.shownClips();
     return this.parts.store.listClips(({ id, rawPath, segments, lostFootage, cloudSource, status }) => {
       const path = this.pathOf(id);
       const isReadable = segments.length > 0 && !lostFootage && !cloudSource && !this.kept.has(path);
-      return isReadable && rawPath === path && status !== "rendering";
+      const isWanted = shown.includes(id) === (which === "shown");
+      return isWanted && isReadable && rawPath === path && status !== "rendering";
     });
   }
 }

@@ -61,6 +61,7 @@ const CAPTURE_PATIENCE_MS = 6_000;
 
 /** What start-up has built so far: a quit at any moment ends exactly this. */
 interface Running {
+  mainWindow?: MainWindow;
   store?: ClipStore;
   backend?: CaptureBackend;
   account?: AccountGraph;
@@ -93,7 +94,7 @@ export async function start(shell: Shell): Promise<void> {
 
   const pageServer = IS_INSTALLED_BUILD || info.packaged ? undefined : process.env.VELMORA_PAGE_SERVER;
   const mainWindow = new MainWindow(shell, logger, pageServer);
-  const running: Running = {};
+  const running: Running = { mainWindow };
   const shutdown = new Shutdown(shell, {
     finishPage: () => mainWindow.current?.run("globalThis.velmoraSaveEdits?.()"),
     detach() {
@@ -204,7 +205,10 @@ export async function buildServices(
   store.whole = compared.then(() => {});
   const { layouts, notice: layoutsNotice } = await openLayouts(shell);
   const clips = new ClipChanges(store, vault);
-  const previews = new SparePreviews({ store, clips, vault, renderer });
+  const previews = new SparePreviews({
+    ...{ store, clips, vault, renderer },
+    shownClips: async () => (await running.mainWindow?.shownClips()) ?? [],
+  });
   const room = new RoomForWork({
     previews,
     clipsFolder: clipsRoot,
@@ -223,7 +227,7 @@ export async function buildServices(
   const controller = new CaptureController(backend, store, camera, {
     videosFolder: shell.folder("videos"),
     vault,
-    makeRoom: (bytes) => previews.makeRoom(bytes),
+    makeRoom: (bytes) => previews.makeRoomForTrade(bytes),
     joinCameras: (...part) => renderer.joinCameras(...part),
     createThumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     ...(account && activityHooks(account)),

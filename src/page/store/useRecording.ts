@@ -13,4 +13,11 @@ export function useRecording(clip: ListedClip | undefined): void {
   useEffect(() => {
     if (clipId && unjoinedParts > 0) void useVelmoraStore.getState().ensureClipPreview(clipId);
   }, [clipId, unjoinedParts, sessionRuns]);
+  useEffect(() => {
+    if (!clipId) return;
+    window.velmoraShownClips ??= [];
+    const shown = window.velmoraShownClips;
+    shown.push(clipId);
+    return () => void shown.splice(shown.indexOf(clipId), 1);
+  }, [clipId]);
 }

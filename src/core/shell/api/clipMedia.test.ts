@@ -30,12 +30,14 @@ function setUp(
   };
   const clips = new ClipChanges(store, vault);
   const damaged: string[] = [];
+  const shown: string[] = [];
   const session = { isOn: false };
   const previews = new SparePreviews({
     store,
     clips,
     vault,
     renderer: { isIntact: async ({ id }) => !damaged.includes(id) },
+    shownClips: async () => shown,
   });
   const room = new RoomForWork({
     previews,
@@ -64,7 +66,7 @@ function setUp(
     });
   const exportOf = (clip: ClipRecord, work: (signal: AbortSignal) => Promise<void> = async () => {}) =>
     room.forExport(clip, join(folder, "export.mp4"), new AbortController().signal, work);
-  return { folder, store, media, previews, footage, damaged, session, room, exportOf };
+  return { folder, store, media, previews, footage, damaged, shown, session, room, exportOf };
 }
 
 test("an empty preview, as a full disk leaves it, is made anew", async () => {
@@ -183,7 +185,7 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     }
     damaged.push("damaged");
     session.isOn = true;
-    await previews.makeRoom();
+    await previews.makeRoomForTrade();
     const kept = store.getClips(({ rawPath }) => rawPath !== undefined && existsSync(rawPath));
     expect(kept.map(({ id }) => id).sort()).toEqual(Object.keys(fields).slice(1).sort());
     const spare = store.getClip("spare")!;
@@ -300,6 +302,20 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     const { signal } = new AbortController();
     await room.forProxy(opened!, segment, join(folder, "proxy.mp4"), signal, async () => {});
     expect(existsSync(rawPath!)).toBe(true);
+  });
+
+  test("the recording on the screen goes for no other work, and for a trade after all others", async () => {
+    const { store, media, footage, shown, previews, exportOf } = onSmallDisk();
+    const clips = ["shown", "older", "exported"].map((id) => rawClip({ id, segments: footage(1) }));
+    for (const clip of clips) await store.upsertClip(clip);
+    const [onScreen, older] = [await media.ensurePreview(clips[0]!), await media.ensurePreview(clips[1]!)];
+    const areThere = () => [onScreen, older].map(({ rawPath }) => existsSync(rawPath!));
+    shown.push("shown");
+    writeFileSync(clips[2]!.segments[0]!.path, Buffer.alloc(3_000_000));
+    await exportOf(clips[2]!);
+    expect(areThere()).toEqual([true, false]);
+    await previews.makeRoomForTrade();
+    expect(areThere()).toEqual([false, false]);
   });
 
   test("a session keeps its room also on the disk of the library, where an export is put together", async () => {

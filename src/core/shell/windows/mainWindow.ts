@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import type { CaptureStatus } from "#contract/capture.ts";
 import { IPC, IPC_ACCOUNT } from "#contract/desktopApi.ts";
-import type { Logger } from "#core/common/index.ts";
+import { type Logger, withTimeLimit } from "#core/common/index.ts";
 import { currentPlatformFacts, mainWindowChrome, reloadAfterCrash } from "#core/panels/index.ts";
 import type { BridgeDefinition, RequestHandler, Shell, ShellWindow, Unsubscribe } from "#desktop/shell.ts";
 import { isExternallyOpenable, openExternalSafely } from "./externalLinks.ts";
@@ -22,6 +22,7 @@ const PAGE_BRIDGE: BridgeDefinition = {
 /** The page is drawn for this much room and more. */
 const SMALLEST = { width: 1180, height: 780 };
 const LIKED = { width: 1680, height: 1050 };
+const PAGE_PATIENCE_MS = 1000;
 
 /**
  * The window with the application's page, and the one place that decides whether it shows. The user may close it; it
@@ -106,6 +107,13 @@ export class MainWindow {
     if (window.isMinimized()) window.restore();
     window.show();
     window.focus();
+  }
+
+  /** The ids of the clips whose recordings the page shows. One that does not answer shows none. */
+  async shownClips(): Promise<readonly string[]> {
+    const answer = this.current?.run("globalThis.velmoraShownClips");
+    const shown = await withTimeLimit(Promise.resolve(answer), PAGE_PATIENCE_MS, "late").catch(() => []);
+    return Array.isArray(shown) ? shown : [];
   }
 
   /** Leaves the screen to the chart that is recorded now. */
