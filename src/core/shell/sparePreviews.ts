@@ -42,12 +42,12 @@ export class SparePreviews {
   }
 
   /**
-   * Deletes as many previews as it takes to have so many bytes free for a trade, at last also those on the screen.
-   * Whoever then lacks the room says so.
+   * Deletes as many previews as it takes to have so many bytes free for a trade. Whoever then lacks the room says so.
+   * What is on the screen would be joined again at once, and goes last, for what is kept for a session alone.
    */
   async makeRoomForTrade(bytes = KEPT_FOR_SESSION): Promise<void> {
     await this.makeRoomForWork(bytes);
-    await this.makeRoom(bytes, "shown");
+    await this.makeRoom(KEPT_FOR_SESSION, "shown");
   }
 
   /** As for a trade, but what is on the screen stays there. */

@@ -4,7 +4,7 @@ import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { SmallDisk } from "#core/capture/controller/testing/smallDisk.ts";
 import { FULL_DISK } from "#core/common/index.ts";
-import { ClipChanges, ClipStore, ClipVault, freeBytes } from "#core/library/index.ts";
+import { ClipChanges, ClipStore, ClipVault, freeBytes, ROOM_FOR_NEXT_TRADE } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { RoomForWork } from "../roomForWork.ts";
@@ -304,18 +304,20 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     expect(existsSync(rawPath!)).toBe(true);
   });
 
-  test("the recording on the screen goes for no other work, and for a trade after all others", async () => {
-    const { store, media, footage, shown, previews, exportOf } = onSmallDisk();
+  test.each([
+    ["no other work", 4096, "work", [true, false]],
+    ["no trade while there is some room for it", 160 * 1024, "trade", [true, false]],
+    ["a trade without room", 4096, "trade", [false, false]],
+  ])("the recording on the screen goes for %s", async (_, kilobytes, reason, left) => {
+    const { store, media, footage, shown, previews, exportOf } = onSmallDisk(kilobytes);
     const clips = ["shown", "older", "exported"].map((id) => rawClip({ id, segments: footage(1) }));
     for (const clip of clips) await store.upsertClip(clip);
     const [onScreen, older] = [await media.ensurePreview(clips[0]!), await media.ensurePreview(clips[1]!)];
-    const areThere = () => [onScreen, older].map(({ rawPath }) => existsSync(rawPath!));
     shown.push("shown");
     writeFileSync(clips[2]!.segments[0]!.path, Buffer.alloc(3_000_000));
-    await exportOf(clips[2]!);
-    expect(areThere()).toEqual([true, false]);
-    await previews.makeRoomForTrade();
-    expect(areThere()).toEqual([false, false]);
+    if (reason === "work") await exportOf(clips[2]!);
+    else await previews.makeRoomForTrade(ROOM_FOR_NEXT_TRADE);
+    expect([onScreen, older].map(({ rawPath }) => existsSync(rawPath!))).toEqual(left);
   });
 
   test("a session keeps its room also on the disk of the library, where an export is put together", async () => {
