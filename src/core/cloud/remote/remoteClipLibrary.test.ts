@@ -15,6 +15,7 @@ import { accountRig } from "#core/online/testing/accountRig.ts";
 import { testLayout } from "#core/render/testing/testFootage.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { clipNeedsExport, versionsIn } from "#model/exporting/exportFreshness.ts";
 import { clipName, withTickerOf } from "#model/trades.ts";
 import { projectObject } from "#simulators/service/library/clipLibrary.ts";
@@ -365,7 +366,7 @@ test("a starter that another version saved with a clip is not replaced unasked, 
 });
 
 test("a listed clip brings the new design of its layout, and one that was deleted here stays away", async () => {
-  const { remote, id, saveInCloud, layouts, stored, events, faults, pass } = await setUp();
+  const { remote, id, saveInCloud, layouts, stored, faults, pass, trader } = await setUp();
   const rect = { x: 0, y: 0, width: 1, height: 1 };
   const withNumber = testLayout("square", [{ kind: "text", rect, text: "Account 123" }]);
   await layouts.saveLayout(withNumber, "2026-03-02T10:00:00.000Z");
@@ -384,14 +385,15 @@ test("a listed clip brings the new design of its layout, and one that was delete
   await remote.ensure(id);
   expect(stored().layoutId).toBe("layout");
   await layouts.deleteLayout("layout");
-  const told = () => events.filter(({ type }) => type === "notice");
-  for (const times of [1, 2]) {
-    for (let opening = 0; opening < 2; opening++) await remote.ensure(id);
-    expect([layouts.getLayout("layout"), stored().layoutId]).toEqual([undefined, undefined]);
-    expect(told()).toHaveLength(times);
-    expect(told().at(-1)).toMatchObject({ payload: { title: "ES1! goes on without its layout" } });
-    // Another computer saves the clip with it once more.
-    saveInCloud({}, withNumber);
+  const segments = [{ start: 0, end: 60, speed: 1, kind: "context" }];
+  const cut = { sourceDurationSeconds: 60, estimatedDurationSeconds: 60, segments, overlays: [] };
+  const userEdit = { ...cut, selectedLayoutId: "layout", updatedAt: "2026-03-04T10:00:00.000Z" };
+  // The clip still names it, so that no video shows what it may have hidden; also when it was deleted over there.
+  for (const layout of [withNumber, undefined]) {
+    saveInCloud({ userEdit }, layout);
+    const clip = await remote.ensure(id);
+    expect([layouts.getLayout("layout"), effectiveEdit(clip).layoutId]).toEqual([undefined, "layout"]);
+    expect(editsPending(clip, trader.id)).toBe(false);
   }
 });
 

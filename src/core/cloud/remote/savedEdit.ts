@@ -8,7 +8,7 @@ import { withVoice } from "#model/exporting/voice.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { clipName, knownTicker, withLatestTickers } from "#model/trades.ts";
+import { knownTicker, withLatestTickers } from "#model/trades.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
 import { CARRIED_FIELDS, CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
@@ -148,14 +148,14 @@ export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<Cl
 
 /**
  * Answers the edit's layout as it is here, after its design has come here if that is newer: what was removed from a layout
- * anywhere does not come back. Nor does a layout that was deleted here, and the clip goes on without it.
+ * anywhere does not come back. Nor does a layout that was deleted here.
  */
 export async function importLayout(owned: AccountClips, saved: SavedEdit): Promise<ClipLayout | undefined> {
   const theirs = saved.recipe.layout;
   if (!theirs) return undefined;
   const { store, clips, layouts } = owned.use;
   owned.assertOwner();
-  if (layouts.wasDeleted(theirs.id)) return void tellLeftOut(owned, saved);
+  if (layouts.wasDeleted(theirs.id)) return undefined;
   const ours = layouts.getLayout(theirs.id) ?? importedBefore(owned, theirs);
   if (ours && !isNewerDesign(theirs, ours)) return ours;
   const id = ours?.id ?? theirs.id;
@@ -163,20 +163,6 @@ export async function importLayout(owned: AccountClips, saved: SavedEdit): Promi
   owned.send({ type: "layouts-changed", payload });
   if (ours && designOf(ours) !== designOf(theirs)) await noteRedesign({ store, clips }, id, true);
   return layouts.getLayout(id);
-}
-
-function tellLeftOut(owned: AccountClips, { project, recipe, clip }: SavedEdit): void {
-  const known = owned.use.store.getClip(clip.id);
-  const isNews =
-    known && (effectiveEdit(known).layoutId || revisionOf(known, owned.accountId) !== project.revision);
-  if (!isNews) return;
-  const payload = {
-    level: "warning",
-    title: `${clipName(known)} goes on without its layout`,
-    message: `Another computer shows it in “${recipe.layout?.name}”, which was deleted here. This clip keeps its original composition.`,
-    clipId: clip.id,
-  } as const;
-  owned.send({ type: "notice", payload });
 }
 
 /**
@@ -210,7 +196,9 @@ export function fieldsOfSavedEdit(
   layout: ClipLayout | undefined,
   known: ClipRecord,
 ): Partial<ClipRecord> {
-  const layoutId = layout?.id;
+  // A layout that is missing here or there stays named. It may hide a part of the recording, so no video is made without it.
+  const savedId = recipe.layout?.id ?? clip.userEdit?.selectedLayoutId;
+  const layoutId = layout?.id ?? savedId;
   const edit = {
     ...Object.fromEntries(EDIT_FIELDS.map((field) => [field, clip[field]])),
     ...(knownTicker(known) && renamedTo(known.symbol, clip)),
@@ -218,8 +206,8 @@ export function fieldsOfSavedEdit(
     layoutId,
     userEdit: clip.userEdit && { ...clip.userEdit, selectedLayoutId: layoutId },
   };
-  // Earlier versions gave a layout another id on each computer, and one that was deleted here is left out.
-  const isSameLayout = layoutId === recipe.layout?.id;
+  // Earlier versions gave a layout another id on each computer.
+  const isSameLayout = layoutId === savedId;
   const hasOldDesign = layout && recipe.layout && (!isSameLayout || isNewerDesign(layout, recipe.layout));
   return {
     ...edit,

@@ -311,7 +311,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     });
   }
 
-  /** The clip has taken over this version of its project. What was left out of it here stays there. */
+  /** The clip has taken over this version of its project. A layout that was deleted here stays there. */
   async noteTaken(clipId: string, revision: number): Promise<void> {
     const { state, media_tracks_included } = await this.entryOf(clipId);
     const clip = this.use.clips.getClip(clipId);
