@@ -451,6 +451,11 @@ export type ClipRecord = z.infer<typeof clipSchema>;
 
 type CloudProject = NonNullable<ClipRecord["cloudProject"]>;
 
+/** The receipt of a clip whose cloud copy is gone. It names the edit that was saved last, should another computer upload one anew. */
+export const receiptOfGone = ({ cloudProject }: Pick<ClipRecord, "cloudProject">): Partial<ClipRecord> => ({
+  cloudProject: cloudProject && { ...cloudProject, revision: undefined },
+});
+
 /**
  * What every screen needs of a clip: all but what grows with its trade. Its fragments are only counted. Whoever exports,
  * uploads or edits a clip asks for the whole record.

@@ -10,6 +10,7 @@ export { LibrarySources, type LibrarySourcesOptions } from "./sources/librarySou
 export {
   editFingerprintOf,
   editsPending,
+  isOlderEdit,
   noteRedesign,
   receiptAfterEdit,
   receiptAfterSave,

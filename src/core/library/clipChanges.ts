@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
 import { withTickerOf } from "#model/trades.ts";
 import { FOLDER_IS_AWAY, isFolderAway } from "./clipFolder.ts";
 import type { ClipVault } from "./clipVault.ts";
@@ -56,7 +56,7 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
   /** A downloaded clip, whose cloud copy is gone, becomes one of this computer. */
   async takeIn(id: string, download: string): Promise<ClipRecord> {
     const moved = await this.vault.takeIn(this.current(id), download);
-    return this.apply(id, () => ({ ...moved, cloudProject: undefined }));
+    return this.apply(id, (latest) => ({ ...moved, ...receiptOfGone(latest) }));
   }
 
   /** The folder tells what the library has lost of its clip, until a change is written there. */

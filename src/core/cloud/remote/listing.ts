@@ -56,7 +56,8 @@ export async function listCloudClips(
   await readVersions(owned, listed);
   const isOlder = (clip: ListedClip) => {
     const newest = listed.get(clip.id)?.project_revision ?? 0;
-    return !clip.cloudSource && newest > (receiptOf(clip, owned.accountId)?.revision ?? newest);
+    const receipt = receiptOf(clip, owned.accountId);
+    return !clip.cloudSource && receipt !== undefined && newest > (receipt.revision ?? 0);
   };
   // An edit that was made here stays, and the version is read once, for its layout alone.
   const isUnread = (clip: ClipRecord) =>

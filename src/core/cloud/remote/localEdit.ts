@@ -1,5 +1,5 @@
 import { isGone } from "#core/account/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import { standingTo } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -31,7 +31,11 @@ export async function refreshLocalEdit(
   );
   const before = current();
   // The clip is no longer synced.
-  if (!saved) return owned.change(id, { cloudProject: undefined });
+  if (!saved) {
+    // Before another computer uploads it anew: this one must not take that copy for its own.
+    if (before.cloudProject?.revision) await owned.use.account.cloud.noteGone(id).catch(() => {});
+    return owned.change(id, receiptOfGone(current()));
+  }
   const standing = () => standingTo(saved, current(), accountId, takeLatest);
   if (standing() === "newer") throw new Error(OLDER_VERSION);
   if (standing() !== "older") return before;

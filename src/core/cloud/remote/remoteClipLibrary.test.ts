@@ -196,7 +196,7 @@ test.each(["", ", though its own folder was put there"])(
     pass(31);
     await remote.refresh();
     expect(stored()).toMatchObject({ quantity: 7, vault: { directory } });
-    expect([stored().cloudSource, stored().cloudProject]).toEqual([undefined, undefined]);
+    expect([stored().cloudSource, stored().cloudProject?.revision]).toEqual([undefined, undefined]);
     expect(isInside(stored().rawPath!, directory)).toBe(true);
     expect(readFileSync(stored().rawPath!)).toEqual(recording);
   },
@@ -828,5 +828,5 @@ test("a clip recorded here takes a newer saved edit, and keeps its recordings", 
   expect((await remote.refreshLocalProject(id)).quantity).toBe(11);
   expect((await remote.refreshLocalProject(id, true)).quantity).toBe(22);
   state.clips.remove(cloud);
-  expect((await remote.refreshLocalProject(id)).cloudProject).toBeUndefined();
+  expect((await remote.refreshLocalProject(id)).cloudProject?.revision).toBeUndefined();
 });

@@ -99,7 +99,7 @@ async function savedAgain({ accountId, use }: AccountClips, project: CloudClipPr
   const isReplaced = (latest: ClipRecord) =>
     isOlderEdit(project, latest, accountId) &&
     // Another copy counts its versions anew.
-    (expectedRevision < (revisionOf(latest, accountId) ?? 0) ||
+    (expectedRevision < (receiptOf(latest, accountId)?.revision ?? Number.POSITIVE_INFINITY) ||
       beganAt - ORDERING_MS < (parseTime(receiptOf(latest, accountId)?.savedAt) ?? 0));
   if (!isReplaced(clip)) return false;
   await use.clips.apply(id, (latest) =>

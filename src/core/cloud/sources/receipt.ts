@@ -121,6 +121,12 @@ export const isSaved = (clip: ClipRecord, accountId: string | null): boolean =>
 export const revisionOf = (clip: ClipRecord, accountId: string | null): number | undefined =>
   receiptOf(clip, accountId)?.revision ?? clip.cloudSource?.projectRevision;
 
+/** Whether the clip's receipt names the edit that was saved last. */
+export function namesEdit(clip: ClipRecord, accountId: string | null): boolean {
+  const { revision, savedEditFingerprint } = receiptOf(clip, accountId) ?? {};
+  return revision !== undefined || savedEditFingerprint !== undefined;
+}
+
 /**
  * Whether the cloud's project still holds the edit that this clip's was made on, whichever revision that has: a copy that
  * was deleted and uploaded again counts them anew.
@@ -136,8 +142,11 @@ export function isMadeOn(project: CloudClipProject, clip: ClipRecord, accountId:
 /** Whether the project holds another edit than the one that was saved here last, and an older one than the clip. */
 export function isOlderEdit(project: CloudClipProject, clip: ClipRecord, accountId: string): boolean {
   const theirs = (project.recipe as { clip: ClipRecord }).clip.userEdit?.updatedAt ?? "";
-  const wasSaved = receiptOf(clip, accountId)?.revision !== undefined;
-  return wasSaved && (clip.userEdit?.updatedAt ?? "") > theirs && !isMadeOn(project, clip, accountId);
+  return (
+    namesEdit(clip, accountId) &&
+    (clip.userEdit?.updatedAt ?? "") > theirs &&
+    !isMadeOn(project, clip, accountId)
+  );
 }
 
 /** The receipt of a clip whose edit is to be saved over that of the project. */

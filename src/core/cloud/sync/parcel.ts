@@ -7,7 +7,7 @@ import {
   toCreateClipRequest,
   toUpdateClipRequest,
 } from "../facts/clipRequests.ts";
-import { isMadeOn, receiptOf } from "../sources/receipt.ts";
+import { isMadeOn, namesEdit } from "../sources/receipt.ts";
 import type { UploadSource } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import type { JournalEntry } from "./entry.ts";
@@ -62,7 +62,7 @@ export function packed(
         : isProjectOwed(entry, clip, accountId),
       /** Whether the clip's edit was made on that of this project. A snapshot's receipt may be of an earlier save. */
       isMadeOn(existing: CloudClipProject) {
-        if (receiptOf(clip, accountId)?.revision) return isMadeOn(existing, clip, accountId);
+        if (namesEdit(clip, accountId)) return isMadeOn(existing, clip, accountId);
         const known = entry.cloud.project_revision ?? clip.cloudSource?.projectRevision ?? existing.revision;
         return known === existing.revision;
       },

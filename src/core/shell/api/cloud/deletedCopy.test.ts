@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { Reconciler } from "#core/cloud/sync/reconciler.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
 import { editOf, renderAsTexts, type WholeComputer, wholeComputer } from "./testing/wholeComputer.ts";
 
@@ -69,23 +70,29 @@ test.each([
   },
 );
 
-test.each(["here", "away"])(
-  "a clip whose folder is %s opens as another computer has uploaded it, after its cloud copy was deleted",
-  async (place) => {
+const edited = (text: string) => ({
+  sourceDurationSeconds: 60,
+  estimatedDurationSeconds: 60,
+  segments: [{ start: 0, end: 60, speed: 1, kind: "context" as const }],
+  overlays: [{ id: "a", text, startSeconds: 0, endSeconds: 9, position: "top" as const }],
+  updatedAt: new Date().toISOString(),
+});
+
+test.each([
+  ["has seen that", "here"],
+  ["has seen that", "away"],
+  ["has opened the clip meanwhile", "here"],
+])(
+  "what another computer uploads anew, after the cloud copy was deleted, is the newest edit also for one that %s, with its folder %s",
+  async (story, place) => {
     const { service, desk, laptop, clip_id, copy, lookLater } = await twoComputers();
     service.state.clips.remove(copy()!);
-    await lookLater(desk);
-    expect(desk.account.cloud.view(clip_id).state).toBe("local_only");
+    if (story === "has seen that") await lookLater(desk);
+    else await desk.request("ensureCloudClipSource", clip_id);
     await lookLater(laptop);
     await eventually(() => expect(laptop.clip?.cloudSource).toBeUndefined());
-    const edit = {
-      sourceDurationSeconds: 60,
-      estimatedDurationSeconds: 60,
-      segments: [{ start: 0, end: 60, speed: 1, kind: "context" as const }],
-      overlays: [{ id: "a", text: "7", startSeconds: 0, endSeconds: 9, position: "top" as const }],
-      updatedAt: new Date().toISOString(),
-    };
-    await laptop.request("saveClipEdit", clip_id, edit);
+    await laptop.request("saveClipEdit", clip_id, edited("7"));
+    await laptop.request("setClipSymbol", clip_id, "NQ");
     await laptop.send({ type: "account.cloud.upload", clip_id, source: "raw" });
     await laptop.account.cloud.idle();
     if (place === "away") {
@@ -94,8 +101,11 @@ test.each(["here", "away"])(
       await desk.store.upsertClip({ ...desk.clip!, rawPath: `${directory}/raw.mp4`, vault });
     }
 
+    await lookLater(desk);
+    await desk.account.cloud.idle();
     const opened = await desk.request("ensureCloudClipSource", clip_id);
     expect(editOf(opened)).toBe(7);
     expect(existsSync(opened.rawPath!)).toBe(true);
+    expect(editOf((copy()!.project!.recipe as { clip: ClipRecord }).clip)).toBe(7);
   },
 );

@@ -7,6 +7,7 @@ import {
   DesignConflict,
   type ExplicitSave,
   editFingerprintOf,
+  isOlderEdit,
   ProjectConflict,
   readCloudProject,
   receiptAfterSave,
@@ -14,7 +15,7 @@ import {
 } from "#core/cloud/index.ts";
 import { describeError, exponentialBackoff, type RepeatPolicy, repeat } from "#core/common/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
 import { assertMayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
@@ -63,7 +64,7 @@ export class ProjectStates {
       if (accountId !== this.accountId) throw new Error("The signed-in account changed.");
       const isOutdated =
         isGone(error) && clip.cloudProject?.revision && clip.cloudProject.accountId === accountId;
-      if (isOutdated) await clips.apply(id, () => ({ cloudProject: undefined }));
+      if (isOutdated) await clips.apply(id, receiptOfGone);
       return state;
     }
   }
@@ -169,7 +170,13 @@ export class ProjectStates {
     if (project.clip_id !== id || accountId !== this.accountId)
       throw new Error("The cloud returned invalid saved project details.");
     return this.services.clips.apply(id, (latest) => {
-      if (receiptOf(latest, accountId)?.revision) return undefined;
+      const receipt = receiptOf(latest, accountId);
+      if (receipt?.revision) return undefined;
+      // The copy that it was saved in is gone, and another computer may have uploaded an older edit anew.
+      if (receipt?.savedEditFingerprint) {
+        const localEditsPending = receipt.localEditsPending || isOlderEdit(project, latest, accountId);
+        return { cloudProject: { ...receipt, revision: project.revision, localEditsPending } };
+      }
       const savedEditFingerprint = editFingerprintOf(project);
       const localEditsPending = !isSameEdit(savedEditFingerprint, cloudEditFingerprint(latest));
       const baseline = account.cloud.savedProjectBaseline(latest);
