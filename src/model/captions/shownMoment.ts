@@ -104,6 +104,9 @@ export const entrySeconds = (moment: ShownMoment): number | undefined => markerS
 const exitSeconds = (moment: ShownMoment): number =>
   markerSeconds(moment, "exit") ?? Number.POSITIVE_INFINITY;
 
+/** The moment up to which the trade had run by then: its clock stops at the exit. */
+export const runUntil = (moment: ShownMoment): number => Math.min(moment.at, exitSeconds(moment));
+
 const markerSeconds = (moment: ShownMoment, wanted: ClipMarker["type"]): number | undefined =>
   moment.clip.markers.find(
     ({ type, offsetSeconds }) => type === wanted && isIn(showingOf(moment), offsetSeconds),

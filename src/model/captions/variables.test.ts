@@ -122,13 +122,15 @@ test("no placeholder stands in a video for a ticker that was not read", () => {
 
 const exitAt = (offsetSeconds: number) => ({ id: "", type: "exit" as const, offsetSeconds, label: "" });
 
-test("from the exit on the open P&L is the result, which is unknown where nobody saw the end", () => {
+test("from the exit on the clock stands still, and the open P&L is the result, which is unknown where nobody saw the end", () => {
   const closed = { ...clip, markers: [entryAt(10), exitAt(30)] };
-  expect([29, 30, 60].map((at) => readCaption("{upnl}", closed, at))).toEqual([
-    "-1 tick",
-    "+$125.50",
-    "+$125.50",
+  expect([29, 30, 60].map((at) => readCaption("{upnl} {elapsed}", closed, at))).toEqual([
+    "-1 tick 0:19",
+    "+$125.50 0:20",
+    "+$125.50 0:20",
   ]);
+  const clock = { id: "", kind: "elapsed" as const, rect: { x: 0, y: 0, width: 1, height: 1 }, z: 0 };
+  expect([29, 60].map((at) => layoutTextAt(clock, closed, at))).toEqual(["0:19", "0:20"]);
   expect(readCaption("{upnl}", { ...closed, pnl: undefined }, 30)).toBe("—");
 });
 

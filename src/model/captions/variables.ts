@@ -18,6 +18,7 @@ import {
   nextSecondSince,
   nextTrade,
   openPnl,
+  runUntil,
   type ShownMoment,
   showingOf,
 } from "./shownMoment.ts";
@@ -72,7 +73,7 @@ export const CAPTION_VARIABLES: Readonly<Record<string, CaptionVariable>> = {
     hint: "Time since entry",
     // The clock moves on only at whole seconds of the recording, so it tells how long the trade had run at the last one.
     readAt: (moment) =>
-      formatShortTimecode(roundSeconds(nextSecondSince(0, moment.at) - 1 - clockStart(moment))),
+      formatShortTimecode(roundSeconds(nextSecondSince(0, runUntil(moment)) - 1 - clockStart(moment))),
     changesAt: ({ at }) => nextSecondSince(0, at),
   },
 };

@@ -7,6 +7,7 @@ import {
   nextSecondSince,
   nextTrade,
   openPnl,
+  runUntil,
 } from "../captions/shownMoment.ts";
 import { clamp } from "../clamp.ts";
 import type { ClipRecord } from "../clip.ts";
@@ -66,7 +67,7 @@ export function layoutValueAt(
     case "elapsed": {
       const entry = entrySeconds(moment);
       if (entry === undefined) return EM_DASH;
-      const elapsed = sourceSeconds - entry + EPSILON;
+      const elapsed = runUntil(moment) - entry + EPSILON;
       return elapsed < 0 ? undefined : formatElapsed(elapsed);
     }
   }
