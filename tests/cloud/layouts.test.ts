@@ -160,10 +160,10 @@ test("what is removed from a layout is in no later video of any computer, whose 
   expect(taken.cloudProject?.revision).toBe(revision);
   expect(exportFault(taken, await ask(desk.page, "listLayouts"))).toBeUndefined();
 
-  // The layout is deleted on the desk, and a clip that the laptop shows through it goes on without it there.
+  // The layout is deleted on the desk. What it hides of the laptop's clip stays hidden there, too.
   await ask(desk.page, "deleteLayout", LAYOUT);
   const opened = await ask(desk.page, "ensureCloudClipSource", ofLaptop.id);
-  expect(opened.userEdit).not.toHaveProperty("selectedLayoutId");
-  await desk.page.waitForText("goes on without its layout");
+  expect(opened.userEdit?.selectedLayoutId).toBe(LAYOUT);
+  await expect(ask(desk.page, "renderClip", ofLaptop.id, "clean")).rejects.toThrow("no longer exists");
   expect((await ask(desk.page, "bootstrap")).layouts.some(({ id }) => id === LAYOUT)).toBe(false);
 });
