@@ -45,6 +45,9 @@ async function askForRefund({ press, fill }: OpenConsole, email: string) {
 
 const confirm = ({ press }: OpenConsole, label: string) => press(label, "button", -1);
 
+const canConfirm = ({ page }: OpenConsole) =>
+  page.evaluate<boolean>("!document.querySelector('dialog footer button:last-child').disabled");
+
 /** A double click whose second press comes when the news is there, in a low window: there the button stays in its place. */
 async function confirmTwice({ page }: OpenConsole, label: string) {
   await page.resize(1280, 640);
@@ -101,7 +104,7 @@ test("after a lost answer nothing more is refunded until the account could be re
   service.faults.fail(ACTION, { when: "after", drop: true });
   service.faults.fail(ACCOUNT, { skip: 1, times: 99, status: 500 });
   await confirm(first, REFUND);
-  await page.waitForText("this action may have been carried out");
+  await page.waitForText("this refund may have gone through");
   await press("Cancel");
   await press("Back to accounts");
   await press(customer.email);
@@ -116,14 +119,37 @@ test("after a lost answer nothing more is refunded until the account could be re
   await askForRefund(first, customer.email);
   await page.waitForText("Nothing can be refunded until the account's ledger is read.");
   expect(await page.text()).not.toContain("Refunds all of");
-  expect(await page.evaluate("document.querySelector('dialog footer button:last-child').disabled")).toBe(
-    true,
-  );
+  expect(await canConfirm(first)).toBe(false);
   service.faults.heal();
   await confirm(first, "Try again");
   await page.waitForText("Refund created · ");
   await press("Cancel");
   expect(refundsOf(customer)).toBe(1);
+});
+
+test("a refund that may still reach the service bars every other until staff have looked again", async () => {
+  const { page, press, service } = first;
+  const customer = chargedTwice();
+  await first.openAccount(customer.email);
+  await askForRefund(first, customer.email);
+  await first.fill(/^Amount in cents/, "250");
+  service.faults.fail(ACTION, { status: 504 });
+  await confirm(first, REFUND);
+  await page.waitForText("this refund may have gone through, or may still do so");
+  await press("Cancel");
+  await press("Back to accounts");
+  await press(customer.email);
+  expect(await page.text()).toMatch(/Refund of .2\.50 of .* may still do so/s);
+
+  await askForRefund(first, customer.email);
+  expect(await canConfirm(first)).toBe(false);
+  world().book(customer, "refund_created", world().now, { amount_cents: 250, reason: "It has come late" });
+  await press("I have checked");
+  await confirm(first, REFUND);
+  await page.waitForText("It has come late");
+  await press("Cancel");
+  expect(refundsOf(customer)).toBe(1);
+  expect(await page.text()).not.toContain("may still do so");
 });
 
 test("a lock waits for no reading of the account, and a colleague's is named", async () => {
@@ -202,11 +228,15 @@ test("a mail whose answer was lost stays in doubt through tests and changes, and
   expect(await page.text()).toMatch(/Outage over, .*this message may have gone out/s);
 
   service.faults.fail(HISTORY, { times: 99, status: 500 });
-  await send(first);
+  await press("Send");
+  await fill("Reason", "Outage");
   await page.waitForText("Nothing can be sent until the history is read.");
   service.faults.heal();
   await confirm(first, "Try again");
   await page.waitForText("Outage over · ");
+  expect(await canConfirm(first)).toBe(false);
+  await confirm(first, "I have checked");
+  expect(await canConfirm(first)).toBe(true);
   await press("Cancel");
   expect(wentOut()).toBe(before + 1);
 });

@@ -365,7 +365,7 @@ test("a refund is whole cents, may have happened when its answer is lost, and co
     const alerts = [...document.querySelectorAll("dialog [role=alert]")];
     const { top, bottom } = document.querySelector(".vl-dialog-body")!.getBoundingClientRect();
     return (
-      /Refund created · .*this action may have been carried out/.test(
+      /Refund created · .*this refund may have gone through/.test(
         alerts.map((alert) => alert.textContent).join(),
       ) &&
       alerts.every((alert) => {
@@ -374,6 +374,7 @@ test("a refund is whole cents, may have happened when its answer is lost, and co
       })
     );
   });
+  await staff.press("I have checked");
   await refund("250");
   await staff.page.waitForText("Refunded $2.50 of $");
   expect(await staff.page.text()).toContain(`from ${invoice.number}.`);

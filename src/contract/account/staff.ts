@@ -10,12 +10,18 @@ export const isStaff = (section: AccountSection | null): boolean =>
 export const NOT_STAFF_MESSAGE = "Developer tools are not enabled on this account.";
 
 /** A write is sent once. When its answer is lost, trying again could refund or mail a second time. */
-export const OUTCOME_UNKNOWN: Record<string, string> = {
+const OUTCOME_UNKNOWN: Record<string, string> = {
   "developer.accounts.action":
     "Velmora got no clear answer, so this action may have been carried out. Open the account again and check its audit trail before you repeat it.",
+  refund_invoice:
+    "Velmora got no clear answer, so this refund may have gone through, or may still do so in some minutes. Look for it in the ledger and in Stripe before you refund anything here again.",
   "developer.email.send":
-    "Velmora got no clear answer, so this message may have gone out. Look for it under History before you send it again.",
+    "Velmora got no clear answer, so this message may have gone out, or may still do so in some minutes. Look for it under History before you send it again.",
 };
+
+/** What to say when no clear answer comes to a command. Nothing of one that only reads. */
+export const unclearOutcome = ({ type, request }: { type: string; request?: { action: string } }) =>
+  OUTCOME_UNKNOWN[request?.action ?? type] ?? OUTCOME_UNKNOWN[type];
 
 export const developerText = z.string().max(200);
 const developerList = <T extends z.ZodType>(item: T) => z.array(item).max(50);

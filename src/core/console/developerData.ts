@@ -3,7 +3,7 @@ import type { AccountErrorRecord } from "#contract/account/errors.ts";
 import {
   type DeveloperFilter,
   developerPayloadWithinLimit,
-  OUTCOME_UNKNOWN,
+  unclearOutcome,
 } from "#contract/account/staff.ts";
 import { type AccountApiClient, type ApiClient, accountError, DesktopApiError } from "#core/account/index.ts";
 import { isRecord } from "#model/isRecord.ts";
@@ -48,7 +48,7 @@ export function outcomeUnknown(
   command: DataCommand,
   failure: DesktopApiError,
 ): AccountErrorRecord | undefined {
-  const message = OUTCOME_UNKNOWN[command.type];
+  const message = unclearOutcome(command);
   const { code, status, requestId } = failure;
   const wasRefused = (status >= 400 && status < 500) || status === 503;
   // Aborted: another account signed in before it was sent.

@@ -5,6 +5,7 @@ import type { AccountSection } from "#contract/account/section.ts";
 import type { DeveloperLiveEvent } from "#contract/account/staff.ts";
 import { useAccountStore } from "../store/index.ts";
 import { useDeveloperStore } from "./developerStore.ts";
+import { useDoubts } from "./doubts.tsx";
 import { sendMessage, useComposerStore } from "./email/composerStore.ts";
 import { eventsPerMinute, filterLiveEvents } from "./live/frames.ts";
 import { useLiveStore } from "./live/liveStore.ts";
@@ -45,6 +46,7 @@ const push = (facts?: Partial<DeveloperLiveEvent>) =>
 beforeEach(() => {
   asked = [];
   useDeveloperStore.setState(useDeveloperStore.getInitialState());
+  useDoubts.setState({}, true);
   useAccountStore.setState({
     section: null,
     send: (command) => new Promise((answer) => asked.push({ command, answer })),
@@ -99,7 +101,7 @@ test.each([
   ["has a flag that only reads true", "active", "true"],
 ])("nothing is sent for an account that %s", async (_, state, flag) => {
   become(state, flag);
-  expect(await store().load("list", READ)).toEqual({
+  expect(await store().load("list", READ)).toMatchObject({
     ok: false,
     message: "Developer tools are not enabled on this account.",
   });
@@ -143,8 +145,8 @@ describe("a mail that is being written", () => {
       const accounts = await import("../store/account/accountStore.ts");
       accounts.useAccountStore.setState({ section: section("active", id) });
       const restarted = await import("./email/composerStore.ts");
-      const { recipients, doubt } = restarted.useComposerStore.getState();
-      return [recipients.typed, doubt?.subject];
+      const { useDoubts } = await import("./doubts.tsx");
+      return [restarted.useComposerStore.getState().recipients.typed, useDoubts.getState().mails?.what];
     };
     useComposerStore.setState({ recipients: { typed: "@trader, @other" } });
     expect(await afterRestart("bob")).toEqual(["", undefined]);
@@ -163,7 +165,7 @@ describe("a mail that is being written", () => {
     await answer(1, null);
     const { draft, recipients } = composer();
     useComposerStore.setState({ sent: { draft, recipients, answer: { test_only: false } } });
-    expect(await afterRestart("ada")).toEqual(["", undefined]);
+    expect(await afterRestart("ada")).toEqual(["", "News"]);
   });
 
   const send = (test_only: boolean) =>
@@ -176,14 +178,15 @@ describe("a mail that is being written", () => {
     });
 
   test.each([
-    ["an answer", { id: "bc" }, { sent: { answer: { id: "bc" } } }],
-    ["a lost answer", null, { doubt: { subject: "News" } }],
-  ])("%s is noted though the sign-in has ended meanwhile", async (_, payload, known) => {
+    ["an answer", { id: "bc" }, { answer: { id: "bc" } }, undefined],
+    ["a lost answer", null, undefined, "News"],
+  ])("%s is noted though the sign-in has ended meanwhile", async (_, payload, sent, doubt) => {
     void send(false);
     await answer(0, { rows: [] });
     useAccountStore.setState({ section: section("none", "ada") });
     await answer(1, payload);
-    expect(composer()).toMatchObject({ isSending: false, ...known });
+    expect(composer()).toMatchObject({ isSending: false, ...(sent && { sent }) });
+    expect(useDoubts.getState().mails?.what).toBe(doubt);
   });
 });
 

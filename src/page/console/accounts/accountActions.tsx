@@ -3,7 +3,8 @@ import { create } from "zustand";
 import { useAccountStore } from "../../store/index.ts";
 import { Alert, Button, Dialog, Field, Select, useDeliberatePress } from "../../ui/index.ts";
 import { REASON_LIMITS } from "../auditTrail.ts";
-import { useDeveloperStore } from "../developerStore.ts";
+import { useDeveloperStore, usePanel } from "../developerStore.ts";
+import { DoubtNotice, sendOnce, useDoubts } from "../doubts.tsx";
 import { formatDateTime, joinPresent } from "../formats.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
 import { bringIntoView, Failure } from "../widgets/panelStates.tsx";
@@ -42,6 +43,7 @@ const useTypedForm = create<{ dialog?: string; form?: AccountActionForm }>(() =>
 export function AccountActions(props: AccountProps) {
   const [open, setOpen] = useState<OperatorAction>();
   const [outcome, setOutcome] = useState<Outcome>();
+  const panel = usePanel(accountDetailPanel(props.accountId));
   return (
     <>
       <div className="console-row account-actions">
@@ -72,6 +74,7 @@ export function AccountActions(props: AccountProps) {
         )}
       </div>
       {outcome && !open && <Alert tone={outcome.tone}>{outcome.text}</Alert>}
+      {!open && <DoubtNotice subject={props.accountId} panel={panel} />}
     </>
   );
 }
@@ -98,6 +101,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
   const standing = useStanding(accountId, detail, action);
   const load = useDeveloperStore((state) => state.load);
   const isRefund = action.id === "refund_invoice";
+  const isInDoubt = useDoubts((doubts) => isRefund && accountId in doubts) && !working;
   const account = detail.account ?? {};
   const email = account.email ?? "";
   const refund = refundInWords(detail, form);
@@ -118,16 +122,14 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
     const obstacle = await standing.whyNotYet();
     setProblem(obstacle);
     if (!obstacle) {
-      const reply = await load(accountDetailPanel(accountId), {
-        type: "developer.accounts.action",
-        account_id: accountId,
-        request,
-      });
+      const command = { type: "developer.accounts.action", account_id: accountId, request } as const;
+      const send = () => load(accountDetailPanel(accountId), command);
+      const reply = await (isRefund ? sendOnce(accountId, `Refund of ${refund}`, command, send) : send());
       if (reply.ok) {
         if (isRefund) onOutcome({ tone: "success", text: `Refunded ${refund}.` });
         return onClose();
       }
-      onOutcome({ tone: "error", text: reply.message });
+      if (!isRefund || !reply.isUnclear) onOutcome({ tone: "error", text: reply.message });
       // It was refused because the account has changed, or it may have been carried out: the account tells. Only money
       // has to wait for that.
       const reading = standing.read();
@@ -160,6 +162,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
             busy={working}
             disabled={
               standing.isPast ||
+              isInDoubt ||
               (isRefund && !standing.isLedgerKnown) ||
               (action.confirmedByEmail && !emailConfirmed(email, typedEmail))
             }
@@ -226,11 +229,12 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
           />
         )}
         <div
-          key={[problem ?? refusal, standing.panel.error, standing.news.length].join()}
+          key={[problem ?? refusal, isInDoubt, standing.panel.error, standing.news.length].join()}
           ref={bringIntoView}
           className="console-stack"
         >
           <Standing {...standing} />
+          {isInDoubt && <DoubtNotice subject={accountId} panel={standing.panel} />}
           <Failure message={problem ?? refusal ?? null} />
         </div>
       </div>

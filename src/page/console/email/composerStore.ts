@@ -1,10 +1,10 @@
 import { create } from "zustand";
 import type { DeveloperCommand } from "#contract/account/commands.ts";
-import { OUTCOME_UNKNOWN } from "#contract/account/staff.ts";
 import type { BroadcastRow, RowPage, Unchecked } from "#contract/account/staffAnswers.ts";
 import { browserStorage } from "../../logic/browserStorage.ts";
 import { type AccountStoreState, useAccountStore } from "../../store/index.ts";
 import type { AuditFields } from "../auditTrail.ts";
+import { sendOnce } from "../doubts.tsx";
 import { whyNotYet } from "../ground.ts";
 import { sendStaffCommand } from "../staffCommands.ts";
 import { type BroadcastDraft, emptyDraft } from "./draft.ts";
@@ -16,25 +16,17 @@ interface Written {
   recipients: { typed: string };
 }
 
-/** A message of which it is not known whether it has gone out. */
-interface Doubt {
-  subject: string;
-  at: number;
-  message: string;
-}
-
 interface ComposerState extends Written {
   audit: AuditFields;
   isSending: boolean;
-  /** The message on its way to others. After a quit nobody hears its answer any more, so it is kept as a doubt. */
-  unanswered?: Doubt;
   /** What was sent last, and the service's answer. */
   sent?: Written & { answer: Unchecked<BroadcastRow> };
   /** Why the last send failed. */
   refusal?: { draft: BroadcastDraft; message: string };
-  /** A message that may have gone out, as no clear answer came. The next one that certainly goes out ends the doubt. */
-  doubt?: Doubt;
 }
+
+/** The mails to others, as what is in doubt. */
+export const MAILS = "mails";
 
 const NO_REASON: AuditFields = { reason: "", ticketId: "" };
 
@@ -64,11 +56,10 @@ useAccountStore.subscribe((account) => {
 });
 
 useComposerStore.subscribe((message) => {
-  const { draft, recipients, unanswered, doubt } = message;
-  const kept = { draft, recipients, doubt: unanswered ?? doubt };
+  const { draft, recipients } = message;
   try {
     if (hasGoneOut(message)) browserStorage()?.removeItem(storageKey());
-    else browserStorage()?.setItem(storageKey(), JSON.stringify(kept));
+    else browserStorage()?.setItem(storageKey(), JSON.stringify({ draft, recipients }));
   } catch {
     // Without a storage the message is only not there at the next start.
   }
@@ -90,14 +81,12 @@ function keptMessage(): ComposerState | undefined {
 export async function sendMessage(
   command: Extract<DeveloperCommand, { type: "developer.email.send" }>,
 ): Promise<boolean> {
-  const { draft, recipients, doubt } = useComposerStore.getState();
+  const { draft, recipients } = useComposerStore.getState();
   const [sender, isLive] = [author, !command.test_only];
   const change = (outcome: Partial<ComposerState>) => {
     if (sender === author) useComposerStore.setState(outcome);
   };
-  const settle = (outcome: Partial<ComposerState>) =>
-    change({ isSending: false, unanswered: undefined, ...outcome });
-  const refuse = (message: string) => settle({ refusal: { draft, message } });
+  const refuse = (message: string) => change({ isSending: false, refusal: { draft, message } });
 
   change({ isSending: true, refusal: undefined });
   if (command.recipients.length === 0) {
@@ -110,25 +99,18 @@ export async function sendMessage(
       EMAIL_HISTORY_PANEL,
       FIRST_PAGE,
       (page) => lastGoneOut(page)?.id,
-      {
-        canWait: doubt !== undefined,
-      },
+      { canWait: false },
     ));
   if (obstacle) {
     refuse(obstacle);
     return false;
   }
-  const unanswered = {
-    subject: command.document.subject,
-    at: Date.now(),
-    message: OUTCOME_UNKNOWN[command.type]!,
-  };
-  if (isLive) change({ unanswered, sent: undefined });
-  const reply = await sendStaffCommand<BroadcastRow>(command);
-  if (reply.ok) {
-    settle({ sent: { draft, recipients, answer: reply.payload }, audit: NO_REASON });
-    if (isLive) change({ doubt: undefined });
-  } else if (isLive && reply.message === unanswered.message) settle({ doubt: unanswered });
+  if (isLive) change({ sent: undefined });
+  const send = () => sendStaffCommand<BroadcastRow>(command);
+  const reply = await (isLive ? sendOnce(MAILS, command.document.subject, command, send) : send());
+  if (reply.ok)
+    change({ isSending: false, sent: { draft, recipients, answer: reply.payload }, audit: NO_REASON });
+  else if (isLive && reply.isUnclear) change({ isSending: false });
   else refuse(reply.message);
   return true;
 }

@@ -5,10 +5,11 @@ import { useAccountStore } from "../../store/index.ts";
 import { Alert, Button, Dialog, Spinner, useDeliberatePress } from "../../ui/index.ts";
 import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
 import { type DeveloperPanel, usePanel } from "../developerStore.ts";
+import { DoubtNotice, useDoubts } from "../doubts.tsx";
 import { formatCount, formatDateTime, joinPresent, listOf } from "../formats.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
 import { bringIntoView, Failure, timeOfReading } from "../widgets/panelStates.tsx";
-import { sendMessage, useComposerStore } from "./composerStore.ts";
+import { MAILS, sendMessage, useComposerStore } from "./composerStore.ts";
 import { EMAIL_HISTORY_PANEL, lastGoneOut, readHistory } from "./history.ts";
 import { describeSkip } from "./recipients.ts";
 import { type LookUp, People } from "./recipientsPanel.tsx";
@@ -25,7 +26,8 @@ interface SendingProps {
 
 /** The two send buttons, the question they ask, and what came of the last send. */
 export function Sending({ document, isValid, entries, deliverable, lookUp, onResolve }: SendingProps) {
-  const { draft, recipients, audit, isSending, sent, refusal, doubt } = useComposerStore();
+  const { draft, recipients, audit, isSending, sent, refusal } = useComposerStore();
+  const isInDoubt = useDoubts((doubts) => MAILS in doubts) && !isSending;
   const ownEmail = useAccountStore((state) => state.section?.account.safe_profile?.email.trim());
   const [asking, setAsking] = useState<"test" | "live">();
   const history = usePanel<RowPage<BroadcastRow>>(EMAIL_HISTORY_PANEL);
@@ -41,8 +43,8 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
 
   // What came of a send stands above the buttons, at the foot of a long page.
   useEffect(() => {
-    if (!asking && (answer || error || doubt)) bringIntoView(buttons.current);
-  }, [asking, answer, error, doubt]);
+    if (!asking && (answer || error || isInDoubt)) bringIntoView(buttons.current);
+  }, [asking, answer, error, isInDoubt]);
 
   function ask(which: "test" | "live") {
     setAsking(which);
@@ -63,6 +65,7 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
   }
 
   const press = useDeliberatePress(send);
+  const doubt = isInDoubt && <DoubtNotice subject={MAILS} panel={history} />;
 
   function question() {
     if (isTest) return `Only ${ownEmail || "your own address"} receives it. Nobody else is written to.`;
@@ -73,7 +76,7 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
 
   return (
     <>
-      <Doubt />
+      {doubt}
       <Failure message={error} />
       {answer && <SentNotice result={answer} />}
       <div ref={buttons} className="console-row">
@@ -108,7 +111,10 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
               <Button
                 variant={isTest ? "primary" : "danger"}
                 busy={isSending}
-                disabled={audit.reason.trim().length < REASON_LIMITS.min || (!isTest && history.loading)}
+                disabled={
+                  audit.reason.trim().length < REASON_LIMITS.min ||
+                  (!isTest && (history.loading || isInDoubt))
+                }
                 {...press}
               >
                 {isSending ? "Sending" : isTest ? "Send the test" : "Send it"}
@@ -131,8 +137,8 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
                     onRetry={onResolve}
                   />
                 )}
-                <Doubt />
-                <LastGoneOut panel={history} />
+                {doubt}
+                <LastGoneOut panel={history} isInDoubt={isInDoubt} />
               </>
             )}
             <AuditInputs audit={audit} onChange={(audit) => useComposerStore.setState({ audit })} />
@@ -146,20 +152,14 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
   );
 }
 
-/** The message that may have gone out, named because it may have been changed since. */
-function Doubt() {
-  const doubt = useComposerStore((state) => state.doubt);
-  if (!doubt) return null;
-  return (
-    <Alert tone="error" title={`${doubt.subject}, ${timeOfReading(doubt.at)}`}>
-      {doubt.message}
-    </Alert>
-  );
-}
-
 /** What was last sent to others, from whichever console, so that nobody gets a message twice. */
-function LastGoneOut({ panel }: { panel: DeveloperPanel<RowPage<BroadcastRow>> }) {
-  const isInDoubt = useComposerStore((state) => state.doubt !== undefined);
+function LastGoneOut({
+  panel,
+  isInDoubt,
+}: {
+  panel: DeveloperPanel<RowPage<BroadcastRow>>;
+  isInDoubt: boolean;
+}) {
   const last = lastGoneOut(panel.data);
   if (panel.error) {
     const consequence = isInDoubt
