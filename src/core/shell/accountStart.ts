@@ -15,8 +15,9 @@ export async function startAccountLayer(
     clips,
     layouts,
     renderer,
+    room,
     isFromBackup,
-  }: Pick<Services, "store" | "clips" | "layouts" | "renderer"> & { isFromBackup: boolean },
+  }: Pick<Services, "store" | "clips" | "layouts" | "renderer" | "room"> & { isFromBackup: boolean },
   tempRoot: string,
 ): Promise<AccountGraph | undefined> {
   const { version, packaged, platform } = shell.info;
@@ -32,6 +33,7 @@ export async function startAccountLayer(
     isFromBackup,
     library: {
       renderer,
+      room,
       getClip: (id) => store.getClip(id),
       getListedClip: (id) => store.getListedClip(id),
       isClipMissing: (id) => store.isClipMissing(id),

@@ -5,6 +5,7 @@ import { type CloudRenderHooks, CloudRenderService } from "#core/cloud/index.ts"
 import { ClipStore } from "#core/library/index.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { buildServices } from "./start.ts";
+import { ampleRoom } from "./testing/ampleRoom.ts";
 import { standInShell } from "./testing/standInShell.ts";
 
 /** All that version 0.1 had stored of a trader's work when the power failed. These files are never changed. */
@@ -57,7 +58,10 @@ test("what an earlier version has stored is all there after a start, also once i
   const { store, vault, layouts, controller } = services;
   const account = services.account!;
   onTestFinished(() => account.dispose());
-  const renders = new CloudRenderService({ account, appVersion: "9.0.0", hooks: {} as CloudRenderHooks });
+  const renders = new CloudRenderService({
+    ...{ account, appVersion: "9.0.0", room: ampleRoom },
+    hooks: {} as CloudRenderHooks,
+  });
   await Promise.all([account.state.hydrate(), account.activity.load(), renders.isSaved("any clip")]);
   await account.cloud.journal.load();
   expect(losses(before, await contentsNow())).toEqual([]);

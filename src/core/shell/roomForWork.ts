@@ -55,8 +55,9 @@ interface Need {
 type Work<T> = (signal: AbortSignal) => Promise<T>;
 
 /**
- * Says how much previews, exports and merges write, and on which disks. They can be made at any time, but a trade is
- * recorded only once. So they leave a running session its room on each disk that it uses, or wait for its end.
+ * Says how much previews, exports, merges, uploads and downloads write, and on which disks. They can be made at any
+ * time, but a trade is recorded only once. So they leave a running session its room on each disk that it uses, or wait
+ * for its end.
  */
 export class RoomForWork {
   private readonly lane = new SerialQueue();
@@ -64,10 +65,13 @@ export class RoomForWork {
 
   constructor(private readonly parts: Parts) {}
 
-  /** A preview is a copy of the footage. */
-  async forPreview<T>(clip: ClipRecord, path: string, signal: AbortSignal, work: Work<T>): Promise<T> {
-    const writes = [{ folder: dirname(path), bytes: await footageBytes(clip) }];
-    return this.run({ name: "This clip", writes }, signal, work);
+  /** For a preview, and for an upload. */
+  async forCopy<T>(clip: ClipRecord, path: string, signal: AbortSignal, work: Work<T>): Promise<T> {
+    return this.forFile(await footageBytes(clip), path, signal, work);
+  }
+
+  forFile<T>(bytes: number, path: string, signal: AbortSignal, work: Work<T>): Promise<T> {
+    return this.run({ name: "This clip", writes: [{ folder: dirname(path), bytes }] }, signal, work);
   }
 
   async forProxy<T>(

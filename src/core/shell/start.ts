@@ -216,10 +216,10 @@ export async function buildServices(
     workingFolder: tempRoot,
     isSessionOn: () => controller.isSessionOn,
   });
-  const library = { store, clips, layouts, renderer, isFromBackup };
+  const library = { store, clips, layouts, renderer, room, isFromBackup };
   const account = await startAccountLayer(shell, environment, library, tempRoot);
   running.account = account;
-  const remote = account && new RemoteClipLibrary({ account, store, clips, layouts, renderer });
+  const remote = account && new RemoteClipLibrary({ account, store, clips, layouts, renderer, room });
   running.remote = remote;
 
   const camera = new WebcamRecorder(shell);

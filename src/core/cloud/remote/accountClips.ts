@@ -9,7 +9,13 @@ import type { ClipRecord } from "#model/clip.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import type { CloudRenderService } from "../render/cloudRenderService.ts";
 import { isInObjectStore } from "../storage/sessionAddress.ts";
-import { downloadVerified, type ExpectedFile, holdsFile, WrongFile } from "../storage/verifiedDownload.ts";
+import {
+  downloadVerified,
+  type ExpectedFile,
+  holdsFile,
+  type RoomForFiles,
+  WrongFile,
+} from "../storage/verifiedDownload.ts";
 import type { CloudClipSync } from "../sync/cloudClipSync.ts";
 
 export const NOT_THE_OWNER = "Sign in to the account that owns this cloud clip.";
@@ -33,6 +39,7 @@ export interface RemoteLibraryOptions {
   clips: ClipChanges;
   layouts: LayoutStore;
   renderer: Pick<RenderService, "probe" | "createClipThumbnail">;
+  room: RoomForFiles;
   /** This computer's cloud exports, once those go on. */
   exports?: Pick<CloudRenderService, "unsettledEdits" | "beganAt">;
 }
@@ -142,17 +149,22 @@ export class AccountClips {
     onProgress?: (bytes: number) => void,
   ): Promise<void> {
     if (await holdsFile(path, object, signal)) return onProgress?.(object.bytes);
-    const { api } = this.use.account;
-    const wanted = { object_kind: object.object_kind, disposition: "attachment" } as const;
-    this.assertOwner();
-    const { url, size } = await api.call((client) =>
-      client.createClipDownloadUrl(clipId, wanted, { signal, totalTimeoutMs: ADDRESS_DEADLINE_MS }),
-    );
-    this.assertOwner();
-    if (!isInObjectStore(url, api.origin))
-      throw new Error("The cloud recording download destination is invalid.");
-    if ((size ?? object.bytes) !== object.bytes)
-      throw new WrongFile("The cloud recording changed before its download.");
-    await downloadVerified(url, path, object, { signal, onProgress, failures: DOWNLOAD_FAILURES });
+    const receive = async (until: AbortSignal) => {
+      const { api } = this.use.account;
+      const wanted = { object_kind: object.object_kind, disposition: "attachment" } as const;
+      this.assertOwner();
+      const { url, size } = await api.call((client) =>
+        client.createClipDownloadUrl(clipId, wanted, { signal: until, totalTimeoutMs: ADDRESS_DEADLINE_MS }),
+      );
+      this.assertOwner();
+      if (!isInObjectStore(url, api.origin))
+        throw new Error("The cloud recording download destination is invalid.");
+      if ((size ?? object.bytes) !== object.bytes)
+        throw new WrongFile("The cloud recording changed before its download.");
+      await downloadVerified(url, path, object, { signal: until, onProgress, failures: DOWNLOAD_FAILURES });
+    };
+    // Stills are too small to matter.
+    if (object.object_kind === "thumbnail") return receive(signal);
+    return this.use.room.forFile(object.bytes, path, signal, receive);
   }
 }

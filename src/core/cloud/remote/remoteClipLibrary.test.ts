@@ -13,6 +13,7 @@ import { ClipChanges, ClipStore, ClipVault, followFoundFolders, LayoutStore } fr
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { testLayout } from "#core/render/testing/testFootage.ts";
+import { ampleRoom } from "#core/shell/testing/ampleRoom.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -50,7 +51,8 @@ async function setUp() {
   await account.signIn();
   const measured = { durationSeconds: 60, width: 160, height: 90, codec: "h264" };
   const renderer = { probe: async () => measured, createClipThumbnail: async () => undefined };
-  const remote = new RemoteClipLibrary({ account, store, clips, layouts, renderer });
+  const room = { ...ampleRoom };
+  const remote = new RemoteClipLibrary({ account, store, clips, layouts, renderer, room });
   onTestFinished(() => remote.dispose());
   const events: DesktopEvent[] = [];
   remote.on("event", (event) => events.push(event));
@@ -82,7 +84,7 @@ async function setUp() {
   const { id } = original;
   const change = (fields: Partial<ClipRecord>) => clips.apply(id, () => fields);
   const stored = () => store.getClip(id)!;
-  const parts = { account, store, vault, trash, clips, layouts, remote, events, measured };
+  const parts = { account, store, vault, trash, clips, layouts, room, remote, events, measured };
   return { ...rig, ...parts, id, original, cloud, recording, upload, saveInCloud, change, stored };
 }
 
@@ -144,7 +146,7 @@ test("what was downloaded of a clip goes once that is deleted, or has its own fo
   const open = () => {
     const clips = new ClipChanges(store, new ClipVault(temporaryFolder(onTestFinished)));
     const renderer = { probe: async () => undefined as never, createClipThumbnail: async () => undefined };
-    const library = new RemoteClipLibrary({ account, store, clips, layouts, renderer });
+    const library = new RemoteClipLibrary({ account, store, clips, layouts, renderer, room: ampleRoom });
     onTestFinished(() => library.dispose());
     library.mediaRoots();
   };
@@ -215,6 +217,24 @@ test("a clip whose folder is away is downloaded, and keeps an edit that the clou
   await remote.ensureAway(id);
   expect(stored()).toMatchObject({ quantity: 7, cloudProject: { localEditsPending: true } });
   expect(readFileSync(stored().rawPath!)).toEqual(recording);
+});
+
+test("a recording is downloaded only if the disk has room for it, and opens without any once it is here", async () => {
+  const { remote, room, stored, id } = await setUp();
+  await remote.refresh();
+  const wanted: number[] = [];
+  room.forFile = async (bytes) => {
+    wanted.push(bytes);
+    throw new Error("This clip needs 1 MB.");
+  };
+  await expect(remote.ensure(id)).rejects.toThrow("This clip needs 1 MB.");
+  expect(stored().cloudSource).toMatchObject({ downloadState: "failed", error: "This clip needs 1 MB." });
+  expect([wanted, existsSync(remote.directoryFor(stored()))]).toEqual([[2000], false]);
+  const { forFile } = room;
+  room.forFile = ampleRoom.forFile;
+  await remote.ensure(id);
+  room.forFile = forFile;
+  expect((await remote.ensure(id)).cloudSource?.downloadState).toBe("ready");
 });
 
 test("which trades a clip shows is known before it is opened, and stays known", async () => {

@@ -3,12 +3,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, wri
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { sha256Of } from "#core/common/index.ts";
+import { FULL_DISK, sha256Of } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { played, sourceSecondAt, TINY, testClip } from "#core/render/testing/testFootage.ts";
 import { testRecording } from "#core/render/testing/testRecording.ts";
+import { ampleRoom } from "#core/shell/testing/ampleRoom.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import type { Fault } from "#simulators/service/index.ts";
@@ -49,6 +50,7 @@ async function setUp({ reallyRender = false } = {}) {
   const folder = temporaryFolder(onTestFinished);
   const outputPath = join(folder, "exports", "video.mp4");
   const titles: string[] = [];
+  const room = { ...ampleRoom };
   const hooks = {
     isSynced: () => false,
     mayRender: (): boolean => true,
@@ -67,7 +69,10 @@ async function setUp({ reallyRender = false } = {}) {
     leftInCloud: vi.fn(async () => {}),
   } satisfies CloudRenderHooks;
   const start = () => {
-    const service = new CloudRenderService({ account, appVersion: "1", hooks, sleep: () => setTimeout(50) });
+    const service = new CloudRenderService({
+      ...{ account, appVersion: "1", hooks, room },
+      sleep: () => setTimeout(50),
+    });
     onTestFinished(() => service.dispose());
     return service;
   };
@@ -76,6 +81,7 @@ async function setUp({ reallyRender = false } = {}) {
     ...rig,
     account,
     hooks,
+    room,
     titles,
     folder,
     outputPath,
@@ -123,6 +129,21 @@ test("an export is rendered from the uploaded files, and a second one sends none
   await render({}, join(folder, "again.mp4"));
   expect(state.storage.bytesReceived).toBe(sent);
   expect(existsSync(join(folder, "again.mp4"))).toBe(true);
+});
+
+test("a video that the disk has no room for is downloaded once it has some, and meanwhile spends no ticket", async () => {
+  const { render, renders, room, faults, hooks, outputPath } = await setUp();
+  const full = Object.assign(new Error("The session needs the room."), { code: FULL_DISK });
+  room.forFile = async (bytes, _path, _signal, work) => {
+    if (bytes > 0) throw full;
+    return work(AbortSignal.abort(full));
+  };
+  await expect(render()).rejects.toThrow(full.message);
+  for (let time = 0; time < 3; time++) await renders.resume();
+  expect([faults.requests(TICKET).length, existsSync(outputPath)]).toEqual([1, false]);
+  room.forFile = ampleRoom.forFile;
+  await renders.resume();
+  expect([hooks.recovered.mock.calls.length, existsSync(outputPath)]).toEqual([1, true]);
 });
 
 test.each([

@@ -14,6 +14,7 @@ import { findCloudProject } from "../project/savedProject.ts";
 import { editFingerprintOf } from "../sources/receipt.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
+import type { RoomForFiles } from "../storage/verifiedDownload.ts";
 import { accountRefusal } from "../sync/queueRules.ts";
 import { isBehind, type PreparationHooks, prepareRender, type RenderOrder } from "./preparation.ts";
 import { type RenderApi, renderApi } from "./renderApi.ts";
@@ -55,6 +56,7 @@ interface Options {
   account: CloudAccount & { secretBox: SecretBox; checkSessionAddress: SessionAddressCheck };
   appVersion: string;
   hooks: CloudRenderHooks;
+  room: RoomForFiles;
   sleep?: Sleep;
 }
 
@@ -352,7 +354,7 @@ export class CloudRenderService {
     signal: AbortSignal,
     hasWaited: boolean,
   ): Promise<CloudRenderJob> {
-    const { account, hooks, sleep = systemSleep } = this.options;
+    const { account, hooks, room, sleep = systemSleep } = this.options;
     const { secretBox, checkSessionAddress } = account;
     try {
       if (hasWaited) await this.keepNewerEdit(entry);
@@ -362,6 +364,7 @@ export class CloudRenderService {
         saved: this.saved,
         secretBox,
         checkSessionAddress,
+        room,
         sleep,
         signal,
         assertMayGoOn: () => {

@@ -15,7 +15,12 @@ import { clamp } from "#model/clamp.ts";
 import { CloudRenderFailure, CloudRenderFallback } from "../project/failures.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
-import { downloadVerified, holdsFile, SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
+import {
+  downloadVerified,
+  holdsFile,
+  type RoomForFiles,
+  SHA256_ANY_CASE,
+} from "../storage/verifiedDownload.ts";
 import { uploadInputs } from "./inputUploads.ts";
 import type { RenderApi } from "./renderApi.ts";
 import type { CloudRenderJobEntry, SavedRequests } from "./savedRequests.ts";
@@ -44,6 +49,7 @@ export interface RunTools {
   saved: SavedRequests;
   secretBox: SecretBox;
   checkSessionAddress: SessionAddressCheck;
+  room: RoomForFiles;
   sleep: Sleep;
   signal: AbortSignal;
   /** Fails once the request is stopped, is no longer covered, or its account no longer signed in. */
@@ -157,16 +163,23 @@ export class RenderRun {
   private async download(kind: DownloadKind, path: string): Promise<void> {
     const { entry, use } = this;
     if (!(await this.isDownloaded(kind, path))) {
-      use.assertMayGoOn();
-      const ticket = ticketSchema.safeParse(await use.api.ticket(entry.jobId!, kind)).data;
-      if (!ticket || new URL(ticket.url).origin !== use.apiOrigin || ticket.bytes > MAX_DOWNLOAD_BYTES[kind])
-        throw new Error("The cloud download response is invalid.");
-      const { url, ...expected } = ticket;
-      await use.saved.update(entry, { downloads: { ...entry.downloads, [kind]: expected } });
-      await downloadVerified(url, path, expected, { signal: use.signal, failures: DOWNLOAD_FAILURES });
+      // The first ticket tells how large the file is. There are only a few, so the next is not spent on a full disk.
+      const bytes = entry.downloads?.[kind]?.bytes ?? 0;
+      await use.room.forFile(bytes, path, use.signal, (signal) => this.receive(kind, path, signal));
     }
     use.assertMayGoOn();
     await use.api.acknowledge(entry.jobId!, kind);
+  }
+
+  private async receive(kind: DownloadKind, path: string, signal: AbortSignal): Promise<void> {
+    const { entry, use } = this;
+    use.assertMayGoOn();
+    const ticket = ticketSchema.safeParse(await use.api.ticket(entry.jobId!, kind)).data;
+    if (!ticket || new URL(ticket.url).origin !== use.apiOrigin || ticket.bytes > MAX_DOWNLOAD_BYTES[kind])
+      throw new Error("The cloud download response is invalid.");
+    const { url, ...expected } = ticket;
+    await use.saved.update(entry, { downloads: { ...entry.downloads, [kind]: expected } });
+    await downloadVerified(url, path, expected, { signal, failures: DOWNLOAD_FAILURES });
   }
 
   /** Any other file at the path is the user's, and is never replaced. */

@@ -1,5 +1,6 @@
 import { stat } from "node:fs/promises";
 import type { CloudClipProject } from "#contract/service/clips.ts";
+import { describeError, isFullDisk } from "#core/common/index.ts";
 import { FOLDER_IS_AWAY, followExport, isFolderAway, leavesFolder } from "#core/library/index.ts";
 import { type RenderService, stillInTime } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -44,6 +45,15 @@ export interface LibrarySourcesOptions {
   cloudAccountId(): string | null | undefined;
   getCloudProject(clipId: string): Promise<CloudClipProject>;
   stagingDirectory: string;
+  room: {
+    /** Runs work that writes a copy of the clip's footage to the path, unless the disk lacks room for it. */
+    forCopy<T>(
+      clip: ClipRecord,
+      path: string,
+      signal: AbortSignal,
+      work: (signal: AbortSignal) => Promise<T>,
+    ): Promise<T>;
+  };
 }
 
 /**
@@ -124,7 +134,14 @@ export class LibrarySources implements UploadSourceProvider {
       if (recording.size > 0) return recording;
     }
     const joined = await this.staging.pathFor(clip.id, "screen");
-    await this.options.renderer.materializeClipPreview(clip, joined);
+    const { renderer, room } = this.options;
+    try {
+      await room.forCopy(clip, joined, new AbortController().signal, (signal) =>
+        renderer.materializeClipPreview(clip, joined, signal),
+      );
+    } catch (error) {
+      throw isFullDisk(error) ? new UploadError("no_room", describeError(error), { cause: error }) : error;
+    }
     return video(joined, false);
   }
 

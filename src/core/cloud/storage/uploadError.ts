@@ -5,6 +5,8 @@ const KINDS = {
   local_io: ["upload_invalid", "trader"],
   /** The clip's drive is away, and may come back. */
   unreachable: ["upload_retryable", "away"],
+  /** The disk has none for a copy of the clip, as beside a session. */
+  no_room: ["upload_retryable", "away"],
   size_mismatch: ["upload_invalid", "trader"],
   /** Storage no longer knows the session, or keeps nothing of what it is sent; a new one is needed. */
   session_expired: ["upload_retryable", "again"],

@@ -20,6 +20,16 @@ export interface DownloadOptions {
   failures: { refused(status: number): string; tooLong: string; damaged: string };
 }
 
+export interface RoomForFiles {
+  /** Runs work that writes so many bytes to the path, unless the disk lacks room for them. */
+  forFile<T>(
+    bytes: number,
+    path: string,
+    signal: AbortSignal,
+    work: (signal: AbortSignal) => Promise<T>,
+  ): Promise<T>;
+}
+
 /** The file that arrived is not the one that the service had described. */
 export class WrongFile extends Error {}
 

@@ -14,7 +14,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord } from "#contract/service/clips.ts";
-import { markOfClip, sha256Of } from "#core/common/index.ts";
+import { FULL_DISK, markOfClip, sha256Of } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import {
@@ -751,6 +751,19 @@ describe("consent", () => {
     const staging = join(folder.path, "temp", "uploads");
     expect([readdirSync(staging), statSync(staging).mode & 0o077]).toEqual([[], 0]);
     expect(seekCandidates({ ...clip, durationSeconds: 40 }, false)).toEqual(["4.000", "0.000"]);
+  });
+
+  test("of a clip whose copy lacks room on the disk says so, and waits for it", async () => {
+    const { room } = rig;
+    const message = "This clip needs 9 MB, beside the room of the session.";
+    rig.room = { forCopy: () => Promise.reject(Object.assign(new Error(message), { code: FULL_DISK })) };
+    const segments = await recordFootage(join(folder.path, "fragments"));
+    const clip = await upload(rig.addClip(1, { segments }));
+    for (let hour = 0; hour < 10; hour++) await rig.later();
+    expect(view(clip)).toMatchObject({ state: "error", error: { verdict: "away", message } });
+    rig.room = room;
+    await rig.later();
+    expect(view(clip).state).toBe("synced");
   });
 
   test("never covers a staging folder that leads elsewhere", async () => {

@@ -5,6 +5,7 @@ import { type AccountEvent, accountResultSchema } from "#contract/account/result
 import type { Logger } from "#core/common/index.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { RenderService } from "#core/render/index.ts";
+import { ampleRoom } from "#core/shell/testing/ampleRoom.ts";
 import type { Keychain } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { type Account, type Service, startService } from "#simulators/service/index.ts";
@@ -43,6 +44,7 @@ export async function accountRig(shared?: Service) {
     getLayout: () => undefined,
     changeClip: async () => {},
     stagingDirectory: join(userDataPath, "uploads"),
+    room: ampleRoom,
   };
 
   /** `waits`: until the service has answered what a start asks it. */

@@ -116,11 +116,8 @@ export class ClipMedia {
     const adopted = await this.ensureFootage(clip);
     if (adopted.cloudSource) return adopted;
     const destination = previews.pathOf(id);
-    const { path, lostFootage } = await room.forPreview(
-      adopted,
-      destination,
-      this.work.signalOf(id),
-      (signal) => renderer.materializeClipPreview(adopted, destination, signal),
+    const { path, lostFootage } = await room.forCopy(adopted, destination, this.work.signalOf(id), (signal) =>
+      renderer.materializeClipPreview(adopted, destination, signal),
     );
     const isDamaged = lostFootage.length > 0;
     const joined = await clips.apply(id, (latest) =>

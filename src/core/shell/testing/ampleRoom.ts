@@ -9,7 +9,8 @@ const runAtOnce = (
 
 /** For tests whose disks have room for everything. */
 export const ampleRoom = {
-  forPreview: runAtOnce,
+  forCopy: runAtOnce,
+  forFile: runAtOnce,
   forExport: runAtOnce,
   forMerge: (_, signal, work) => work(signal),
-} as Pick<RoomForWork, "forPreview" | "forExport" | "forMerge">;
+} as Pick<RoomForWork, "forCopy" | "forFile" | "forExport" | "forMerge">;

@@ -4,10 +4,11 @@ import { join } from "node:path";
 import { AccountApiClient } from "#core/account/index.ts";
 import { rawClip } from "#core/library/testing/clips.ts";
 import { RenderService } from "#core/render/index.ts";
+import { ampleRoom } from "#core/shell/testing/ampleRoom.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { readCloudProject } from "../../project/savedProject.ts";
-import { LibrarySources } from "../../sources/librarySources.ts";
+import { LibrarySources, type LibrarySourcesOptions } from "../../sources/librarySources.ts";
 import { sessionAddressCheck } from "../../storage/sessionAddress.ts";
 import { CloudClipSync } from "../cloudClipSync.ts";
 import { CloudSyncJournal } from "../journal.ts";
@@ -39,6 +40,7 @@ export class SyncRig {
   now = Date.now();
   journal!: CloudSyncJournal;
   cloud!: CloudClipSync;
+  room: LibrarySourcesOptions["room"] = ampleRoom;
 
   constructor(
     readonly folder: string,
@@ -137,6 +139,7 @@ export class SyncRig {
         cloudAccountId: () => this.signIn.accountId,
         getCloudProject: (id) => readCloudProject(api, id),
         stagingDirectory: join(this.folder, "temp", "uploads"),
+        room: { forCopy: (...copy) => this.room.forCopy(...copy) },
       }),
       checkSessionAddress: sessionAddressCheck(origin),
       appVersion: "1",

@@ -56,8 +56,9 @@ export class CloudExports {
       exportHere(id: string, request: ExportRequest): Promise<unknown>;
     },
   ) {
-    const appVersion = services.shell.info.version;
-    this.renders = new CloudRenderService({ account, appVersion, hooks: this.hooks() });
+    const { shell, room } = services;
+    const appVersion = shell.info.version;
+    this.renders = new CloudRenderService({ account, appVersion, room, hooks: this.hooks() });
     this.rendering = new RenderingSwitch(services, account, this.renders, events);
   }
 

@@ -114,7 +114,10 @@ export async function wholeComputer(
   const part = (members = {}) => Object.assign(new EventEmitter(), { setSettings() {}, ...members });
   const services = {
     ...{ store, layouts, vault, clips, account, renderer },
-    remote: new RemoteClipLibrary({ account, store, clips, layouts, renderer: renderer as never }),
+    remote: new RemoteClipLibrary({
+      ...{ account, store, clips, layouts, room: ampleRoom },
+      renderer: renderer as never,
+    }),
     shell: { info: { version: "1", platform: "linux", packaged: false } },
     mainWindow: {
       current: {
