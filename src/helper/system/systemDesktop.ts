@@ -69,8 +69,10 @@ class WindowSource implements Source {
     return this.owner.appName;
   }
 
+  /** Always read anew, as it tells which chart the next picture shows. */
   name(): string {
     this.check();
+    if (!this.trouble) this.title = attempt(() => this.window.title()) || this.title;
     return this.title;
   }
 
@@ -90,7 +92,6 @@ class WindowSource implements Source {
       this.trouble = new SourceGone(isRunning(this.owner) ? "window" : "program");
       return;
     }
-    this.title = attempt(() => this.window.title()) || this.title;
     this.trouble = attempt(() => this.window.isMinimized())
       ? new Error("The recorded window is minimised. It can be recorded again once it is restored.")
       : undefined;

@@ -2,17 +2,20 @@ import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts"
 import type { Connection } from "../connection.ts";
 import type { Frame } from "../feed.ts";
 import type { Detector, Watcher } from "../helper.ts";
+import { symbolInTitle } from "../reader/axis/symbol.ts";
 import type { Scan } from "../reader/readChart.ts";
 import type { Recorder } from "../recording/recorder.ts";
 import type { Session } from "../session.ts";
 import { type Look, looksBetween, RecentFrames } from "./changeSearch.ts";
-import { CONFIRMATIONS, mayBeOne } from "./confirmation.ts";
+import { CONFIRMATIONS } from "./confirmation.ts";
 import { ReaderThread } from "./readerThread.ts";
 import { SeveralCharts, type WatchedChart } from "./severalCharts.ts";
 
 /** In "on-trade" mode nothing is recorded until an entry is believed, so the scan that confirms it comes soon. */
 const SECOND_LOOK_MS = 300;
 const FRESH_MS = 150;
+/** A window may draw its next chart this much sooner or later than its title names it. */
+const APART_MS = 500;
 /** Looks that lie further apart are told as lost sight: the computer has slept, or was busy. */
 const MISSED_MS = 3000;
 
@@ -47,6 +50,9 @@ export class ChartWatcher implements Watcher {
   private before: Look | undefined;
   private lookedAt: number | undefined;
   private timer: NodeJS.Timeout | undefined;
+  /** The instrument in the window's title. */
+  private symbol: string | undefined;
+  private renamedAt = Number.NEGATIVE_INFINITY;
   private isStopped = false;
   private failure: string | undefined;
   private readonly counts = {
@@ -105,7 +111,11 @@ export class ChartWatcher implements Watcher {
   private async look(): Promise<void> {
     const began = performance.now();
     // Asked before the picture, which shows the moment of its request.
-    const title = this.sourceId.startsWith("window:") ? this.session.source.name() : undefined;
+    const title = this.readTitle();
+    if (!this.isNamedRight) {
+      this.timer = setTimeout(() => void this.look(), SECOND_LOOK_MS);
+      return;
+    }
     const frame = await this.session.feed.frame(FRESH_MS);
     if (this.isStopped) return;
     if (frame) await this.scan(frame, title).catch((error: Error) => this.fail(error));
@@ -114,6 +124,23 @@ export class ChartWatcher implements Watcher {
     const spent = performance.now() - began;
     const pause = this.charts.sought.confirmation.isInDoubt ? SECOND_LOOK_MS : this.interval;
     this.timer = setTimeout(() => void this.look(), pause - spent);
+  }
+
+  /** Another chart is looked at only once it is surely the one that the title names. */
+  private readTitle(): string | undefined {
+    if (!this.sourceId.startsWith("window:")) return undefined;
+    const title = this.session.source.name();
+    const symbol = symbolInTitle(title) ?? this.symbol;
+    if (this.symbol && symbol !== this.symbol) {
+      this.renamedAt = performance.now();
+      this.lookAway();
+    }
+    this.symbol = symbol;
+    return title;
+  }
+
+  private get isNamedRight(): boolean {
+    return performance.now() - this.renamedAt > APART_MS + FRESH_MS;
   }
 
   /** Also looks at the pictures since the last scan: on a busy computer a trade may come and go between two scans. */
@@ -131,10 +158,10 @@ export class ChartWatcher implements Watcher {
     const latest = await look(frame);
     const duration = performance.now() - began;
     const { before = latest } = this;
-    // The title may name another chart now than the earlier pictures show.
-    const frames = mayBeOne(before.scan, latest.scan) ? this.recent.before(frame.takenAt) : [];
-    const between = await looksBetween([before, latest], frames, duration, look);
-    if (this.isStopped) return;
+    const between = await looksBetween([before, latest], this.recent.before(frame.takenAt), duration, look);
+    // The pictures may have shown the next chart already.
+    this.readTitle();
+    if (this.isStopped || !this.isNamedRight) return;
     this.failure = undefined;
     this.earlier = latest.scan;
     for (const each of [...between, latest]) this.take(each, duration, sought);
@@ -150,7 +177,7 @@ export class ChartWatcher implements Watcher {
     const { recorder } = this.session;
     const { lookedAt = takenAt } = this;
     if (takenAt - lookedAt > MISSED_MS) {
-      for (const reading of this.charts.lookAway()) this.connection.event("position", reading);
+      this.lookAway();
       this.tellNothingSeen();
     }
     this.lookedAt = Math.max(lookedAt, takenAt);
@@ -166,6 +193,11 @@ export class ChartWatcher implements Watcher {
     this.count({ ...observation, observedAt: takenAt }, duration);
     for (const reading of readings) this.connection.event("position", reading);
     this.connection.event("chart-watcher-status", this.status());
+  }
+
+  private lookAway(): void {
+    this.before = undefined;
+    for (const reading of this.charts.lookAway()) this.connection.event("position", reading);
   }
 
   /** The window was minimised or closed, or nobody has looked at it, since the last look. */

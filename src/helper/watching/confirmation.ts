@@ -11,7 +11,8 @@ export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
 const STANDS_MS = { open: 250, change: 250, close: 2000 };
 /**
  * When another chart or another position follows, the trade is over if the position's place was empty for this long. A
- * shorter gap may also come from a line that moves, for example when the position is added to.
+ * shorter gap may also come from a line that moves, for example when the position is added to, or from the next chart,
+ * which may be drawn before the window's title names it.
  */
 const EMPTY_MS = 700;
 /** A chart that has just come into view may draw its position this much later. */
@@ -103,17 +104,8 @@ export class Confirmation {
     this.pending = this.view = undefined;
     if (!held || held.lost || !view) return undefined;
     if (gap && lengthOf(gap) >= EMPTY_MS) return this.end(held, gap.since);
-    this.held = { ...held, lost: { seenAt: view.until, goneSince: gap?.since, worthOfPoint } };
+    this.held = { ...held, lost: { seenAt: view.until, worthOfPoint } };
     return undefined;
-  }
-
-  /** Another position is followed from now on, while this one is out of sight: answers the readings that tell of both. */
-  giveWayTo([first, ...others]: PositionReading[]): PositionReading[] {
-    const held = this.held!;
-    const { seenAt, goneSince } = held.lost!;
-    return goneSince === undefined
-      ? [{ ...first!, leftAt: seenAt }, ...others]
-      : [this.end({ ...held, lost: undefined }, goneSince), first!, ...others];
   }
 
   /** The held position, with what it was last seen to be worth. */
@@ -144,16 +136,15 @@ export class Confirmation {
 
     this.pending = this.count(size, scan, at, news);
     const { scans, since, first, symbol, isNext } = this.pending;
-    // Its price may have been misread, so one scan alone does not move the held position.
-    const isHeld = size === held?.size && !beginsAnew(news.newness) && !isNext;
-    if (isHeld) this.held = { ...held, seen: observation };
-    const doubtful = held && size !== 0 && !isHeld ? withoutPosition(observation) : observation;
+    const doubtful = held && size !== 0 ? withoutPosition(observation) : observation;
     const change = size === 0 ? "close" : held ? "change" : "open";
     const isDrawnLate = size === 0 && held?.lost !== undefined;
     const isMisread = change === "change" && !news.hasMoved && isSizeAlone(held!, observation);
     const stands = isDrawnLate ? LOADING_MS : isMisread ? STANDS_MS.close : STANDS_MS[change];
-    if (scans < CONFIRMATIONS[change] || at - since < stands)
-      return { observation: isDrawnLate ? { ...doubtful, positionLinePresent: undefined } : doubtful };
+    if (scans < CONFIRMATIONS[change] || at - since < stands) {
+      const mayBeThere = isDrawnLate || (size === 0 && at - since < EMPTY_MS);
+      return { observation: mayBeThere ? { ...doubtful, positionLinePresent: undefined } : doubtful };
+    }
     if (held && isNext) return { observation: doubtful, reading: this.end(held, since) };
 
     this.pending = undefined;
@@ -282,7 +273,7 @@ function newnessOfPnl(before: ChartObservation, now: ChartObservation): number |
 }
 
 /** Scans of different symbols do not confirm each other: under a misread one, the trade's end would not be seen. */
-export const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
+const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
   !a.symbol || !b?.symbol || a.symbol === b.symbol;
 
 export function standsElsewhere(

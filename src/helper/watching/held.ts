@@ -10,5 +10,5 @@ export interface Held {
    * Its chart was out of sight, and has not shown it since. Only its entry price and its side will tell whether it is still
    * the same.
    */
-  lost?: { seenAt: number; goneSince?: number; worthOfPoint?: number };
+  lost?: { seenAt: number; worthOfPoint?: number };
 }

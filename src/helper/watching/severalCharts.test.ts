@@ -26,7 +26,11 @@ test.each([
   ["an exit right before another chart came", "22..oo", ["ES 0 at 2"]],
   ["one scan that missed the position before another chart came", "22.ooooo2", []],
   ["single scans that missed it between looks at another chart", "22o.oo.o2", []],
-  ["an exit that one scan has seen, and a trade on the other chart", "22.ooopp", ["ES 0 at 2", "NQ 5 at 6"]],
+  [
+    "one scan without the position, which may have shown the other chart already, and a trade there",
+    "22.ooopp",
+    ["NQ 5 at 6, the last left at 2"],
+  ],
   ["a trade on another chart", "22oooppoooo", ["NQ 5 at 5, the last left at 1", "NQ 0 at 7"]],
   [
     "a position of another chart that is closed in part",

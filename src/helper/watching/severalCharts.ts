@@ -82,7 +82,6 @@ export class SeveralCharts {
 
   /** Looks at the chart of another instrument, while the followed position may still be open. */
   private look({ anchor }: Held, scan: Scan, at: number, charts: string): Judgement {
-    const { confirmation } = this.followed;
     const selectionLog = [`The chart shows ${charts}, while the open position is in ${anchor.symbol}.`];
     const observation = { detected: false, selectionLog };
     const exit = this.followed.lookAway();
@@ -92,11 +91,12 @@ export class SeveralCharts {
       return { observation, readings: [exit] };
     }
     if (this.visit?.charts !== charts) this.visit = { charts, chart: new WatchedChart() };
-    const news = lookAt(this.visit, scan, at);
-    if (news.length === 0) return { observation, readings: [] };
+    const [first, ...others] = lookAt(this.visit, scan, at);
+    if (!first) return { observation, readings: [] };
+    const leftAt = this.followed.held?.lost?.seenAt;
     this.followed = this.visit.chart;
     this.visit = undefined;
-    return { observation, readings: confirmation.giveWayTo(news) };
+    return { observation, readings: [{ ...first, leftAt }, ...others] };
   }
 }
 

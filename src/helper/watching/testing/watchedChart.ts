@@ -13,6 +13,8 @@ export interface Pace {
   scanMs: [number, number];
   /** From which second until which one the computer sleeps, if it does. */
   asleep?: [number, number];
+  /** How many seconds after its chart the window's title changes; below zero, it comes first. */
+  titleDelay?: number;
 }
 
 interface ShownPosition {
@@ -43,7 +45,7 @@ const [RISING, FALLING, ORDER, CROSSHAIR] = [0x9aa626, 0x5053ef, 0x0098ff, 0x5e5
 /** All that the watcher tells of a window while time passes. While that is minimised, it shows no symbol's chart. */
 export async function watchChart(
   shownAt: (second: number) => ShownPosition | undefined,
-  { fps, takeMs, scanMs, asleep: [asleepFrom, asleepUntil] = [0, 0] }: Pace,
+  { fps, takeMs, scanMs, asleep: [asleepFrom, asleepUntil] = [0, 0], titleDelay = 0 }: Pace,
   pass: () => Promise<unknown>,
   symbolAt: (second: number) => string | undefined = () => "NQ1!",
 ): Promise<Told[]> {
@@ -61,7 +63,7 @@ export async function watchChart(
   const source = {
     // A minimised window keeps its title.
     name() {
-      title = symbolAt(secondsNow()) ?? title;
+      title = symbolAt(Math.max(0, secondsNow() - titleDelay)) ?? title;
       return title ?? "";
     },
     async take() {

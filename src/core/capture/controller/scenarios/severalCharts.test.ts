@@ -6,6 +6,8 @@ import { replay } from "../testing/tradingDay.ts";
 
 const DAYS = Number(process.env.VELMORA_SEEDS ?? 4);
 const DEEDS = 24;
+/** A platform may draw a chart before or after it puts its name into the window's title. */
+const TITLE_DELAYS = [0, 0.1, 0.5, -0.5];
 const MORNING = Date.UTC(2026, 0, 5, 14, 30);
 const POINT_VALUES: Record<string, number> = { "ES1!": 50, "MNQ1!": 2 };
 const SYMBOLS = Object.keys(POINT_VALUES);
@@ -73,10 +75,15 @@ function randomDay(random: () => number) {
 }
 
 /** The clips of a session that ends after so many seconds. */
-async function clipsOf(shownAt: ShownAt, symbolAt: (second: number) => string | undefined, seconds: number) {
+async function clipsOf(
+  shownAt: ShownAt,
+  symbolAt: (second: number) => string | undefined,
+  seconds: number,
+  titleDelay = 0,
+) {
   vi.useFakeTimers({ now: MORNING });
   onTestFinished(() => void vi.useRealTimers());
-  const pace = { fps: 10, takeMs: [2, 8], scanMs: [60, 140] } satisfies Pace;
+  const pace = { fps: 10, takeMs: [2, 8], scanMs: [60, 140], titleDelay } satisfies Pace;
   const pass = () => vi.advanceTimersByTimeAsync(seconds * 1000);
   const events = await watchChart(shownAt, pace, pass, symbolAt);
   vi.useRealTimers();
@@ -93,7 +100,8 @@ test("each trade whose exit was in sight has its own result, whatever the window
       const { quantity, entryPrice } = position;
       return { ...position, pnl: (priceAt(second) - entryPrice) * quantity * POINT_VALUES[symbol]! };
     };
-    const clips = await clipsOf(shownAt, (second) => momentAt(second)?.symbol, seconds);
+    const titleDelay = TITLE_DELAYS[seed % TITLE_DELAYS.length];
+    const clips = await clipsOf(shownAt, (second) => momentAt(second)?.symbol, seconds, titleDelay);
     const told = tradesAcross(clips).filter(({ pnl }) => pnl !== undefined);
     expect(told.map(({ symbol, pnl }) => `${symbol} ${pnl}`).sort(), `day ${seed}`).toEqual(results.sort());
   }
