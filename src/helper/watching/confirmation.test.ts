@@ -65,6 +65,17 @@ test.each([
   expect(confirmation.held?.anchor.symbol).toBe(expected);
 });
 
+test("a position has the name of its chart, though the first two scans that show it misread that", () => {
+  const confirmation = new Confirmation();
+  const readings = [".", "2", "2", "2", "2", "2"].flatMap((sign, index) => {
+    const symbol = index === 1 || index === 2 ? "EST" : "ES1!";
+    const scan = scanOf(sign);
+    const named = { ...scan, symbol, anchor: scan.anchor && { ...scan.anchor, symbol } };
+    return confirmation.judge(named, index * 300).reading ?? [];
+  });
+  expect(readings.map(({ symbol, position }) => [symbol, position])).toEqual([["ES1!", 2]]);
+});
+
 test("a position whose chart tells its symbol late is told once more, with it", () => {
   const scans = [undefined, undefined, "ES1!", "ES1!"].map((symbol) => ({
     ...scanOf("2"),
@@ -78,10 +89,12 @@ test("a position whose chart tells its symbol late is told once more, with it", 
 });
 
 test.each([
-  ["222", []],
-  ["2222", [2]],
-  ["2222.........", [2]],
-  ["2222...77777", [2, 7]],
+  [".222", []],
+  [".2222", [2]],
+  [".2222.........", [2]],
+  [".2222...77777", [2, 7]],
+  ["222222", [2]],
+  ["22222", []],
 ])("scans that lie 100 ms apart are not believed any sooner: %s are told as %j", (looks, expected) => {
   const confirmation = new Confirmation();
   const sizes = [...looks].flatMap(

@@ -9,6 +9,8 @@ import type { Held } from "./held.ts";
 export const CONFIRMATIONS = { open: 2, change: 2, close: 4 };
 /** The scans must also agree for this long, as some follow each other closely. */
 const STANDS_MS = { open: 250, change: 250, close: 2000 };
+/** A position that came together with its chart's name has to stand for longer, as two scans may misread that alike. */
+const FOUND_MS = 500;
 /**
  * When another chart or another position follows, the trade is over if the position's place was empty for this long. A
  * shorter gap may also come from a line that moves, for example when the position is added to, or from the next chart,
@@ -140,7 +142,9 @@ export class Confirmation {
     const change = size === 0 ? "close" : held ? "change" : "open";
     const isDrawnLate = size === 0 && held?.lost !== undefined;
     const isMisread = change === "change" && !news.hasMoved && isSizeAlone(held!, observation);
-    const stands = isDrawnLate ? LOADING_MS : isMisread ? STANDS_MS.close : STANDS_MS[change];
+    const isFound = !held && since === this.view.since;
+    const usual = isFound ? FOUND_MS : STANDS_MS[change];
+    const stands = isDrawnLate ? LOADING_MS : isMisread ? STANDS_MS.close : usual;
     if (scans < CONFIRMATIONS[change] || at - since < stands) {
       const mayBeThere = isDrawnLate || (size === 0 && at - since < EMPTY_MS);
       return { observation: mayBeThere ? { ...doubtful, positionLinePresent: undefined } : doubtful };
