@@ -117,14 +117,16 @@ test.each<[string, Reading[], string]>([
 });
 
 test.each([
-  ["closed and opened again at its price", 800, [-5, -200], 600],
-  ["closed at a loss and opened again", -20, [0, 50], 30],
-  ["only hidden", 300, [310, 400], 400],
-  ["hidden while it fell", 300, [180, -50], -50],
-])("a position that was gone from the chart for a moment and %s", (_, before, after, total) => {
+  ["closed and opened again at its price", 800, 2, [-5, -200], 600],
+  ["closed at a loss and opened again", -20, 2, [0, 50], 30],
+  ["closed and opened again with more contracts", -80, 3, [-75, -640], -720],
+  ["only hidden", 300, 2, [310, 400], 400],
+  ["hidden while it fell", 300, 2, [180, -50], -50],
+])("a position that was gone from the chart for a moment and %s", (_, before, size, after, total) => {
   const result = new TradeResult(2);
   result.read(before, "USD");
   result.wasGone = true;
+  result.resize(size);
   for (const pnl of after) result.read(pnl, "USD");
   expect(result.total.pnl).toBe(total);
 });

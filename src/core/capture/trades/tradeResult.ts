@@ -36,11 +36,14 @@ export class TradeResult {
    */
   resize(position: number, isStale = false): void {
     const held = this.held && isStale ? { ...this.held, estimated: true as const } : this.held;
-    const isTurned = Math.sign(position) !== Math.sign(this.position);
-    const kept = isTurned ? 0 : Math.abs(position);
+    // Contracts that are added move the entry price: after a gap, more of them at the old price are another position.
+    const isAnother =
+      Math.sign(position) !== Math.sign(this.position) ||
+      (this.wasGone && Math.abs(position) > Math.abs(this.position));
+    const kept = isAnother ? 0 : Math.abs(position);
     const closed = Math.abs(this.position) - kept;
     this.position = position;
-    if (isTurned) this.unread = 0;
+    if (isAnother) this.unread = 0;
     if (closed > 0 && !held && kept > 0) this.unread += closed;
     else if (closed > 0) this.banked = together(this.banked, held ? shareOf(held, closed) : UNREAD);
     // What has just been added has made nothing yet.
