@@ -12,10 +12,12 @@ export function wasAddedTo(before: Held, now: ChartObservation): boolean {
   const { position = 0, entryPrice = Number.NaN, entryPriceTolerance = 0 } = now;
   const added = position - size;
   if (added * size <= 0 || seen.currency !== now.currency) return false;
+  const { worthOfPoint } = lost ?? {};
+  // Nothing tells the last prices. A result of contracts that may still be held would count twice.
+  if (worthOfPoint === undefined) return true;
 
   const lastPriceOf = ({ pnl = Number.NaN, currency }: ChartObservation, entry: number, contracts: number) =>
-    entry +
-    pnl / ((lost?.worthOfPoint ?? Number.NaN) * (isPerContract(currency) ? Math.sign(contracts) : contracts));
+    entry + pnl / (worthOfPoint * (isPerContract(currency) ? Math.sign(contracts) : contracts));
   const { entryPrice: entryBefore = Number.NaN } = anchor;
   const passed = [lastPriceOf(seen, entryBefore, size), lastPriceOf(now, entryPrice, position)];
   const wasPassed = (price: number, leeway: number) =>
