@@ -2,7 +2,7 @@ import { EventEmitter } from "node:events";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
 import { isSaved, lacksDesign, receiptOf } from "../sources/receipt.ts";
 import { cameraRefusal } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
@@ -70,7 +70,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.worker = new Worker(this.use);
     this.reconciler = new Reconciler(this.use, this.worker);
     this.journal.on("view", (view) => this.emit("clip", view));
-    this.journal.on("post", (clipId) => void this.use.clips.changeClip(clipId, () => ({})).catch(() => {}));
+    const change = (clipId: string, fields: (clip: ClipRecord) => Partial<ClipRecord> | undefined) =>
+      void this.use.clips.changeClip(clipId, fields).catch(() => {});
+    this.journal.on("post", (clipId) => change(clipId, () => ({})));
+    this.journal.on("gone", (clipId) =>
+      change(clipId, (clip) => receiptOf(clip, this.use.accountId) && receiptOfGone(clip)),
+    );
   }
 
   view(clipId: string): CloudClipView {

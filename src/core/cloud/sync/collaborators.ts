@@ -28,7 +28,10 @@ export interface Collaborators {
     /** Its record was lost, but the clip was not deleted, and may be back at the next start. */
     isClipMissing(clipId: string): boolean;
     /** Has library and folders note that something was done to the clip: settings from a backup lack it. */
-    changeClip(clipId: string, change: () => object): Promise<unknown>;
+    changeClip(
+      clipId: string,
+      change: (latest: ClipRecord) => Partial<ClipRecord> | undefined,
+    ): Promise<unknown>;
   };
   sources: UploadSourceProvider;
   tell: { projectSaved(clipId: string): void };

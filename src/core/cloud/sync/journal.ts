@@ -80,6 +80,8 @@ export class CloudSyncJournal extends EventEmitter<{
   view: [CloudClipView];
   /** What is public of the clip has changed, or is to. */
   post: [clipId: string];
+  /** The clip's cloud copy was deleted. */
+  gone: [clipId: string];
 }> {
   readonly filePath: string;
   private readonly clock: Clock;
@@ -193,6 +195,7 @@ export class CloudSyncJournal extends EventEmitter<{
     const view = viewOf(entry);
     if (!isDeepStrictEqual(view, { ...viewOf(before), updated_at: view.updated_at })) this.emit("view", view);
     if (!isDeepStrictEqual(postOf(entry), postOf(before))) this.emit("post", entry.clip_id);
+    if (before.cloud.cloud_created && !entry.cloud.cloud_created) this.emit("gone", entry.clip_id);
     this.emit("change");
     return written;
   }

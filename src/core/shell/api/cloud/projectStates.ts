@@ -15,7 +15,7 @@ import {
 } from "#core/cloud/index.ts";
 import { describeError, exponentialBackoff, type RepeatPolicy, repeat } from "#core/common/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
-import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { assertMayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
@@ -58,13 +58,9 @@ export class ProjectStates {
     // A clip of another computer gets its receipt with its download.
     if (state.revision || clip.cloudSource) return state;
     try {
-      // Another computer may have uploaded anew what was deleted there, which the journal does not tell.
-      return this.stateOf(await this.adoptReceipt(account, accountId, id, limitMs), true);
-    } catch (error) {
+      return this.stateOf(await this.adoptReceipt(account, accountId, id, limitMs));
+    } catch {
       if (accountId !== this.accountId) throw new Error("The signed-in account changed.");
-      const isOutdated =
-        isGone(error) && clip.cloudProject?.revision && clip.cloudProject.accountId === accountId;
-      if (isOutdated) await clips.apply(id, receiptOfGone);
       return state;
     }
   }
@@ -187,19 +183,14 @@ export class ProjectStates {
     });
   }
 
-  private stateOf(clip: ClipRecord, isInCloud = !this.wasDeleted(clip)): ClipProjectSyncState {
+  private stateOf(clip: ClipRecord): ClipProjectSyncState {
     const { id: clipId, cloudSource } = clip;
     const receipt = receiptOf(clip, this.accountId);
-    if (!receipt?.revision || !isInCloud) return { clipId, state: "not-synced" };
+    if (!receipt?.revision) return { clipId, state: "not-synced" };
     const dirty =
       receipt.localEditsPending || !isSameEdit(receipt.savedEditFingerprint, cloudEditFingerprint(clip));
     const latestRevision = cloudSource?.latestProjectRevision;
     return { clipId, state: dirty ? "dirty" : "synced", revision: receipt.revision, latestRevision };
-  }
-
-  private wasDeleted({ id, cloudSource }: ClipRecord): boolean {
-    const copy = cloudSource ? undefined : this.services.account?.cloud.journal.get(id);
-    return copy?.state === "local_only" && !copy.cloud.cloud_created;
   }
 
   private tell(payload: ClipProjectSyncState): ClipProjectSyncState {
