@@ -326,6 +326,7 @@ export const clipSchema = z.object({
   cloudProject: z
     .object({
       accountId: nonEmpty,
+      /** Absent where the cloud has no copy of the clip. */
       revision: z.int().min(1).optional(),
       savedEditFingerprint: z.string().optional(),
       localEditsPending: z.boolean(),

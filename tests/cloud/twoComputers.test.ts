@@ -99,7 +99,7 @@ test("a clip is edited on two computers in turn, and both say whether it is publ
     },
     90_000,
   );
-  await waitUntil("the end of its receipt", async () => !(await storedOn(desk))?.cloudProject);
+  await waitUntil("the end of its receipt", async () => !(await storedOn(desk))?.cloudProject?.revision);
 });
 
 test("what was last done on one computer is in the videos of the other, also of clips that nobody opens there", async ({
