@@ -1,5 +1,6 @@
 import type { ClipRecord, ListedClip, MergeInfo, MergePart } from "./clip.ts";
 import { roundSeconds } from "./editing/outputTime.ts";
+import { effectiveEdit } from "./effectiveEdit.ts";
 import { renamedTo } from "./instruments.ts";
 import { NO_SYMBOL } from "./trade.ts";
 
@@ -52,11 +53,67 @@ export function onlyTradeOf(clip: TradedClip): ClipTrade | undefined {
   return others.length === 0 ? trade : undefined;
 }
 
-/** How a clip is called: after its trades, unless a merged clip was given a ticker of its own. */
+/** A merged clip is called after its trades, unless it was given a ticker of its own. */
+export const isNamedAfterTrades = ({
+  merge,
+  symbolEditedAt,
+}: Pick<TradedClip, "merge" | "symbolEditedAt">): boolean => merge !== undefined && !symbolEditedAt;
+
+/** How a clip is called. */
 export const clipName = (clip: TradedClip): string =>
-  !clip.merge || clip.symbolEditedAt
-    ? tickerOf(clip)
-    : [...new Set(tradesOf(clip).map(tickerOf))].join(" + ");
+  isNamedAfterTrades(clip) ? [...new Set(tradesOf(clip).map(tickerOf))].join(" + ") : tickerOf(clip);
+
+/** A frame more or less at its edge does not put a trade into a video, in seconds. */
+const EDGE = 0.05;
+
+/** The trades of which a video shows something, by their ids: one that plays these seconds of the recording. */
+export const tradesIn = (clip: TradedClip, played: readonly { start: number; end: number }[]): string[] =>
+  tradesOf(clip)
+    .filter(({ shown }) =>
+      shown.some((stretch) =>
+        played.some(({ start, end }) => Math.min(end, stretch.end) - Math.max(start, stretch.start) > EDGE),
+      ),
+    )
+    .map(({ id }) => id);
+
+/** A merged clip as if it had these of its trades alone. */
+export function withOnly<Clip extends ListedClip>(clip: Clip, ids: readonly string[]): Clip {
+  const { merge, symbolEditedAt } = clip;
+  const parts = merge?.parts.filter(({ clipId }) => ids.includes(clipId)) ?? [];
+  const [first] = parts;
+  if (!merge || !first || parts.length === merge.parts.length) return clip;
+  const symbol = symbolEditedAt ? clip.symbol : first.symbol;
+  return { ...clip, symbol, ...totalsOf(parts), merge: { ...merge, parts } };
+}
+
+/** The clip as its edit plays it: without the trades that were cut out of a merged one. */
+export const asEdited = <Clip extends ListedClip>(clip: Clip): Clip =>
+  clip.merge ? withOnly(clip, tradesIn(clip, effectiveEdit(clip).plan?.segments ?? [])) : clip;
+
+/** What several trades come to: their result, and the time that they span. */
+export const totalsOf = (
+  parts: readonly MergePart[],
+): Pick<ListedClip, "pnl" | "pnlUnit" | "openedAt" | "closedAt"> => ({
+  ...{ pnl: undefined, pnlUnit: undefined },
+  ...resultOf(wholeTrades(parts.map(recordingOf))),
+  openedAt: pickIso(
+    parts.map(({ openedAt }) => openedAt),
+    (time, best) => time < best,
+  ),
+  closedAt: pickIso(
+    parts.map(({ closedAt }) => closedAt),
+    (time, best) => time > best,
+  ),
+});
+
+function pickIso(times: readonly string[], isBetter: (time: number, best: number) => boolean): string {
+  let best = times[0] ?? "";
+  for (const time of times) {
+    const [parsed, standing] = [Date.parse(time), Date.parse(best)];
+    if (!Number.isNaN(parsed) && (Number.isNaN(standing) || isBetter(parsed, standing))) best = time;
+  }
+  return best;
+}
 
 /** The trade that a moment of the recording shows. */
 export function tradeAt(clip: TradedClip, sourceSeconds: number): ClipTrade {
@@ -135,7 +192,7 @@ export function tradesAcross(clips: readonly ListedClip[]): LibraryTrade[] {
 }
 
 /** What trades made together: amounts of one unit add up, anything else has no common result. */
-export function resultOf(trades: readonly ClipTrade[]): Pick<ListedClip, "pnl" | "pnlUnit"> {
+function resultOf(trades: readonly ClipTrade[]): Pick<ListedClip, "pnl" | "pnlUnit"> {
   const pnlUnit = trades[0]?.pnlUnit;
   const amounts = trades.map((trade) => (trade.pnlUnit === pnlUnit ? trade.pnl : undefined));
   if (!pnlUnit || !amounts.every((pnl): pnl is number => Number.isFinite(pnl))) return {};
@@ -153,10 +210,12 @@ function recordingsOf(clip: TradedClip): ClipTrade[] {
       },
     ];
   }
-  return merge.parts.map((part) => {
-    const { clipId: id, offsetSeconds: start, durationSeconds } = part;
-    return { ...part, id, shown: [stretchOf(part, { start, durationSeconds })] };
-  });
+  return merge.parts.map(recordingOf);
+}
+
+function recordingOf(part: MergePart): ClipTrade {
+  const { clipId: id, offsetSeconds: start, durationSeconds } = part;
+  return { ...part, id, shown: [stretchOf(part, { start, durationSeconds })] };
 }
 
 const stretchOf = (

@@ -3,7 +3,7 @@ export class SerialQueue {
   private tail: Promise<unknown> = Promise.resolve();
 
   run<T>(job: () => Promise<T>): Promise<T> {
-    const result = this.tail.then(job);
+    const result = this.tail.then(() => job());
     this.tail = result.catch(() => {});
     return result;
   }

@@ -35,7 +35,7 @@ import {
 } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox, showsCamera } from "#model/layouts/layoutCamera.ts";
-import { resultOf, tickerOf, tradesOf } from "#model/trades.ts";
+import { tickerOf, totalsOf } from "#model/trades.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
@@ -367,26 +367,9 @@ function mergeScalars(parts: MergePart[], clips: readonly ClipRecord[]) {
     ...(levels && { levels }),
     ...(detectedEntryPrice !== undefined && { detectedEntryPrice }),
     ...(detectedExitPrice !== undefined && { detectedExitPrice }),
-    ...resultOf(tradesOf({ ...first, id: first.clipId, merge: { parts } })),
-    openedAt: pickIso(
-      parts.map((part) => part.openedAt),
-      (time, best) => time < best,
-    ),
-    closedAt: pickIso(
-      parts.map((part) => part.closedAt),
-      (time, best) => time > best,
-    ),
+    ...totalsOf(parts),
     hasGaps: clips.some((clip) => clip.hasGaps),
   };
-}
-
-function pickIso(times: readonly string[], isBetter: (time: number, best: number) => boolean): string {
-  let best = times[0] ?? "";
-  for (const time of times) {
-    const [parsed, standing] = [Date.parse(time), Date.parse(best)];
-    if (!Number.isNaN(parsed) && (Number.isNaN(standing) || isBetter(parsed, standing))) best = time;
-  }
-  return best;
 }
 
 /** Whether two clips are cropped alike, or both not at all. */

@@ -1,4 +1,5 @@
 import { type ClipRecord, cameToBe } from "../clip.ts";
+import { asEdited } from "../trades.ts";
 import type { ExportResolutionOutcome } from "./exportSettings.ts";
 
 export interface ExportNameInput {
@@ -21,9 +22,9 @@ export function buildExportFileName({ symbol, closedAt, variant, resolution }: E
   return `${parts.join("-")}.mp4`;
 }
 
-/** What tells a clip's exports from those of others. A merged clip ends when its last trade does. */
+/** What tells a clip's exports from those of others. A merged clip's are named after the first trade that they play. */
 export const nameFacts = (clip: ClipRecord): Pick<ExportNameInput, "symbol" | "closedAt"> => ({
-  symbol: clip.symbol,
+  symbol: asEdited(clip).symbol,
   closedAt: cameToBe(clip),
 });
 

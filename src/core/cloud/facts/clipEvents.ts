@@ -29,19 +29,19 @@ type Draft = Omit<ClipEvent, "at_seconds">;
 export function deriveClipEvents(input: {
   markers?: readonly ClipMarker[] | undefined;
   levelTimeline?: readonly LevelSample[] | undefined;
-  /** Each has levels of its own. */
-  trades?: readonly Pick<ClipTrade, "shown">[];
+  /** Those of a merged clip: each has levels of its own. */
+  trades?: readonly Pick<ClipTrade, "shown">[] | undefined;
   tickSize?: number | null;
   /** What the uploaded file was cut with; none for the recording itself. */
   editSegments?: readonly EditSegment[] | undefined;
 }): ClipEvent[] {
-  const { markers = [], levelTimeline = [], trades = [], tickSize, editSegments } = input;
+  const { markers = [], levelTimeline = [], trades, tickSize, editSegments } = input;
   const samples = levelTimeline
     .filter(({ atSeconds }) => Number.isFinite(atSeconds))
     .sort((one, other) => one.atSeconds - other.atSeconds);
   const samplesOf = ({ shown }: Pick<ClipTrade, "shown">) =>
     samples.filter(({ atSeconds }) => shown.some(({ start, end }) => start <= atSeconds && atSeconds < end));
-  const timelines = trades.length > 1 ? trades.map(samplesOf) : [samples];
+  const timelines = trades?.map(samplesOf) ?? [samples];
   const drafts = [
     ...markers.flatMap(markerDraft),
     ...LEVELS.flatMap((level) =>

@@ -1,10 +1,10 @@
 import type { ClipRecord, ProtectiveLevel } from "#model/clip.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { classifyInstrument, describeInstrument } from "#model/instruments.ts";
 import { type ClipTrade, knownTicker, onlyTradeOf, tradesOf } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { directionOf } from "./clipRequests.ts";
 import { cloudTickerOf } from "./cloudTicker.ts";
+import { playedByExport } from "./exportedTrades.ts";
 import { withoutLocalDetails } from "./localPathGuard.ts";
 import { finiteOrNull, toPnl, toPnlReading, wasReadFromChart } from "./pnlReading.ts";
 
@@ -14,14 +14,12 @@ export function toPutClipMetadataRequest(
   { appVersion, uploaded }: { appVersion: string; uploaded: "raw" | "export" },
 ) {
   const observed = observe(clip);
-  // The edit may have changed since the export. Exports of earlier builds did not note what they had played.
-  const exported = clip.lastExport?.segments ?? effectiveEdit(clip).plan?.segments;
   const events = deriveClipEvents({
     markers: clip.markers,
     levelTimeline: clip.levelTimeline,
-    trades: tradesOf(clip),
+    trades: clip.merge && tradesOf(clip),
     tickSize: observed.instrument?.tick_size ?? null,
-    editSegments: uploaded === "export" ? exported : undefined,
+    editSegments: uploaded === "export" ? playedByExport(clip) : undefined,
   });
   return withoutLocalDetails({ observed, events, captured_with: appVersion }, clip);
 }

@@ -63,7 +63,7 @@ export function cloudFingerprint(clip: ClipRecord): string {
   ]);
 }
 
-const tradeFacts = (clip: ListedClip) => ({
+export const tradeFacts = (clip: ListedClip) => ({
   symbol: cloudTickerOf(clip) || null,
   direction: directionOf(clip),
   opened_at: clip.openedAt || null,

@@ -1,9 +1,9 @@
 import type { ListedClip } from "#model/clip.ts";
-import { knownTicker, tradesOf } from "#model/trades.ts";
+import { isNamedAfterTrades, knownTicker, tradesOf } from "#model/trades.ts";
 
 /** The service takes no longer ticker. */
 const MAX_LENGTH = 32;
-const BETWEEN = " + ";
+export const BETWEEN = " + ";
 const MORE = `${BETWEEN}…`;
 
 /** The ticker under which the cloud library has a clip; empty where none is known. A merged clip is named after its trades. */
@@ -15,12 +15,3 @@ export function cloudTickerOf(clip: ListedClip): string {
   while (names.join(BETWEEN).length > MAX_LENGTH - MORE.length) names.pop();
   return names.join(BETWEEN) + MORE;
 }
-
-export const isNamedAfterTrades = ({ merge, symbolEditedAt }: ListedClip): boolean =>
-  merge !== undefined && symbolEditedAt === undefined;
-
-/** Whether nobody has typed the ticker that the cloud has: it follows from a merged clip's trades. */
-export const isDerivedTicker = (inCloud: string, clip: ListedClip): boolean =>
-  inCloud.includes(BETWEEN) ||
-  // Earlier versions called a merged clip after its first trade.
-  (isNamedAfterTrades(clip) && inCloud === knownTicker(clip.merge!.parts[0]!));

@@ -3,6 +3,7 @@ import { expect, test } from "vitest";
 import { rawClip } from "#core/library/testing/clips.ts";
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
+import { withOnly } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { toPutClipMetadataRequest } from "./clipMetadata.ts";
 import { cloudFactsMatch, toCreateClipRequest } from "./clipRequests.ts";
@@ -168,6 +169,12 @@ test("in a merged clip each trade sets levels of its own, and goes on with them 
     "0 Stop loss set at -$200.00",
     "30 Stop loss set at -$300.00",
     "60 Stop loss moved to -$100.00",
+  ]);
+
+  const played = { segments: [{ start: 30, end: 60, speed: 1, kind: "exit" }] } as ClipRecord["lastExport"];
+  const cut = withOnly({ ...merged, lastExport: played }, ["second"]);
+  expect(toPutClipMetadataRequest(cut, { appVersion: "1", uploaded: "export" }).events).toMatchObject([
+    { at_seconds: 0, label: "Stop loss set at -$300.00", from_amount: null },
   ]);
 });
 

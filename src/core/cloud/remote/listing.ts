@@ -5,7 +5,7 @@ import { isClipId } from "#core/library/index.ts";
 import { type ClipRecord, clipSchema, type ListedClip } from "#model/clip.ts";
 import { holesIn } from "#model/editing/cameraClock.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
-import { withLatestTickers } from "#model/trades.ts";
+import { totalsOf, withLatestTickers } from "#model/trades.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending, receiptOf } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -42,8 +42,9 @@ export async function listCloudClips(
     owned.assertOwner();
     const records = page.items.filter(Boolean);
     records.forEach(correctPost);
-    for (const { id, account_id, symbol, project_revision } of records)
-      if (account_id === owned.accountId) listed.set(id, { symbol, project_revision });
+    for (const { id, account_id, symbol, direction, opened_at, closed_at, pnl, project_revision } of records)
+      if (account_id === owned.accountId)
+        listed.set(id, { symbol, direction, opened_at, closed_at, pnl, project_revision });
     // Together, so that the library is not written once for each.
     await Promise.all(records.map(async (cloud) => (await adopt(owned, cloud)) && onListed(cloud)));
     cursor = page.next_cursor;
@@ -172,8 +173,10 @@ async function readVersions(owned: AccountClips, listed: ReadonlyMap<string, Lis
 }
 
 function tradeOf(saved: SavedEdit, known: ClipRecord): Partial<ClipRecord> {
-  const { quantity, pnl, pnlUnit } = saved.clip;
-  return { ...tradeLinksOf(saved, known), quantity, ...(known.pnlUnit === undefined && { pnl, pnlUnit }) };
+  const { quantity, pnl, pnlUnit, merge } = saved.clip;
+  // The cloud's record of a merged clip tells the trades of its video, which may be fewer.
+  const result = merge ? totalsOf(merge.parts) : known.pnlUnit === undefined && { pnl, pnlUnit };
+  return { ...tradeLinksOf(saved, known), quantity, ...result };
 }
 
 /** The tickers of a merged clip's trades that were typed on another computer, whose own clips may not be in the cloud. */

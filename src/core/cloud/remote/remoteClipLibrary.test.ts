@@ -758,7 +758,7 @@ test("a trade that was corrected where its clip was merged, or here, keeps that 
     pass(31);
     return remote.refresh();
   };
-  cloud.facts.symbol = "ES1! + NQ1!";
+  Object.assign(cloud.facts, { symbol: "ES1! + NQ1!", direction: "unknown" });
   await listAgain();
   cloud.facts.symbol = "MES1! + NQ1!";
   state.clips.touch(cloud);

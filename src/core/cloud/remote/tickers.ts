@@ -5,8 +5,9 @@ import type { ClipChanges } from "#core/library/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
-import { knownTicker, tickerOf } from "#model/trades.ts";
-import { cloudTickerOf, isDerivedTicker, isNamedAfterTrades } from "../facts/cloudTicker.ts";
+import { isNamedAfterTrades, knownTicker, tickerOf } from "#model/trades.ts";
+import { cloudTickerOf } from "../facts/cloudTicker.ts";
+import { isDerivedTicker, type RecordFacts, tickerOfRecord } from "../facts/mergedFacts.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import type { CloudClipSync } from "../sync/cloudClipSync.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -28,7 +29,7 @@ export async function sendTicker(
 }
 
 /** What is kept of a listed record until all are: those of many years come every minute, and are large. */
-export type ListedRecord = Pick<CloudClipRecord, "symbol" | "project_revision">;
+export type ListedRecord = RecordFacts & Pick<CloudClipRecord, "project_revision">;
 
 /** Settles the tickers of the clips whose listed records have another, or which the cloud has yet to hear of. */
 export async function followTickers(
@@ -38,8 +39,7 @@ export async function followTickers(
   const isUnsettled = (clip: ListedClip) => {
     const record = listed.get(clip.id);
     if (!record || clip.cloudSymbol !== undefined) return record !== undefined;
-    const inCloud = tickerOfRecord(record);
-    return !isSettled(inCloud, clip) && (inCloud !== "" || !clip.cloudSource);
+    return !isSettled(record, clip) && (tickerOfRecord(record) !== "" || !clip.cloudSource);
   };
   // A merged clip follows its trades, so they come first. A ticker that it has not come to by then is its own.
   const unsettled = owned.use.store
@@ -49,14 +49,12 @@ export async function followTickers(
 }
 
 /**
- * Whether the cloud's ticker may stay. A merged clip is named after its trades by the computer that merged it, or that has
- * corrected one of them. Others may know a trade by an older ticker, which must not come back.
+ * Whether the cloud's ticker may stay. A merged clip is named there after the trades of its video, by the computer that sent
+ * that, or that has corrected one of them. Others may know a trade by an older ticker, which must not come back.
  */
-function isSettled(inCloud: string, clip: ListedClip): boolean {
-  if (inCloud === cloudTickerOf(clip)) return true;
-  const isNamedElsewhere = isNamedAfterTrades(clip) && clip.cloudSource && clip.cloudSymbol === undefined;
-  return !!isNamedElsewhere && isDerivedTicker(inCloud, clip);
-}
+const isSettled = (record: RecordFacts, clip: ListedClip): boolean =>
+  tickerOfRecord(record) === cloudTickerOf(clip) ||
+  (isNamedAfterTrades(clip) && clip.cloudSymbol === undefined && isDerivedTicker(record, clip));
 
 /** Gives the clip the cloud's ticker, or the cloud that of the clip: whichever was chosen later. */
 export async function settleTicker(owned: AccountClips, id: string, signal?: AbortSignal): Promise<void> {
@@ -72,11 +70,11 @@ export async function settleTicker(owned: AccountClips, id: string, signal?: Abo
   const isOwed =
     inCloud === knownTicker({ symbol: cloudSymbol }) ||
     (clip.cloudSymbol !== undefined && isNewer) ||
-    (clip.merge && isDerivedTicker(inCloud, clip));
-  if (isSettled(inCloud, clip)) {
+    (clip.merge && isDerivedTicker(record, clip));
+  if (isSettled(record, clip)) {
     if (clip.cloudSymbol !== undefined) await owned.change(id, { cloudSymbol: undefined });
   } else if (!isOwed) {
-    const chosenThere = isDerivedTicker(inCloud, clip) ? {} : { symbolEditedAt: record.updated_at };
+    const chosenThere = isDerivedTicker(record, clip) ? {} : { symbolEditedAt: record.updated_at };
     const renamed = await owned.change(id, {
       ...renamedTo(inCloud, clip),
       ...chosenThere,
@@ -99,5 +97,3 @@ function tellReplaced(owned: AccountClips, before: ClipRecord, renamed: ClipReco
   } as const;
   owned.send({ type: "notice", payload });
 }
-
-const tickerOfRecord = ({ symbol }: Pick<CloudClipRecord, "symbol">): string => symbol?.trim() ?? "";

@@ -5,7 +5,7 @@ import { type CloudRenderJob, isJobDone, type RenderList } from "#contract/servi
 import { isGone, isPassing, toAccountError } from "#core/account/index.ts";
 import { describeError, parseTime, type Sleep, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { tickerOf } from "#model/trades.ts";
+import { asEdited, tickerOf } from "#model/trades.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { CloudRenderFailure, CloudRenderFallback, outcomeOf } from "../project/failures.ts";
@@ -282,7 +282,7 @@ export class CloudRenderService {
         syncToCloud,
         previewPath: localPreview ?? join(dirname(outputPath), `source-preview-${requestId}.mp4`),
         sourceJobId: this.saved.reusableJobId(accountId, clip.id),
-        libraryMetadata: syncToCloud ? toCreateClipRequest(clip, appVersion) : undefined,
+        libraryMetadata: syncToCloud ? toCreateClipRequest(asEdited(clip), appVersion) : undefined,
         despiteSwitch: order.despiteSwitch,
         announced: false,
       };

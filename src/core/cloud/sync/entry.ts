@@ -41,6 +41,8 @@ const cloudSchema = z.object({
   /** Which video it has, be it one that is to be replaced. */
   uploaded_kind: fileChoice,
   uploaded_export_revision: text,
+  /** The trades that this export of a merged clip shows, by their ids; null where nobody has noted them. */
+  uploaded_trades: z.array(z.string()).nullable().default(null),
   /** The clip's project revision when its project was last saved, or found to need none. */
   project_fingerprint: text,
   project_revision: z.int().min(1).nullable().default(null),

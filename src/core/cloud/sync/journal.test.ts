@@ -119,6 +119,7 @@ test("what an earlier version knows of a clip is written as it was, and of every
     ...{ source: "export", source_uploaded: true, source_checksum: "4", uploaded_kind: "export" },
     ...{
       uploaded_export_revision: "5",
+      uploaded_trades: null,
       project_fingerprint: "6",
       project_revision: 7,
       project_snapshot: null,

@@ -7,6 +7,7 @@ import {
   toCreateClipRequest,
   toUpdateClipRequest,
 } from "../facts/clipRequests.ts";
+import { tradesOfExport } from "../facts/exportedTrades.ts";
 import { isMadeOn, namesEdit } from "../sources/receipt.ts";
 import type { UploadSource } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -14,6 +15,7 @@ import type { JournalEntry } from "./entry.ts";
 import { isProjectOwed } from "./queueRules.ts";
 import { exportRevision, projectRevision } from "./revisions.ts";
 import { withRecording } from "./snapshot.ts";
+import { asHeld, asInExport } from "./toldTrades.ts";
 
 export type Parcel = ReturnType<typeof packed>;
 
@@ -39,13 +41,19 @@ export function packed(
     source: entry.source,
     comesFromCloud: clip.cloudSource !== undefined,
     exportRevision: exportRevision(clip),
+    exportedTrades: tradesOfExport(clip),
     facts: {
       revision: cloudFingerprint(clip),
+      /** Those of a merged clip follow the video, and are told after it. */
+      followVideo: clip.merge !== undefined,
       areIn: (record: CloudClipRecord) => cloudFactsMatch(record, clip),
-      toCreate: () => toCreateClipRequest(clip, appVersion),
+      toCreate: () => toCreateClipRequest(entry.source === "export" ? asInExport(clip) : clip, appVersion),
       toUpdate: (version: string | null) => toUpdateClipRequest(clip, version),
-      observed: (uploaded: "raw" | "export") =>
-        toPutClipMetadataRequest({ ...clip, userEdit, autoEdit }, { appVersion, uploaded }),
+      observed(uploaded: "raw" | "export", latest: JournalEntry) {
+        const held = asHeld(clip, latest);
+        if (!held) throw new Error("Another computer has sent the video, and knows which trades it shows.");
+        return toPutClipMetadataRequest({ ...held, userEdit, autoEdit }, { appVersion, uploaded });
+      },
     },
     assertReachable: () => sources.assertReachable(clip),
     async video() {

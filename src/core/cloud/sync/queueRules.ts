@@ -5,6 +5,7 @@ import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { isSameVideo } from "#model/exporting/exportFreshness.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
+import { tradesOfExport } from "../facts/exportedTrades.ts";
 import { editsPending, lacksDesign } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import {
@@ -205,6 +206,7 @@ export const renderedInCloud = (
     source_checksum: checksum ?? null,
     uploaded_kind: "export",
     uploaded_export_revision: exportRevision(exported),
+    uploaded_trades: tradesOfExport(exported),
     project_fingerprint: projectRevision(exported, mediaTracks),
     project_revision: revision ?? null,
   },
@@ -422,6 +424,7 @@ export function replacedVideo(entry: JournalEntry, record: CloudClipRecord): Ent
       source_checksum: (objects.export ?? objects.source)?.checksum_sha256,
       uploaded_kind: objects.export ? "export" : "raw",
       uploaded_export_revision: null,
+      uploaded_trades: null,
     },
   };
 }

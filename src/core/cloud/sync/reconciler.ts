@@ -3,12 +3,13 @@ import { z } from "zod";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { checkAnswer, toDesktopApiError, usableOf } from "#core/account/index.ts";
 import { describeError, isoNow } from "#core/common/index.ts";
-import type { ListedClip } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
+import { factsOwed } from "../facts/mergedFacts.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
 import { isLeaving, postEndedElsewhere, postedAs, replacedVideo, withoutCopy } from "./queueRules.ts";
+import { asHeld, isOtherVideoPublic } from "./toldTrades.ts";
 import type { Worker } from "./worker.ts";
 
 const RECONCILE_PAGE_SIZE = 100;
@@ -75,7 +76,7 @@ export class Reconciler {
     const { journal, siteOrigin, clock } = this.use;
     const entry = journal.get(clipId);
     if (!entry || this.worker.isWorkingOn(clipId)) return;
-    await this.correct(entry, corrections(entry, undefined, undefined, { now: isoNow(clock), siteOrigin }));
+    await this.correct(entry, corrections(entry, undefined, false, { now: isoNow(clock), siteOrigin }));
   }
 
   noteChange(clipId: string): void {
@@ -91,7 +92,7 @@ export class Reconciler {
   }
 
   private async pass(cancelled: AbortSignal): Promise<void> {
-    const { journal, clips, siteOrigin, clock, logger } = this.use;
+    const { journal, siteOrigin, clock, logger } = this.use;
     const entries = journal.all();
     let compared = 0;
     try {
@@ -103,8 +104,8 @@ export class Reconciler {
         if (!isKnown && ++compared % AT_ONCE === 0) await setImmediate();
         // An entry that changed meanwhile is newer than the service's answer.
         if (cancelled.aborted || journal.get(clip_id) !== entry || this.worker.isWorkingOn(clip_id)) continue;
-        const clip = isKnown ? undefined : clips.getListedClip(clip_id);
-        const found = corrections(entry, record, clip, { now: isoNow(clock), siteOrigin });
+        const hasStaleFacts = record !== undefined && !isKnown && this.tellsOther(record, entry);
+        const found = corrections(entry, record, hasStaleFacts, { now: isoNow(clock), siteOrigin });
         if (record && entry.state === "synced") this.compared.set(clip_id, record.updated_at);
         await this.correct(entry, found);
       }
@@ -113,6 +114,17 @@ export class Reconciler {
       const request_id = requestId ?? undefined;
       logger.warn("cloud_reconcile_failed", { code, status, request_id, error: describeError(thrown) });
     }
+  }
+
+  /** Whether the record tells something else of this computer's clip than it should. */
+  private tellsOther(record: CloudClipRecord, entry: JournalEntry): boolean {
+    const { clips } = this.use;
+    const listed = clips.getListedClip(entry.clip_id);
+    if (!listed || listed.cloudSource) return false;
+    if (!listed.merge) return !cloudFactsMatch(record, listed);
+    const clip = isOtherVideoPublic(entry) ? undefined : clips.getClip(entry.clip_id);
+    const told = clip && asHeld(clip, entry);
+    return told !== undefined && factsOwed(record, clip!, told) !== undefined;
   }
 
   private async correct(entry: JournalEntry, found: Record<string, EntryPatch>): Promise<void> {
@@ -146,7 +158,7 @@ export class Reconciler {
 function corrections(
   entry: JournalEntry,
   record: CloudClipRecord | undefined,
-  clip: ListedClip | undefined,
+  hasStaleFacts: boolean,
   { now, siteOrigin }: { now: string; siteOrigin: string },
 ): Record<string, EntryPatch> {
   // A deletion that waits looks itself what was said since.
@@ -159,8 +171,7 @@ function corrections(
     return synced || claimsCopy ? { cloud_copy_gone: withoutCopy(entry) } : {};
   }
   const leaving = record.state === "deletion_pending" || record.state === "deleted";
-  const factsStale =
-    synced && !leaving && clip !== undefined && !clip.cloudSource && !cloudFactsMatch(record, clip);
+  const factsStale = synced && !leaving && hasStaleFacts;
   const facts_stale: EntryPatch = {
     state: "update_pending",
     cloud: { synced_fingerprint: null, cloud_updated_at: record.updated_at },

@@ -1,11 +1,17 @@
-import type { CloudClipRecord } from "#contract/service/clips.ts";
+import type { CloudClipRecord, UpdateClipRequest } from "#contract/service/clips.ts";
 import { type CallOptions, isGone, toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { isNamedAfterTrades } from "#model/trades.ts";
+import { cloudFactsMatch } from "../../facts/clipRequests.ts";
 import { cloudTickerOf } from "../../facts/cloudTicker.ts";
+import { withoutLocalDetails } from "../../facts/localPathGuard.ts";
+import { factsOwed } from "../../facts/mergedFacts.ts";
 import type { Collaborators } from "../collaborators.ts";
+import type { EntryPatch, JournalEntry } from "../entry.ts";
 import { METADATA_OWED, NO_CLOUD_COPY, NOT_POSTED, OUT_OF_QUEUE } from "../entryPatches.ts";
 import type { Parcel } from "../parcel.ts";
+import { asHeld } from "../toldTrades.ts";
 import { sendKeyed } from "./keys.ts";
 
 /** A clip's record in the cloud library: sending its facts and its metadata, and deleting it. */
@@ -24,7 +30,7 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
     api.call((client) => client.updateClip(clipId, facts.toUpdate(version)));
   const correct = async (): Promise<CloudClipRecord> => {
     const record = await api.call((client) => client.getClip(clipId));
-    return comesFromCloud || facts.areIn(record) ? record : update(record.updated_at);
+    return comesFromCloud || facts.followVideo || facts.areIn(record) ? record : update(record.updated_at);
   };
   /** The record exists already, or has moved on from the version that this computer knows. */
   const resolveConflict = (thrown: unknown) =>
@@ -40,6 +46,7 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
     await journal.update(clipId, { cloud: { cloud_created: true, ...versionOf(record) } });
   } else if (
     !comesFromCloud &&
+    !facts.followVideo &&
     entry.cloud.source_uploaded &&
     entry.cloud.synced_fingerprint !== facts.revision
   ) {
@@ -48,27 +55,62 @@ export async function sendFacts({ api, journal }: RecordTools, parcel: Parcel): 
   }
 }
 
+/** What the record of a merged clip has yet to be told, to tell just the trades of the video that the cloud has. */
+export function tradesOwed(
+  { journal, clips }: Pick<Collaborators, "journal" | "clips">,
+  record: CloudClipRecord,
+): UpdateClipRequest | undefined {
+  const clip = clips.getClip(record.id);
+  const told = clip?.merge && asHeld(clip, journal.of(record.id));
+  const owed = told && factsOwed(record, clip, told);
+  return owed && withoutLocalDetails(owed, clip);
+}
+
+export async function tellTrades(
+  { api, journal }: Pick<Collaborators, "api" | "journal">,
+  clipId: string,
+  owed: UpdateClipRequest,
+): Promise<void> {
+  const record = await api.call((client) => client.updateClip(clipId, owed));
+  await journal.update(clipId, changedBy(journal.of(clipId), record));
+}
+
+/** What this computer notes once it has given the record a new version itself. */
+const changedBy = ({ post_asked }: JournalEntry, record: CloudClipRecord): EntryPatch => ({
+  ...METADATA_OWED,
+  post_asked: post_asked && "",
+  cloud: versionOf(record),
+});
+
 /**
  * Sends the symbol alone, without the version that it was changed in, so that the service takes it whatever else has
  * changed.
  */
 export async function correctCloudSymbol({ api, journal }: RecordTools, clip: ClipRecord) {
   const { id } = clip;
-  const record = await api.call((client) => client.correctSymbol(id, cloudTickerOf(clip) || null));
+  const told = isNamedAfterTrades(clip) ? await toldOf({ api, journal }, clip) : clip;
+  // The computer that has sent the video names its trades.
+  if (!told) return;
+  const symbol = cloudTickerOf(told) || null;
+  const record = await api.call((client) => client.correctSymbol(id, symbol));
   const entry = journal.get(id);
-  if (!entry) return;
-  await journal
-    .update(id, { ...METADATA_OWED, post_asked: entry.post_asked && "", cloud: versionOf(record) })
-    .catch(() => {});
+  if (entry) await journal.update(id, changedBy(entry, record)).catch(() => {});
+}
+
+/** A merged clip with the trades that its record tells; undefined where another computer's video shows only some. */
+async function toldOf({ api, journal }: Pick<RecordTools, "api" | "journal">, clip: ClipRecord) {
+  const record = await api.call((client) => client.getClip(clip.id));
+  return [asHeld(clip, journal.of(clip.id)), clip].find((each) => each && cloudFactsMatch(record, each));
 }
 
 export async function sendMetadata({ api, journal, logger }: RecordTools, parcel: Parcel): Promise<void> {
   const { clipId: clip_id, facts, mediaTracks, exportRevision } = parcel;
-  const { cloud, source } = journal.of(clip_id);
+  const entry = journal.of(clip_id);
+  const { cloud, source } = entry;
   const unchosen = mediaTracks && exportRevision !== null ? "export" : "raw";
   let document: ReturnType<typeof facts.observed>;
   try {
-    document = facts.observed(cloud.uploaded_kind ?? source ?? unchosen);
+    document = facts.observed(cloud.uploaded_kind ?? source ?? unchosen, entry);
   } catch (error) {
     // No later attempt would build it, and a clip without metadata is still a complete clip.
     logger.warn("cloud_clip_metadata_unbuildable", { clip_id, error: describeError(error) });

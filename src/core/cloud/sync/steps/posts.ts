@@ -18,7 +18,7 @@ import {
   postedAs,
   withoutCopy,
 } from "../queueRules.ts";
-import { deleteCloudClip, unlessGone } from "./cloudRecord.ts";
+import { deleteCloudClip, tellTrades, tradesOwed, unlessGone } from "./cloudRecord.ts";
 
 /** The service copies the whole video before it answers. */
 const POST_DEADLINE_MS = 120_000;
@@ -58,7 +58,7 @@ export class Posts {
   post(clipId: string): Promise<PublicClip> {
     const { journal, gate } = this.use;
     const meant = heldVideo(journal.of(clipId));
-    return this.inTurn(clipId, async () => {
+    const ask = async (hasTold = false): Promise<PublicClip> => {
       const record = await this.recordOf(clipId);
       const entry = journal.of(clipId);
       if (heldVideo(entry) !== meant || (record && isAnothersVideo(entry, record)))
@@ -71,9 +71,12 @@ export class Posts {
       // Sync may have been switched off while the service answered.
       if (gate.blockedReason()) throw new DesktopApiError({ code: "cloud_sync_consent_required" });
       this.assertCameraMayShow(clipId, meant);
+      const owed = record && !hasTold && tradesOwed(this.use, record);
+      if (owed) return tellTrades(this.use, clipId, owed).then(() => ask(true));
       if (entry.unpost_owed) await journal.update(clipId, { unpost_owed: false });
       return this.publish(clipId, record);
-    });
+    };
+    return this.inTurn(clipId, ask);
   }
 
   isPublishing(clipId: string): boolean {
@@ -93,8 +96,8 @@ export class Posts {
 
   /** The post that was wished for the end of the upload. */
   postAsWished(clipId: string): Promise<void> {
-    return this.inTurn(clipId, async () => {
-      const { journal, clock } = this.use;
+    const { journal, clock } = this.use;
+    const ask = async (hasTold = false): Promise<void> => {
       if (!journal.of(clipId).post_when_synced) return;
       const record = await this.recordOf(clipId);
       const isNewerPublic = record && (await this.isPostedAnew(clipId, record));
@@ -117,8 +120,12 @@ export class Posts {
           // It counts as a try: otherwise two computers could replace each other's video for ever.
           post_attempts: entry.post_attempts + 1,
         });
+      const owed = !hasTold && tradesOwed(this.use, record);
+      // The post may be taken back while the service is told.
+      if (owed) return tellTrades(this.use, clipId, owed).then(() => ask(true));
       await this.publish(clipId, record);
-    });
+    };
+    return this.inTurn(clipId, ask);
   }
 
   /** A clip that the service no longer has is not public either. */

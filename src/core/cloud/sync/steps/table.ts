@@ -4,6 +4,7 @@ import type { Collaborators } from "../collaborators.ts";
 import { type EntryPatch, type JournalEntry, MAX_AUTO_RETRIES } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
 import { accountRefusal, type BlockedReason, counted, isLeaving, settled } from "../queueRules.ts";
+import { isOtherVideoPublic } from "../toldTrades.ts";
 import { sendMetadata } from "./cloudRecord.ts";
 import type { Posts } from "./posts.ts";
 import { sendLatePoster, upload } from "./uploadClip.ts";
@@ -102,7 +103,8 @@ export const STEPS = {
     }),
   },
   metadata: {
-    isOwed: (entry) => isSynced(entry) && !entry.metadata_uploaded,
+    // The public page lists what is in this document.
+    isOwed: (entry) => isSynced(entry) && !entry.metadata_uploaded && !isOtherVideoPublic(entry),
     tries: ({ metadata_attempts }) => metadata_attempts,
     run: withParcel(sendMetadata, { metadata_uploaded: true }, "cloud_clip_metadata_skipped"),
     failureEvent: "cloud_clip_metadata_failed",

@@ -7,7 +7,8 @@ import type { Collaborators } from "../collaborators.ts";
 import { heldVideo } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
 import { postEndedElsewhere } from "../queueRules.ts";
-import { sendFacts, unlessGone } from "./cloudRecord.ts";
+import { isOtherVideoPublic } from "../toldTrades.ts";
+import { sendFacts, tellTrades, tradesOwed, unlessGone } from "./cloudRecord.ts";
 import { ProjectConflict } from "./projectRules.ts";
 import { sendProject } from "./projectSave.ts";
 import { transfer } from "./transfer.ts";
@@ -30,6 +31,10 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
     // If the edit is refused because another computer has saved a newer one, that one's video must stay.
     if (comesFromCloud) await saveProject();
     if (video) await sendVideo(use, parcel, video, signal);
+    if (facts.followVideo && !isOtherVideoPublic(journal.of(clipId))) {
+      const owed = tradesOwed(use, await api.call((client) => client.getClip(clipId)));
+      if (owed) await tellTrades(use, clipId, owed);
+    }
     if (!entry.thumbnail_uploaded) {
       await sendPoster(use, parcel, signal, video?.file);
       await journal.update(clipId, { thumbnail_uploaded: true });
@@ -89,6 +94,7 @@ async function sendVideo(
       source_checksum,
       uploaded_kind: kind,
       uploaded_export_revision: isExport ? parcel.exportRevision : null,
+      uploaded_trades: isExport ? parcel.exportedTrades : null,
     },
     bytes_sent: file.size,
     bytes_total: file.size,

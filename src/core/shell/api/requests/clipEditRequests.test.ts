@@ -30,6 +30,8 @@ test("a typed ticker names its trade in a merged clip, too, and one that is type
 
   await setClipSymbol("nq", "MNQ");
   expect(names()).toEqual(["MNQ", "ES1!", "MNQ + ES1!"]);
+  await setClipSymbol("merged", "MNQ");
+  expect(names()).toEqual(["MNQ", "ES1!", "MNQ"]);
   await setClipSymbol("merged", "MONDAY");
   expect(names()).toEqual(["MNQ", "ES1!", "MONDAY"]);
 });

@@ -10,6 +10,7 @@ import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#mo
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { withNotedLook } from "#model/exporting/exportFreshness.ts";
 import { renamedTo } from "#model/instruments.ts";
+import { isNamedAfterTrades } from "#model/trades.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipExporter } from "../clipExporter.ts";
 import type { ClipMedia } from "../clipMedia.ts";
@@ -74,7 +75,7 @@ export function clipEditRequests(
 
     async setClipSymbol(id, symbol) {
       const clip = clips.current(id);
-      if (clip.symbol === symbol) return { clip, cloud: "not-synced" };
+      if (clip.symbol === symbol && !isNamedAfterTrades(clip)) return { clip, cloud: "not-synced" };
       const renamed = await clips.apply(id, (latest) => ({
         ...renamedTo(symbol, latest),
         symbolEditedAt: new Date().toISOString(),
