@@ -2,14 +2,13 @@ import type { ClipRecord } from "#model/clip.ts";
 import { withOnly } from "#model/trades.ts";
 import { tradesOfExport } from "../facts/exportedTrades.ts";
 import { heldVideo, type JournalEntry } from "./entry.ts";
-import { isHeldVideoToBePosted } from "./queueRules.ts";
 import { exportRevision } from "./revisions.ts";
 
 /** The public page tells what the clip's cloud record does, so that tells the trades of one video. */
 
-/** Everybody sees another video of the clip than the one that the cloud has now, which is not to be posted yet. */
+/** Everybody sees another video of the clip than the one that the cloud has now. */
 export const isOtherVideoPublic = (entry: JournalEntry): boolean =>
-  entry.posted !== null && entry.posted.posted_video !== heldVideo(entry) && !isHeldVideoToBePosted(entry);
+  entry.posted !== null && entry.posted.posted_video !== heldVideo(entry);
 
 /** The clip with the trades of its exported video. */
 export const asInExport = (clip: ClipRecord): ClipRecord => withOnly(clip, tradesOfExport(clip) ?? []);

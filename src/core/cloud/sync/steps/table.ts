@@ -3,7 +3,14 @@ import { isPassing } from "#core/account/index.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type EntryPatch, type JournalEntry, MAX_AUTO_RETRIES } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
-import { accountRefusal, type BlockedReason, counted, isLeaving, settled } from "../queueRules.ts";
+import {
+  accountRefusal,
+  type BlockedReason,
+  counted,
+  isHeldVideoToBePosted,
+  isLeaving,
+  settled,
+} from "../queueRules.ts";
 import { isOtherVideoPublic } from "../toldTrades.ts";
 import { sendMetadata } from "./cloudRecord.ts";
 import type { Posts } from "./posts.ts";
@@ -103,8 +110,11 @@ export const STEPS = {
     }),
   },
   metadata: {
-    // The public page lists what is in this document.
-    isOwed: (entry) => isSynced(entry) && !entry.metadata_uploaded && !isOtherVideoPublic(entry),
+    // The public page lists what is in this document, so that waits for the post of its video.
+    isOwed: (entry) =>
+      isSynced(entry) &&
+      !entry.metadata_uploaded &&
+      (!isOtherVideoPublic(entry) || isHeldVideoToBePosted(entry)),
     tries: ({ metadata_attempts }) => metadata_attempts,
     run: withParcel(sendMetadata, { metadata_uploaded: true }, "cloud_clip_metadata_skipped"),
     failureEvent: "cloud_clip_metadata_failed",

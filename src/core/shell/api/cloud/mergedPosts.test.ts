@@ -108,7 +108,12 @@ test("a post tells the trades that its video plays, however often these change",
   await post();
   expect(told()).toEqual(LESSON);
   await play(0, 45);
-  await post();
+  const { reached, release } = service.faults.hold("PUT /v1/clips/:clipId/project");
+  const posting = post();
+  await reached;
+  expect(told(), "until the other video is public").toEqual(LESSON);
+  release();
+  await posting;
   expect(told()).toEqual(BOTH);
   await play(0, 30);
   await post();
