@@ -71,7 +71,11 @@ export class LibrarySources implements UploadSourceProvider {
     if (await isFolderAway(clip)) throw new UploadError("unreachable", FOLDER_IS_AWAY);
   }
 
-  async source(clip: ClipRecord, { source, includeMediaTracks }: UploadRequest): Promise<UploadSource> {
+  async source(
+    clip: ClipRecord,
+    { source, includeMediaTracks }: UploadRequest,
+    signal?: AbortSignal,
+  ): Promise<UploadSource> {
     await this.assertReachable(clip);
     if (clip.cloudSource) {
       if (source !== "export")
@@ -80,12 +84,12 @@ export class LibrarySources implements UploadSourceProvider {
         );
       await this.savedProjectOf(clip);
     }
-    if (source === "raw" || (!source && !includeMediaTracks)) return this.screenOnly(clip);
+    if (source === "raw" || (!source && !includeMediaTracks)) return this.screenOnly(clip, signal);
     const camera = showsTrader(clip);
     const { exportPath } = clip;
     const isOwn = exportPath && !(await leavesFolder(clip, exportPath));
     const exported = isOwn && (await video(exportPath, camera).catch(() => undefined));
-    if (!source) return exported || this.screenOnly(clip);
+    if (!source) return exported || this.screenOnly(clip, signal);
     if (!exported) {
       const { renderer, changeClip } = this.options;
       const stillOf = (recorded: ClipRecord) => stillInTime(renderer.createClipThumbnail(recorded));
@@ -127,7 +131,7 @@ export class LibrarySources implements UploadSourceProvider {
     return this.staging.discard(clip.id);
   }
 
-  private async screenOnly(clip: ClipRecord): Promise<UploadSource> {
+  private async screenOnly(clip: ClipRecord, signal = new AbortController().signal): Promise<UploadSource> {
     const { segments, rawPath, exportPath } = clip;
     if (segments.length === 0 && rawPath && rawPath !== exportPath && !(await leavesFolder(clip, rawPath))) {
       const recording = await video(rawPath, false);
@@ -136,8 +140,8 @@ export class LibrarySources implements UploadSourceProvider {
     const joined = await this.staging.pathFor(clip.id, "screen");
     const { renderer, room } = this.options;
     try {
-      await room.forCopy(clip, joined, new AbortController().signal, (signal) =>
-        renderer.materializeClipPreview(clip, joined, signal),
+      await room.forCopy(clip, joined, signal, (until) =>
+        renderer.materializeClipPreview(clip, joined, until),
       );
     } catch (error) {
       throw isFullDisk(error) ? new UploadError("no_room", describeError(error), { cause: error }) : error;
@@ -162,7 +166,7 @@ export class LibrarySources implements UploadSourceProvider {
     return {
       recipe,
       inputs: inputs.map(describeInput),
-      source: () => this.screenOnly(editable),
+      source: () => this.screenOnly(editable, signal),
       camera: editable.webcamPath ? await video(editable.webcamPath, true) : undefined,
     };
   }

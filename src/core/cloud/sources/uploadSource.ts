@@ -43,7 +43,7 @@ export interface PreparedCloudProject {
 export interface UploadSourceProvider {
   /** Fails while the clip's folder is on a drive that is away. */
   assertReachable(clip: ClipRecord): Promise<void>;
-  source(clip: ClipRecord, request: UploadRequest): Promise<UploadSource>;
+  source(clip: ClipRecord, request: UploadRequest, signal?: AbortSignal): Promise<UploadSource>;
   thumbnail(clip: ClipRecord, request: UploadRequest): Promise<UploadSource | undefined>;
   project(clip: ClipRecord, request: UploadRequest, signal: AbortSignal): Promise<PreparedCloudProject>;
   /** Deletes the files made for the clip. Never fails. */

@@ -14,7 +14,7 @@ import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord } from "#contract/service/clips.ts";
-import { FULL_DISK, markOfClip, sha256Of } from "#core/common/index.ts";
+import { FULL_DISK, markOfClip, sha256Of, untilAborted } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import {
@@ -765,6 +765,27 @@ describe("consent", () => {
     await rig.later();
     expect(view(clip).state).toBe("synced");
   });
+
+  test.each(["raw", "export"] as const)(
+    "of a %s file that waits for other work's room can be stopped",
+    async (source) => {
+      const waiting = new Promise<void>((begun) => {
+        rig.room = {
+          forCopy: (_clip, _path, signal) => {
+            begun();
+            return untilAborted(() => new Promise(() => {}), signal);
+          },
+        };
+      });
+      const segments = await recordFootage(join(folder.path, "fragments"));
+      const clip = rig.addClip(1, { segments, exportPath: rig.file(500, ".mp4") });
+      await rig.cloud.enqueue(clip.id, { source });
+      await waiting;
+      await rig.cloud.pause(clip.id);
+      await rig.cloud.idle();
+      expect(view(clip).state).toBe("paused");
+    },
+  );
 
   test("never covers a staging folder that leads elsewhere", async () => {
     const theirs = join(folder.path, "theirs");

@@ -56,8 +56,8 @@ export function packed(
       },
     },
     assertReachable: () => sources.assertReachable(clip),
-    async video() {
-      const file = await sources.source(clip, request);
+    async video(signal: AbortSignal) {
+      const file = await sources.source(clip, request, signal);
       const kind: "raw" | "export" = file.path === clip.exportPath ? "export" : "raw";
       return { file, kind };
     },

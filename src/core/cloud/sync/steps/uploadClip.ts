@@ -27,7 +27,7 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
     await sendFacts(use, parcel);
     throwIfAborted(signal);
     const entry = journal.of(clipId);
-    const video = entry.cloud.source_uploaded ? undefined : await parcel.video();
+    const video = entry.cloud.source_uploaded ? undefined : await parcel.video(signal);
     // If the edit is refused because another computer has saved a newer one, that one's video must stay.
     if (comesFromCloud) await saveProject();
     if (video) await sendVideo(use, parcel, video, signal);
