@@ -138,7 +138,10 @@ export class Confirmation {
 
     this.pending = this.count(size, scan, at, news);
     const { scans, since, first, symbol, isNext } = this.pending;
-    const doubtful = held && size !== 0 ? withoutPosition(observation) : observation;
+    // Its price may have been misread, so one scan alone does not move the held position.
+    const isHeld = size === held?.size && !beginsAnew(news.newness) && !isNext;
+    if (isHeld) this.held = { ...held, seen: observation };
+    const doubtful = held && size !== 0 && !isHeld ? withoutPosition(observation) : observation;
     const change = size === 0 ? "close" : held ? "change" : "open";
     const isDrawnLate = size === 0 && held?.lost !== undefined;
     const isMisread = change === "change" && !news.hasMoved && isSizeAlone(held!, observation);
