@@ -1,12 +1,11 @@
 import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 
+/** By itself x264 keeps four frames waiting for its look ahead, of 7 MB each at 1080p. The video is the same with one. */
+const FEW_WAITING_FRAMES = ["-x264-params", "sync-lookahead=1"];
+
 export const x264Arguments = (preset: string, crf: number): string[] => [
-  "-c:v",
-  "libx264",
-  "-preset",
-  preset,
-  "-crf",
-  String(crf),
+  ...["-c:v", "libx264", "-preset", preset, "-crf", String(crf)],
+  ...FEW_WAITING_FRAMES,
 ];
 
 /** VideoToolbox's own quality scale. */
