@@ -4,7 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { ClipStore, defaultLayoutPath, defaultStatePath } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { Shell } from "#desktop/shell.ts";
-import { openLayouts, openLibrary } from "./libraryStart.ts";
+import { exportSearch, openLayouts, openLibrary } from "./libraryStart.ts";
 
 test("a start without its library or layouts tells the user where they are", async () => {
   for (const level of ["error", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
@@ -39,4 +39,18 @@ test("a damaged record among the oldest of many clips is told, too", async () =>
   const { store, notice } = await openLibrary(shell);
   store.readRest();
   expect((await notice)?.message).toContain("could not read 1 stored clip record(s)");
+});
+
+test("however often the window comes forward, a deleted export costs one new still", async () => {
+  const folder = temporaryFolder(onTestFinished);
+  let clip = rawClip({ id: "clip", status: "ready", exportPath: join(folder, "deleted.mp4") });
+  const createClipThumbnail = vi.fn(async () => "still");
+  const look = exportSearch(
+    { listClips: (isWanted) => [clip].filter(isWanted!), getClip: () => clip },
+    { apply: async (_, change) => (clip = { ...clip, ...change(clip) }) },
+    { createClipThumbnail },
+  );
+  await Promise.all([look(), look(), look()]);
+  expect(clip).toMatchObject({ status: "raw", thumbnailPath: "still" });
+  expect(createClipThumbnail).toHaveBeenCalledOnce();
 });

@@ -1,6 +1,6 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import type { CaptureController } from "#core/capture/index.ts";
-import { describeError } from "#core/common/index.ts";
+import { describeError, SerialQueue } from "#core/common/index.ts";
 import {
   backfillThumbnails,
   type ClipChanges,
@@ -84,16 +84,22 @@ export async function reconcile(
   }
 }
 
-/** Exported files are moved and deleted by hand. Never fails. */
-export async function lookForExports(
-  store: ClipStore,
-  clips: ClipChanges,
+/**
+ * Answers how to look for exported files, which are moved and deleted by hand. That never fails. The looks take turns, or
+ * each would make the same stills.
+ */
+export function exportSearch(
+  store: Pick<ClipStore, "listClips" | "getClip">,
+  clips: Pick<ClipChanges, "apply">,
   renderer: Pick<RenderService, "createClipThumbnail">,
-): Promise<void> {
+): () => Promise<void> {
+  const looks = new SerialQueue();
   const stillOf = (clip: ClipRecord) => renderer.createClipThumbnail(clip).catch(() => undefined);
-  await followExports(store, { stillOf, apply: clips.apply.bind(clips) }).catch((error) =>
-    console.warn("[clips] Could not look for the exported files:", describeError(error)),
-  );
+  const look = () => followExports(store, { stillOf, apply: clips.apply.bind(clips) });
+  return () =>
+    looks
+      .run(look)
+      .catch((error) => console.warn("[clips] Could not look for the exported files:", describeError(error)));
 }
 
 /** Brings back what an interrupted run recorded. That can take minutes, and the window does not wait for it. */

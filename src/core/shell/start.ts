@@ -36,7 +36,7 @@ import { registerIpc } from "./api/registerIpc.ts";
 import type { Services } from "./api/services.ts";
 import { developmentCsp } from "./contentPolicy.ts";
 import {
-  lookForExports,
+  exportSearch,
   openLayouts,
   openLibrary,
   reconcile,
@@ -282,13 +282,14 @@ function openApplication(
     { packaged, pageAddress, pageServer },
   );
   mainWindow.beginToAnswer();
+  const lookForExports = exportSearch(store, clips, renderer);
   // This takes its time; the page is told of each recovered clip as of any new trade.
   void store.whole
     .then(() =>
       Promise.allSettled([
         recoverRecordings(controller, store, clips, renderer, reconciler),
         finishDeletions(store, vault),
-        lookForExports(store, clips, renderer),
+        lookForExports(),
       ]),
     )
     .then(() => removeOldStills(store, renderer))
@@ -298,7 +299,7 @@ function openApplication(
     if (window !== mainWindow.current) return;
     store.whole
       .then(() => reconciler.onFocus())
-      .then((looked) => looked && lookForExports(store, clips, renderer))
+      .then((looked) => looked && lookForExports())
       .catch((error) =>
         console.warn("[clips] Could not re-read the Clips folder on focus:", describeError(error)),
       );
