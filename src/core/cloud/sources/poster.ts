@@ -11,26 +11,28 @@ import type { UploadRequest, UploadSource } from "./uploadSource.ts";
 const POSTER_MAX_WIDTH = 1280;
 const OTHER_PICTURE_TYPES: Record<string, string> = { ".png": "image/png", ".webp": "image/webp" };
 
-/** The library's still, or else a frame of the video; none when no frame can be had. */
+/** The library's still if that is of the cloud's video, or else a frame of it; none when no frame can be had. */
 export async function posterOf(
   clip: ClipRecord,
   request: UploadRequest,
   renderer: Pick<RenderService, "runFfmpegCapture" | "createClipThumbnail">,
   staging: Staging,
 ): Promise<UploadSource | undefined> {
+  const { exportPath, lastExport, cloudSource, thumbnailPath, rawPath } = clip;
+  const { uploaded, source, includeMediaTracks } = request;
+  const isExport = uploaded ? uploaded.path === exportPath : source === "export";
   // The still may be a frame of an export, camera and all, even of one that is gone.
-  const mayUseExport = request.includeMediaTracks || !showsTrader(clip);
-  // For another computer's clip it may be the cloud's present poster, which shows an earlier export. The recording's was made
-  // anew if the export or the library's pictures were away.
-  const isOfOtherVideo = clip.exportPath && (clip.cloudSource || isRecordingsStill(clip));
-  const isStillRight = mayUseExport && !isOfOtherVideo;
-  const path = isStillRight && clip.thumbnailPath;
+  const mayUseExport = includeMediaTracks || !showsTrader(clip);
+  if (isExport && !(exportPath && mayUseExport)) return undefined;
+  // The recording's was made anew if the export or the library's pictures were away.
+  const isExportsStill = Boolean(exportPath ?? lastExport) && !isRecordingsStill(clip);
+  // For another computer's clip it may be the cloud's present poster, which shows an earlier export.
+  const isStillRight = mayUseExport && isExportsStill === isExport && !(isExport && cloudSource);
+  const path = isStillRight && thumbnailPath;
   const still = path && !(await leavesFolder(clip, path)) && (await pictureAt(path));
   if (still) return still;
 
-  const exported = mayUseExport ? clip.exportPath : undefined;
-  const video =
-    request.uploaded?.path ?? (request.source === "export" ? exported : (clip.rawPath ?? exported));
+  const video = uploaded?.path ?? (isExport ? exportPath : rawPath);
   if (!video && clip.segments.length === 0) return undefined;
   const destination = await staging.pathFor(clip.id, "poster");
   if (!video) {
@@ -38,7 +40,6 @@ export async function posterOf(
     const recorded = await renderer.createClipThumbnail({ ...clip, exportPath: undefined }, destination);
     return recorded ? pictureAt(recorded) : undefined;
   }
-  const isExport = video === clip.exportPath;
   // A recording holds the whole window.
   const region = isExport ? undefined : effectiveRegion(clip.region);
   const filters = [...(region ? [fractionalCrop(region)] : []), `scale='min(${POSTER_MAX_WIDTH},iw)':-2`];

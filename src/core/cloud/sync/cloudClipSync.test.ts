@@ -563,7 +563,8 @@ describe("an upload", () => {
   test.each(["raw", "export"] as const)(
     "of an export that is to be posted follows a late poster of the %s video that is on its way",
     async (source) => {
-      const clip = await upload(rig.addClip(1000, { exportPath: rig.file(500, ".mp4") }), { source });
+      const exported = source === "export" ? { exportPath: rig.file(500, ".mp4") } : {};
+      const clip = await upload(rig.addClip(1000, exported), { source });
       await rig.journal.update(clip.id, { thumbnail_uploaded: false });
       const { reached, release } = service.faults.hold(FINALIZE);
       const later = rig.later();
@@ -1008,6 +1009,19 @@ describe("a project", () => {
     const clip = rig.addClip(1, { rawPath, region, webcamPath: rig.file(100, ".webm") });
     await upload(clip, { source: "raw", includeMediaTracks: false });
     expect(await greyAt(inCloud(clip)!.objects.thumbnail!.path, 0)).toBeGreaterThan(230);
+  });
+
+  test("of a recording has a frame of that for its poster, also after a failure, and not the exported still with the trader", async () => {
+    const [rawPath, exportPath] = [join(folder.path, "white.mp4"), rig.file(500, ".mp4")];
+    await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=1", rawPath);
+    const filmed = { exportPath, webcamPath: rig.file(100, ".webm"), thumbnailPath: rig.file(100, ".jpg") };
+    for (const skip of [9, 1]) {
+      const clip = rig.addClip(1, { rawPath, ...filmed });
+      service.faults.fail(UPLOADS, { status: 503, skip });
+      await upload(clip, { source: "raw", includeMediaTracks: true, postWhenSynced: true });
+      await rig.later();
+      expect(await greyAt(inCloud(clip)!.post!.poster!.path, 0)).toBeGreaterThan(230);
+    }
   });
 
   test("of a filmed clip's video without the trader has a frame of that for its poster, also after a failure", async () => {

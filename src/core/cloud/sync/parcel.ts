@@ -61,7 +61,9 @@ export function packed(
       const kind: "raw" | "export" = file.path === clip.exportPath ? "export" : "raw";
       return { file, kind };
     },
-    poster: (uploaded?: UploadSource) => sources.thumbnail(clip, { ...request, uploaded }),
+    /** Of the video that this run has sent, or else of the one that the cloud has. */
+    poster: (uploaded?: UploadSource) =>
+      sources.thumbnail(clip, { ...request, source: entry.cloud.uploaded_kind ?? request.source, uploaded }),
     project: {
       revision,
       snapshot: entry.project_snapshot,
