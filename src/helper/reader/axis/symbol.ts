@@ -11,9 +11,12 @@ import type { Text, TextReader } from "../text/textReader.ts";
  */
 const TITLE_TICKER =
   /(?<![^\s[(])([A-Z_]+:(?=\w)|[/@])?((?=\d*[A-Z])[A-Z\d]+(?:\/[A-Z]{3,4}|-USD[TC]?)?(?:!|\.[A-Z]\b)?)(?![A-Z\d*]|[a-z]+(?![a-z]*,))/g;
-/** A price, a time frame, a contract's month or "Chart". A whole number is no price: it may be part of "CAC 40". */
+/**
+ * A price, a time frame, a contract's month or "Chart". A whole number is a price only with its change, as in "228 +0.4%": it
+ * may be part of "CAC 40".
+ */
 const BEHIND_TICKER =
-  /^(?:(?:@\w+|\))?(?: [-–])? \(?(?:[$€£]\d|\d+(?:,\d+)*[.,]\d+(?![.\d])|\d+ ?(?:[▲▼]|[smhDW]\b|[Mm]in)|Charts?\b)|[a-z.#]*, ?(?:[MH]\d|\d+[smhDW]\b|Daily|Weekly|Monthly)| (?:[MHmh]\d\d?|[A-Z]{3}\d\d|\d\d-\d\d)\b)/;
+  /^(?:(?:@\w+|\))?(?: [-–])? \(?(?:[$€£]\d|\d+(?:,\d+|\s\d{3})*[.,]\d+(?![.\d])|\d+ *(?:[▲▼]|\(?[-−+]?\d+(?:[.,]\d+)?%|[smhDW]\b|[Mm]in)|Charts?\b)|[a-z.#]*, ?(?:[MH]\d|\d+[smhDW]\b|Daily|Weekly|Monthly)| (?:[MHmh]\d\d?|[A-Z]{3}\d\d|\d\d-\d\d)\b)/;
 const BEFORE_TICKER = /(?:\d[.,]\d+ (?:[|·] )?|Chart - )$/;
 const ONLY_A_BROWSER = /^(?: [-–—] .*(?:Chrom|Firefox|Edge|Safari|Brave|Opera).*)?$/;
 /** "03-26" or "MAR26" behind a future. */
@@ -23,11 +26,12 @@ const CONTRACT =
 const JOINED_CONTRACT = /\b([A-Z]{3,4})(0[1-9]|1[0-2])(2\d)\b/;
 const MONTHS = "JAN FEB MAR APR MAY JUN JUL AUG SEP OCT NOV DEC".split(" ");
 const MONTH_CODES = "FGHJKMNQUVXZ";
-/** Capitals that name an account, a program, an order or a time frame. */
-const NO_TICKER = /^(DEMO|LIVE|PAPER|SIM\d*|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+)$/;
+/** Capitals that name an account, a program, an order or a time frame, or begin an index's name. */
+const NO_TICKER =
+  /^(US|UK|CAC|FTSE|IBEX|DEMO|LIVE|PAPER|SIM\d*|MT[45]|TWS|USD|EUR|GBP|UTC|BUY|SELL|TP|SL|\d+[SMHDW]|[MHDW]\d+)$/;
 /** In a chart's corner, capitals may also be a button, a price, an indicator, an order, an exchange or half a name. */
 const NO_LEGEND =
-  /^(REAL|PRO|DOM|CHARTS?|TRADER?|LOGIN|MENU|NEWS|HOME|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME|US|UK|EU|CAC|FTSE|IBEX)$/;
+  /^(REAL|PRO|DOM|CHARTS?|TRADER?|LOGIN|MENU|NEWS|HOME|[OHLC]\d[\d.]*|([SEW]?MA|VWAP|RSI|MACD|ATR|ADX|CCI|OBV|VOL|BB|NASDAQ)\d*|LMT|STP|MKT|NYSE|CME|EU)$/;
 /** A continuous or dated future, an index, or a name in letters. Any other digit was misread, or lost its "!". */
 const READ_TICKER =
   /^(?:[A-Z_-]+: ?)?((?:[A-Z\d]{1,4}[1-4]!|[A-Z\d]{1,4}[FGHJKMNQUVXZ](?:[2-9]|(?:20)?[23]\d)|[A-Z]{2,5}\d{1,3}[05]|(?:10+)?[A-Z]{2,}(?:[/-][A-Z]{3,4})?|[A-Z\d]{2,4}(?= \d\d-\d\d))(?:\.[A-Z]{1,3})?)(?=$|[ ,·()]|-(?![A-Z])|\.( |[MHDW]\d))/;
