@@ -477,7 +477,7 @@ describe("a position that is still open when its recording stops", () => {
     ["on another chart", [80, undefined], startAgain, { symbol: "ES1!" }],
     [
       "after a session that saw another chart",
-      [80, undefined],
+      [80],
       async (rig) => {
         await startAgain(rig);
         await rig.at(22).position(1, { symbol: "ES1!", price: 7 });
@@ -534,6 +534,29 @@ describe("a position that is still open when its recording stops", () => {
       .filter((name) => name.endsWith("Trade"));
     expect(commands.slice(0, 3)).toEqual(["markTrade", "markTrade", "endTrade"]);
     expect(rig.commands("endTrade")[0]).toMatchObject({ occurredAt: leftAt });
+  });
+
+  test("and gave way to other charts has what was closed of it in its result, days and sessions later", async () => {
+    const rig = await startedRig();
+    const es = { symbol: "ES1!", price: 7, currency: "USD" };
+    await rig.at(0).position(4, { ...seen, pnl: 940 });
+    await rig.at(6).position(2, { ...seen, pnl: 470 });
+    const leftAt = rig.at(20).now;
+    for (const day of [0, 1, 2]) {
+      const morning = 30 + day * 86_400;
+      await rig.at(morning).position(1, { ...es, ...(day === 0 && { leftAt }) });
+      await rig.at(morning + 5).position(0, { ...es, pnl: 30 });
+      await rig.at(morning + 20).scan({ detected: false });
+      await rig.controller.stop();
+      await rig.relaunch();
+      await rig.at(morning + 60).controller.start(SOURCE);
+    }
+    await rig.at(200_000).position(2, { ...seen, pnl: 600 });
+    await close(rig, 200_010);
+    expect(tradesAcross(storedClips(rig)).map(({ symbol, pnl }) => [symbol, pnl])).toEqual([
+      ["NQ1!", 1070],
+      ...Array(3).fill(["ES1!", 30]),
+    ]);
   });
 
   test("keeps the ticker that was typed for its first clip", async () => {

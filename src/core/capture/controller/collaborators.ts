@@ -20,6 +20,7 @@ export type CaptureLibrary = Pick<
   | "setOpenTrade"
   | "clearOpenTrade"
   | "getOpenPosition"
+  | "getLeftPositions"
   | "forgetOpenPosition"
 >;
 

@@ -11,7 +11,7 @@ test("a library that takes long to write is written less often for what scans ch
   const snapshots = new OpenTradeSnapshots(library, {} as Announcer);
   const write = async (second: number, cadence: "immediate" | "sampled") => {
     const updatedAt = new Date(Date.UTC(2026, 0, 5) + second * 1000).toISOString();
-    snapshots.write({ updatedAt } as OpenTradeSnapshot, undefined, cadence);
+    snapshots.write({ updatedAt } as OpenTradeSnapshot, undefined, [], cadence);
     await Promise.all(setOpenTrade.mock.results.map(({ value }) => value));
   };
   await write(0, "sampled");

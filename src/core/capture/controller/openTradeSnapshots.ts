@@ -31,6 +31,7 @@ export class OpenTradeSnapshots {
   write(
     snapshot: OpenTradeSnapshot,
     position: OpenPosition | undefined,
+    leftPositions: readonly OpenPosition[],
     cadence: "immediate" | "sampled",
   ): void {
     const now = Date.parse(snapshot.updatedAt);
@@ -38,7 +39,7 @@ export class OpenTradeSnapshots {
     this.nextSampledMs = now + SAMPLED_WRITE_SPACING_MS;
     const began = performance.now();
     this.library
-      .setOpenTrade(snapshot, position)
+      .setOpenTrade(snapshot, position, leftPositions)
       .catch((error) => this.announcer.recordError(error))
       .finally(() => {
         const took = performance.now() - began;
@@ -49,6 +50,10 @@ export class OpenTradeSnapshots {
   /** The position that an earlier session left open on the chart. It counts until a session has looked for it there. */
   get position(): OpenPosition | undefined {
     return this.library.getOpenPosition();
+  }
+
+  get leftPositions(): readonly OpenPosition[] {
+    return this.library.getLeftPositions();
   }
 
   forgetPosition(): void {

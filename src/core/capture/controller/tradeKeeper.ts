@@ -98,7 +98,8 @@ export class TradeKeeper {
   /** A session begins, with a look at what the last one has left on the chart. */
   begin(): void {
     this.latest = undefined;
-    this.desk = this.createDesk(this.snapshots.position);
+    const { position, leftPositions } = this.snapshots;
+    this.desk = this.createDesk(position, leftPositions);
   }
 
   finish(): void {
@@ -209,7 +210,7 @@ export class TradeKeeper {
     const { open: trade, options } = this;
     if (!trade) return;
     const snapshot = openTradeSnapshot(clipIdForSession(trade.id), trade, options.now());
-    this.snapshots.write(snapshot, this.position, cadence);
+    this.snapshots.write(snapshot, this.position, this.desk.left, cadence);
   }
 
   /** The open trade's position, by which a later trade that goes on with it is recognised. */
@@ -237,8 +238,8 @@ export class TradeKeeper {
     }
   }
 
-  private createDesk(leftOpen?: OpenPosition): TradeDesk {
+  private createDesk(leftOpen?: OpenPosition, left?: readonly OpenPosition[]): TradeDesk {
     const { closeHoldSeconds = CLOSE_HOLD_SECONDS } = this.options;
-    return new TradeDesk(closeHoldSeconds, (message) => this.announcer.recordError(message), leftOpen);
+    return new TradeDesk(closeHoldSeconds, (message) => this.announcer.recordError(message), leftOpen, left);
   }
 }

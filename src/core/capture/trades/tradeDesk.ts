@@ -16,8 +16,6 @@ export interface Ruling extends TradeEngineResult {
 /** Decides which of the chart's readings are believed, and what they do to the trade. */
 export class TradeDesk {
   private readonly engine = new TradeEngine();
-  /** The positions that were open when the trader turned to another one, or when an earlier session ended. */
-  private left: OpenPosition[] = [];
   private readonly guard: TradeCloseGuard;
   /** The position was really gone from the chart since the last reading that showed one. */
   private wasGone = false;
@@ -31,6 +29,8 @@ export class TradeDesk {
     onMisread: (message: string) => void,
     /** The position that an earlier session has left open, until this one has seen the chart. */
     public leftOpen?: OpenPosition,
+    /** The positions that were open when the trader turned to another one, in this session or an earlier one. */
+    public left: readonly OpenPosition[] = [],
   ) {
     this.guard = new TradeCloseGuard(holdSeconds, onMisread);
     this.firstLook = new MissedClose(leftOpen?.price ?? undefined);
@@ -57,7 +57,7 @@ export class TradeDesk {
 
   /** Ends the open trade, whose position was last seen then. If that shows again, a trade goes on with it. */
   leave(leftAt: number, position: OpenPosition | undefined, reading: ChartPosition): Ruling | undefined {
-    if (position && reading.position !== 0) this.left.push(position);
+    if (position && reading.position !== 0) this.left = [...this.left, position];
     const closed = this.stop(leftAt);
     const opened = this.onPosition(reading);
     return opened && closed ? { ...opened, closedSessions: closed.closedSessions } : (opened ?? closed);

@@ -81,6 +81,7 @@ interface LibraryState {
 interface OpenTrade {
   openTrade?: OpenTradeSnapshot;
   openPosition?: OpenPosition;
+  leftPositions?: readonly OpenPosition[];
 }
 
 /**
@@ -258,14 +259,18 @@ export class ClipStore {
   }
 
   /** `position` stays stored after the trade is cleared, until the next session has looked for it on the chart. */
-  async setOpenTrade(snapshot: OpenTradeSnapshot, position?: OpenPosition): Promise<void> {
-    this.trade = { openTrade: copyJson(snapshot), openPosition: copyJson(position) };
+  async setOpenTrade(
+    snapshot: OpenTradeSnapshot,
+    position?: OpenPosition,
+    leftPositions?: readonly OpenPosition[],
+  ): Promise<void> {
+    this.trade = copyJson({ openTrade: snapshot, openPosition: position, leftPositions });
     await this.flush();
   }
 
   async clearOpenTrade(): Promise<void> {
     if (!this.trade.openTrade) return;
-    this.trade = { openPosition: this.trade.openPosition };
+    this.trade = { ...this.trade, openTrade: undefined };
     await this.flush();
   }
 
@@ -274,9 +279,14 @@ export class ClipStore {
     return copyJson(this.trade.openPosition);
   }
 
+  /** The positions on other charts that were open when the trader turned to that one. */
+  getLeftPositions(): readonly OpenPosition[] {
+    return copyJson(this.trade.leftPositions ?? []);
+  }
+
   /** Only the next write removes the position from the disk. */
   forgetOpenPosition(): void {
-    this.trade = { openTrade: this.trade.openTrade };
+    this.trade = { ...this.trade, openPosition: undefined };
   }
 
   async updateSettings(patch: StoreSettingsPatch): Promise<AppSettings> {
@@ -559,6 +569,7 @@ export class ClipStore {
     return {
       openTrade: snapshot.data ?? undefined,
       openPosition: openPositionSchema.safeParse(stored.openPosition).data,
+      leftPositions: openPositionSchema.array().safeParse(stored.leftPositions).data,
     };
   }
 

@@ -18,6 +18,7 @@ export class MemoryLibrary implements CaptureLibrary {
   getLastWriteError = () => undefined;
   getOpenTrade = () => this.openTrade;
   getOpenPosition = () => undefined;
+  getLeftPositions = () => [];
   forgetOpenPosition = () => {};
 
   async upsertClip(clip: ClipRecord): Promise<void> {
