@@ -87,7 +87,8 @@ function CloudSync(section: AccountSection) {
       <p className="cloud-sync-note">
         Turning off cloud sync stops new cloud-library uploads; enabled cloud rendering can still upload
         temporary source files. Your cloud library keeps the clips already uploaded; delete them from the Clip
-        library if you want them removed.
+        library if you want them removed. What you have posted stays public until you delete it from your
+        profile.
       </p>
       <ToggleSetting
         label={AUTO_UPLOAD_LABEL}
@@ -96,7 +97,7 @@ function CloudSync(section: AccountSection) {
       />
       <ToggleSetting
         label={MEDIA_TRACKS_LABEL}
-        description="Off: no more of your camera and its sound is synced; what the cloud library has of them stays there. On: both are uploaded with your clips."
+        description="Off: no more of your camera and its sound is synced; what your cloud library and your posts have of them stays there. On: both are uploaded with your clips."
         checked={cloud.consent?.media_tracks_enabled === true}
         onChange={(media_tracks_enabled) => updateCloudPreferences({ media_tracks_enabled })}
       />
