@@ -60,7 +60,9 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
   const choose = (choice: Partial<ExportSettings>) => setSettings((now) => ({ ...now, ...choice }));
 
   const { preview, footage, failure, loading } = useExportPreview(clip.id, target, settings);
-  const summary = summarizeExport(clip, target, settings, preview);
+  const { layoutId } = effectiveEdit(clip);
+  const ownLayout = boot.layouts.find(({ id }) => id === layoutId);
+  const summary = summarizeExport(clip, target, settings, preview, ownLayout);
   const cloudOnly = isRemoteClip(clip);
   const mode = cloudOnly
     ? "cloud"
@@ -72,7 +74,7 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
   const cameraSound = describeCameraSound(exported, layout);
   const posting = postingOf(settings);
   const postToProfile = posting.available && settings.postToProfile;
-  const otherLayout = layout && layout.id !== effectiveEdit(clip).layoutId ? layout.id : CURRENT_LAYOUT;
+  const otherLayout = layout && layout.id !== layoutId ? layout.id : CURRENT_LAYOUT;
 
   return (
     <Dialog

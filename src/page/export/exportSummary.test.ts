@@ -2,6 +2,10 @@ import { expect, test } from "vitest";
 import type { ExportPreview } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS, EXPORT_RESOLUTIONS } from "#model/exporting/exportSettings.ts";
+import { FULL_SOURCE } from "#model/geometry.ts";
+import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
+import { uncovers } from "#model/layouts/uncovers.ts";
 import { createLayout } from "../logic/layoutDocument.ts";
 import { devClip } from "../testing/clips.ts";
 import {
@@ -100,6 +104,30 @@ test("another layout says beforehand that it shows no pinned region, unless the 
     return warnings.some((warning) => warning.includes("pinned region"));
   };
   expect([warns("region"), warns("text"), warns("region", "own")]).toEqual([true, false, false]);
+});
+
+test("another layout says beforehand that it may show what the clip's own hides", () => {
+  const plain = createLayout("mobile", "Plain");
+  const chart = { id: "chart", kind: "chart", rect: FULL_SOURCE, z: 0 } as const;
+  const crop = { x: 0, y: 0.2, width: 1, height: 0.8 };
+  const box = { id: "box", kind: "text", rect: { ...crop, y: 0, height: 0.1 }, z: 1 } as const;
+  const whole = { ...plain, elements: [chart, box] };
+  const cropped = { ...plain, id: "cropped", name: "Mine", elements: [{ ...chart, crop }] };
+  const covered = {
+    ...plain,
+    id: "covered",
+    name: "Mine",
+    elements: [chart, { ...box, background: "#000" }],
+  };
+  const warns = (own: ClipLayout, layout: ClipLayout) =>
+    summarizeExport(clip, { kind: "layout", layout }, settings, undefined, own).warnings.some((warning) =>
+      warning.includes("what “Mine” hides"),
+    );
+  expect([warns(cropped, whole), warns(covered, whole)]).toEqual([true, true]);
+  expect([warns(cropped, { ...cropped, id: "too" }), warns(covered, covered)]).toEqual([false, false]);
+  expect(BUILT_IN_LAYOUTS.flatMap((own) => BUILT_IN_LAYOUTS.filter((other) => uncovers(other, own)))).toEqual(
+    [],
+  );
 });
 
 test("a shape that cuts off what a pinned region shows is said beforehand to show what that covers", () => {

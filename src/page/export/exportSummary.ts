@@ -10,7 +10,8 @@ import {
   type ExportSettings,
 } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
-import type { LayoutAspect } from "#model/layouts/layout.ts";
+import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
+import { uncovers } from "#model/layouts/uncovers.ts";
 import { templateDetails } from "../logic/templates.ts";
 import type { ExportTarget } from "../store/state.ts";
 
@@ -29,11 +30,13 @@ export interface ExportSummary {
   warnings: string[];
 }
 
+/** `ownLayout` is the one in which the editor shows the clip. */
 export function summarizeExport(
   clip: ListedClip,
   target: ExportTarget,
   settings: ExportSettings,
   preview?: ExportPreview,
+  ownLayout?: ClipLayout,
 ): ExportSummary {
   const shape = resolveExportShape(clip, target);
   // The core's estimates of time and size do not hold for an export through a layout.
@@ -48,6 +51,10 @@ export function summarizeExport(
     target.kind === "template" && regionWarning(clip, target.template),
     losesRegion(clip, target) &&
       "A layout shows no pinned region: what yours covers will be seen. Choose “Current editor layout” to keep it covered.",
+    target.kind === "layout" &&
+      ownLayout &&
+      uncovers(target.layout, ownLayout) &&
+      `This layout may show what “${ownLayout.name}” hides of the chart. Look at it in the editor first.`,
   ];
   return {
     shape,
