@@ -28,6 +28,8 @@ import {
   toneOf,
 } from "#core/render/testing/timedFootage.ts";
 import { type ClipRecord, type ClipUserEdit, clipSchema } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { withTickerOf } from "#model/trades.ts";
 import { ClipMergeMedia, cameraPieces } from "./mergeMedia.ts";
 import { ClipMergeService, type ClipMergeServiceOptions } from "./mergeService.ts";
@@ -157,14 +159,17 @@ test("two clips become one of their whole length, with a camera track as long", 
   await service.settled();
 
   const merged = store.getClip(clipId)!;
+  const recorded = [{ start: 1, end: expect.closeTo(5, 1) }];
   expect(merged).toMatchObject({
     status: "raw",
     symbol: "MES",
     symbolEditedAt,
     pnl: 80,
-    merge: { join: "copy", filmed: [], voiced: [{ start: 1, end: expect.closeTo(5, 1) }] },
+    merge: { join: "copy", filmed: recorded, voiced: recorded },
     webcamHasAudio: true,
   });
+  const { camera } = effectiveEdit(merged);
+  expect(cameraInExport(merged, camera, undefined).seen, "a face that nobody has asked for").toEqual([]);
   // What the schema does not know is lost at the next start.
   expect(clipSchema.parse(merged)).toEqual(merged);
   expect(merged.markers.map(({ offsetSeconds }) => Math.round(offsetSeconds))).toEqual([2, 9]);

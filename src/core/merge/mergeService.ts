@@ -9,12 +9,18 @@ import type { ClipRecord, ExportOrigin, ListedClip } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
-import { effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
+import { type CameraLane, effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
 import { isVoiced } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { tickerOf } from "#model/trades.ts";
-import { type MergePlanInput, placeholderMergedClip, planMergedClip, uncoveredIn } from "./mergedClip.ts";
+import {
+  isCameraUndecided,
+  type MergePlanInput,
+  placeholderMergedClip,
+  planMergedClip,
+  uncoveredIn,
+} from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
 import { type ClipMergeMedia, cameraPieces, type MergeCameraPart, sourcesAreAlike } from "./mergeMedia.ts";
 
@@ -71,6 +77,7 @@ const PREPARED = 0.3;
 const JOINED = 0.8;
 const CAMERA_MERGED = 0.95;
 
+const WHOLE_CLIP: CameraLane = { startSeconds: 0, endSeconds: Number.POSITIVE_INFINITY };
 const PREVIEW_FILE = "preview.mp4";
 const CAMERA_FILE = join("camera", "merged-camera.mp4");
 
@@ -174,10 +181,14 @@ export class ClipMergeService {
     const cameraParts: MergeCameraPart[] = [];
     for (const clip of clips) {
       signal.throwIfAborted();
-      const source = await this.prepare(clip, workingFolder);
-      sources.push(source);
-      cameraParts.push(...(await this.cameraPartsOf(source, workingFolder, losses)));
+      sources.push(await this.prepare(clip, workingFolder));
       report((sources.length / clips.length) * PREPARED);
+    }
+    // Asked only now, as another computer's edit may just have come.
+    const keepsFaces = isCameraUndecided(sources.map(({ clip }) => clip));
+    for (const source of sources) {
+      signal.throwIfAborted();
+      cameraParts.push(...(await this.cameraPartsOf(source, keepsFaces, workingFolder, losses)));
     }
     for (const { clip } of sources)
       if (clip.lostFootage?.length) losses.push(`${tickerOf(clip)}: ${describeLost(clip.lostFootage)}`);
@@ -270,12 +281,14 @@ export class ClipMergeService {
   /** The camera ran on through the recording's holes. So behind each a new part begins, without what it filmed meanwhile. */
   private async cameraPartsOf(
     { clip, probe }: MergeSource,
+    keepsFaces: boolean,
     workingFolder: string,
     losses: string[],
   ): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;
-    const { seen, heard: spoken } = cameraInExport(clip, effectiveEdit(clip).camera, this.layoutOf(clip));
+    const lane = keepsFaces ? WHOLE_CLIP : effectiveEdit(clip).camera;
+    const { seen, heard: spoken } = cameraInExport(clip, lane, this.layoutOf(clip));
     const heard = isVoiced(clip, this.options.postedOrigin?.(clip.id)) ? spoken : [];
     if (!path || seen.length + heard.length === 0) return [{ durationSeconds }];
     try {

@@ -141,6 +141,16 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   };
 }
 
+/**
+ * Whether nobody has said of any of these clips if its video shows the camera. Then the merged clip keeps the pictures, and
+ * shows them once somebody does: in its editor, or by a layout.
+ */
+export const isCameraUndecided = (clips: readonly ClipRecord[]): boolean =>
+  clips.every((clip) => {
+    const { camera, layoutId } = effectiveEdit(clip);
+    return !layoutId && (!camera || !clip.webcamPath);
+  });
+
 /** The clips whose layout or pinned regions the merged clip lacks, as it looks like the first one. */
 export function uncoveredIn(clips: readonly ClipRecord[]): ClipRecord[] {
   const shown = effectiveEdit(clips[0]!).layoutId;
@@ -312,7 +322,7 @@ function joinedLane(
   { filmed, voiced }: JoinedCamera,
   layout: ClipLayout | undefined,
 ): ClipUserEdit["webcam"] {
-  if (filmed.length === 0) return undefined;
+  if (filmed.length === 0 || isCameraUndecided(clips)) return undefined;
   const used = [...filmed, ...voiced];
   const { layoutId } = effectiveEdit(clips[0]!);
   const [placed] = clips.flatMap((clip) => {
