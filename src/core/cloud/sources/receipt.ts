@@ -139,12 +139,17 @@ export function isMadeOn(project: CloudClipProject, clip: ClipRecord, accountId:
     : isSameEdit(editFingerprintOf(project, clip), saved);
 }
 
-/** Whether the project holds another edit than the one that was saved here last, and an older one than the clip. */
+/**
+ * Whether the project holds another edit than the one that was saved here last, and an older one than the clip. Of two that
+ * were made at the same time, the one that does not say whether the trader is heard is older.
+ */
 export function isOlderEdit(project: CloudClipProject, clip: ClipRecord, accountId: string): boolean {
-  const theirs = (project.recipe as { clip: ClipRecord }).clip.userEdit?.updatedAt ?? "";
+  const { clip: theirs } = project.recipe as { clip: ClipRecord };
+  const timeOf = ({ userEdit }: ClipRecord) => userEdit?.updatedAt ?? "";
+  const hasOlderVoice = theirs.autoEdit?.isVoiced === undefined && clip.autoEdit?.isVoiced !== undefined;
   return (
     namesEdit(clip, accountId) &&
-    (clip.userEdit?.updatedAt ?? "") > theirs &&
+    (timeOf(clip) > timeOf(theirs) || (timeOf(clip) === timeOf(theirs) && hasOlderVoice)) &&
     !isMadeOn(project, clip, accountId)
   );
 }

@@ -1,4 +1,4 @@
-import { existsSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { Reconciler } from "#core/cloud/sync/reconciler.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
@@ -9,12 +9,12 @@ import { editOf, renderAsTexts, type WholeComputer, wholeComputer } from "./test
 const CONSENT = { copy_version: 1, media_tracks_enabled: true, auto_upload: true, upload_existing: false };
 
 /** The clip was recorded on the desk, and has been opened on the laptop. */
-async function twoComputers() {
+async function twoComputers(recorded: true | "filmed" = true) {
   const service = await startService();
   onTestFinished(() => service.stop());
   renderAsTexts(service);
   vi.useFakeTimers({ toFake: ["Date"] });
-  const [desk, laptop] = [await wholeComputer(service, true), await wholeComputer(service, false)];
+  const [desk, laptop] = [await wholeComputer(service, recorded), await wholeComputer(service, false)];
   for (const { signIn, send } of [desk, laptop]) {
     await signIn();
     await send({ type: "account.cloud.enable", ...CONSENT });
@@ -109,3 +109,19 @@ test.each([
     expect(editOf((copy()!.project!.recipe as { clip: ClipRecord }).clip)).toBe(7);
   },
 );
+
+test("a voice that was left out on one computer stays out of the posts of another, which has uploaded the clip anew without it", async () => {
+  const { service, desk, laptop, clip_id, copy, lookLater } = await twoComputers("filmed");
+  await laptop.request("renderClip", clip_id, "clean", { includeCameraAudio: false });
+  await laptop.account.cloud.idle();
+  service.state.clips.remove(copy()!);
+  await desk.send({ type: "account.cloud.upload", clip_id, source: "raw" });
+  await desk.account.cloud.idle();
+
+  await lookLater(laptop);
+  const saved = () => copy()!.project!.recipe as { clip: ClipRecord };
+  await eventually(() => expect(saved().clip.autoEdit?.isVoiced).toBe(false));
+  await desk.request("renderClip", clip_id, "clean", undefined, "post");
+  await eventually(() => expect(copy()?.post).toBeDefined());
+  expect(readFileSync(copy()!.post!.video.path, "utf8")).toContain("quiet");
+});
