@@ -15,7 +15,10 @@ const REQUESTS = [
 
 const known = (status: number): Fault => ({ status, code: "upload_invalid" });
 const unknown = (status: number): Fault => ({ status, code: "novel" });
-const page = (status: number): Fault => ({ status, body: "<html>" });
+const page = (status: number): Fault => ({
+  ...{ status, body: "<html>" },
+  headers: { "content-type": "text/html" },
+});
 
 const SIX = "6 runs, Upload failed";
 const ONE = "1 run, Upload failed";
@@ -28,6 +31,7 @@ const SIGNED_OUT = "6 runs, Not uploaded — you are not signed in";
  */
 const TABLE: [string, Fault, string[]][] = [
   ["no answer", { drop: true }, [EVER, EVER, EVER, EVER, EVER]],
+  ["a hotel's sign-in page", page(200), [EVER, EVER, EVER, EVER, EVER]],
   ["a 400", known(400), [ONE, ONE, ONE, ONE, ONE]],
   ["a 401", unknown(401), [SIGNED_OUT, SIGNED_OUT, ONE, SIGNED_OUT, SIGNED_OUT]],
   ["a 403", unknown(403), [ONE, ONE, ONE, ONE, ONE]],

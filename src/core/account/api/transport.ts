@@ -189,6 +189,8 @@ async function readBody(response: Response): Promise<unknown> {
       code: "invalid_response",
       message: "Server returned a non-JSON body",
       requestId: headers.get("x-request-id"),
+      // As a hotel's sign-in page: the request has not reached the service.
+      verdict: "away",
     });
   }
 }

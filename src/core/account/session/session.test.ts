@@ -85,13 +85,14 @@ describe("tokens", () => {
     expect(existsSync(rig.file("credentials.bin"))).toBe(status === "active");
   });
 
-  test("that cannot be renewed just now are no reason to sign in again", async () => {
+  test.each<[string, Fault]>([
+    ["service_unavailable", { status: 503, code: "service_unavailable" }],
+    ["invalid_response", { status: 200, body: "<html>" }],
+  ])("that cannot be renewed just now (%s) are no reason to sign in again", async (code, fault) => {
     const { rig, send, state } = await signedIn();
     rig.state.sessions.expireAccessTokens();
-    rig.faults.fail(REFRESH, { status: 503, code: "service_unavailable" });
-    expect(await send({ type: "account.profile.get" })).toMatchObject({
-      error: { message: "Velmora's servers are temporarily unavailable." },
-    });
+    rig.faults.fail(REFRESH, fault);
+    expect(await send({ type: "account.profile.get" })).toMatchObject({ error: { code, verdict: "away" } });
     expect(await send({ type: "account.profile.get" })).toMatchObject({ type: "profile" });
     expect(state.section().account.status).toBe("active");
   });

@@ -244,12 +244,12 @@ export class SessionManager extends EventEmitter<{ status: [Standing]; account: 
       if (!this.flow) this.setStanding(this.standingOfRecord());
       return true;
     } catch (error) {
-      const { status, code, requestId } = toDesktopApiError(error);
+      const { status, code, requestId, verdict } = toDesktopApiError(error);
       if (!stillHeld()) return false;
       if (status !== 401 && !["token_invalid", "token_expired", "unauthenticated"].includes(code)) {
         logger.info("session_refresh_deferred", { code });
         this.unanswered = refresh_token;
-        throw new DesktopApiError({ code, status, requestId, cause: error });
+        throw new DesktopApiError({ code, status, requestId, verdict, cause: error });
       }
       logger.warn("session_refresh_rejected", { code, request_id: requestId ?? undefined });
       await this.endRefused(code, refresh_token);

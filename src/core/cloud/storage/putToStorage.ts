@@ -13,6 +13,10 @@ export interface StorageAnswer {
   range?: string | undefined;
 }
 
+/** Storage answers with none: it is a network's own, such as a hotel's sign-in page. */
+export const isWebPage = (contentType: string | null | undefined) => /^text\/html/i.test(contentType ?? "");
+export const NOT_STORAGE = "a web page answered in place of storage";
+
 /** One PUT that follows no redirect. The body's memory may be used again once it has settled. */
 export type StoragePut = (address: string, request: StorageRequest) => Promise<StorageAnswer>;
 
@@ -26,6 +30,10 @@ export const putToStorage: StoragePut = (address, { headers, body, signal }) =>
     request.on("timeout", () => request.destroy(new Error("the connection went silent")));
     request.on("error", reject);
     request.on("response", (answer) => {
+      if (answer.statusCode === 200 && isWebPage(answer.headers["content-type"])) {
+        request.destroy(new Error(NOT_STORAGE));
+        return;
+      }
       answer.on("error", reject).on("end", () => {
         resolve({ status: answer.statusCode ?? 0, range: answer.headers.range });
         if (!request.writableFinished) request.destroy();

@@ -4,6 +4,7 @@ import { dirname } from "node:path";
 import { DesktopApiError } from "#core/account/index.ts";
 import { moveFile } from "#core/common/index.ts";
 import { checksumOfFile } from "./checksums.ts";
+import { isWebPage, NOT_STORAGE } from "./putToStorage.ts";
 
 export const SHA256_ANY_CASE = /^[0-9a-f]{64}$/i;
 
@@ -48,6 +49,7 @@ export async function downloadVerified(
   const body = answer.body?.getReader();
   const partial = `${path}.partial`;
   try {
+    if (answer.ok && isWebPage(answer.headers.get("content-type"))) lost(new Error(NOT_STORAGE));
     if (!answer.ok || !body) throw new Error(failures.refused(answer.status));
     const hash = createHash("sha256");
     let bytes = 0;
