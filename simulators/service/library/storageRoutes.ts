@@ -24,7 +24,8 @@ export function storageRoutes({ api, state: { storage } }: Servers): void {
         throw new Refusal(400, "invalid_request", "The range does not fit the session.");
       // When the sender has gone away, nobody waits for an answer.
       if (length > 0) await storage.receive(session, Number(first), raw).catch(() => {});
-      if (session.held === session.size) return reply.status(200).send();
+      // Real object stores call this empty answer a page.
+      if (session.held === session.size) return reply.status(200).type("text/html").send();
       if (session.held > 0) reply.header("range", `bytes=0-${session.held - 1}`);
       return reply.status(308).send();
     });

@@ -13,7 +13,7 @@ export interface StorageAnswer {
   range?: string | undefined;
 }
 
-/** Storage answers with none: it is a network's own, such as a hotel's sign-in page. */
+/** Storage answers with none, though it may call an empty answer so: it is a network's own, such as a hotel's sign-in page. */
 export const isWebPage = (contentType: string | null | undefined) => /^text\/html/i.test(contentType ?? "");
 export const NOT_STORAGE = "a web page answered in place of storage";
 
@@ -30,15 +30,16 @@ export const putToStorage: StoragePut = (address, { headers, body, signal }) =>
     request.on("timeout", () => request.destroy(new Error("the connection went silent")));
     request.on("error", reject);
     request.on("response", (answer) => {
-      if (answer.statusCode === 200 && isWebPage(answer.headers["content-type"])) {
-        request.destroy(new Error(NOT_STORAGE));
-        return;
-      }
+      let isEmpty = true;
+      answer.on("data", () => {
+        isEmpty = false;
+      });
       answer.on("error", reject).on("end", () => {
-        resolve({ status: answer.statusCode ?? 0, range: answer.headers.range });
+        const isStorage = answer.statusCode !== 200 || isEmpty || !isWebPage(answer.headers["content-type"]);
+        if (isStorage) resolve({ status: answer.statusCode ?? 0, range: answer.headers.range });
+        else reject(new Error(NOT_STORAGE));
         if (!request.writableFinished) request.destroy();
       });
-      answer.resume();
     });
     request.end(body);
   });
