@@ -290,6 +290,8 @@ test("a merge takes from each camera only what the clip's own video has of it", 
     ],
   };
   expect(merged.merge).toMatchObject(uses);
+  const told = events.flatMap((event) => (event.type === "notice" ? [event.payload.title] : []));
+  expect(told).toEqual(["The merged clip lacks the camera of UNTOUCHED"]);
   const redAt = (second: number) =>
     ffmpeg("-ss", `${second}`, "-i", merged.webcamPath!, ...ONE_PIXEL)[0]! > 200;
   expect([1, 3, 5, 7].map(redAt)).toEqual([false, true, false, false]);

@@ -260,6 +260,13 @@ export class ClipMergeService {
     const warn = (title: string, message: string) =>
       sendEvent({ type: "notice", payload: { level: "warning", title, message, clipId: id } });
     if (losses.length > 0) warn("Some footage is missing", losses.join(" "));
+    const unedited = sources.map(({ clip }) => clip).filter((clip) => isCameraUndecided([clip]));
+    const faceless = unedited.filter(({ webcamPath }) => webcamPath).map(tickerOf);
+    if (!keepsFaces && camera?.filmed.length && faceless.length > 0)
+      warn(
+        `The merged clip lacks the camera of ${faceless.join(", ")}`,
+        "Without an edit a clip's own video shows no camera. Place it in the clip's editor, and merge again.",
+      );
     const uncovered = uncoveredIn(clips).map(tickerOf).join(", ");
     if (uncovered)
       warn(
