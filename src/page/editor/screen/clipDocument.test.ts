@@ -45,6 +45,19 @@ async function open(fields: Partial<ClipRecord> = {}) {
   return { document, core, update, land, split };
 }
 
+test("each edit is newer than those before it, also than one of a computer whose clock is hours ahead", async () => {
+  const ahead = { ...edit, updatedAt: new Date(Date.now() + 5 * 3_600_000).toISOString() };
+  const { document, core, split } = await open({ userEdit: ahead });
+  for (const second of [5, 6]) {
+    split(second);
+    document.send();
+  }
+  await pass(1000);
+  const times = [ahead, ...core.saves].map(({ updatedAt }) => updatedAt);
+  expect(times).toHaveLength(3);
+  expect(times).toEqual([...new Set(times)].sort());
+});
+
 test("a change is saved once, 700 ms later, however the playhead moves meanwhile", async () => {
   const { document, core, split } = await open();
   split(5);

@@ -22,7 +22,13 @@ import {
 } from "../model/history.ts";
 import { setPlayheadOutput } from "../model/playhead.ts";
 import { changedTo } from "../model/reconcile.ts";
-import { automaticState, createEditorState, toUserEdit, withUnseenCamera } from "../model/savedEdit.ts";
+import {
+  automaticState,
+  createEditorState,
+  timeOfEdit,
+  toUserEdit,
+  withUnseenCamera,
+} from "../model/savedEdit.ts";
 import { captionFrame } from "../model/textPlaces.ts";
 
 const AUTOSAVE_MS = 700;
@@ -266,7 +272,7 @@ export class ClipDocument {
 
   private async write(): Promise<void> {
     this.dropMissingLayout();
-    const edit = toUserEdit(this.state);
+    const edit = toUserEdit(this.state, timeOfEdit(this.clip.userEdit, this.lastSent));
     if (!edit || !held.has(this.clip.id)) return;
     clearTimeout(this.timer);
     this.store.setState({ saving: true });
