@@ -156,6 +156,10 @@ function withPartRenamed(
   return { merge: { ...merge, parts }, ...renamedTo(first, merged), cloudSymbol };
 }
 
+/** Whether a merged clip has the clip's trade under an older ticker than the one that was typed for that. */
+export const hasOlderTicker = ({ merge }: ListedClip, clip: ListedClip): boolean =>
+  merge?.parts.some((part) => part.clipId === positionOf(clip) && renamedAt(part) < renamedAt(clip)) ?? false;
+
 /** How long the clip's trades were open. The time between them does not count. */
 export function heldSeconds(clip: TradedClip): number {
   const held = tradesOf(clip).reduce(

@@ -10,7 +10,7 @@ import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending, receiptOf } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 import { readSavedEdit, type SavedEdit, savedLayoutOf, tradeLinksOf } from "./savedEdit.ts";
-import { followTickers, type ListedRecord } from "./tickers.ts";
+import { followTickers, type ListedRecord, renameMergedTrades } from "./tickers.ts";
 
 const PAGE_SIZE = 100;
 /** For each answer: a library of many years has hundreds of pages. */
@@ -55,6 +55,7 @@ export async function listCloudClips(
   await forgetDeleted(owned, listed);
   await followTickers(owned, listed);
   await readVersions(owned, listed);
+  await renameMergedTrades(owned);
   const isOlder = (clip: ListedClip) => {
     const newest = listed.get(clip.id)?.project_revision ?? 0;
     const receipt = receiptOf(clip, owned.accountId);

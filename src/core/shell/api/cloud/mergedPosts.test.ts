@@ -214,3 +214,21 @@ test("two computers know all trades of a merged clip, and leave to each other wh
     await laptop.end();
   }
 });
+
+test("a clip that another computer has merged is named after the ticker that was typed here for its trade before", async () => {
+  const laptop = await start();
+  try {
+    await laptop.store.upsertClip(lesson);
+    await laptop.request("setClipSymbol", lesson.id, "MES1!");
+    await play(0, 60);
+    await post();
+    await eventually(async () => {
+      vi.setSystemTime(Date.now() + 61_000);
+      await laptop.look();
+      expect(told().symbol).toBe("MES1! + NQ1!");
+    });
+    expect(clipName(laptop.store.getClip(merged.id)!)).toBe("MES1! + NQ1!");
+  } finally {
+    await laptop.end();
+  }
+});
