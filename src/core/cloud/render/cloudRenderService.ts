@@ -206,6 +206,7 @@ export class CloudRenderService {
   /** The saved requests go on at the next start. */
   dispose(): void {
     this.disposed = true;
+    this.saved.close();
     for (const work of [...this.preparing.values(), ...this.active.values()]) work.abort();
   }
 

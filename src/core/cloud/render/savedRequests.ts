@@ -79,6 +79,7 @@ export class SavedRequests {
   readonly loaded: Promise<boolean>;
   private entries: CloudRenderJobEntry[] = [];
   private sources: Record<string, CloudRenderSourceRecord> = {};
+  private isClosing = false;
   private readonly writes = new SerialQueue();
   private readonly journalPath: string;
   private readonly sourcesPath: string;
@@ -120,10 +121,16 @@ export class SavedRequests {
     return this.save();
   }
 
+  /** From now on no request is forgotten: what came of it may no longer be written down, and follows at the next start. */
+  close(): void {
+    this.isClosing = true;
+  }
+
   /** Never fails. A request that a full disk keeps in the file ends again after the next start. */
-  remove(entry: CloudRenderJobEntry): Promise<void> {
+  async remove(entry: CloudRenderJobEntry): Promise<void> {
+    if (this.isClosing) return;
     this.entries = this.entries.filter((other) => other !== entry);
-    return this.save().catch(() => {});
+    await this.save().catch(() => {});
   }
 
   reusableJobId(accountId: string, clipId: string): string | undefined {

@@ -1,6 +1,6 @@
 import { readFileSync } from "node:fs";
 import { setTimeout } from "node:timers/promises";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import type { Share } from "#contract/desktopApi.ts";
 import { sha256Of } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
@@ -12,6 +12,9 @@ type Computer = Awaited<ReturnType<typeof onlineDesk>>;
 type Application = Awaited<ReturnType<Computer["start"]>>;
 const exportIn = (exportMode: "cloud" | "local", { renderClip }: Application, id: string, share?: Share) =>
   Promise.resolve(renderClip(id, "clean", { exportMode }, share));
+/** Also those that were given up, of which the service hears in the background. */
+const cloudExportsEnd = ({ file }: Pick<Computer, "file">) =>
+  eventually(() => expect(readFileSync(file("cloud-render-jobs.json"), "utf8")).toBe("[]"));
 
 type Phase = readonly [route: string, when: "before" | "after"];
 
@@ -70,7 +73,7 @@ const cases = Object.entries(PHASES).flatMap(([work, phases]) =>
 test.each(cases)(
   "“%s”, pressed during %s %s the service did %s, holds at the next start after a quit",
   async (deed, work, when, route) => {
-    const { clip, notices, start, exported, faults, state, trader, pass } = await onlineDesk();
+    const { clip, notices, start, exported, faults, state, trader, pass, file } = await onlineDesk();
     const { id: clip_id } = clip;
     const first = await start();
     await first.signIn();
@@ -104,6 +107,7 @@ test.each(cases)(
       pass(3600);
       await next.signIn();
       await next.renders.resume();
+      if (work === "a cloud export") await cloudExportsEnd({ file });
       await next.cloud.reconcile();
       await next.cloud.idle();
     }
@@ -154,7 +158,7 @@ const changes = EXPORT_PHASES.flatMap(([mode, phase]) =>
 test.each(changes)(
   "after “%s” during the %s export that “Post” has begun (%s), nothing is posted",
   async (deed, mode, phase) => {
-    const { clip, exported, hold, start, faults, state, trader, pass } = await onlineDesk();
+    const { clip, exported, hold, start, faults, state, trader, pass, file } = await onlineDesk();
     const application = await start();
     await application.signIn();
     await application.send({ type: "account.cloud.enable", ...CONSENT, auto_upload: false });
@@ -169,6 +173,7 @@ test.each(changes)(
     for (let minute = 0; minute < 3; minute++) {
       pass(60);
       await application.renders.resume();
+      if (mode === "cloud") await cloudExportsEnd({ file });
       await application.cloud.reconcile();
       await application.cloud.idle();
     }
@@ -310,7 +315,8 @@ test.each([
   ["its first copy goes with it", false],
   ["a copy that was there before stays", true],
 ])("of a clip that is deleted here while its cloud export downloads, %s", async (_, hadCopy) => {
-  const { clip, store, start, file, faults, state, trader } = await onlineDesk();
+  const desk = await onlineDesk();
+  const { clip, store, start, faults, state, trader } = desk;
   const application = await start();
   await application.signIn();
   await application.send({ type: "account.cloud.enable", ...CONSENT });
@@ -324,6 +330,44 @@ test.each([
   await application.renders.abandon(clip.id);
   release();
   await exporting;
-  await eventually(() => expect(readFileSync(file("cloud-render-jobs.json"), "utf8")).toBe("[]"));
+  await cloudExportsEnd(desk);
   expect(state.clips.find(trader, clip.id) !== undefined).toBe(hadCopy);
+});
+
+test("a video that “off” takes out of the cloud leaves it after the next start if a quit comes between", async () => {
+  const desk = await onlineDesk();
+  const { clip, start, faults, state, trader } = desk;
+  const first = await start();
+  await first.signIn();
+  await first.send({ type: "account.cloud.enable", ...CONSENT });
+  const submission = faults.hold(`POST ${RENDERS}/:jobId/submit`, "after");
+  const cancellation = faults.hold(`POST ${RENDERS}/:jobId/cancel`, "after");
+  void exportIn("cloud", first, clip.id).catch(() => {});
+  await submission.reached;
+  await eventually(() => expect(state.clips.find(trader, clip.id)).toBeDefined());
+  void first.send({ type: "account.cloud.disable" }).catch(() => {});
+  await cancellation.reached;
+
+  // The queue has written its last, but the application has yet to end.
+  let end = () => {};
+  const ended = new Promise<void>((resolve) => {
+    end = resolve;
+  });
+  vi.spyOn(first.session, "close").mockReturnValue(ended);
+  const quit = first.quit();
+  await first.cloudQueues.dispose();
+  faults.fail("DELETE /v1/clips/:clipId", { status: 500 });
+  cancellation.release();
+  await eventually(() => expect(faults.requests("DELETE /v1/clips/:clipId")[0]?.status).toBe(500));
+  await setTimeout(50);
+  end();
+  submission.release();
+  await quit;
+
+  const next = await start();
+  await next.signIn();
+  await next.renders.resume();
+  await cloudExportsEnd(desk);
+  await next.cloud.idle();
+  expect(state.clips.find(trader, clip.id)).toBeUndefined();
 });
