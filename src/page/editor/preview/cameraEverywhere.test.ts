@@ -204,26 +204,30 @@ function edited(clip: ClipRecord, operation: EditOperation): ClipRecord {
   return { ...clip, userEdit: { ...userEdit, webcam: userEdit.webcam ?? cameraOfDocument(state) } };
 }
 
-test.each([1, 4, 8])(
-  "merged, beginning with clip %d",
-  async (first) => {
-    const order = [...CLIPS.keys()].map((index) => (index + first) % CLIPS.length);
+/** Each clip is in one of them, and each way to use a camera in all. The first one's layout is that of the merged clip. */
+test.each([
+  ["with a box", [4, 3, 6, 7, 5]],
+  ["without a box", [8, 9, 10, 11, 0]],
+  ["no layout", [2, 7, 1, 3]],
+])(
+  "merged, in a layout: %s",
+  async (layout, order) => {
     const expected = order.map((index) => CLIPS[index]![2]).join(" ");
     const merged = await merge(order.map((index) => `clip-${index}`));
     expect(await everywhere(merged)).toEqual(same(expected));
 
     const facesOut = edited(merged, removeWebcamElement);
-    const isInLayout = merged.userEdit!.selectedLayoutId !== undefined;
+    const isInLayout = layout !== "no layout";
     const voices = expected.replaceAll("both", "voice");
     const silence = expected.replaceAll(/\w+/g, "none");
     expect([onStage(facesOut), inOrder(facesOut)]).toEqual(Array(2).fill(isInLayout ? silence : voices));
     if (isInLayout) return;
 
     expect(await inFile(facesOut)).toBe(voices);
-    const shortened = edited(merged, (state) => dragElementEdge(state, "element-webcam", "end", 6));
+    const shortened = edited(merged, (state) => dragElementEdge(state, "element-webcam", "end", 2.5));
     await store.upsertClip(shortened);
     const again = await merge([merged.id, "clip-1"]);
-    const half = expected.split(" ").map((each, index) => (index < 12 ? each : "none"));
+    const half = expected.split(" ").map((each, index) => (index < 5 ? each : "none"));
     expect(await everywhere(again)).toEqual(same(`${half.join(" ")} both both`));
   },
   300_000,
