@@ -79,6 +79,8 @@ export const WATCHER_PHASES = [
 /** One scan of the chart; what could not be read is absent. */
 export interface ChartObservation {
   observedAt?: number;
+  /** The chart's instrument. */
+  symbol?: string;
   detected?: boolean;
   position?: number;
   pnl?: number;

@@ -190,7 +190,7 @@ export class ChartWatcher implements Watcher {
     const { confirmation } = this.charts.followed;
     recorder.flatSince = confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
     if (confirmation.isNews(takenAt)) recorder.mayOpenWith(frame);
-    this.count({ ...observation, observedAt: takenAt }, duration);
+    this.count({ ...observation, observedAt: takenAt, symbol: scan.symbol }, duration);
     for (const reading of readings) this.connection.event("position", reading);
     this.connection.event("chart-watcher-status", this.status());
   }

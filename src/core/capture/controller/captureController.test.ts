@@ -476,6 +476,15 @@ describe("a position that is still open when its recording stops", () => {
     ["as another one", [80, undefined], startAgain, { price: 110 }],
     ["on another chart", [80, undefined], startAgain, { symbol: "ES1!" }],
     [
+      "after the new session has seen a chart of other shares without a position at that price",
+      [80],
+      async (rig) => {
+        await startAgain(rig);
+        for (let second = 21; second < 35; second++)
+          await rig.at(second).scan({ symbol: "AMZN", detected: false }, 0);
+      },
+    ],
+    [
       "after a session that saw another chart",
       [80],
       async (rig) => {

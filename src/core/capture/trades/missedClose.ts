@@ -1,4 +1,6 @@
 import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
+import { NO_SYMBOL } from "#model/trade.ts";
+import { isOtherInstrument, type Sighting } from "./sameTrade.ts";
 
 /** The helper's own watcher wants as many before it reports that a position is gone. */
 const EMPTY_SCANS_FOR_ABSENCE = 4;
@@ -12,7 +14,7 @@ export class MissedClose {
   private lastEmptyAt = 0;
   private emptyScans = 0;
 
-  constructor(private readonly entryPrice: number | undefined) {}
+  constructor(private readonly sought: Partial<Pick<Sighting, "symbol" | "price">> = {}) {}
 
   observe({ phase, positionOpen, lastObservation: seen }: ChartWatcherStatus, now: number): void {
     if (seen?.detected || seen?.positionLinePresent || seen?.positionOffScreen) this.emptyScans = 0;
@@ -39,18 +41,20 @@ export class MissedClose {
   }
 
   /**
-   * Whether an open position would be in sight. The new watcher does not know the entry price, so it cannot tell that the
-   * chart is scrolled away from it.
+   * Whether an open position would be in sight. The new watcher knows neither its instrument nor its entry price, so it
+   * cannot tell that this is another chart, or scrolled away from it.
    */
   private wouldShow({
+    symbol: shown = NO_SYMBOL,
     priceAxisReadable,
     visiblePriceLow = -Infinity,
     visiblePriceHigh = Infinity,
   }: ChartObservation): boolean {
-    const { entryPrice: price } = this;
+    const { symbol = NO_SYMBOL, price } = this.sought;
     return (
       priceAxisReadable !== false &&
-      (price === undefined || (price > visiblePriceLow && price < visiblePriceHigh))
+      !isOtherInstrument({ symbol }, { symbol: shown }) &&
+      (typeof price !== "number" || (price > visiblePriceLow && price < visiblePriceHigh))
     );
   }
 }

@@ -107,6 +107,7 @@ export function readObservation(payload: unknown): ChartObservation | undefined 
   if (!raw) return undefined;
   return present({
     observedAt: timestamp(raw.observedAt),
+    symbol: stringValue(raw.symbol),
     detected: booleanValue(raw.detected),
     position: finiteNumber(raw.position),
     pnl: finiteNumber(raw.pnl),

@@ -38,7 +38,10 @@ export function isSameTrade(before: Sighting, now: Sighting, between: Between): 
 }
 
 /** One other letter may be misread. ES and MES have the same prices, and are two instruments. */
-export function isOtherInstrument({ symbol: before }: Sighting, { symbol: now }: Sighting): boolean {
+export function isOtherInstrument(
+  { symbol: before }: Pick<Sighting, "symbol">,
+  { symbol: now }: Pick<Sighting, "symbol">,
+): boolean {
   const misread = [...before].filter((letter, index) => letter !== now[index]).length;
   return before !== NO_SYMBOL && now !== NO_SYMBOL && (misread > 1 || before.length !== now.length);
 }

@@ -33,7 +33,7 @@ export class TradeDesk {
     public left: readonly OpenPosition[] = [],
   ) {
     this.guard = new TradeCloseGuard(holdSeconds, onMisread);
-    this.firstLook = new MissedClose(leftOpen?.price ?? undefined);
+    this.firstLook = new MissedClose(leftOpen);
   }
 
   /** When the position left the chart, while its close is not confirmed yet. */
@@ -103,7 +103,9 @@ export class TradeDesk {
   watcherRestarted(): void {
     // A new price is another trade's only if the position had gone: else it may come from an add that no helper saw.
     this.wasGone = this.goneSince !== undefined;
-    if (!this.guard.isHolding()) this.firstLook ??= new MissedClose(this.entryPrice);
+    const { entryPrice: price } = this;
+    if (!this.guard.isHolding())
+      this.firstLook ??= new MissedClose({ symbol: this.engine.getActiveSession()?.symbol, price });
   }
 
   /** A dismissed size that still shows when the trade has ended is the next trade's. The watcher reports it only once. */
