@@ -43,6 +43,16 @@ test.each([
     ["NQ 5 at 2, the last left at 1", "NQ 0 at 6"],
   ],
   [
+    "a position of another chart that is closed right before the return to the first one",
+    "22ppppoo222",
+    ["NQ 5 at 2, the last left at 1", "NQ 0 at 6", "ES 2 at 9"],
+  ],
+  [
+    "a position of another chart that is closed right before a look away",
+    "22ppppoo-",
+    ["NQ 5 at 2, the last left at 1", "NQ 0 at 6"],
+  ],
+  [
     "a trade on another chart, and the return to the first position",
     "22oooppoooo22",
     ["NQ 5 at 5, the last left at 1", "NQ 0 at 7", "ES 2 at 11"],

@@ -59,7 +59,9 @@ export class SeveralCharts {
 
   /** Nobody looks at any chart for a while. */
   lookAway(): PositionReading[] {
+    const { visit } = this;
     this.visit = undefined;
+    if (visit) return this.turnTo(visit, (chart) => chart.lookAway());
     const exit = this.followed.lookAway();
     return exit ? [exit] : [];
   }
@@ -70,8 +72,7 @@ export class SeveralCharts {
     const isOfVisit = sought === visit?.chart;
     if (sought !== followed && (!isOfVisit || scan.elsewhere)) {
       // The window shows yet other charts, or the followed position's again. The next scan looks for that.
-      if (isOfVisit) this.visit = undefined;
-      return { observation: { detected: false }, readings: [] };
+      return { observation: { detected: false }, readings: isOfVisit ? this.lookAway() : [] };
     }
     const charts = isOfVisit ? visit.charts : scan.elsewhere;
     if (followed.held && charts) return this.look(followed.held, scan, at, charts);
@@ -91,23 +92,25 @@ export class SeveralCharts {
       return { observation, readings: [exit] };
     }
     if (this.visit?.charts !== charts) this.visit = { charts, chart: new WatchedChart() };
-    const [first, ...others] = lookAt(this.visit, scan, at);
-    if (!first) return { observation, readings: [] };
-    const leftAt = this.followed.held?.lost?.seenAt;
-    this.followed = this.visit.chart;
-    this.visit = undefined;
-    return { observation, readings: [{ ...first, leftAt }, ...others] };
+    return { observation, readings: this.turnTo(this.visit, (chart) => chart.judge(scan, at).reading) };
   }
-}
 
-/** What has happened to the position of a visited chart. */
-function lookAt(visit: Visit, scan: Scan, at: number): PositionReading[] {
-  const { chart, foundAt } = visit;
-  const found = foundAt === undefined ? undefined : chart.confirmation.tell(foundAt);
-  const { reading } = chart.judge(scan, at);
-  if (!reading) return [];
-  if (found) return [found, reading];
-  if (reading.isNew) return [reading];
-  visit.foundAt = reading.occurredAt;
-  return [];
+  /** Follows the position of a visited chart from now on, if this has shown something happen to it. */
+  private turnTo(
+    visit: Visit,
+    look: (chart: WatchedChart) => PositionReading | undefined,
+  ): PositionReading[] {
+    const { chart, foundAt } = visit;
+    const found = foundAt === undefined ? undefined : chart.confirmation.tell(foundAt);
+    const reading = look(chart);
+    if (!reading) return [];
+    if (!found && !reading.isNew) {
+      visit.foundAt = reading.occurredAt;
+      return [];
+    }
+    const leftAt = this.followed.held?.lost?.seenAt;
+    this.followed = chart;
+    this.visit = undefined;
+    return found ? [{ ...found, leftAt }, reading] : [{ ...reading, leftAt }];
+  }
 }
