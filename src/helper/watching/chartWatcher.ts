@@ -118,7 +118,8 @@ export class ChartWatcher implements Watcher {
     }
     const frame = await this.session.feed.frame(FRESH_MS);
     if (this.isStopped) return;
-    if (frame) await this.scan(frame, title).catch((error: Error) => this.fail(error));
+    if (frame)
+      await this.scan(frame, title, performance.now() - began).catch((error: Error) => this.fail(error));
     else this.tellNothingSeen();
     if (this.isStopped) return;
     const spent = performance.now() - began;
@@ -130,21 +131,29 @@ export class ChartWatcher implements Watcher {
   private readTitle(): string | undefined {
     if (!this.sourceId.startsWith("window:")) return undefined;
     const title = this.session.source.name();
-    const symbol = symbolInTitle(title) ?? this.symbol;
-    if (this.symbol && symbol !== this.symbol) {
+    if (this.isOfAnother(title)) {
       this.renamedAt = performance.now();
       this.lookAway();
     }
-    this.symbol = symbol;
+    this.symbol = symbolInTitle(title) ?? this.symbol;
     return title;
+  }
+
+  /** Whether the title names another instrument than when it was last read. */
+  private isOfAnother(title: string): boolean {
+    const symbol = symbolInTitle(title);
+    return this.symbol !== undefined && symbol !== undefined && symbol !== this.symbol;
   }
 
   private get isNamedRight(): boolean {
     return performance.now() - this.renamedAt > APART_MS + FRESH_MS;
   }
 
-  /** Also looks at the pictures since the last scan: on a busy computer a trade may come and go between two scans. */
-  private async scan(frame: Frame, title: string | undefined): Promise<void> {
+  /**
+   * Also looks at the pictures since the last scan: on a busy computer a trade may come and go between two scans. The title
+   * was read `titleAge` milliseconds ago.
+   */
+  private async scan(frame: Frame, title: string | undefined, titleAge: number): Promise<void> {
     const began = performance.now();
     const { sought } = this.charts;
     const { held } = sought;
@@ -159,12 +168,15 @@ export class ChartWatcher implements Watcher {
     const duration = performance.now() - began;
     const { before = latest } = this;
     const between = await looksBetween([before, latest], this.recent.before(frame.takenAt), duration, look);
-    // The pictures may have shown the next chart already.
-    this.readTitle();
-    if (this.isStopped || !this.isNamedRight) return;
+    if (this.isStopped) return;
     this.failure = undefined;
     this.earlier = latest.scan;
-    for (const each of [...between, latest]) this.take(each, duration, sought);
+    // The last pictures may have shown the next chart already.
+    const isRenamed = this.isOfAnother(this.session.source.name());
+    const sureUntil = isRenamed ? frame.takenAt - titleAge - APART_MS : frame.takenAt;
+    for (const each of [...between, latest])
+      if (each.frame.takenAt <= sureUntil) this.take(each, duration, sought);
+    this.readTitle();
   }
 
   private isClear({ anchor, isGone, elsewhere }: Scan): boolean {

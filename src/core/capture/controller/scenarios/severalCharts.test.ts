@@ -79,11 +79,11 @@ async function clipsOf(
   shownAt: ShownAt,
   symbolAt: (second: number) => string | undefined,
   seconds: number,
-  titleDelay = 0,
+  { titleDelay = 0, scanMs = [60, 140] }: Partial<Pace> = {},
 ) {
   vi.useFakeTimers({ now: MORNING });
   onTestFinished(() => void vi.useRealTimers());
-  const pace = { fps: 10, takeMs: [2, 8], scanMs: [60, 140], titleDelay } satisfies Pace;
+  const pace: Pace = { fps: 10, takeMs: [2, 8], scanMs, titleDelay };
   const pass = () => vi.advanceTimersByTimeAsync(seconds * 1000);
   const events = await watchChart(shownAt, pace, pass, symbolAt);
   vi.useRealTimers();
@@ -101,7 +101,7 @@ test("each trade whose exit was in sight has its own result, whatever the window
       return { ...position, pnl: (priceAt(second) - entryPrice) * quantity * POINT_VALUES[symbol]! };
     };
     const titleDelay = TITLE_DELAYS[seed % TITLE_DELAYS.length];
-    const clips = await clipsOf(shownAt, (second) => momentAt(second)?.symbol, seconds, titleDelay);
+    const clips = await clipsOf(shownAt, (second) => momentAt(second)?.symbol, seconds, { titleDelay });
     const told = tradesAcross(clips).filter(({ pnl }) => pnl !== undefined);
     expect(told.map(({ symbol, pnl }) => `${symbol} ${pnl}`).sort(), `day ${seed}`).toEqual(results.sort());
   }
@@ -123,4 +123,16 @@ test("a trader who looks from one position to the other has one trade, as the la
   };
   const clips = await clipsOf((second) => positions[symbolAt(second)], symbolAt, 120);
   expect(clips.map(({ symbol, quantity }) => [symbol, quantity])).toEqual([["ES1!", 2]]);
+});
+
+test("a slow computer records a trade that ended a second before the trader turned to another chart", async () => {
+  const lost: number[] = [];
+  for (let from = 5; from < 8; from += 0.25) {
+    const shownAt: ShownAt = (second) =>
+      second >= from && second < from + 1.5 ? { quantity: 2, entryPrice: 6000, pnl: 300 } : undefined;
+    const symbolAt = (second: number) => SYMBOLS[second < from + 2.5 ? 0 : 1];
+    const clips = await clipsOf(shownAt, symbolAt, 25, { scanMs: [600, 900] });
+    if (clips.length !== 1) lost.push(from);
+  }
+  expect(lost).toEqual([]);
 });
