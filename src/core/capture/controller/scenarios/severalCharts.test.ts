@@ -107,6 +107,38 @@ test("each trade whose exit was in sight has its own result, whatever the window
   }
 });
 
+test("no quick trade on another chart is lost beside a position that stays open", async () => {
+  const [quick, kept] = SYMBOLS as [string, string];
+  const open: Position = { quantity: 2, entryPrice: priceAt(5) };
+  for (let seed = 0; seed < DAYS; seed++) {
+    const random = seededRandom(seed);
+    const moments: Moment[] = [{ at: 0, symbol: kept }];
+    const results: number[] = [];
+    let at = 5;
+    for (let trade = 0; trade < 8; trade++) {
+      moments.push({ at, symbol: kept, position: open });
+      at += 13 + random() * 5;
+      moments.push({ at, symbol: quick });
+      at += 0.3 + random() * 4;
+      const position = { quantity: random() < 0.5 ? -1 : 3, entryPrice: priceAt(at) };
+      moments.push({ at, symbol: quick, position });
+      at = (Math.ceil((at + 2 + random() * 5) / PRICE_SECONDS) + 0.75) * PRICE_SECONDS;
+      moments.push({ at, symbol: quick });
+      results.push((priceAt(at) - position.entryPrice) * position.quantity);
+      at += 1.6 + random() * 2;
+    }
+    moments.push({ at, symbol: kept, position: open });
+    const momentAt = (second: number) => moments.findLast((moment) => moment.at <= second)!;
+    const shownAt: ShownAt = (second) => {
+      const { position } = momentAt(second);
+      return position && { ...position, pnl: (priceAt(second) - position.entryPrice) * position.quantity };
+    };
+    const clips = await clipsOf(shownAt, (second) => momentAt(second).symbol, at + 5);
+    const told = clips.filter(({ symbol }) => symbol === quick).map(({ pnl }) => pnl);
+    expect(told, `day ${seed}`).toEqual(results);
+  }
+});
+
 test("a position that is still open has no result, though its chart had not drawn it again when it was last seen", async () => {
   const shownAt: ShownAt = (second) =>
     second < 10 ? { quantity: 2, entryPrice: 6000, pnl: 300 } : undefined;
