@@ -1,4 +1,4 @@
-import type { ClipRecord, ProtectiveLevel } from "#model/clip.ts";
+import type { ClipMarker, ClipRecord, ProtectiveLevel } from "#model/clip.ts";
 import { classifyInstrument, describeInstrument } from "#model/instruments.ts";
 import { type ClipTrade, knownTicker, onlyTradeOf, tradesOf } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
@@ -15,13 +15,28 @@ export function toPutClipMetadataRequest(
 ) {
   const observed = observe(clip);
   const events = deriveClipEvents({
-    markers: clip.markers,
+    markers: seenMarkers(clip),
     levelTimeline: clip.levelTimeline,
     trades: clip.merge && tradesOf(clip),
     tickSize: observed.instrument?.tick_size ?? null,
     editSegments: uploaded === "export" ? playedByExport(clip) : undefined,
   });
   return withoutLocalDetails({ observed, events, captured_with: appVersion }, clip);
+}
+
+/** A position that was held before its recording was not entered there, and one that was held after it was not exited. */
+function seenMarkers(clip: ClipRecord): ClipMarker[] {
+  const { markers, pnlTimeline = [], continuesClipId } = clip;
+  const stretches = tradesOf(clip).flatMap(({ shown }) =>
+    shown.map((stretch, index) => ({ ...stretch, goesOn: index > 0 || continuesClipId !== undefined })),
+  );
+  return markers.filter(({ type, offsetSeconds }) => {
+    const stretch = stretches.find(({ start, end }) => start <= offsetSeconds && offsetSeconds < end);
+    if (type === "entry") return !stretch?.goesOn;
+    if (type !== "exit" || !stretch || stretch.pnl !== undefined) return true;
+    // Where the P&L could be read, a result is missing only if nobody saw the exit.
+    return !pnlTimeline.some(({ atSeconds }) => stretch.start <= atSeconds && atSeconds < stretch.end);
+  });
 }
 
 function observe(clip: ClipRecord) {

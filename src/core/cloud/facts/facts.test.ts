@@ -145,6 +145,25 @@ test("a level is set, drifts into a move, changes its unit, goes and comes back"
   ]);
 });
 
+test.each<[string, Partial<ClipRecord>, string[]]>([
+  ["from entry to exit", {}, ["entry", "exit"]],
+  ["that stays open after its recording", { pnl: undefined }, ["entry"]],
+  ["whose P&L was never read", { pnl: undefined, pnlTimeline: [] }, ["entry", "exit"]],
+  ["that an earlier clip shows, too", { continuesClipId: "before" }, ["exit"]],
+])("a position %s has these events", (_, fields, kinds) => {
+  const markers = (["entry", "exit"] as const).map((type, index) => ({
+    ...{ id: type, type, label: type, offsetSeconds: 5 + index * 10 },
+  }));
+  const recorded = clip({
+    durationSeconds: 20,
+    markers,
+    pnlTimeline: [{ atSeconds: 9, pnl: 40, unit: "USD" }],
+    ...fields,
+  });
+  const { events } = toPutClipMetadataRequest(recorded, { appVersion: "1", uploaded: "raw" });
+  expect(events.map(({ kind }) => kind)).toEqual(kinds);
+});
+
 test("in a merged clip each trade sets levels of its own, and goes on with them where the clip shows it again", () => {
   const facts = {
     symbol: "ES",
