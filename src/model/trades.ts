@@ -156,10 +156,6 @@ function withPartRenamed(
   return { merge: { ...merge, parts }, ...renamedTo(first, merged), cloudSymbol };
 }
 
-/** Whether a merged clip has the clip's trade under an older ticker than the one that was typed for that. */
-export const hasOlderTicker = ({ merge }: ListedClip, clip: ListedClip): boolean =>
-  merge?.parts.some((part) => part.clipId === positionOf(clip) && renamedAt(part) < renamedAt(clip)) ?? false;
-
 /** How long the clip's trades were open. The time between them does not count. */
 export function heldSeconds(clip: TradedClip): number {
   const held = tradesOf(clip).reduce(
@@ -231,7 +227,8 @@ const stretchOf = (
 const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>
   cloudSource !== undefined && !merge && id[14] === "4";
 
-const renamedAt = ({ symbolEditedAt }: Pick<ListedClip, "symbolEditedAt">): number =>
+/** When the ticker was typed, in epoch milliseconds; 0 for one that was read. */
+export const renamedAt = ({ symbolEditedAt }: Pick<ListedClip, "symbolEditedAt">): number =>
   Date.parse(symbolEditedAt ?? "") || 0;
 
 function wholeTrades<Part extends ClipTrade>(recordings: Part[]): Part[] {

@@ -5,7 +5,7 @@ import type { ClipChanges } from "#core/library/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
-import { hasOlderTicker, isNamedAfterTrades, knownTicker, tickerOf, withTickerOf } from "#model/trades.ts";
+import { isNamedAfterTrades, knownTicker, renamedAt, tickerOf, withTickerOf } from "#model/trades.ts";
 import { cloudTickerOf } from "../facts/cloudTicker.ts";
 import { isDerivedTicker, type RecordFacts, tickerOfRecord } from "../facts/mergedFacts.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
@@ -50,10 +50,12 @@ export async function followTickers(
 
 /** Another computer may have merged clips before it heard of a ticker that was typed for one of them. */
 export async function renameMergedTrades({ use: { store, clips } }: AccountClips): Promise<void> {
-  const typed = store.listClips(({ merge, symbolEditedAt }) => !merge && symbolEditedAt !== undefined);
-  for (const merged of store.listClips(({ merge }) => merge !== undefined))
-    for (const trade of typed.filter((each) => hasOlderTicker(merged, each)))
-      await clips.apply(merged.id, (latest) => withTickerOf(trade, latest)).catch(() => {});
+  for (const { id, merge } of store.listClips((clip) => clip.merge !== undefined))
+    for (const part of merge!.parts) {
+      const trade = store.getListedClip(part.clipId);
+      if (trade && renamedAt(trade) > renamedAt(part))
+        await clips.apply(id, (latest) => withTickerOf(trade, latest)).catch(() => {});
+    }
 }
 
 /**
