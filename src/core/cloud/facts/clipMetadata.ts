@@ -24,6 +24,9 @@ export function toPutClipMetadataRequest(
   return withoutLocalDetails({ observed, events, captured_with: appVersion }, clip);
 }
 
+/** In seconds. */
+const EDGE = 0.05;
+
 /** A position that was held before its recording was not entered there, and one that was held after it was not exited. */
 function seenMarkers(clip: ClipRecord): ClipMarker[] {
   const { markers, pnlTimeline = [], continuesClipId } = clip;
@@ -31,7 +34,9 @@ function seenMarkers(clip: ClipRecord): ClipMarker[] {
     shown.map((stretch, index) => ({ ...stretch, goesOn: index > 0 || continuesClipId !== undefined })),
   );
   return markers.filter(({ type, offsetSeconds }) => {
-    const stretch = stretches.find(({ start, end }) => start <= offsetSeconds && offsetSeconds < end);
+    // The last exit may be at the recording's very end.
+    const moment = offsetSeconds + (type === "exit" ? -EDGE : EDGE);
+    const stretch = stretches.find(({ start, end }) => start <= moment && moment < end);
     if (type === "entry") return !stretch?.goesOn;
     if (type !== "exit" || !stretch || stretch.pnl !== undefined) return true;
     // Where the P&L could be read, a result is missing only if nobody saw the exit.

@@ -155,7 +155,7 @@ test.each<[string, Partial<ClipRecord>, string[]]>([
     ...{ id: type, type, label: type, offsetSeconds: 5 + index * 10 },
   }));
   const recorded = clip({
-    durationSeconds: 20,
+    durationSeconds: 15,
     markers,
     pnlTimeline: [{ atSeconds: 9, pnl: 40, unit: "USD" }],
     ...fields,
