@@ -60,8 +60,11 @@ test("one account's “off” does not reach the next one on this computer", asy
   await rendering.turn(false);
   faults.heal();
   await signIn(staff);
-  await renders.snapshot();
-  expect([isOn(), staff.cloud_rendering_enabled]).toEqual([true, true]);
+  // A list that is asked for while the first account's “off” still goes out is not followed, but the next one is.
+  await eventually(async () => {
+    await renders.snapshot();
+    expect([isOn(), staff.cloud_rendering_enabled]).toEqual([true, true]);
+  });
   await signIn();
   await renders.snapshot();
   expect(isOn()).toBe(false);
