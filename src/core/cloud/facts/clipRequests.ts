@@ -81,7 +81,7 @@ function pictureFacts({ verified, recordedSize }: ClipRecord) {
 
 const trimmedOrNull = (text: string | null | undefined) => text?.trim() || null;
 
-const sameInstant = (one: string | null, other: string | null) =>
+export const sameInstant = (one: string | null, other: string | null) =>
   one === other || (parseTime(one) !== null && parseTime(one) === parseTime(other));
 
 const samePnl = (local: PnlReading, cloud: Partial<PnlReading>) =>

@@ -1,7 +1,7 @@
 import type { CloudClipRecord, UpdateClipRequest } from "#contract/service/clips.ts";
 import type { ListedClip } from "#model/clip.ts";
 import { isNamedAfterTrades, knownTicker, tradesOf } from "#model/trades.ts";
-import { cloudFactsMatch, tradeFacts } from "./clipRequests.ts";
+import { cloudFactsMatch, sameInstant, tradeFacts } from "./clipRequests.ts";
 import { BETWEEN, cloudTickerOf } from "./cloudTicker.ts";
 
 /** The record of a merged clip tells the trades of one video, which may be fewer than the clip's. */
@@ -16,10 +16,14 @@ export function isDerivedTicker(record: RecordFacts, clip: ListedClip): boolean 
   if (inCloud.includes(BETWEEN)) return true;
   if (!clip.merge) return false;
   if (inCloud === cloudTickerOf(clip)) return true;
-  const isOfTrade = tradesOf(clip).map(knownTicker).includes(inCloud);
+  const named = tradesOf(clip).filter((trade) => knownTicker(trade) === inCloud);
   const isCorrected = isNamedAfterTrades(clip) && clip.cloudSymbol !== undefined;
   // Whoever types the name of one trade for all of them changes nothing else that the record tells.
-  return cloudFactsMatch(record, clip) ? isOfTrade && isCorrected : isOfTrade || isCorrected;
+  if (cloudFactsMatch(record, clip)) return named.length > 0 && isCorrected;
+  const tellsThemAlone =
+    named.some(({ openedAt }) => sameInstant(openedAt, record.opened_at)) &&
+    named.some(({ closedAt }) => sameInstant(closedAt, record.closed_at));
+  return tellsThemAlone || isCorrected;
 }
 
 /** What the clip's record has to tell instead, to tell just the trades of `told`; nothing if it does. */

@@ -5,7 +5,6 @@ import { checkAnswer, toDesktopApiError, usableOf } from "#core/account/index.ts
 import { describeError, isoNow } from "#core/common/index.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { cloudFactsMatch } from "../facts/clipRequests.ts";
-import { factsOwed } from "../facts/mergedFacts.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
 import { isLeaving, postEndedElsewhere, postedAs, replacedVideo, withoutCopy } from "./queueRules.ts";
@@ -124,7 +123,8 @@ export class Reconciler {
     if (!listed.merge) return !cloudFactsMatch(record, listed);
     const clip = isOtherVideoPublic(entry) ? undefined : clips.getClip(entry.clip_id);
     const told = clip && asHeld(clip, entry);
-    return told !== undefined && factsOwed(record, clip!, told) !== undefined;
+    // Another computer may have chosen the ticker, and would send it again in turn.
+    return told !== undefined && !cloudFactsMatch(record, told);
   }
 
   private async correct(entry: JournalEntry, found: Record<string, EntryPatch>): Promise<void> {

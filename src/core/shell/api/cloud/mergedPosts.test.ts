@@ -215,6 +215,53 @@ test("two computers know all trades of a merged clip, and leave to each other wh
   }
 });
 
+test.each([
+  ["first", 30, "ES1!"],
+  ["first and last", 45, "ES1! + NQ1! + CL1!"],
+])(
+  "the ticker of the %s trade, typed on another computer for all, stays where one was cut out",
+  async (_, end, known) => {
+    const laptop = await start();
+    const after = ["ES1!", "CL1!"].map((symbol, at) => ({
+      ...{ ...parts[1]!, clipId: randomUUID(), symbol },
+      ...{ openedAt: day(`15:${at + 2}0`), closedAt: day(`15:${at + 2}5`) },
+    }));
+    const four = [...parts, ...after].map((part, at) => ({
+      ...part,
+      offsetSeconds: at * 15,
+      durationSeconds: 15,
+    }));
+    const facts = { pnl: -20, closedAt: four[3]!.closedAt, merge: { ...merged.merge!, parts: four } };
+    await desk.store.upsertClip({ ...desk.store.getClip(merged.id)!, ...facts });
+    const lookAround = async () => {
+      vi.setSystemTime(Date.now() + 61_000);
+      for (const computer of [desk, laptop]) {
+        await computer.look();
+        await computer.account.cloud.idle();
+      }
+    };
+    try {
+      await play(0, end);
+      await post();
+      await eventually(async () => {
+        await lookAround();
+        expect(laptop.clip?.merge).toBeDefined();
+      });
+      await laptop.request("setClipSymbol", merged.id, "ES1!");
+      await eventually(async () => {
+        await lookAround();
+        expect(clipName(desk.store.getClip(merged.id)!)).toBe(known);
+      });
+      for (let times = 0; times < 3; times++) {
+        await lookAround();
+        expect(told().symbol).toBe("ES1!");
+      }
+    } finally {
+      await laptop.end();
+    }
+  },
+);
+
 test("a clip that another computer has merged is named after the ticker that was typed here for its trade before", async () => {
   const laptop = await start();
   try {
