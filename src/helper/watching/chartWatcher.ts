@@ -18,6 +18,11 @@ const FRESH_MS = 150;
 const APART_MS = 500;
 /** Looks that lie further apart are told as lost sight: the computer has slept, or was busy. */
 const MISSED_MS = 3000;
+/**
+ * A title that has gone from one to another of the same few instruments for so long, and never kept one for `STEADY_MS`,
+ * does not tell the chart. A trader who looks through a list comes to new ones.
+ */
+const [RESTLESS_MS, STEADY_MS] = [20_000, 3000];
 
 export const chartDetector = (connection: Connection): Detector => ({
   description: {
@@ -53,6 +58,9 @@ export class ChartWatcher implements Watcher {
   /** The instrument in the window's title. */
   private symbol: string | undefined;
   private renamedAt = Number.NEGATIVE_INFINITY;
+  /** The instruments that the title has named since it last stood still, and when the latest of them was new. */
+  private readonly named = new Set<string | undefined>();
+  private restlessSince = Number.NEGATIVE_INFINITY;
   private isStopped = false;
   private failure: string | undefined;
   private readonly counts = {
@@ -127,16 +135,24 @@ export class ChartWatcher implements Watcher {
     this.timer = setTimeout(() => void this.look(), pause - spent);
   }
 
-  /** Another chart is looked at only once it is surely the one that the title names. */
+  /**
+   * Another chart is looked at only once it is surely the one that the title names. Where the title never stands still, the
+   * chart's own legend tells which one it is.
+   */
   private readTitle(): string | undefined {
     if (!this.sourceId.startsWith("window:")) return undefined;
     const title = this.session.source.name();
-    if (this.isOfAnother(title)) {
-      this.renamedAt = performance.now();
-      this.lookAway();
-    }
+    const isRenamed = this.isOfAnother(title);
     this.symbol = symbolInTitle(title) ?? this.symbol;
-    return title;
+    if (isRenamed) {
+      const now = performance.now();
+      if (now - this.renamedAt > STEADY_MS) this.named.clear();
+      if (!this.named.has(this.symbol)) this.restlessSince = now;
+      this.named.add(this.symbol);
+      this.renamedAt = now;
+      if (!this.isRestless) this.lookAway();
+    }
+    return this.isRestless ? undefined : title;
   }
 
   /** Whether the title names another instrument than when it was last read. */
@@ -145,8 +161,13 @@ export class ChartWatcher implements Watcher {
     return this.symbol !== undefined && symbol !== undefined && symbol !== this.symbol;
   }
 
+  private get isRestless(): boolean {
+    const { renamedAt, restlessSince } = this;
+    return renamedAt - restlessSince > RESTLESS_MS && performance.now() - renamedAt < STEADY_MS;
+  }
+
   private get isNamedRight(): boolean {
-    return performance.now() - this.renamedAt > APART_MS + FRESH_MS;
+    return this.isRestless || performance.now() - this.renamedAt > APART_MS + FRESH_MS;
   }
 
   /**
@@ -172,7 +193,7 @@ export class ChartWatcher implements Watcher {
     this.failure = undefined;
     this.earlier = latest.scan;
     // The last pictures may have shown the next chart already.
-    const isRenamed = this.isOfAnother(this.session.source.name());
+    const isRenamed = title !== undefined && this.isOfAnother(this.session.source.name());
     const sureUntil = isRenamed ? frame.takenAt - titleAge - APART_MS : frame.takenAt;
     for (const each of [...between, latest])
       if (each.frame.takenAt <= sureUntil) this.take(each, duration, sought);

@@ -168,3 +168,10 @@ test("a slow computer records a trade that ended a second before the trader turn
   }
   expect(lost).toEqual([]);
 });
+
+test("a trade is recorded though the window's title turns from one instrument to another every second", async () => {
+  const shownAt: ShownAt = (second) =>
+    second >= 40 && second < 60 ? { quantity: 2, entryPrice: 6000, pnl: 300 } : undefined;
+  const clips = await clipsOf(shownAt, (second) => SYMBOLS[Math.floor(second) % 2], 80);
+  expect(clips.map(({ quantity, pnl }) => [quantity, pnl])).toEqual([[2, 300]]);
+});
