@@ -568,6 +568,17 @@ describe("a position that is still open when its recording stops", () => {
     ]);
   });
 
+  test("is forgotten once many others have been left since", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2, seen);
+    for (let other = 1; other <= 60; other++) {
+      const leftAt = rig.at(other * 20).now;
+      await rig.position(1, { symbol: `SHARE${other}`, price: 7, leftAt });
+    }
+    const symbols = rig.store.getLeftPositions().map(({ symbol }) => symbol);
+    expect([symbols.length, symbols[0], symbols.at(-1)]).toEqual([50, "SHARE10", "SHARE59"]);
+  });
+
   test("keeps the ticker that was typed for its first clip", async () => {
     const rig = await startedRig();
     await rig.at(0).position(2, seen);

@@ -6,6 +6,9 @@ import type { ChartPosition } from "./readings.ts";
 import { isSameTrade, type Sighting } from "./sameTrade.ts";
 import { TradeEngine, type TradeEngineResult } from "./tradeEngine.ts";
 
+/** Most positions are closed out of sight, and their instruments may never be traded again. */
+const MOST_LEFT = 50;
+
 /** What a reading that was believed did to the trade. */
 export interface Ruling extends TradeEngineResult {
   reading?: ChartPosition;
@@ -156,7 +159,7 @@ export class TradeDesk {
     if (position === 0) return { ...result, reading };
     const earlier = leftOpen ? [leftOpen] : [];
     const mayGoOn = [...earlier, ...(reading?.isNew ? [] : this.left)];
-    this.left = [...earlier, ...this.left].filter((each) => each.symbol !== symbol);
+    this.left = [...this.left, ...earlier].filter((each) => each.symbol !== symbol).slice(-MOST_LEFT);
     return { ...result, reading, continues: mayGoOn.find((each) => isSameTrade(each, seen, "unwatched")) };
   }
 }
