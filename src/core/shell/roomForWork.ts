@@ -42,7 +42,7 @@ interface Job {
   keepsPreviews?: boolean;
 }
 
-/** All that a job writes on one disk. */
+/** All that a job has still to write on one disk. */
 interface Need {
   disk: number;
   /** How the trader is told which disk it is. */
@@ -53,6 +53,7 @@ interface Need {
 }
 
 type Work<T> = (signal: AbortSignal) => Promise<T>;
+type Writes<T> = (signal: AbortSignal, hasWritten: (bytes: number) => void) => Promise<T>;
 
 /**
  * Says how much previews, exports, merges, uploads and downloads write, and on which disks. They can be made at any
@@ -70,8 +71,14 @@ export class RoomForWork {
     return this.forFile(await footageBytes(clip), path, signal, work);
   }
 
-  forFile<T>(bytes: number, path: string, signal: AbortSignal, work: Work<T>): Promise<T> {
-    return this.run({ name: "This clip", writes: [{ folder: dirname(path), bytes }] }, signal, work);
+  /** A download can take an hour. Other work waits only for the room of what has still to come. */
+  forFile<T>(bytes: number, path: string, signal: AbortSignal, work: Writes<T>): Promise<T> {
+    const writes = [{ folder: dirname(path), bytes }];
+    return this.run({ name: "This clip", writes }, signal, (until, needs) =>
+      work(until, (written) => {
+        for (const need of needs) need.bytes = need.copied = Math.max(0, bytes - written);
+      }),
+    );
   }
 
   async forProxy<T>(
@@ -117,12 +124,16 @@ export class RoomForWork {
     return this.run({ name: "This merge", writes }, signal, work);
   }
 
-  private async run<T>(job: Job, signal: AbortSignal, work: Work<T>): Promise<T> {
+  private async run<T>(
+    job: Job,
+    signal: AbortSignal,
+    work: (signal: AbortSignal, needs: readonly Need[]) => Promise<T>,
+  ): Promise<T> {
     const needs = await this.reserve(job, signal);
     const stop = new AbortController();
     const looking = setInterval(() => void this.look(needs, stop).catch(() => {}), LOOK_AGAIN_MS);
     try {
-      return await work(AbortSignal.any([signal, stop.signal]));
+      return await work(AbortSignal.any([signal, stop.signal]), needs);
     } catch (error) {
       if (stop.signal.aborted) throw stop.signal.reason;
       throw isFullDisk(error) ? await this.describeFullDisk(needs) : error;

@@ -290,6 +290,19 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     expect(most).toEqual([1, 1]);
   });
 
+  test("work waits beside a slow download only for the room of what has still to come", async () => {
+    const { disk, footage, store, media, room } = onSmallDisk();
+    const clip = rawClip({ id: "a", segments: footage(1) });
+    await store.upsertClip(clip);
+    const half = Math.floor((await freeBytes(disk.folder)) * 0.45);
+    const path = join(disk.folder, "downloaded.mp4");
+    await room.forFile(2 * half, path, new AbortController().signal, async (_, hasWritten) => {
+      writeFileSync(path, Buffer.alloc(half));
+      hasWritten(half);
+      await media.ensurePreview(clip);
+    });
+  });
+
   test("no preview is deleted for work that is refused all the same, nor for a faster copy of its own clip", async () => {
     const { disk, folder, store, media, footage, room } = onSmallDisk();
     const [opened, large] = ["opened", "large"].map((id) => rawClip({ id, segments: footage(1) }));

@@ -4,8 +4,8 @@ const runAtOnce = (
   _clip: unknown,
   _place: unknown,
   signal: AbortSignal,
-  work: (signal: AbortSignal) => unknown,
-) => work(signal);
+  work: (signal: AbortSignal, hasWritten: () => void) => unknown,
+) => work(signal, () => {});
 
 /** For tests whose disks have room for everything. */
 export const ampleRoom = {
