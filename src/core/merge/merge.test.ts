@@ -28,6 +28,7 @@ import {
   toneOf,
 } from "#core/render/testing/timedFootage.ts";
 import { type ClipRecord, type ClipUserEdit, clipSchema } from "#model/clip.ts";
+import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { withTickerOf } from "#model/trades.ts";
@@ -271,12 +272,15 @@ test("a merge takes from each camera only what the clip's own video has of it", 
     return id;
   };
   const placement = { frame: { x: 0.1, y: 0.1, width: 0.2, height: 0.3 }, canvasRatio: 16 / 9 };
+  const parts = mergePartsOf(clip("earlier", {}));
+  const faceless: ClipRecord["merge"] = { mergedAt: "", parts, join: "copy", filmed: [], voiced: [] };
   const { clipId } = await service.merge([
     await edited("untouched"),
     await edited("part", { startSeconds: 0.5, endSeconds: 1.5, placement }),
     await edited("removed"),
     await edited("hidden", { startSeconds: 0, endSeconds: 2, hidden: true }),
     await edited("muted", undefined, { lastExport: { settings: { includeCameraAudio: false } } as never }),
+    await edited("merged without faces", undefined, { merge: faceless }),
   ]);
   await service.settled();
   const merged = store.getClip(clipId)!;

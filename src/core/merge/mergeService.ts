@@ -9,7 +9,7 @@ import type { ClipRecord, ExportOrigin, ListedClip } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
-import { type CameraLane, effectiveEdit, type SourceRange } from "#model/effectiveEdit.ts";
+import { type CameraLane, effectiveEdit, hasCameraPicture, type SourceRange } from "#model/effectiveEdit.ts";
 import { isVoiced } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
@@ -261,7 +261,7 @@ export class ClipMergeService {
       sendEvent({ type: "notice", payload: { level: "warning", title, message, clipId: id } });
     if (losses.length > 0) warn("Some footage is missing", losses.join(" "));
     const unedited = sources.map(({ clip }) => clip).filter((clip) => isCameraUndecided([clip]));
-    const faceless = unedited.filter(({ webcamPath }) => webcamPath).map(tickerOf);
+    const faceless = unedited.filter(hasCameraPicture).map(tickerOf);
     if (!keepsFaces && camera?.filmed.length && faceless.length > 0)
       warn(
         `The merged clip lacks the camera of ${faceless.join(", ")}`,
