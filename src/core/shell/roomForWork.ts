@@ -4,6 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { FULL_DISK, isFullDisk, SerialQueue } from "#core/common/index.ts";
 import { fileBytes, freeBytes } from "#core/library/index.ts";
 import type { MergeWrites } from "#core/merge/index.ts";
+import { removeUnfinished } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { ProxySegment } from "#model/editing/segmentProxy.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -68,6 +69,8 @@ export class RoomForWork {
 
   /** For a preview, and for an upload. */
   async forCopy<T>(clip: ClipRecord, path: string, signal: AbortSignal, work: Work<T>): Promise<T> {
+    // A killed run may have left most of the same copy.
+    await removeUnfinished(dirname(path));
     return this.forFile(await footageBytes(clip), path, signal, work);
   }
 

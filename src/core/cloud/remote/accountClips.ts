@@ -10,6 +10,7 @@ import type { CloudAccount } from "../cloudAccount.ts";
 import type { CloudRenderService } from "../render/cloudRenderService.ts";
 import { isInObjectStore } from "../storage/sessionAddress.ts";
 import {
+  downloadInRoom,
   downloadVerified,
   type ExpectedFile,
   holdsFile,
@@ -172,6 +173,6 @@ export class AccountClips {
     };
     // Stills are too small to matter.
     if (object.object_kind === "thumbnail") return receive(signal);
-    return this.use.room.forFile(object.bytes, path, signal, receive);
+    return downloadInRoom(this.use.room, object.bytes, path, signal, receive);
   }
 }

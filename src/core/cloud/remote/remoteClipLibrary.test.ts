@@ -1,6 +1,6 @@
 import { randomBytes, randomUUID } from "node:crypto";
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
-import { basename, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
@@ -223,13 +223,19 @@ test("a recording is downloaded only if the disk has room for it, and opens with
   const { remote, room, stored, id } = await setUp();
   await remote.refresh();
   const wanted: number[] = [];
-  room.forFile = async (bytes) => {
+  let partial = "";
+  room.forFile = async (bytes, path) => {
     wanted.push(bytes);
+    partial = `${path}.partial`;
+    expect(existsSync(partial)).toBe(false);
     throw new Error("This clip needs 1 MB.");
   };
   await expect(remote.ensure(id)).rejects.toThrow("This clip needs 1 MB.");
   expect(stored().cloudSource).toMatchObject({ downloadState: "failed", error: "This clip needs 1 MB." });
   expect([wanted, existsSync(remote.directoryFor(stored()))]).toEqual([[2000], false]);
+  mkdirSync(dirname(partial), { recursive: true });
+  writeFileSync(partial, "what a killed run had downloaded");
+  await expect(remote.ensure(id)).rejects.toThrow("This clip needs 1 MB.");
   const { forFile } = room;
   room.forFile = ampleRoom.forFile;
   await remote.ensure(id);

@@ -17,6 +17,7 @@ import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
 import {
   type DownloadOptions,
+  downloadInRoom,
   downloadVerified,
   holdsFile,
   type RoomForFiles,
@@ -166,7 +167,7 @@ export class RenderRun {
     if (!(await this.isDownloaded(kind, path))) {
       // The first ticket tells how large the file is. There are only a few, so the next is not spent on a full disk.
       const bytes = entry.downloads?.[kind]?.bytes ?? 0;
-      await use.room.forFile(bytes, path, use.signal, (signal, onProgress) =>
+      await downloadInRoom(use.room, bytes, path, use.signal, (signal, onProgress) =>
         this.receive(kind, path, { signal, onProgress }),
       );
     }

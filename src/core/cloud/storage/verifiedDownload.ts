@@ -34,6 +34,17 @@ export interface RoomForFiles {
 /** The file that arrived is not the one that the service had described. */
 export class WrongFile extends Error {}
 
+const partialOf = (path: string) => `${path}.partial`;
+
+/** Runs a download as soon as the disk has room for it. What a killed run has left of the same file must not lack there. */
+export async function downloadInRoom(
+  room: RoomForFiles,
+  ...[bytes, path, signal, download]: Parameters<typeof room.forFile<void>>
+): Promise<void> {
+  await rm(partialOf(path), { force: true }).catch(() => {});
+  return room.forFile(bytes, path, signal, download);
+}
+
 /** Streams a file to `path`, where it appears only once its size and SHA-256 are the expected ones. */
 export async function downloadVerified(
   url: string,
@@ -47,7 +58,7 @@ export async function downloadVerified(
   };
   const answer = await fetch(url, { signal, redirect: "manual", credentials: "omit" }).catch(lost);
   const body = answer.body?.getReader();
-  const partial = `${path}.partial`;
+  const partial = partialOf(path);
   try {
     if (answer.ok && isWebPage(answer.headers.get("content-type"))) lost(new Error(NOT_STORAGE));
     if (!answer.ok || !body) throw new Error(failures.refused(answer.status));

@@ -290,6 +290,17 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     expect(most).toEqual([1, 1]);
   });
 
+  test("a preview takes the room of what a killed run has left of it", async () => {
+    const { disk, footage, store, media, previews } = onSmallDisk();
+    const clip = rawClip({ id: "a", segments: footage(1) });
+    writeFileSync(clip.segments[0]!.path, Buffer.alloc(1_000_000));
+    await store.upsertClip(clip);
+    await media.adopt(clip);
+    const left = (await freeBytes(disk.folder)) - 500_000;
+    writeFileSync(join(dirname(previews.pathOf("a")), ".preview-1-1.tmp.mp4"), Buffer.alloc(left));
+    await media.ensurePreview(clip);
+  });
+
   test("work waits beside a slow download only for the room of what has still to come", async () => {
     const { disk, footage, store, media, room } = onSmallDisk();
     const clip = rawClip({ id: "a", segments: footage(1) });
