@@ -1,7 +1,7 @@
 import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 
-/** By itself x264 keeps four frames waiting for its look ahead, of 7 MB each at 1080p. The video is the same with one. */
-const FEW_WAITING_FRAMES = ["-x264-params", "sync-lookahead=1"];
+/** By itself x264 keeps four frames waiting for its look ahead, of 7 MB each at 1080p. With fewer than three it is slower. */
+const FEW_WAITING_FRAMES = ["-x264-params", "sync-lookahead=3"];
 
 export const x264Arguments = (preset: string, crf: number): string[] => [
   ...["-c:v", "libx264", "-preset", preset, "-crf", String(crf)],
