@@ -13,8 +13,9 @@ export function wasAddedTo(before: Held, now: ChartObservation): boolean {
   const added = position - size;
   if (added * size <= 0 || seen.currency !== now.currency) return false;
   const { worthOfPoint } = lost ?? {};
-  // Nothing tells the last prices. A result of contracts that may still be held would count twice.
-  if (worthOfPoint === undefined) return true;
+  // Only a P&L of nothing tells the last price then: the new entry price. A result of contracts that may still be held
+  // would count twice.
+  if (worthOfPoint === undefined) return now.pnl !== 0;
 
   const lastPriceOf = ({ pnl = Number.NaN, currency }: ChartObservation, entry: number, contracts: number) =>
     entry + pnl / (worthOfPoint * (isPerContract(currency) ? Math.sign(contracts) : contracts));

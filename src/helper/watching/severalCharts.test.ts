@@ -59,6 +59,11 @@ test.each([
   ],
   ["a position whose row comes later than its chart", "22ooo.....2222", []],
   ["contracts that were added out of sight", "22--7777", ["ES 7 at 4"]],
+  [
+    "a larger position that was opened just after an absence",
+    "11--nnnn",
+    ["ES 0 at 4, the last left at 1", "ES 2 at 4"],
+  ],
   ["an exit that nobody saw", "22oo.........", ["ES 0 at 4, the last left at 1"]],
   [
     "another position at its place, after a look away",
