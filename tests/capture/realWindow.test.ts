@@ -135,8 +135,9 @@ test("a video shows the framed part alone, whatever becomes of the window, and n
   await chart.move(SHORT);
   const isOpen = async () => (await ask(page, "bootstrap")).capture.phase === "in-trade";
   await waitUntil("the trade", isOpen, PATIENCE_MS);
-  // At each of these sizes, what has the corner's colour lies outside the region.
-  for (const bounds of [{ width: 800 }, { left: 200, top: 100 }, { width: 1300, height: 500 }]) {
+  // At each of these sizes, what has the corner's colour lies outside the region, also where a busy browser still shows the
+  // page as it was drawn for the size before.
+  for (const bounds of [{ width: 1300 }, { left: 200, top: 100 }, { width: 800, height: 500 }]) {
     await chart.place(bounds);
     await pause(2000);
   }
