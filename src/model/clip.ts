@@ -377,6 +377,17 @@ export const clipSchema = z.object({
   /** The recorded fragments in time order; empty until the footage has landed. */
   segments: z.array(segmentRefSchema),
   hasGaps: z.boolean(),
+  /** Where a recording without fragments has holes: those of a downloaded clip stay in the cloud. */
+  holes: z
+    .array(
+      z.object({
+        startedAt: z.number(),
+        endedAt: z.number(),
+        missingSeconds: z.number(),
+        mediaOffsetSeconds: z.number(),
+      }),
+    )
+    .optional(),
   /** Source seconds of the playable recording whose footage is damaged or gone; no edit plays them. */
   lostFootage: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
   takeProfit: protectiveLevelSchema.optional(),

@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { basename, join, parse, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { ClipRecord, ClipVaultInfo, ListedClip, SegmentRef } from "#model/clip.ts";
+import { holesIn } from "#model/editing/cameraClock.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { isRecord } from "#model/isRecord.ts";
 import {
@@ -44,7 +45,7 @@ import { readStoredClip } from "./store/storedClips.ts";
 const EXPORTS_FOLDER = "exports";
 /** What a clip stores of where its files are. */
 const FIELDS_OF_PLACE = [
-  ...(["cloudSource", "vault", "isFound", "segments", "rawPath", "webcamPath"] as const),
+  ...(["cloudSource", "vault", "isFound", "segments", "holes", "rawPath", "webcamPath"] as const),
   ...(["exportPath", "lastExport", "thumbnailPath"] as const),
 ];
 /** Before each attempt to move a folder to the trash. */
@@ -279,7 +280,8 @@ export class ClipVault {
         cameraCopied: clip.webcamPath !== undefined,
       };
       // Its fragments are only in the cloud. Here they are joined. And what was deleted there returns only if it is chosen.
-      const own: ClipRecord = { ...clip, cloudSource: undefined, isFound: true, segments: [], vault };
+      const joined = { segments: [], holes: holesIn(clip) };
+      const own: ClipRecord = { ...clip, cloudSource: undefined, isFound: true, ...joined, vault };
       await writeSidecar(download, own);
       await mkdir(this.clipsRoot, { recursive: true });
       const place = (await exists(directory)) ? join(directory, "download") : directory;

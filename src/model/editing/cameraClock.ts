@@ -4,8 +4,8 @@ import { buildMediaTimeline, type MediaGap } from "./mediaTimeline.ts";
 
 /** The camera films on through a recording's holes. The joined recording leaves them out, so the seconds of the two differ. */
 
-export const holesIn = ({ segments }: Pick<ClipRecord, "segments">): MediaGap[] =>
-  buildMediaTimeline(segments).gaps;
+export const holesIn = ({ segments, holes = [] }: Pick<ClipRecord, "segments" | "holes">): MediaGap[] =>
+  segments.length > 0 ? buildMediaTimeline(segments).gaps : holes;
 
 /** Seconds since the recording began, holes included, at a second of the joined media. */
 export const withHoles = (holes: readonly MediaGap[], mediaSeconds: number): number =>

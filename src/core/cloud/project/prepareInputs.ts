@@ -57,6 +57,8 @@ export async function prepareCloudRenderInputs(
   await assertOwnRecordings(clip).catch((error) => {
     throw new CloudRenderFallback(describeError(error), "");
   });
+  if (options.purpose !== "project" && clip.webcamPath && clip.holes?.length)
+    throw new CloudRenderFallback("The cloud cannot place the camera behind the gaps in this recording.");
   const files = new InputList(options);
   const portable = portableClipMetadata(clip, template, layout);
   for (const segment of clip.segments) {

@@ -148,6 +148,12 @@ test.each([
   [1, 1, { vault: undefined }, "This clip's camera recording is not in its folder yet."],
   [1, 1, { webcamOffsetSeconds: -3600 }, "This clip's camera recording is not in its folder yet."],
   [1, 1, { webcamOffsetSeconds: 86_401 }, "Source recordings longer than 24 hours require local export."],
+  [
+    0,
+    1,
+    { holes: [{ startedAt: 5, endedAt: 9, missingSeconds: 4, mediaOffsetSeconds: 5 }] },
+    "The cloud cannot place the camera behind the gaps in this recording.",
+  ],
   [1, 1, { symbol: "" }, "This export contains unsupported edit or source settings."],
 ])("%i fragments, a camera of %i bytes and %o fall back", async (fragments, bytes, fields, reason) => {
   const { clip } = recording(fragments, fields);

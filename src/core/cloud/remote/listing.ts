@@ -3,7 +3,6 @@ import { isGone, isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { isFilledFile } from "#core/common/index.ts";
 import { isClipId } from "#core/library/index.ts";
 import { type ClipRecord, clipSchema, type ListedClip } from "#model/clip.ts";
-import { holesIn } from "#model/editing/cameraClock.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { totalsOf, withLatestTickers } from "#model/trades.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
@@ -117,17 +116,13 @@ async function forgetDeleted(owned: AccountClips, listed: ReadonlyMap<string, Li
     if (await isFilledFile(clip.rawPath)) {
       await account.cloud.noteGone(id).catch(() => {});
       // Another program may have a file of it open. The next listing tries again.
-      if (!filmedThroughHoles(clip)) await clips.takeIn(id, owned.directoryFor(id)).catch(() => {});
+      await clips.takeIn(id, owned.directoryFor(id)).catch(() => {});
       continue;
     }
     await store.forgetClip(id);
     owned.send({ type: "clips-removed", payload: { ids: [id], transient: true } });
   }
 }
-
-/** Where the camera stands behind a hole is told by the recording's fragments alone, which only the cloud had. */
-const filmedThroughHoles = (clip: ClipRecord): boolean =>
-  clip.webcamPath !== undefined && holesIn(clip).length > 0;
 
 /**
  * Reads the projects that are new here. Only they tell which trade a clip shows, its size, and a result in pips: the

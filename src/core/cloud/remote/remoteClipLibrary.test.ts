@@ -15,6 +15,7 @@ import { accountRig } from "#core/online/testing/accountRig.ts";
 import { testLayout } from "#core/render/testing/testFootage.ts";
 import { ampleRoom } from "#core/shell/testing/ampleRoom.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { cameraSecondAt } from "#model/editing/cameraClock.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { clipNeedsExport, versionsIn } from "#model/exporting/exportFreshness.ts";
@@ -182,7 +183,12 @@ test("a downloaded clip that is deleted goes to the trash, and is this computer'
 test.each(["", ", though its own folder was put there"])(
   "a downloaded clip whose cloud copy is gone becomes one of this computer%s",
   async (circumstance) => {
-    const { remote, vault, state, cloud, stored, id, recording, pass, change } = await setUp();
+    const { remote, vault, state, cloud, stored, id, recording, pass, change, saveInCloud } = await setUp();
+    const fragment = (startedAt: number, durationSeconds: number) => ({
+      ...{ path: "input:media_0", initializationPath: "input:media_0" },
+      ...{ startedAt, endedAt: startedAt + durationSeconds, durationSeconds },
+    });
+    saveInCloud({ segments: [fragment(0, 20), fragment(35, 40)] });
     await remote.refresh();
     const downloaded = await remote.ensure(id);
     await change({ quantity: 7 });
@@ -201,6 +207,8 @@ test.each(["", ", though its own folder was put there"])(
     expect([stored().cloudSource, stored().cloudProject?.revision]).toEqual([undefined, undefined]);
     expect(isInside(stored().rawPath!, directory)).toBe(true);
     expect(readFileSync(stored().rawPath!)).toEqual(recording);
+    // The camera ran on through the hole, which only the fragments in the cloud told.
+    expect([10, 30].map((second) => cameraSecondAt(stored(), second))).toEqual([10, 45]);
   },
 );
 
