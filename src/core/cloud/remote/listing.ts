@@ -8,7 +8,7 @@ import { totalsOf, withLatestTickers } from "#model/trades.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending, receiptOf } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
-import { readSavedEdit, type SavedEdit, savedLayoutOf, tradeLinksOf } from "./savedEdit.ts";
+import { lacksVoice, readSavedEdit, type SavedEdit, savedLayoutOf, tradeLinksOf } from "./savedEdit.ts";
 import { followTickers, type ListedRecord, renameMergedTrades } from "./tickers.ts";
 
 const PAGE_SIZE = 100;
@@ -22,7 +22,7 @@ const PROJECTS_PER_LISTING = 100;
 /**
  * Gives every editable clip of the account's cloud library a record here, and each layout its newest design. It
  * forgets clips that were deleted there before they were downloaded. Answers the clips that were recorded here, and of
- * which another computer has saved another version since.
+ * which another computer has saved another version since, and those whose version there lacks what was said here.
  */
 export async function listCloudClips(
   owned: AccountClips,
@@ -53,7 +53,7 @@ export async function listCloudClips(
   } while (cursor);
   await forgetDeleted(owned, listed);
   await followTickers(owned, listed);
-  await readVersions(owned, listed);
+  const unheard = await readVersions(owned, listed);
   await renameMergedTrades(owned);
   const isOlder = (clip: ListedClip) => {
     const newest = listed.get(clip.id)?.project_revision ?? 0;
@@ -69,7 +69,7 @@ export async function listCloudClips(
     .filter(isUnread)
     .map(({ id }) => id);
   for (const id of behind) owned.versionsRead.set(id, listed.get(id)!.project_revision!);
-  return behind;
+  return [...behind, ...unheard];
 }
 
 async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boolean> {
@@ -128,9 +128,12 @@ async function forgetDeleted(owned: AccountClips, listed: ReadonlyMap<string, Li
  * Reads the projects that are new here. Only they tell which trade a clip shows, its size, and a result in pips: the
  * trading journal needs them to count each trade once, also if nobody opens its clips here. And a newer version may have a
  * newer design of its layout, in which this computer draws its own clips, too. So a version counts as listed only once it
- * has been read.
+ * has been read. Answers the downloaded clips whose version does not know of a voice that was left out here.
  */
-async function readVersions(owned: AccountClips, listed: ReadonlyMap<string, ListedRecord>): Promise<void> {
+async function readVersions(
+  owned: AccountClips,
+  listed: ReadonlyMap<string, ListedRecord>,
+): Promise<string[]> {
   const newVersionOf = ({ id, cloudSource }: ListedClip) => {
     const revision = listed.get(id)?.project_revision;
     const isNew = Number.isSafeInteger(revision) && revision !== cloudSource?.latestProjectRevision;
@@ -166,6 +169,10 @@ async function readVersions(owned: AccountClips, listed: ReadonlyMap<string, Lis
     else if (trade) await owned.change(id, { ...trade, cloudSource });
   });
   await Promise.allSettled(noted);
+  return [...read].flatMap(([id, saved]) => {
+    const known = owned.find(id);
+    return saved && known && lacksVoice(saved.clip, known) ? [id] : [];
+  });
 }
 
 function tradeOf(saved: SavedEdit, known: ClipRecord): Partial<ClipRecord> {

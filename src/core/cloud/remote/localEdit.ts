@@ -3,7 +3,7 @@ import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import { standingTo } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
-import { fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
+import { fieldsOfSavedEdit, importLayout, lacksVoice, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
 
 const SAME_LENGTH_SECONDS = 0.25;
 
@@ -50,6 +50,11 @@ export async function refreshLocalEdit(
   // A project that was saved without the camera knows nothing of its sound.
   if (latest.webcamPath && !saved.clip.webcamPath) saved.clip.webcamHasAudio = latest.webcamHasAudio;
   const taken = await owned.change(id, fieldsOfSavedEdit(owned, saved, layout, latest));
+  // The upload queue tells the cloud only of clips that it has sent.
+  if (lacksVoice(saved.clip, taken))
+    await owned.use.account.cloud
+      .saveProjectEdits(id, { expectedRevision: saved.project.revision })
+      .catch(() => {});
   // It was deleted here, and the other computers go on showing the clip through it.
   if (saved.recipe.layout && !layout) await owned.use.account.cloud.noteTaken(id, saved.project.revision);
   return taken;

@@ -189,6 +189,10 @@ export const factsLackedBy = (known: ClipRecord, { clip }: SavedEdit): Partial<C
     ).map((field) => [field, clip[field]]),
   );
 
+/** Whether the saved edit does not know that the voice was left out here: the copy that told it was deleted meanwhile. */
+export const lacksVoice = ({ autoEdit }: ClipRecord, known: ClipRecord): boolean =>
+  autoEdit?.isVoiced === undefined && known.autoEdit?.isVoiced === false;
+
 /** The fields that make a record hold the saved edit, with the receipt that says so. */
 export function fieldsOfSavedEdit(
   { accountId, use }: AccountClips,
@@ -201,21 +205,22 @@ export function fieldsOfSavedEdit(
   const layoutId = layout?.id ?? savedId;
   const edit = {
     ...Object.fromEntries(EDIT_FIELDS.map((field) => [field, clip[field]])),
+    ...(lacksVoice(clip, known) && { autoEdit: withVoice(clip, false) }),
     ...(knownTicker(known) && renamedTo(known.symbol, clip)),
     template: recipe.template,
     layoutId,
     userEdit: clip.userEdit && { ...clip.userEdit, selectedLayoutId: layoutId },
   };
   // Earlier versions gave a layout another id on each computer.
-  const isSameLayout = layoutId === savedId;
-  const hasOldDesign = layout && recipe.layout && (!isSameLayout || isNewerDesign(layout, recipe.layout));
+  const isSame = layoutId === savedId && !lacksVoice(clip, known);
+  const hasOldDesign = !isSame || (layout && recipe.layout && isNewerDesign(layout, recipe.layout));
   return {
     ...edit,
     ...withNotedLook(known, use.layouts.getLayouts()),
     cloudProject: {
       accountId,
       revision: project.revision,
-      savedEditFingerprint: isSameLayout ? cloudEditFingerprint({ ...clip, ...edit }) : undefined,
+      savedEditFingerprint: isSame ? cloudEditFingerprint({ ...clip, ...edit }) : undefined,
       localEditsPending: false,
       hasOldDesign: hasOldDesign ?? false,
     },

@@ -4,7 +4,7 @@ import { canonicalJson } from "#model/canonicalJson.ts";
 import { isRecord } from "#model/isRecord.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import { originalSourceFingerprint } from "../../project/inputs.ts";
-import { designOf, type RecordedMedia } from "../../project/recipe.ts";
+import { designOf, type RecordedMedia, recordedMediaOf } from "../../project/recipe.ts";
 import type { CloudRenderRecipe } from "../../project/recipeSchema.ts";
 import { editFingerprintOf } from "../../sources/receipt.ts";
 import type { PreparedCloudProject } from "../../sources/uploadSource.ts";
@@ -37,6 +37,26 @@ export class ProjectConflict extends Error {
 
 /** The version in the cloud has a newer design of the clip's layout. It has to come here first, whichever edit is to stay. */
 export class DesignConflict extends ProjectConflict {}
+
+/**
+ * A download that has outlived its cloud copy is joined, while the clip's own computer has fragments. Where the other one has
+ * uploaded its recording anew, an edit is saved on that.
+ */
+export function onRecordingOf(
+  existing: CloudClipProject,
+  prepared: PreparedCloudProject,
+): PreparedCloudProject {
+  const { clip: theirs } = existing.recipe as CloudRenderRecipe;
+  const { clip: ours } = prepared.recipe;
+  const isJoinedElsewhere =
+    (theirs.segments.length === 0) !== (ours.segments.length === 0) &&
+    theirs.durationSeconds === ours.durationSeconds &&
+    theirs.webcamOffsetSeconds === ours.webcamOffsetSeconds &&
+    !theirs.webcamPath === !ours.webcamPath;
+  if (!isJoinedElsewhere) return prepared;
+  const recipe = { ...prepared.recipe, clip: { ...ours, ...recordedMediaOf(theirs) } };
+  return { ...prepared, recipe, inputs: existing.inputs as PreparedCloudProject["inputs"] };
+}
 
 export type SavePlan =
   | { type: "already-saved"; project: CloudClipProject }

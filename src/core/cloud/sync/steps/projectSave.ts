@@ -17,7 +17,13 @@ import type { JournalEntry } from "../entry.ts";
 import { type Parcel, packed } from "../parcel.ts";
 import { projectRevision } from "../revisions.ts";
 import { snapshotOf } from "../snapshot.ts";
-import { type ExplicitSave, ProjectConflict, planSave, sourceFingerprint } from "./projectRules.ts";
+import {
+  type ExplicitSave,
+  onRecordingOf,
+  ProjectConflict,
+  planSave,
+  sourceFingerprint,
+} from "./projectRules.ts";
 import { type TransferTools, transfer } from "./transfer.ts";
 
 /** A clip's editable project: its recipe, and the recordings that another device needs to edit it. */
@@ -33,11 +39,12 @@ export async function sendProject(
   explicit?: ExplicitSave,
 ): Promise<CloudClipProject> {
   const { api, journal } = use;
-  const prepared = await project.prepare(signal);
+  const recorded = await project.prepare(signal);
   throwIfAborted(signal);
-  prepared.assertOwner();
+  recorded.assertOwner();
   const existing = await findCloudProject(api, clipId, { signal });
-  prepared.assertOwner();
+  recorded.assertOwner();
+  const prepared = existing ? onRecordingOf(existing, recorded) : recorded;
   // A clip that never was in the queue gets no entry, which would read as if it had been taken out of the cloud.
   const note = async ({ revision: project_revision }: CloudClipProject) => {
     if (journal.get(clipId))

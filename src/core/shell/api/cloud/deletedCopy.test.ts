@@ -110,18 +110,31 @@ test.each([
   },
 );
 
-test("a voice that was left out on one computer stays out of the posts of another, which has uploaded the clip anew without it", async () => {
-  const { service, desk, laptop, clip_id, copy, lookLater } = await twoComputers("filmed");
-  await laptop.request("renderClip", clip_id, "clean", { includeCameraAudio: false });
-  await laptop.account.cloud.idle();
-  service.state.clips.remove(copy()!);
-  await desk.send({ type: "account.cloud.upload", clip_id, source: "raw" });
-  await desk.account.cloud.idle();
+test.each([
+  ["has uploaded the clip anew without it", false, false],
+  ["has edited the clip and uploaded it anew without it", true, false],
+  ["has edited the clip and uploaded it anew, once the first knew that its copy was gone", true, true],
+])(
+  "a voice that was left out on one computer stays out of the posts of another, which %s",
+  async (_, isEdited, isKnown) => {
+    const { service, desk, laptop, clip_id, copy, lookLater } = await twoComputers("filmed");
+    await laptop.request("renderClip", clip_id, "clean", { includeCameraAudio: false });
+    await laptop.account.cloud.idle();
+    service.state.clips.remove(copy()!);
+    if (isKnown) {
+      await lookLater(laptop);
+      await eventually(() => expect(laptop.clip?.cloudSource).toBeUndefined());
+    }
+    if (isEdited) await desk.request("saveClipEdit", clip_id, edited("7"));
+    await desk.send({ type: "account.cloud.upload", clip_id, source: "raw" });
+    await desk.account.cloud.idle();
 
-  await lookLater(laptop);
-  const saved = () => copy()!.project!.recipe as { clip: ClipRecord };
-  await eventually(() => expect(saved().clip.autoEdit?.isVoiced).toBe(false));
-  await desk.request("renderClip", clip_id, "clean", undefined, "post");
-  await eventually(() => expect(copy()?.post).toBeDefined());
-  expect(readFileSync(copy()!.post!.video.path, "utf8")).toContain("quiet");
-});
+    await lookLater(laptop);
+    const saved = () => copy()!.project!.recipe as { clip: ClipRecord };
+    await eventually(() => expect(saved().clip.autoEdit?.isVoiced).toBe(false));
+    expect(editOf(saved().clip)).toBe(isEdited ? 7 : 0);
+    await desk.request("renderClip", clip_id, "clean", undefined, "post");
+    await eventually(() => expect(copy()?.post).toBeDefined());
+    expect(readFileSync(copy()!.post!.video.path, "utf8")).toContain("quiet");
+  },
+);

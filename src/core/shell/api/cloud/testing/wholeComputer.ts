@@ -83,16 +83,26 @@ export async function wholeComputer(
     return path;
   };
   if (recorded && !before) {
-    const rawPath = await write(join(temporaryFolder(onTestFinished), "recording.mp4"));
+    const directory = temporaryFolder(onTestFinished);
+    const rawPath = await write(join(directory, "recording.mp4"));
+    const fragment = {
+      path: await write(`${rawPath}.m4s`),
+      initializationPath: await write(`${rawPath}.mp4`),
+    };
     const webcamPath = recorded === "filmed" ? await write(`${rawPath}.webm`) : undefined;
     const camera = webcamPath && { webcamPath, webcamHasAudio: true };
-    await store.upsertClip(rawClip({ id: randomUUID(), rawPath, recordedSize: SIZE, ...camera }));
+    const segments = [{ ...fragment, startedAt: 0, endedAt: 60, durationSeconds: 60 }];
+    const vault = { directory, adoptedAt: "2026", fileCount: 2, sourceBytes: 72, cameraCopied: true };
+    await store.upsertClip(
+      rawClip({ id: randomUUID(), rawPath, recordedSize: SIZE, segments, vault, ...camera }),
+    );
   }
   const still = (_: unknown, path?: string) => write(path ?? join(folder, `${randomUUID()}.jpg`));
   const renderer = {
     probe: async () => PROBED,
     probeClipSource: async () => PROBED,
     createClipThumbnail: still,
+    materializeClipPreview: async ({ id }: ClipRecord, path: string) => ({ path: await write(path, id) }),
     writeThumbnail: (clip: ClipRecord, _: unknown, path?: string) => still(clip, path),
     runFfmpegCapture: async (args: string[]) => ({ code: 0, path: await write(args.at(-1)!) }),
     async renderClip(...[clip, , outputPath, , settings]: Parameters<RenderService["renderClip"]>) {
