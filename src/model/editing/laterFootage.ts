@@ -58,5 +58,7 @@ export function withCarriedEdit(before: ClipRecord, landed: ClipRecord): ClipRec
     webcam: isFirstFilmed ? inside({ startSeconds: webcamOffsetSeconds, endSeconds }) : edit.webcam,
   };
   if (sameData(carried, edit)) return after;
-  return { ...after, userEdit: { ...carried, updatedAt: new Date().toISOString() } };
+  // Nobody has edited the clip now. An edit of a computer whose clock is ahead must not become an older one.
+  const updatedAt = new Date(Date.parse(edit.updatedAt) + 1 || Date.now()).toISOString();
+  return { ...after, userEdit: { ...carried, updatedAt } };
 }

@@ -113,6 +113,13 @@ test.each<[string, Partial<CloudClipView>, boolean, boolean]>([
   expect(isOlderToBePosted(clips[1]!, { ...waiting, to_be_posted: false }, BUILT_IN_LAYOUTS)).toBe(false);
 });
 
+test("an edit of a computer whose clock is ahead passes for none that was made since the post was asked for", () => {
+  const updatedAt = new Date(Date.now() + 3_600_000).toISOString();
+  const clip = { ...neverEdited, userEdit: { ...userEdit, updatedAt } } as ClipRecord;
+  const waiting = { to_be_posted: true, updated_at: new Date().toISOString() } as CloudClipView;
+  expect(isOlderToBePosted(clip, waiting, BUILT_IN_LAYOUTS)).toBe(false);
+});
+
 test.each([
   ["edited since", "2026-03-02T16:00:00Z", undefined, true],
   ["not edited since", "2026-03-02T14:00:00Z", undefined, false],

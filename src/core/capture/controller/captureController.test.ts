@@ -759,7 +759,7 @@ describe("footage", () => {
       selectedLayoutId: "mine",
       webcam: { startSeconds: 0, endSeconds: 12 },
     });
-    expect(landed.userEdit!.updatedAt).not.toBe(edit.updatedAt);
+    expect(landed.userEdit!.updatedAt).toBe("2026-01-05T15:00:00.001Z");
   });
 
   test("gives its clip a still at once", async () => {
