@@ -68,7 +68,7 @@ export async function followFoundFolders(
     if (!isNews && !isMissed) continue;
     if (folder !== present && !(await isMoved(present, folder))) continue;
     const settle = isOfOther ? withoutExport : settleInterruptedExport;
-    const clip = isNews ? settle(withNewerEdit(described, known)) : known!;
+    const clip = isNews ? settle(withNewerEdit(described, known ?? store.getDeletedClip(id))) : known!;
     // Nothing begins by itself in a folder that the library does not know.
     if (!known?.vault)
       clip.awaitsExport =

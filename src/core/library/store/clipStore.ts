@@ -71,7 +71,7 @@ interface LibraryState {
   deletedClipIds: ReadonlySet<string>;
   /** Deleted clips whose folders may still be there. */
   unfinishedDeletions: readonly string[];
-  /** Those of them that were edited: where a folder is away, only the library has the last edit. */
+  /** Edited clips that left the library without their folders, which may come back and lack the last edit. */
   deletedClips: readonly ListedClip[];
   /** Stored records that could be neither read nor preserved elsewhere; they stay in the file. */
   unreadableClips?: readonly unknown[];
@@ -236,7 +236,7 @@ export class ClipStore {
     return this.state.unfinishedDeletions;
   }
 
-  /** The clip of an unfinished deletion as it was last, if it had been edited. */
+  /** The clip as it was last, if it had been edited and its folder may come back. */
   getDeletedClip(id: string): ListedClip | undefined {
     return this.state.deletedClips.find((clip) => clip.id === id);
   }
@@ -313,7 +313,8 @@ export class ClipStore {
     if (this.isClipDeleted(clip.id)) {
       const deletedClipIds = new Set(this.state.deletedClipIds);
       deletedClipIds.delete(clip.id);
-      this.state = { ...this.state, deletedClipIds };
+      const deletedClips = this.state.deletedClips.filter(({ id }) => id !== clip.id);
+      this.state = { ...this.state, deletedClipIds, deletedClips };
     }
     this.clips.put(clip);
   }
@@ -364,9 +365,17 @@ export class ClipStore {
       if (looksGone(judged, listing) && (await confirmClipIsGone(judged, listing))) gone.push(clip);
     }
     // A record that was replaced during the checks may have media now.
-    const removedIds = gone.filter((clip) => this.clips.listed(clip.id) === clip).map(({ id }) => id);
+    const removed = gone.filter((clip) => this.clips.listed(clip.id) === clip);
+    const removedIds = removed.map(({ id }) => id);
     if (removedIds.length === 0) return { removedIds };
     this.dropClips(removedIds);
+    // The folder may only have been moved, and an edit made since.
+    const recently = new Date(Date.now() - MISSED_EDIT_KEPT_MS).toISOString();
+    const deletedClips = [...this.state.deletedClips, ...removed].filter(
+      ({ id, userEdit }) =>
+        this.state.unfinishedDeletions.includes(id) || (userEdit?.updatedAt ?? "") > recently,
+    );
+    this.state = { ...this.state, deletedClips };
     await this.flush();
     return { removedIds };
   }
@@ -579,6 +588,9 @@ export class ClipStore {
     return { rejectedClipCount: entries.length, rejectedClipPath: path, error };
   }
 }
+
+/** Clips whose folders were deleted by hand would fill the state file. */
+const MISSED_EDIT_KEPT_MS = 30 * 24 * 3_600_000;
 
 /** A power cut may have taken the library's last write, but not its folders'. */
 const CERTAINLY_LATER_MS = 60_000;
