@@ -1,4 +1,5 @@
 import { EventEmitter } from "node:events";
+import { setTimeout as pause } from "node:timers/promises";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
@@ -39,6 +40,8 @@ import { savedProjectBaseline, saveProjectEdits } from "./steps/projectSave.ts";
 import { viewOf } from "./view.ts";
 import { Worker } from "./worker.ts";
 
+const NOTING_MS = 1000;
+
 type Defaulted = "clock" | "sleep" | "logger";
 export type QueueOptions = Omit<Collaborators, Defaulted | "tell"> & Partial<Pick<Collaborators, Defaulted>>;
 
@@ -61,6 +64,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   private nextLook: NodeJS.Immediate | undefined;
   /** How often each kind of wish was taken back, by which one that still waits for the cloud's answer learns of it. */
   private readonly takenBack = new Map<string, number>();
+  /** The wishes to upload that are not in the journal yet. */
+  private readonly unnoted = new Set<Promise<unknown>>();
 
   constructor(options: QueueOptions) {
     super();
@@ -134,6 +139,15 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   async enqueue(clipId: string, wish: UploadWish = {}): Promise<CloudClipView> {
+    const noted = this.note(clipId, wish);
+    this.unnoted.add(noted);
+    const { done } = await noted.finally(() => this.unnoted.delete(noted));
+    await done;
+    return this.view(clipId);
+  }
+
+  /** Answers once the wish is in the journal, or has ended. What may take longer follows as `done`. */
+  private async note(clipId: string, wish: UploadWish): Promise<{ done?: Promise<unknown> }> {
     const { accountId, api, journal, gate, clips, clock } = this.use;
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)
       throw new Error("The saved project does not match this clip.");
@@ -143,7 +157,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     if (before.state === "synced" || before.error?.code === "not_found") await this.compareWithCloud();
     // What nobody has chosen gives way to what was said elsewhere.
     const isUnwanted = wish.unasked && journal.get(clipId) && !this.isWanted(clipId);
-    if (!copyIsWished() || isUnwanted) return this.view(clipId);
+    if (!copyIsWished() || isUnwanted) return {};
     const postWhenSynced = wish.postWhenSynced && postIsWished();
     // An edit that was saved while the clip was exported is not replaced by the older one that the export shows.
     const snapshotNow = () => {
@@ -184,8 +198,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // Whoever posts a clip that has nothing to upload hears what came of it. An upload may take hours.
     const entry = journal.of(clipId);
     const isToBePosted = entry.state === "synced" && isHeldVideoToBePosted(entry);
-    await Promise.all([written, isToBePosted && this.worker.now(clipId)]);
-    return this.view(clipId);
+    return { done: Promise.all([written, isToBePosted && this.worker.now(clipId)]) };
   }
 
   /**
@@ -450,6 +463,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.removeAllListeners();
     this.reconciler.reset();
     this.worker.dispose();
+    // The service may check an upload for minutes. A wish that waits for that has told the journal of its file already.
+    await Promise.race([Promise.allSettled(this.unnoted), pause(NOTING_MS, undefined, { ref: false })]);
     await this.journal.close();
   }
 

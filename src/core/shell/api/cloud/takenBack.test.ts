@@ -288,6 +288,32 @@ test.each(["local", "cloud"] as const)(
   },
 );
 
+test("the video of an edited clip replaces the cloud's at the next start, where a quit right after its export comes first", async () => {
+  const desk = await onlineDesk();
+  const { clip, store, start, faults, state, trader, pass } = desk;
+  const first = await start();
+  await first.signIn();
+  await first.send({ type: "account.cloud.enable", ...CONSENT });
+  await first.send({ type: "account.cloud.upload", clip_id: clip.id, source: "raw" });
+  await exportIn("local", first, clip.id);
+  await eventually(() => expect(state.clips.find(trader, clip.id)?.objects).toHaveProperty("export"));
+  await first.cloud.idle();
+  pass(60);
+  const userEdit = { sourceDurationSeconds: 1, estimatedDurationSeconds: 1, segments: [], overlays: [] };
+  const edited = { ...userEdit, updatedAt: new Date().toISOString() };
+  await store.upsertClip({ ...store.getClip(clip.id)!, userEdit: edited });
+  const { reached } = faults.hold("GET /v1/clips", "before");
+  await exportIn("local", first, clip.id);
+  await reached;
+  await first.quit();
+
+  const next = await start();
+  await next.signIn();
+  await next.cloud.idle();
+  const { objects } = state.clips.find(trader, clip.id)!;
+  expect(objects.export?.checksum_sha256).toBe(fileOf(desk));
+});
+
 test.each([
   ["as after every trade", undefined],
   ["which is posted all the same", "post"],
