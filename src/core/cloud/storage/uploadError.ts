@@ -37,6 +37,10 @@ export const refusal = (sentence: string) => new UploadError("rejected", sentenc
 export const uploadPaused = (cause?: unknown) =>
   new UploadError("aborted", "The upload was paused.", { cause });
 
+/** The clip's drive is away, or its disk full. That tells nothing of the service, nor of other clips. */
+export const isOfThisComputer = (thrown: unknown): boolean =>
+  thrown instanceof UploadError && (thrown.kind === "unreachable" || thrown.kind === "no_room");
+
 /** The work was stopped on purpose; it has not failed. */
 export const isStop = (thrown: unknown): boolean => toDesktopApiError(thrown).code === "aborted";
 

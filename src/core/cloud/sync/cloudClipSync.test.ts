@@ -767,6 +767,27 @@ describe("consent", () => {
     expect(view(clip).state).toBe("synced");
   });
 
+  test.each(["lack room on the disk", "lie on a drive that is away"])(
+    "of clips that %s holds up no other clip's",
+    async (reason) => {
+      const { room } = rig;
+      const noRoom = Object.assign(new Error("This clip needs 9 MB."), { code: FULL_DISK });
+      rig.room = { forCopy: () => Promise.reject(noRoom) };
+      const directory = join(folder.path, "drive");
+      const vault = { directory, adoptedAt: "", fileCount: 1, sourceBytes: 1, cameraCopied: false };
+      const isAway = reason.includes("drive");
+      const segments = isAway ? [] : await recordFootage(join(folder.path, "fragments"));
+      const media = isAway ? { vault, rawPath: join(directory, "raw.mp4") } : { segments };
+      for (let clip = 0; clip < 4; clip++) await upload(rig.addClip(1, media));
+      rig.room = room;
+      const other = rig.addClip();
+      // As for an automatic upload, which hurries nothing.
+      await rig.journal.update(other.id, { state: "queued", queued_at: new Date().toISOString() });
+      await rig.cloud.idle();
+      expect(view(other).state).toBe("synced");
+    },
+  );
+
   test.each(["raw", "export"] as const)(
     "of a %s file that waits for other work's room can be stopped",
     async (source) => {

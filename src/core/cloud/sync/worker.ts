@@ -1,7 +1,7 @@
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { describeError, exponentialBackoff, isoNow } from "#core/common/index.ts";
 import { clamp } from "#model/clamp.ts";
-import { isStop, throwIfAborted, UploadError } from "../storage/uploadError.ts";
+import { isOfThisComputer, isStop, throwIfAborted, UploadError } from "../storage/uploadError.ts";
 import { ChangedClips } from "./changedClips.ts";
 import type { Collaborators } from "./collaborators.ts";
 import { type EntryPatch, isRunning, type JournalEntry } from "./entry.ts";
@@ -203,7 +203,7 @@ export class Worker {
   }
 
   private begin(clipId: string, job: Job): Promise<void> {
-    const { away } = (job === "upload" ? this.outage : this.held.get(clipId)) ?? { away: 0 };
+    const { away } = (this.held.get(clipId) as Rest | undefined) ?? { away: 0 };
     const { outage } = this;
     const run: Run = { abort: new AbortController(), away, outage, ended: Promise.resolve() };
     this.held.set(clipId, run);
@@ -272,8 +272,8 @@ export class Worker {
       const patch = step.failed(entry, error);
       const away = error.verdict === "away" ? run.away + 1 : 0;
       run.rest = this.restAfter(step.tries({ ...entry, ...patch } as JournalEntry), away);
-      if (name === "upload" && this.outage === run.outage)
-        this.outage = { until: away > 1 ? this.use.clock.now() + outageMs(away - 1) : 0, away };
+      if (name === "upload" && this.outage === run.outage && !isOfThisComputer(thrown))
+        this.outage = this.outageAfter(error.verdict === "away" ? run.outage.away + 1 : 0);
       logger.warn(step.failureEvent, {
         clip_id: clipId,
         code: error.code,
@@ -287,6 +287,10 @@ export class Worker {
       await journal.update(clipId, patch);
       return false;
     }
+  }
+
+  private outageAfter(away: number): Rest {
+    return { until: away > 1 ? this.use.clock.now() + outageMs(away - 1) : 0, away };
   }
 
   private restAfter(tries: number, away = 0): Rest {
