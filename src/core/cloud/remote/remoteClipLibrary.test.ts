@@ -686,6 +686,18 @@ test("a sign-out ends the download and hides the clip; another account reaches n
   await eventually(() => expect(stored().cloudSource?.downloadState).toBe("pending"));
 });
 
+test("a sign-out says once what its downloads still take of the disk", async () => {
+  const { remote, id, account, events, staff } = await setUp();
+  await remote.refresh();
+  await remote.ensure(id);
+  await account.session.logout();
+  await remote.refresh();
+  await account.signIn(staff);
+  await remote.refresh();
+  const notices = events.flatMap((event) => (event.type === "notice" ? event.payload.message : []));
+  expect(notices).toEqual([expect.stringContaining("has downloaded 1 clip (1 MB).")]);
+});
+
 test.each(["another computer", "this computer"])(
   "a clip from %s has the ticker that was chosen last, on any computer",
   async (recordedOn) => {

@@ -220,7 +220,8 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   private followAccount(): SignIn | undefined {
     const { account, store } = this.options;
     const accountId = (!this.disposed && account.session.accountId) || undefined;
-    if (accountId === this.signIn?.owned.accountId) return this.signIn;
+    const left = this.signIn?.owned.accountId;
+    if (accountId === left) return this.signIn;
     const send = (event: DesktopEvent) => void this.emit("event", event);
     this.signIn?.owned.close();
     const owned = accountId ? new AccountClips(accountId, this.options, send) : undefined;
@@ -235,9 +236,29 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
 
     // At a start the page has the newest clips before the others are read.
     void store.whole.then(() => {
-      if (accountId === this.signIn?.owned.accountId) this.showClipsOf(accountId);
+      if (accountId !== this.signIn?.owned.accountId) return;
+      this.showClipsOf(accountId);
+      if (left) this.tellDownloadsOf(left);
     });
     return this.signIn;
+  }
+
+  /** They take their room also where that account never signs in again, and nobody else sees them. */
+  private tellDownloadsOf(accountId: string): void {
+    const sizes = this.options.store
+      .listClips()
+      .flatMap(({ cloudSource: source }) =>
+        source?.accountId === accountId && source.downloadState === "ready" ? (source.totalBytes ?? 0) : [],
+      );
+    if (sizes.length === 0) return;
+    const megabytes = Math.ceil(sizes.reduce((sum, bytes) => sum + bytes, 0) / 2 ** 20);
+    const [clips, them] = sizes.length === 1 ? ["1 clip", "it"] : [`${sizes.length} clips`, "them"];
+    const payload = {
+      level: "info",
+      title: "Downloads stay on this computer",
+      message: `The account that was signed in last has downloaded ${clips} (${megabytes} MB). Only that account can see and delete ${them} here.`,
+    } as const;
+    this.emit("event", { type: "notice", payload });
   }
 
   private showClipsOf(accountId: string | undefined): void {
