@@ -227,6 +227,32 @@ test("a clip whose folder is away is downloaded, and keeps an edit that the clou
   expect(readFileSync(stored().rawPath!)).toEqual(recording);
 });
 
+test("a clip whose news a listing is bringing opens all the same from the cloud, or with the latest edit if that is chosen", async () => {
+  const { remote, vault, store, faults, original, trader, id, recording, saveInCloud, pass } = await setUp();
+  const directory = vault.directoryFor(id);
+  const edited = {
+    ...original,
+    quantity: 7,
+    rawPath: join(directory, "preview.mp4"),
+    vault: { directory, adoptedAt: "2026", fileCount: 1, sourceBytes: 1, cameraCopied: false },
+    cloudProject: { accountId: trader.id, revision: 1, localEditsPending: true },
+  };
+  const openInListing = async (open: () => Promise<ClipRecord>) => {
+    await store.upsertClip(edited);
+    saveInCloud({ quantity: 9 });
+    pass(31);
+    const { reached, release } = faults.hold("GET /v1/clips/:clipId/project");
+    const listing = remote.refresh();
+    await reached;
+    const [opened] = await Promise.all([open(), pause(100).then(release)]);
+    await listing;
+    return opened;
+  };
+  expect(await openInListing(() => remote.refreshLocalProject(id, true))).toMatchObject({ quantity: 9 });
+  const { quantity, rawPath } = await openInListing(() => remote.ensureAway(id));
+  expect([quantity, readFileSync(rawPath!)]).toEqual([7, recording]);
+});
+
 test("a recording is downloaded only if the disk has room for it, and opens without any once it is here", async () => {
   const { remote, room, stored, id } = await setUp();
   await remote.refresh();

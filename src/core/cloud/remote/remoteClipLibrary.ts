@@ -18,12 +18,15 @@ const LISTING_PAUSE_MS = 30_000;
 const HYDRATION_DEADLINE_MS = 20 * 60_000;
 const EDIT_REFRESH_DEADLINE_MS = 30_000;
 
+/** Who follows a clip's news needs less than who opens it, or who takes the other computer's edit for the own one. */
+type Purpose = "follow" | "open" | "take latest";
+
 /** All that is under way for the signed-in account; it ends with the sign-out. */
 interface SignIn {
   owned: AccountClips;
   thumbnails: ThumbnailQueue;
   /** By clip id. */
-  tasks: Map<string, { stop: AbortController; result: Promise<ClipRecord> }>;
+  tasks: Map<string, { purpose: Purpose; stop: AbortController; result: Promise<ClipRecord> }>;
   listing?: Promise<void>;
   /** Ends once all new designs have been sent. */
   sending: Promise<void>;
@@ -82,7 +85,8 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   async ensure(id: string, takeLatest = false): Promise<ClipRecord> {
     const owner = this.options.store.getClip(id)?.cloudSource;
     if (!owner) throw new Error("That editable cloud clip is no longer in the library.");
-    return this.task(owner, id, HYDRATION_DEADLINE_MS, (owned, signal) =>
+    const purpose = takeLatest ? "take latest" : "open";
+    return this.task(owner, id, purpose, HYDRATION_DEADLINE_MS, (owned, signal) =>
       new Hydration(owned, id, signal, takeLatest).run(),
     );
   }
@@ -100,7 +104,8 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   async refreshLocalProject(id: string, takeLatest = false): Promise<ClipRecord> {
     const { cloudProject: owner, cloudSource } = this.options.store.getClip(id) ?? {};
     if (!owner || cloudSource) throw new Error("That local clip has no saved cloud project.");
-    return this.task(owner, id, EDIT_REFRESH_DEADLINE_MS, (owned, signal) =>
+    const purpose = takeLatest ? "take latest" : "open";
+    return this.task(owner, id, purpose, EDIT_REFRESH_DEADLINE_MS, (owned, signal) =>
       refreshLocalEdit(owned, id, signal, takeLatest),
     );
   }
@@ -113,7 +118,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     const { cloudSource, cloudProject } = this.options.store.getClip(id) ?? {};
     const owner = cloudSource ?? cloudProject;
     if (!owner) throw new Error("That clip has no saved cloud project.");
-    return this.task(owner, id, HYDRATION_DEADLINE_MS, async (owned, signal) => {
+    return this.task(owner, id, "follow", HYDRATION_DEADLINE_MS, async (owned, signal) => {
       const ticker = settleTicker(owned, id, signal);
       const edited = cloudSource
         ? new Hydration(owned, id, signal, false).follow()
@@ -192,21 +197,24 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     }
   }
 
-  /** Runs the work, or joins the task that the clip has already. */
-  private task(
+  /** Runs the work after what the clip's task does already, or joins that where it serves the purpose. */
+  private async task(
     owner: { accountId: string },
     id: string,
+    purpose: Purpose,
     limitMs: number,
     work: (owned: AccountClips, signal: AbortSignal) => Promise<ClipRecord>,
   ): Promise<ClipRecord> {
     const { owned, tasks } = this.signInOf(owner);
-    const running = tasks.get(id);
-    if (running) return running.result;
+    for (let running = tasks.get(id); running; running = tasks.get(id)) {
+      if (purpose === "follow" || purpose === running.purpose) return running.result;
+      await running.result.catch(() => {});
+    }
     const stop = new AbortController();
     const result = owned
       .within(limitMs, (signal) => work(owned, signal), stop)
       .finally(() => tasks.delete(id));
-    tasks.set(id, { stop, result });
+    tasks.set(id, { purpose, stop, result });
     return result;
   }
 
