@@ -72,6 +72,13 @@ export function commonRect(a: Rect, b: Rect): Rect | undefined {
   return width > 0 && height > 0 ? { x, y, width, height } : undefined;
 }
 
+const SAME_PLACE = 1e-6;
+
+export function isWithin(part: Rect, whole: Rect): boolean {
+  const common = commonRect(part, whole);
+  return common !== undefined && rectsMatch(common, part, SAME_PLACE);
+}
+
 /** A part of a picture, and the part of a box that it is drawn into. */
 export interface Sample {
   source: Rect;

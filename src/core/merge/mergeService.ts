@@ -216,13 +216,14 @@ export class ClipMergeService {
     const { joined, camera } = await attempt(joining, "join", "The clips could not be joined");
     report(CAMERA_MERGED);
 
+    const layout = this.layoutOf(sources[0]!.clip);
     const planned = await this.plan({
       id,
       directory,
       parts: sources,
       joined: { ...joined, path: joinedPath, sourceBytes: await bytesOf(joinedPath) },
       camera,
-      layout: this.layoutOf(sources[0]!.clip),
+      layout,
       now: this.now(),
       warnings,
     });
@@ -267,11 +268,12 @@ export class ClipMergeService {
         `The merged clip lacks the camera of ${faceless.join(", ")}`,
         "Without an edit a clip's own video shows no camera. Place it in the clip's editor, and merge again.",
       );
-    const uncovered = uncoveredIn(clips).map(tickerOf).join(", ");
+    const recorded = sources.map(({ clip, probe }) => ({ ...clip, recordedSize: probe.picture }));
+    const uncovered = uncoveredIn(recorded, merged, layout).map(tickerOf).join(", ");
     if (uncovered)
       warn(
         `The merged clip may show more of ${uncovered}`,
-        "It looks like its first clip, and lacks the layouts and pinned regions that cover something in the others.",
+        "It is framed like its first clip. Look in the editor for what layouts, pinned regions and crops hide in the clips' own videos.",
       );
   }
 

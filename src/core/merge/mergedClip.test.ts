@@ -2,10 +2,11 @@ import { expect, test } from "vitest";
 import { readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { FULL_SOURCE, type Rect, type Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { withTickerOf } from "#model/trades.ts";
-import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
+import { type MergePlanInput, planMergedClip, uncoveredIn } from "./mergedClip.ts";
 
 const clip = (symbol: string, facts: Partial<ClipRecord> = {}): ClipRecord => ({
   id: symbol,
@@ -294,4 +295,48 @@ test("a face that one clip shows is not lost in the layout of another that hides
   const { layoutId, camera } = effectiveEdit(merged);
   expect(layoutId).toBe(layout.id);
   expect(cameraInExport(merged, camera, layout)).toEqual({ seen: [used], heard: [used] });
+});
+
+test("a merged clip may show what a camera's crop, or a layout over a recording of another shape, hides", () => {
+  const [wide, tall] = [
+    { width: 160, height: 90 },
+    { width: 160, height: 120 },
+  ];
+  const uncovered = (first: Partial<ClipRecord>, second: Partial<ClipRecord>, layout?: ClipLayout) => {
+    const clips = [clip("ES", first), clip("NQ", second)];
+    const used = [{ start: 0, end: 60 }];
+    const camera = { path: "/clips/merged/camera.mp4", filmed: used, voiced: used };
+    const merged = merge(
+      [
+        [clips[0]!, 30],
+        [clips[1]!, 30],
+      ],
+      60,
+      "normalized",
+      camera,
+      layout,
+    );
+    return uncoveredIn(clips, merged, layout).map(({ symbol }) => symbol);
+  };
+
+  const filmed = (source: Rect): Partial<ClipRecord> => ({
+    recordedSize: wide,
+    webcamPath: "/clips/camera.webm",
+    userEdit: {
+      ...{ sourceDurationSeconds: 30, estimatedDurationSeconds: 30, segments: [], overlays: [] },
+      webcam: { startSeconds: 0, endSeconds: 30, placement: { frame: FULL_SOURCE, source } },
+      updatedAt: "2026-01-02T11:00:00.000Z",
+    },
+  });
+  const lowerHalf = { x: 0, y: 0.5, width: 1, height: 0.5 };
+  expect(uncovered(filmed(FULL_SOURCE), filmed(lowerHalf))).toEqual(["NQ"]);
+  expect(uncovered(filmed(lowerHalf), filmed(FULL_SOURCE))).toEqual([]);
+
+  const chart = { id: "chart", kind: "chart", rect: FULL_SOURCE, z: 0 } as const;
+  const layout = { id: "mine", aspect: "desktop", elements: [chart] } as unknown as ClipLayout;
+  const cropping = { ...layout, elements: [{ ...chart, crop: lowerHalf }] };
+  const laidOut = (recordedSize: Size) => ({ layoutId: layout.id, recordedSize });
+  expect(uncovered(laidOut(wide), laidOut(tall), cropping)).toEqual(["NQ"]);
+  expect(uncovered(laidOut(wide), laidOut(wide), cropping)).toEqual([]);
+  expect(uncovered(laidOut(wide), laidOut(tall), layout)).toEqual([]);
 });

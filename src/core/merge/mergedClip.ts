@@ -21,12 +21,13 @@ import {
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { hasPinnedRegion } from "#model/editing/pinnedRegion.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { type CameraLane, effectiveEdit } from "#model/effectiveEdit.ts";
 import { framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import {
   containedIn,
   FULL_SOURCE,
+  isWithin,
   type Rect,
   rectsMatch,
   rectWithin,
@@ -35,6 +36,7 @@ import {
 } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox, showsCamera } from "#model/layouts/layoutCamera.ts";
+import { hidesOfChart } from "#model/layouts/uncovers.ts";
 import { tickerOf, totalsOf } from "#model/trades.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { MergeFailure } from "./mergeFailure.ts";
@@ -151,12 +153,26 @@ export const isCameraUndecided = (clips: readonly ClipRecord[]): boolean =>
     return !layoutId && (!camera || !clip.webcamPath);
   });
 
-/** The clips whose layout or pinned regions the merged clip lacks, as it looks like the first one. */
-export function uncoveredIn(clips: readonly ClipRecord[]): ClipRecord[] {
-  const shown = effectiveEdit(clips[0]!).layoutId;
+/** The clips of which the merged one may show what their own videos hide, as it is framed like the first. */
+export function uncoveredIn(
+  clips: readonly ClipRecord[],
+  merged: ClipRecord,
+  layout: ClipLayout | undefined,
+): ClipRecord[] {
+  const shown = effectiveEdit(merged);
+  const croppedTo = ({ placement }: CameraLane) => placement?.source ?? FULL_SOURCE;
   return clips.filter((clip) => {
-    const { layoutId } = effectiveEdit(clip);
-    return layoutId !== shown && (layoutId !== undefined || hasPinnedRegion(clip));
+    const { layoutId, camera } = effectiveEdit(clip);
+    if (layoutId !== shown.layoutId) return layoutId !== undefined || hasPinnedRegion(clip);
+    const showsMoreOfCamera =
+      clip.webcamPath &&
+      camera &&
+      !camera.hidden &&
+      shown.camera &&
+      !isWithin(croppedTo(shown.camera), croppedTo(camera));
+    // Fitted into a picture of another shape, the recording no longer lies where the layout hides something.
+    const isMoved = !haveSameShape(recordedRatioOf(clip), recordedRatioOf(merged));
+    return showsMoreOfCamera || (layout && hidesOfChart(layout) && isMoved);
   });
 }
 

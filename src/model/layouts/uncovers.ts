@@ -1,7 +1,6 @@
-import { commonRect, FULL_SOURCE, type Rect, rectsMatch } from "../geometry.ts";
+import { isWholeFrame } from "../exporting/exportCanvas.ts";
+import { commonRect, FULL_SOURCE, isWithin } from "../geometry.ts";
 import type { ClipLayout, LayoutElement } from "./layout.ts";
-
-const SAME_PLACE = 1e-6;
 
 /** Whether a clip that leaves its own layout for this one may show what that crops away, or lays a box over. */
 export function uncovers({ id, elements }: ClipLayout, own: ClipLayout): boolean {
@@ -11,17 +10,21 @@ export function uncovers({ id, elements }: ClipLayout, own: ClipLayout): boolean
     .filter(isChart)
     .some(
       (chart) =>
-        own.elements.some((element) => covers(element, chart)) ||
+        isCovered(chart, own) ||
         shown.some(({ crop = FULL_SOURCE }) => !isWithin(crop, chart.crop ?? FULL_SOURCE)),
     );
 }
 
+/** Whether the layout crops a part of the chart away, or lays a box over it. */
+export const hidesOfChart = (layout: ClipLayout): boolean =>
+  layout.elements
+    .filter(isChart)
+    .some((chart) => isCovered(chart, layout) || !isWholeFrame(chart.crop ?? FULL_SOURCE));
+
 const isChart = ({ kind, hidden }: LayoutElement): boolean => kind === "chart" && !hidden;
+
+const isCovered = (chart: LayoutElement, { elements }: ClipLayout): boolean =>
+  elements.some((element) => covers(element, chart));
 
 const covers = ({ background, hidden, rect, z }: LayoutElement, chart: LayoutElement): boolean =>
   background !== undefined && !hidden && z > chart.z && commonRect(rect, chart.rect) !== undefined;
-
-function isWithin(part: Rect, whole: Rect): boolean {
-  const common = commonRect(part, whole);
-  return common !== undefined && rectsMatch(common, part, SAME_PLACE);
-}
