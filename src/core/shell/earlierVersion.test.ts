@@ -13,7 +13,7 @@ const STORED = join(import.meta.dirname, "testing/earlierVersion");
 const HOME = "/home/ada";
 const STATE = "userData/velmora-state.json";
 /** Each version writes these anew. */
-const NOT_KEPT = /\/(schemaVersion|writtenAt|installation\.json\/label)$/;
+const NOT_KEPT = /\/(schemaVersion|writtenAt|installation\.json\/label|thumbnail_uploaded)$/;
 
 const membersOf = (value: object): [string, unknown][] =>
   Array.isArray(value)

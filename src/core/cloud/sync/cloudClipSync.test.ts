@@ -1045,6 +1045,24 @@ describe("a project", () => {
     }
   });
 
+  test("of a recording has that poster also where an earlier version has sent the exported still", async () => {
+    const [rawPath, still] = [join(folder.path, "white.mp4"), join(folder.path, "black.jpg")];
+    await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=1", rawPath);
+    await ffmpeg("-f", "lavfi", "-i", "color=black:s=64x48:d=1", "-frames:v", "1", still);
+    const clip = rig.addClip(1, { rawPath, thumbnailPath: still });
+    await upload(clip, { source: "raw", postWhenSynced: true });
+    const grey = () => greyAt(inCloud(clip)!.post!.poster!.path, 0);
+    expect(await grey()).toBeLessThan(30);
+    rig.change(clip.id, { exportPath: rig.file(500, ".mp4") });
+    await rig.stop();
+    const stored = JSON.parse(readFileSync(rig.journal.filePath, "utf8"));
+    delete stored.clips[clip.id].thumbnail_is_of_video;
+    writeFileSync(rig.journal.filePath, JSON.stringify(stored));
+    await rig.restart();
+    await rig.later();
+    expect(await grey()).toBeGreaterThan(230);
+  });
+
   test("of a filmed clip's video without the trader has a frame of that for its poster, also after a failure", async () => {
     const exportPath = join(folder.path, "white.mp4");
     await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=1", exportPath);

@@ -117,6 +117,8 @@ const queueSchema = z.object({
   /** The clip as it was exported; it is saved as the project in place of the live record. */
   project_snapshot: z.custom<ClipRecord>(isRecord).nullable().default(null),
   thumbnail_uploaded: flag,
+  /** Absent from what earlier versions wrote. Their poster of a recording may show an export that was to stay here. */
+  thumbnail_is_of_video: z.literal(true).default(true),
   thumbnail_attempts: count,
   metadata_uploaded: flag,
   metadata_attempts: count,
@@ -172,9 +174,11 @@ export const storedEntrySchema = z.preprocess((stored) => {
   const isGivenUp = Number(deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES;
   const remedy = REMEDIES_IN_WORDS.find(([words]) => known?.message.startsWith(words))?.[1];
   const error = known && { ...(isGivenUp && { verdict: "trader" as const }), remedy, ...known };
+  const isPosterDoubtful = stored.uploaded_kind === "raw" && !stored.thumbnail_is_of_video;
   return {
     ...stored,
     ...(error && { error }),
+    ...(isPosterDoubtful && { thumbnail_uploaded: false }),
     // The first versions kept the flag when the post had long been refused, or the upload given up.
     post_when_synced: post_when_synced === true && (!error || isPassing(error)),
   };

@@ -129,7 +129,7 @@ test("what an earlier version knows of a clip is written as it was, and of every
     ...{ republish_owed: true, republish_attempts: 1, thumbnail_attempts: 2, metadata_attempts: 3 },
     ...{ post_when_synced: true, post_video: "13", post_attempts: 4, post_seen_at: "14", post_asked: "15" },
     ...{ awaited_export: "16", unpost_owed: true, unasked: true, deletion_attempts: null },
-    ...{ metadata_uploaded: true, needs_fresh_keys: true },
+    ...{ metadata_uploaded: true, needs_fresh_keys: true, thumbnail_is_of_video: true },
   };
   writeFileSync(path, JSON.stringify({ version: 1, clips: { a: known } }));
   await open().update("b", {});
