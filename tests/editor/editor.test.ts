@@ -47,6 +47,10 @@ const keyed = editableClip(home, "YM", 40, PLAN);
 const crowded = editableClip(home, "SI", 40, PLAN, {
   markers: [{ id: "out", type: "exit", offsetSeconds: 39.9, label: "Exit" }],
 });
+const held = editableClip(home, "HG", 40, PLAN, {
+  pnl: undefined,
+  pnlTimeline: [{ atSeconds: 20, pnl: 40, unit: "USD" }],
+});
 const damaged = editableClip(home, "ZN", 40, [segment(0, 40)], { rawPath: undefined });
 const spoken = editableClip(home, "ZB", 40, [segment(0, 2), segment(10, 18, 4), segment(30, 32)]);
 const VIDEO_LANE = ".ce-lane[data-kind=video]";
@@ -71,7 +75,7 @@ beforeAll(async () => {
   for (const path of [edited.webcamPath, fast.rawPath!, keyed.rawPath!, spoken.rawPath!])
     copyFileSync(edited.rawPath!, path);
   writeFileSync(broken.rawPath!, "not a video");
-  copyFileSync(edited.rawPath!, crowded.rawPath!);
+  for (const { rawPath } of [crowded, held]) copyFileSync(edited.rawPath!, rawPath!);
   const elements = Array.from({ length: 50 }, (_, index) => ({
     kind: "text" as const,
     id: `caption-${index}`,
@@ -87,7 +91,7 @@ beforeAll(async () => {
   const video = `-i ${edited.rawPath} -c copy`.split(" ");
   damaged.segments = await recordFragments(join(clipFolder(home, damaged.id), "segments"), video, 2);
   for (const { path } of damaged.segments.slice(4, 9)) rmSync(path);
-  writeLibrary(home, [crowded, played, edited, fast, broken, keyed, damaged, spoken]);
+  writeLibrary(home, [crowded, held, played, edited, fast, broken, keyed, damaged, spoken]);
   await start();
 });
 afterAll(async () => {
@@ -198,6 +202,15 @@ test("the name of a long trade's exit is not cut off at the end of the recording
   await click("Source timeline");
   const [band, name] = await Promise.all([boxOf(page, ".ce-band"), boxOf(page, ".ce-chip > span")]);
   expect(name.x + name.width).toBeLessThanOrEqual(band.x + band.width);
+});
+
+test("a position that was still open when its recording ended has no exit among its moments", async () => {
+  await openInEditor(page, held);
+  await click("Source timeline");
+  await click("Information", "tab");
+  const moments = (selector: string) =>
+    page.evaluate(`Array.from(document.querySelectorAll("${selector}"), (moment) => moment.innerText)`);
+  expect(await moments(".ce-chip, .ce-events .vl-truncate")).toEqual(["Entry", "Entry"]);
 });
 
 test("a caption reads the trade's facts on the stage, and is saved exactly once", async () => {

@@ -1,5 +1,6 @@
-import type { ClipMarker, ClipRecord, ProtectiveLevel } from "#model/clip.ts";
+import type { ClipRecord, ProtectiveLevel } from "#model/clip.ts";
 import { classifyInstrument, describeInstrument } from "#model/instruments.ts";
+import { seenMarkers } from "#model/seenMarkers.ts";
 import { type ClipTrade, knownTicker, onlyTradeOf, tradesOf } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { directionOf } from "./clipRequests.ts";
@@ -22,26 +23,6 @@ export function toPutClipMetadataRequest(
     editSegments: uploaded === "export" ? playedByExport(clip) : undefined,
   });
   return withoutLocalDetails({ observed, events, captured_with: appVersion }, clip);
-}
-
-/** In seconds. */
-const EDGE = 0.05;
-
-/** A position that was held before its recording was not entered there, and one that was held after it was not exited. */
-function seenMarkers(clip: ClipRecord): ClipMarker[] {
-  const { markers, pnlTimeline = [], continuesClipId } = clip;
-  const stretches = tradesOf(clip).flatMap(({ shown }) =>
-    shown.map((stretch, index) => ({ ...stretch, goesOn: index > 0 || continuesClipId !== undefined })),
-  );
-  return markers.filter(({ type, offsetSeconds }) => {
-    // The last exit may be at the recording's very end.
-    const moment = offsetSeconds + (type === "exit" ? -EDGE : EDGE);
-    const stretch = stretches.find(({ start, end }) => start <= moment && moment < end);
-    if (type === "entry") return !stretch?.goesOn;
-    if (type !== "exit" || !stretch || stretch.pnl !== undefined) return true;
-    // Where the P&L could be read, a result is missing only if nobody saw the exit.
-    return !pnlTimeline.some(({ atSeconds }) => stretch.start <= atSeconds && atSeconds < stretch.end);
-  });
 }
 
 function observe(clip: ClipRecord) {

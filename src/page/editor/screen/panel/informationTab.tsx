@@ -1,4 +1,5 @@
 import { isEstimated } from "#model/positionResult.ts";
+import { seenMarkers } from "#model/seenMarkers.ts";
 import { Alert } from "../../../ui/index.ts";
 import { formatTimecode } from "../../model/view.ts";
 import { useClip } from "../context.ts";
@@ -7,6 +8,7 @@ import { tradeFacts } from "./tradeFacts.ts";
 
 export function InformationTab() {
   const clip = useClip();
+  const markers = seenMarkers(clip);
   return (
     <>
       <Section title="What Velmora observed">
@@ -18,10 +20,10 @@ export function InformationTab() {
           </Alert>
         )}
       </Section>
-      <Section title="Events" aside={clip.markers.length}>
-        {clip.markers.length > 0 ? (
+      <Section title="Events" aside={markers.length}>
+        {markers.length > 0 ? (
           <ul className="ce-events">
-            {clip.markers.map((marker) => (
+            {markers.map((marker) => (
               <li key={marker.id}>
                 <i className="ce-marker" data-type={marker.type} />
                 <span className="vl-truncate">{marker.label}</span>

@@ -1,4 +1,5 @@
 import { useMemo } from "react";
+import { seenMarkers } from "#model/seenMarkers.ts";
 import { formatShortTimecode } from "#model/tradeFigures.ts";
 import { formatPnl } from "../../../logic/formats.ts";
 import { buildPnlCurve, formatTimecode, placeMarkers } from "../../model/view.ts";
@@ -9,10 +10,11 @@ const CURVE_ROOM_PX = 34;
 
 /** What the recording itself held, on its own axis: the trade's moments and its P&L. */
 export function SourceBand() {
-  const { markers: moments, pnlTimeline } = useClip();
+  const clip = useClip();
+  const { pnlTimeline } = clip;
   const duration = useEdit((state) => state.sourceDurationSeconds);
   const markers = placeMarkers(
-    moments,
+    seenMarkers(clip),
     duration,
     useEdit((state) => state.segments),
   );
