@@ -246,11 +246,11 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /**
    * Deletes what a cloud render has put into the cloud library for a clip that was deleted here meanwhile. A copy that
-   * was there before stays.
+   * was there before stays, unless it is to be deleted as well: that must not take the render for another computer's.
    */
   async forgetRendered(clipId: string): Promise<void> {
-    await this.journal.load();
-    if (!this.hasVideo(clipId)) await this.deleteRendered(clipId);
+    const { deletion_attempts } = await this.entryOf(clipId);
+    if (deletion_attempts !== null || !this.hasVideo(clipId)) await this.deleteRendered(clipId);
   }
 
   /** The upload session stays, so the transfer can go on where it stopped. */

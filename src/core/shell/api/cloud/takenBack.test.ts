@@ -7,7 +7,6 @@ import { eventually } from "#core/common/testing/eventually.ts";
 import type { CloudClip } from "#simulators/service/library/clipLibrary.ts";
 import { onlineDesk } from "./testing/onlineDesk.ts";
 
-/** Longer than Vitest waits by itself: the computer may be busy. */
 type Computer = Awaited<ReturnType<typeof onlineDesk>>;
 type Application = Awaited<ReturnType<Computer["start"]>>;
 const exportIn = (exportMode: "cloud" | "local", { renderClip }: Application, id: string, share?: Share) =>
@@ -91,6 +90,8 @@ test.each(cases)(
     void (work === "a cloud export" ? exportIn("cloud", first, clip_id) : upload(true)).catch(() => {});
     await reached;
     notices.length = 0;
+    // The first deletion fails, so the one that the next start repeats is late.
+    faults.fail("DELETE /v1/clips/:clipId", { status: 500 });
     void DEEDS[deed](first, clip_id, work).catch(() => {});
     await setTimeout(150);
     const quit = first.quit();
@@ -98,8 +99,6 @@ test.each(cases)(
     release();
     await quit;
 
-    // The first deletion fails.
-    faults.fail("DELETE /v1/clips/:clipId", { status: 500 });
     const next = await start();
     const requests = () => faults.requests("PUT /storage/uploads/:token").length;
     const sent = requests();
