@@ -115,8 +115,8 @@ test.each(cases)("“%s” is switched off%s, and on again", async (name, place)
   faults.heal();
   if (place.includes("signed out")) await application.signIn();
   if (!place.includes("unheard")) await live();
-  if (EVERYWHERE.includes(name))
-    expect(isSync ? trader.cloud_sync_enabled : trader.cloud_rendering_enabled).toBe(false);
+  const isKnownToBeOn = () => (isSync ? trader.cloud_sync_enabled : trader.cloud_rendering_enabled);
+  if (EVERYWHERE.includes(name)) await eventually(() => expect(isKnownToBeOn()).toBe(false));
   const kept = await trade();
   expect(received(kept)).toEqual(leaves);
 

@@ -122,12 +122,12 @@ export async function wholeComputer(
   const answers = new Map<string, (frame: object, args: unknown[]) => Promise<unknown>>();
   const told: string[] = [];
   const part = (members = {}) => Object.assign(new EventEmitter(), { setSettings() {}, ...members });
+  const remote = new RemoteClipLibrary({
+    ...{ account, store, clips, layouts, room: ampleRoom },
+    renderer: renderer as never,
+  });
   const services = {
-    ...{ store, layouts, vault, clips, account, renderer },
-    remote: new RemoteClipLibrary({
-      ...{ account, store, clips, layouts, room: ampleRoom },
-      renderer: renderer as never,
-    }),
+    ...{ store, layouts, vault, clips, account, renderer, remote },
     shell: { info: { version: "1", platform: "linux", packaged: false } },
     mainWindow: {
       current: {
@@ -175,7 +175,8 @@ export async function wholeComputer(
       answers.get(IPC[key])!({ topLevel: true, url: PAGE }, args) as ReturnType<DesktopApi[Key]>,
     async look() {
       for (const work of upkeep) work();
-      await account.cloud.reconcile();
+      // A listing that ran already may have passed the news.
+      await Promise.all([account.cloud.reconcile(), remote.refresh(true).catch(() => {})]);
     },
     end,
     /** What a killed process had not written is lost. */
