@@ -273,7 +273,7 @@ export class ClipMergeService {
     if (uncovered)
       warn(
         `The merged clip may show more of ${uncovered}`,
-        "It is framed like its first clip. Look in the editor for what layouts, pinned regions and crops hide in the clips' own videos.",
+        "It is framed like its first clip. Look in the editor for what layouts, regions, captions and crops hide in the clips' own videos.",
       );
   }
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { readCaption } from "#model/captions/variables.ts";
-import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit, TextOverlay } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { FULL_SOURCE, type Rect, type Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -297,7 +297,7 @@ test("a face that one clip shows is not lost in the layout of another that hides
   expect(cameraInExport(merged, camera, layout)).toEqual({ seen: [used], heard: [used] });
 });
 
-test("a merged clip may show what a camera's crop, or a layout over a recording of another shape, hides", () => {
+test("a merged clip may show what crops, captions, or a layout over a recording of another shape hide", () => {
   const [wide, tall] = [
     { width: 160, height: 90 },
     { width: 160, height: 120 },
@@ -331,6 +331,11 @@ test("a merged clip may show what a camera's crop, or a layout over a recording 
   const lowerHalf = { x: 0, y: 0.5, width: 1, height: 0.5 };
   expect(uncovered(filmed(FULL_SOURCE), filmed(lowerHalf))).toEqual(["NQ"]);
   expect(uncovered(filmed(lowerHalf), filmed(FULL_SOURCE))).toEqual([]);
+
+  const captioned = filmed(FULL_SOURCE);
+  captioned.userEdit!.overlays = [{ backgroundColor: "#ffffff" } as TextOverlay];
+  expect(uncovered(filmed(FULL_SOURCE), captioned)).toEqual([]);
+  expect(uncovered({ ...filmed(FULL_SOURCE), template: "vertical" }, captioned)).toEqual(["NQ"]);
 
   const chart = { id: "chart", kind: "chart", rect: FULL_SOURCE, z: 0 } as const;
   const layout = { id: "mine", aspect: "desktop", elements: [chart] } as unknown as ClipLayout;

@@ -1,3 +1,4 @@
+import { hasOpaqueCaption } from "#model/captions/look.ts";
 import { clamp } from "#model/clamp.ts";
 import type {
   ClipMarker,
@@ -162,8 +163,9 @@ export function uncoveredIn(
   const shown = effectiveEdit(merged);
   const croppedTo = ({ placement }: CameraLane) => placement?.source ?? FULL_SOURCE;
   return clips.filter((clip) => {
-    const { layoutId, camera } = effectiveEdit(clip);
-    if (layoutId !== shown.layoutId) return layoutId !== undefined || hasPinnedRegion(clip);
+    const { layoutId, aspect, camera } = effectiveEdit(clip);
+    const hasCover = hasPinnedRegion(clip) || hasOpaqueCaption(clip);
+    if (layoutId !== shown.layoutId) return layoutId !== undefined || hasCover;
     const showsMoreOfCamera =
       clip.webcamPath &&
       camera &&
@@ -172,7 +174,8 @@ export function uncoveredIn(
       !isWithin(croppedTo(shown.camera), croppedTo(camera));
     // Fitted into a picture of another shape, the recording no longer lies where the layout hides something.
     const isMoved = !haveSameShape(recordedRatioOf(clip), recordedRatioOf(merged));
-    return showsMoreOfCamera || (layout && hidesOfChart(layout) && isMoved);
+    const isReshaped = !layoutId && (clip.template !== merged.template || aspect !== shown.aspect);
+    return showsMoreOfCamera || (layout && hidesOfChart(layout) && isMoved) || (isReshaped && hasCover);
   });
 }
 

@@ -106,6 +106,21 @@ test("another layout says beforehand that it shows no pinned region, unless the 
   expect([warns("region"), warns("text"), warns("region", "own")]).toEqual([true, false, false]);
 });
 
+test("another layout says beforehand that a caption's filled box may cover something else in it", () => {
+  const layout = createLayout("mobile", "Mine");
+  const warns = (backgroundColor: string, selectedLayoutId?: string) => {
+    const userEdit = { segments: [], overlays: [{ backgroundColor }], selectedLayoutId } as never;
+    const { warnings } = summarizeExport({ ...clip, userEdit }, { kind: "layout", layout }, settings);
+    return warnings.some((warning) => warning.includes("caption"));
+  };
+  expect([warns("#ffffff"), warns("rgba(0, 0, 0, 0.9)"), warns("#ffffff", "own")]).toEqual([
+    true,
+    true,
+    true,
+  ]);
+  expect([warns("rgba(0, 0, 0, 0.55)"), warns("#ffffff", layout.id)]).toEqual([false, false]);
+});
+
 test("another layout says beforehand that it may show what the clip's own hides", () => {
   const plain = createLayout("mobile", "Plain");
   const chart = { id: "chart", kind: "chart", rect: FULL_SOURCE, z: 0 } as const;

@@ -1,4 +1,5 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
+import { hasOpaqueCaption } from "#model/captions/look.ts";
 import { type ClipTemplate, type ExportAspect, hasMedia, type ListedClip } from "#model/clip.ts";
 import { lacksRegion, movesRegion } from "#model/editing/drawnEdit.ts";
 import { hasPinnedRegion, REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
@@ -51,6 +52,8 @@ export function summarizeExport(
     target.kind === "template" && regionWarning(clip, target.template),
     losesRegion(clip, target) &&
       "A layout shows no pinned region: what yours covers will be seen. Choose “Current editor layout” to keep it covered.",
+    movesCaption(clip, target) &&
+      "In this layout your caption may no longer cover what it hides now. “Current editor layout” keeps it in its place.",
     target.kind === "layout" &&
       ownLayout &&
       uncovers(target.layout, ownLayout) &&
@@ -80,6 +83,9 @@ function regionWarning(clip: ListedClip, template: ClipTemplate): string | undef
 /** With a layout of its own the clip shows none in the editor, either. */
 const losesRegion = (clip: ListedClip, { kind }: ExportTarget): boolean =>
   kind === "layout" && !effectiveEdit(clip).layoutId && hasPinnedRegion(clip);
+
+const movesCaption = (clip: ListedClip, target: ExportTarget): boolean =>
+  target.kind === "layout" && target.layout.id !== effectiveEdit(clip).layoutId && hasOpaqueCaption(clip);
 
 function sizeWarning(
   planned: ExportResolutionOutcome | undefined,
