@@ -1,3 +1,4 @@
+import { createCanvas, loadImage } from "@napi-rs/canvas";
 import type { Page } from "playwright-core";
 import { describe, expect, test } from "vitest";
 import { type OpenOptions, type StubbedWindow, skipTour, stubbedPages } from "../driver/stubbedPage.ts";
@@ -259,7 +260,7 @@ test("hundreds of posts and thousands of clips ready to post do not hold up the 
   await page.locator(".profile-ready [aria-setsize='5000']").first().waitFor();
 });
 
-test("a posted clip's picture that did not load comes when the connection returns", async () => {
+test("a posted clip's upright picture that did not load comes when the connection returns, and is shown whole", async () => {
   page = await pages.open({
     prepare: ({ boot }) => {
       const account = { status: "active", safe_profile: { id: "ann", display_name: "Ann" } };
@@ -279,13 +280,19 @@ test("a posted clip's picture that did not load comes when the connection return
   await skipTour(page);
   await button("Profile").click();
   await page.locator(".posted-clip-frame").getByText("ES1!").waitFor();
-  await page.route("**/poster.png", (route) =>
-    route.fulfill({ path: "dist/page/brand/velmora-mark-64.png" }),
-  );
+  const body = `<svg xmlns="http://www.w3.org/2000/svg" width="90" height="160"><path d="M0 0h90v40H0" fill="#0f0"/></svg>`;
+  await page.route("**/poster.png", (route) => route.fulfill({ contentType: "image/svg+xml", body }));
   await page.context().setOffline(true);
   await page.getByText("No internet connection").waitFor();
   await page.context().setOffline(false);
   await page.locator(".posted-clip-frame img").waitFor();
+  const topOfPicture = async () => {
+    const frame = await loadImage(await page.locator(".posted-clip-frame").screenshot());
+    const context = createCanvas(1, 1).getContext("2d");
+    context.drawImage(frame, -frame.width / 2, -5);
+    return [...context.getImageData(0, 0, 1, 1).data];
+  };
+  await expect.poll(topOfPicture).toEqual([0, 255, 0, 255]);
 });
 
 test("a button still has the focus when its work is done", async () => {
