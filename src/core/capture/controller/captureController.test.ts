@@ -225,6 +225,20 @@ describe("a trade", () => {
     expect(rig.controller.getRecentErrors().at(-1)).toContain("ignored 5000 against an open position of 2");
   });
 
+  test("that is added to many times over has its whole size and result", async () => {
+    const rig = await startedRig();
+    const [few, many, some] = [20, 1500, 500];
+    await rig.at(0).position(few, { pnl: 10, currency: "USD" });
+    await rig.at(10).position(many, { pnl: 11, currency: "USD" });
+    for (const second of [11, 12, 13, 14])
+      await rig.at(second).scan({ position: many, pnl: 300, currency: "USD" }, many);
+    expect(rig.controller.getOverlayState()).toMatchObject({ quantity: many, pnl: 300 });
+    await rig.at(20).position(some, { pnl: 100, currency: "USD" });
+    await close(rig, 30);
+    await saved(rig, 1);
+    expect(storedClips(rig)).toMatchObject([{ quantity: many, pnl: 300 }]);
+  });
+
   test("ends 12 s after a flat reading even when the chart says nothing more", async () => {
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     try {

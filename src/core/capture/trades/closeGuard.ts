@@ -34,8 +34,8 @@ export class TradeCloseGuard {
     this.holdMs = Math.max(0, holdSeconds) * 1000;
   }
 
-  observe(position: number, timestamp: number): GuardVerdict {
-    if (this.isMisread(position)) {
+  observe(position: number, timestamp: number, isSure = false): GuardVerdict {
+    if (!isSure && this.isMisread(position)) {
       this.onMisread(misreadMessage(position, this.openSize));
       return { type: "misread" };
     }

@@ -8,6 +8,8 @@ import { TradeEngine, type TradeEngineResult } from "./tradeEngine.ts";
 
 /** Most positions are closed out of sight, and their instruments may never be traded again. */
 const MOST_LEFT = 50;
+/** A size that shows for so long is no misread one. */
+const SURE_MS = 3000;
 
 /** What a reading that was believed did to the trade. */
 export interface Ruling extends TradeEngineResult {
@@ -22,7 +24,7 @@ export class TradeDesk {
   private readonly guard: TradeCloseGuard;
   /** The position was really gone from the chart since the last reading that showed one. */
   private wasGone = false;
-  /** A reading that was dismissed as a misread while the open trade's end was being confirmed. */
+  /** The latest reading, if its size was dismissed as a misread one. */
   private dismissed?: ChartPosition;
   /** Looks for the end of a trade whose position the watcher has not seen yet, and so would never report as gone. */
   private firstLook: MissedClose | null;
@@ -66,10 +68,10 @@ export class TradeDesk {
     return opened && closed ? { ...opened, closedSessions: closed.closedSessions } : (opened ?? closed);
   }
 
-  onPosition(reading: ChartPosition): Ruling | undefined {
+  onPosition(reading: ChartPosition, isSure = false): Ruling | undefined {
     const { goneSince } = this;
-    const verdict = this.guard.observe(reading.position, reading.occurredAt);
-    this.dismissed = verdict.type === "misread" && goneSince !== undefined ? reading : undefined;
+    const verdict = this.guard.observe(reading.position, reading.occurredAt, isSure);
+    this.dismissed = verdict.type === "misread" ? reading : undefined;
     if (verdict.type === "misread") return undefined;
     this.firstLook = null;
     if (verdict.type === "hold") return undefined;
@@ -83,7 +85,9 @@ export class TradeDesk {
     this.firstLook?.observe(status, now);
     if (this.firstLook?.goneSince !== undefined) this.wasGone = true;
     if (!this.firstLook?.hasStood(this.holdSeconds))
-      return this.takeUpDismissed(status) ?? this.recognisePosition(status, now);
+      return this.dismissed
+        ? this.takeUpDismissed(this.dismissed, status, now)
+        : this.recognisePosition(status, now);
     // Until then the chart may still have been loading.
     this.leftOpen = undefined;
     return this.stop(now);
@@ -111,12 +115,18 @@ export class TradeDesk {
       this.firstLook ??= new MissedClose({ symbol: this.engine.getActiveSession()?.symbol, price });
   }
 
-  /** A dismissed size that still shows when the trade has ended is the next trade's. The watcher reports it only once. */
-  private takeUpDismissed({ currentPosition }: ChartWatcherStatus): Ruling | undefined {
-    const { dismissed } = this;
-    return dismissed && !this.guard.isOpen() && currentPosition === dismissed.position
-      ? this.onPosition(dismissed)
-      : undefined;
+  /**
+   * A size that was dismissed and still shows is real, such as that of a small position that was added to many times
+   * over. One that came while the trade's end was being confirmed is the next trade's. The watcher reports it only once.
+   */
+  private takeUpDismissed(
+    dismissed: ChartPosition,
+    { currentPosition, lastObservation }: ChartWatcherStatus,
+    now: number,
+  ): Ruling | undefined {
+    const shownMs = (lastObservation?.observedAt ?? now) - dismissed.occurredAt;
+    const isSure = !this.guard.isOpen() || (this.goneSince === undefined && shownMs >= SURE_MS);
+    return isSure && currentPosition === dismissed.position ? this.onPosition(dismissed, true) : undefined;
   }
 
   /**
