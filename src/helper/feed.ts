@@ -14,9 +14,14 @@ export interface Frame {
   takenAt: number;
 }
 
+export interface FedFrame extends Frame {
+  /** When pictures began to come again after the last pause, as while the window was minimised or the computer slept. */
+  inSightSince: number;
+}
+
 /** The pictures of one source: at full rate while they are recorded, otherwise only when somebody asks. */
 export class Feed {
-  latest: Frame | undefined;
+  latest: FedFrame | undefined;
   framesTaken = 0;
   private lastSeenAt: number;
   private failure: Error | undefined;
@@ -50,7 +55,7 @@ export class Feed {
   }
 
   /** The newest frame if it is young enough, else a new one; nothing while the source shows nothing. */
-  async frame(maxAgeMs: number): Promise<Frame | undefined> {
+  async frame(maxAgeMs: number): Promise<FedFrame | undefined> {
     if (!this.latest || this.now() - this.latest.takenAt > maxAgeMs) await this.take();
     return this.failure ? undefined : this.latest;
   }
@@ -104,7 +109,9 @@ export class Feed {
     this.failure = undefined;
     this.lastSeenAt = this.now();
     this.framesTaken += 1;
-    this.latest = { picture, takenAt };
+    const before = this.latest ?? { takenAt, inSightSince: takenAt };
+    const hasPaused = takenAt - before.takenAt > SILENCE_PATIENCE_MS;
+    this.latest = { picture, takenAt, inSightSince: hasPaused ? takenAt : before.inSightSince };
     this.on.frame(this.latest);
   }
 }

@@ -1,22 +1,24 @@
-import type { Frame } from "../feed.ts";
+import type { FedFrame } from "../feed.ts";
 import type { Scan } from "../reader/readChart.ts";
 import { hasNewPnl, standsElsewhere } from "./confirmation.ts";
 
 const KEEP_EVERY_MS = 100;
 const MAX_BYTES = 80e6;
+/** What a position made is what it was worth right before it was closed, so that moment is always searched for. */
+const RIGHT_BEFORE_MS = 300;
 
 /** Keeps a few pictures, evenly spread over the time since the last look that was clear (see `Look`). */
 export class RecentFrames {
-  private frames: Frame[] = [];
+  private frames: FedFrame[] = [];
   private start = 0;
   private readonly timer: NodeJS.Timeout;
 
-  constructor(latest: () => Frame | undefined) {
+  constructor(latest: () => FedFrame | undefined) {
     this.timer = setInterval(() => this.keep(latest()), KEEP_EVERY_MS);
   }
 
   /** The oldest first. */
-  before(moment: number): Frame[] {
+  before(moment: number): FedFrame[] {
     return this.frames.filter(({ takenAt }) => takenAt < moment);
   }
 
@@ -30,12 +32,12 @@ export class RecentFrames {
     this.frames = [];
   }
 
-  private keep(frame: Frame | undefined): void {
+  private keep(frame: FedFrame | undefined): void {
     const { frames } = this;
     if (!frame || frame.takenAt <= (frames.at(-1)?.takenAt ?? this.start)) return;
     frames.push(frame);
     if (frames.length * frame.picture.pixels.length <= MAX_BYTES) return;
-    const roomOf = (_: Frame, index: number) =>
+    const roomOf = (_: FedFrame, index: number) =>
       (frames[index + 1]?.takenAt ?? Infinity) - (frames[index - 1]?.takenAt ?? 0);
     const rooms = frames.map(roomOf);
     frames.splice(rooms.indexOf(Math.min(...rooms)), 1);
@@ -44,7 +46,7 @@ export class RecentFrames {
 
 /** One picture, and what was read there. */
 export interface Look {
-  frame: Frame;
+  frame: FedFrame;
   scan: Scan;
   /** Nothing hides whether the position is still there. */
   isClear: boolean;
@@ -56,11 +58,12 @@ export interface Look {
  */
 export async function looksBetween(
   [before, after]: [Look, Look],
-  frames: Frame[],
+  frames: FedFrame[],
   finest: number,
-  look: (frame: Frame) => Promise<Look>,
+  look: (frame: FedFrame) => Promise<Look>,
 ): Promise<Look[]> {
-  const isFine = after.frame.takenAt - before.frame.takenAt < finest;
+  const enough = before.scan.anchor ? Math.min(finest, RIGHT_BEFORE_MS) : finest;
+  const isFine = after.frame.takenAt - before.frame.takenAt < enough;
   if (frames.length === 0 || isFine || !after.isClear || isAlike(before.scan, after.scan)) return [];
   const middle = frames.length >> 1;
   const found = await look(frames[middle]!);

@@ -1,6 +1,6 @@
 import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
 import type { Connection } from "../connection.ts";
-import type { Frame } from "../feed.ts";
+import type { FedFrame } from "../feed.ts";
 import type { Detector, Watcher } from "../helper.ts";
 import { symbolInTitle } from "../reader/axis/symbol.ts";
 import type { Scan } from "../reader/readChart.ts";
@@ -16,7 +16,7 @@ const SECOND_LOOK_MS = 300;
 const FRESH_MS = 150;
 /** A window may draw its next chart this much sooner or later than its title names it. */
 const APART_MS = 500;
-/** Looks that lie further apart are told as lost sight: the computer has slept, or was busy. */
+/** Between looks that lie further apart nobody has seen what the position was worth. */
 const MISSED_MS = 3000;
 /**
  * A title that has gone from one to another of the same few instruments for so long, and never kept one for `STEADY_MS`,
@@ -174,12 +174,12 @@ export class ChartWatcher implements Watcher {
    * Also looks at the pictures since the last scan: on a busy computer a trade may come and go between two scans. The title
    * was read `titleAge` milliseconds ago.
    */
-  private async scan(frame: Frame, title: string | undefined, titleAge: number): Promise<void> {
+  private async scan(frame: FedFrame, title: string | undefined, titleAge: number): Promise<void> {
     const began = performance.now();
     const { sought } = this.charts;
     const { held } = sought;
     const { sightings: earlier, brackets } = this.earlier;
-    const look = async (frame: Frame): Promise<Look> => {
+    const look = async (frame: FedFrame): Promise<Look> => {
       const { picture } = frame;
       const read = await this.thread.scan({ picture, title, held: held?.anchor, earlier, brackets });
       const scan = sought.uncover(read);
@@ -206,13 +206,12 @@ export class ChartWatcher implements Watcher {
 
   private take(look: Look, duration: number, sought: WatchedChart): void {
     const { frame, scan } = look;
-    const { takenAt } = frame;
+    const { takenAt, inSightSince } = frame;
     const { recorder } = this.session;
     const { lookedAt = takenAt } = this;
-    if (takenAt - lookedAt > MISSED_MS) {
-      this.lookAway();
-      this.tellNothingSeen();
-    }
+    // A busy computer may read a chart seldom that was in sight all the time.
+    if (lookedAt < inSightSince) this.lookAway();
+    if (takenAt - lookedAt > MISSED_MS) this.tellNothingSeen();
     this.lookedAt = Math.max(lookedAt, takenAt);
     const { observation, readings } = this.charts.judge(scan, takenAt, sought);
     // Asked again, as the position may be believed only since this scan was made: then the scan did not look for it.

@@ -93,6 +93,21 @@ test.each<[string, Pace, { seconds: number; points: number }]>([
   },
 );
 
+test("trades on a chart that takes over three seconds to read have their results, as it was in sight all the time", async () => {
+  const steps = Array.from({ length: TRADES }, (_, index): ScenarioStep[] => [
+    { at: 20 + index * 40, do: "trade", quantity: index % 2 ? 2 : -3 },
+    { at: 35 + index * 40, do: "trade", quantity: 0 },
+  ]).flat();
+  const day = { steps, trades: [], seconds: TRADES * 40 + 40 };
+  const { events, market } = await liveThrough(day, { fps: 5, takeMs: [20, 400], scanMs: [3100, 3500] });
+  const { clips } = await replay([{ events }], MORNING);
+  expect(clips).toHaveLength(TRADES);
+  for (const [index, { pnl = Number.NaN, quantity }] of clips.entries()) {
+    const missed = (pnl - market.book[index]!.result) / quantity / market.scenario.pointValue;
+    expect(Math.abs(missed)).toBeLessThan(4);
+  }
+});
+
 test("trades that follow each other on one side within two seconds made what the broker has booked", async () => {
   const pace: Pace = { fps: 30, takeMs: [2, 8], scanMs: [60, 140] };
   for (let seed = 0; seed < DAYS; seed++) {
