@@ -99,7 +99,7 @@ export class SimulatedHelper {
           const { status, position } = watcher.scan(now, this.run.seconds(now), this.misread);
           this.misread = undefined;
           recorder.flatSince = this.market.position ? undefined : (recorder.flatSince ?? now);
-          if (position && frame) recorder.mayOpenWith(frame);
+          if (position && frame) recorder.mayOpenWith([frame]);
           if (position) this.connection.event("position", position);
           this.connection.event("chart-watcher-status", status);
         }, interval);

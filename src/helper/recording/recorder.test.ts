@@ -132,16 +132,31 @@ test("each frame of a trade stands at the moment it was taken, from the pre-roll
   expect(worstDrift(manifest)).toBeLessThan(0.5);
 });
 
-test.each([2, 9])(
-  "a trade that is marked after %d s opens with the frame that showed its entry",
-  async (late) => {
+test("a trade that is marked late opens with the frame that showed its entry", async () => {
+  start("on-trade");
+  recorder.mayOpenWith([{ picture: { ...SIZE, pixels: Buffer.alloc(65 * 36 * 4) }, takenAt: zero }]);
+  mark("one", 0);
+  end("one", 3);
+  film(2, 6);
+  const { segments, hasGaps } = await completion();
+  expect([segments[0]!.startedAt, hasGaps]).toEqual([zero / 1000, false]);
+});
+
+test.each([
+  [6, false],
+  [11, true],
+])(
+  "a trade that is recorded after %d s shows what was seen of it until then; it has a gap: %s",
+  async (recordedAfter, hasGaps) => {
     start("on-trade");
-    recorder.mayOpenWith({ picture: { ...SIZE, pixels: Buffer.alloc(65 * 36 * 4) }, takenAt: zero });
+    recorder.mayOpenWith([{ picture: { ...SIZE, pixels: Buffer.alloc(65 * 36 * 4) }, takenAt: zero }]);
+    for (let second = 1; second <= 5; second++) film(second, second + 0.1);
     mark("one", 0);
-    end("one", late + 1);
-    film(late, late + 4);
-    const { segments, hasGaps } = await completion();
-    expect([segments[0]!.startedAt, hasGaps]).toEqual([zero / 1000, false]);
+    end("one", recordedAfter + 2);
+    film(recordedAfter, recordedAfter + 6);
+    const manifest = await completion();
+    expect([manifest.segments[0]!.startedAt, manifest.hasGaps]).toEqual([zero / 1000, hasGaps]);
+    expect(worstDrift(manifest)).toBeLessThan(1.5);
   },
 );
 
@@ -330,10 +345,9 @@ test.each(["rolling", "on-trade"] as const)(
     end("one", 4);
     expect(new Set(sizesOf(await completion()))).toEqual(new Set(["64,36"]));
     film(6, 10, LARGE);
-    recorder.mayOpenWith({
-      picture: { ...LARGE, pixels: Buffer.alloc(91 * 50 * 4) },
-      takenAt: zero + 10_000,
-    });
+    recorder.mayOpenWith([
+      { picture: { ...LARGE, pixels: Buffer.alloc(91 * 50 * 4) }, takenAt: zero + 10_000 },
+    ]);
     mark("two", 10, 8);
     film(10, 12, LARGE);
     await recorder.stop();

@@ -19,6 +19,8 @@ const RESIZE_REST_MS = 400;
 /** An open position's line may be gone for a moment, too, as when contracts are added. */
 const EXIT_REST_MS = 2_000;
 const RETRY_MS = 2_000;
+/** While nothing is recorded, so many pictures wait in memory for a trade to be marked. */
+const MOST_OPENING_FRAMES = 8;
 /** There should always be room on the disk for this many segments of the largest size so far. */
 const SEGMENTS_AHEAD = 3;
 
@@ -51,7 +53,8 @@ export class Recorder {
   private readonly unfinished = new Set<Take>();
   private flushed: Promise<void> = Promise.resolve();
   private retryAt = 0;
-  private opening: Frame | undefined;
+  /** See `mayOpenWith`. */
+  private opening: Frame[] = [];
   /** The video's size, and the moment since which the footage has it. */
   private video = { width: 0, height: 0, since: 0 };
   private source = { width: 0, height: 0, since: 0 };
@@ -111,6 +114,7 @@ export class Recorder {
   /** Keeps what has been recorded, and finishes every trade with it. */
   async stop(): Promise<void> {
     this.isRunning = false;
+    this.opening = [];
     this.listener.wantsFrames(false);
     this.endTake();
     await this.flushed;
@@ -131,7 +135,11 @@ export class Recorder {
   }
 
   record(frame: Frame): void {
-    if (!this.wantsFrames) return;
+    if (!this.wantsFrames) {
+      const isAwaited = this.opening.length > 0 && this.flatSince === undefined;
+      if (isAwaited && this.opening.length < MOST_OPENING_FRAMES) this.opening.push(frame);
+      return;
+    }
     if (this.take?.open) this.writeFailure = undefined;
     const { picture, takenAt } = frame;
     if (!sameSize(picture, this.source)) this.source = { ...sizeOf(picture), since: takenAt };
@@ -147,11 +155,12 @@ export class Recorder {
       this.interrupt();
       return;
     }
-    const { opening } = this;
-    this.opening = undefined;
-    const take = this.beginTake(opening ?? frame);
-    // The first picture of the position stays in the video until this one.
-    if (opening) take.write(frame);
+    const [first = frame, ...others] = this.opening;
+    this.opening = [];
+    const take = this.beginTake(first);
+    for (const each of others) take.write(each);
+    // After a pause this one begins a take of its own, as after any other.
+    if (first !== frame) this.record(frame);
   }
 
   /**
@@ -167,15 +176,16 @@ export class Recorder {
     });
   }
 
-  /** Remembers the frame that first showed a position: its trade is marked later, and begins with this frame. */
-  mayOpenWith(frame: Frame): void {
-    this.opening = this.wantsFrames ? undefined : frame;
+  /** Remembers the frames since a position first showed: its trade is marked later, and begins with them. */
+  mayOpenWith(frames: Frame[]): void {
+    this.opening = this.wantsFrames ? [] : frames.slice(0, MOST_OPENING_FRAMES);
   }
 
   mark(trade: MarkTradePayload): void {
-    if (this.opening) this.fitTo(this.opening);
+    const [opening] = this.opening;
+    if (opening) this.fitTo(opening);
     this.trades.mark(trade, this.video.since, this.ring);
-    if (this.opening?.takenAt !== trade.occurredAt) this.opening = undefined;
+    if (opening?.takenAt !== trade.occurredAt) this.opening = [];
     this.listener.wantsFrames(this.wantsFrames);
   }
 

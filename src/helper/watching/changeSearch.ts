@@ -22,9 +22,13 @@ export class RecentFrames {
     return this.frames.filter(({ takenAt }) => takenAt < moment);
   }
 
+  after(moment: number): FedFrame[] {
+    return this.frames.filter(({ takenAt }) => takenAt > moment);
+  }
+
   keepFrom(moment: number): void {
     this.start = moment;
-    this.frames = this.frames.filter(({ takenAt }) => takenAt > moment);
+    this.frames = this.after(moment);
   }
 
   stop(): void {

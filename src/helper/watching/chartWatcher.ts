@@ -221,7 +221,7 @@ export class ChartWatcher implements Watcher {
     }
     const { confirmation } = this.charts.followed;
     recorder.flatSince = confirmation.isFlat ? (recorder.flatSince ?? takenAt) : undefined;
-    if (confirmation.isNews(takenAt)) recorder.mayOpenWith(frame);
+    if (confirmation.isNews(takenAt)) recorder.mayOpenWith([frame, ...this.recent.after(takenAt)]);
     this.count({ ...observation, observedAt: takenAt, symbol: scan.symbol }, duration);
     for (const reading of readings) this.connection.event("position", reading);
     this.connection.event("chart-watcher-status", this.status());
