@@ -3,7 +3,7 @@ import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import { standingTo } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
-import { fieldsOfSavedEdit, importLayout, lacksVoice, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
+import { fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
 
 const SAME_LENGTH_SECONDS = 0.25;
 
@@ -51,7 +51,7 @@ export async function refreshLocalEdit(
   if (latest.webcamPath && !saved.clip.webcamPath) saved.clip.webcamHasAudio = latest.webcamHasAudio;
   const taken = await owned.change(id, fieldsOfSavedEdit(owned, saved, layout, latest));
   // The upload queue tells the cloud only of clips that it has sent.
-  if (lacksVoice(saved.clip, taken))
+  if (taken.autoEdit?.isVoiced !== saved.clip.autoEdit?.isVoiced)
     await owned.use.account.cloud
       .saveProjectEdits(id, { expectedRevision: saved.project.revision })
       .catch(() => {});

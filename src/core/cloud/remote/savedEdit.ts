@@ -19,6 +19,7 @@ import {
   editsPending,
   hasSavedSince,
   isOlderEdit,
+  lacksVoiceAlone,
   noteRedesign,
   receiptOf,
   receiptOfUnsaved,
@@ -65,7 +66,7 @@ export async function readSavedEdit(
     throw new Error(INVALID_DETAILS);
   const exported = await owned.use.exports?.unsettledEdits(id);
   const isOurExport = exported?.some((edit) => isSameEdit(edit, editFingerprintOf(project))) ?? false;
-  if (!isOurExport && (await savedAgain(owned, project)))
+  if (!isOurExport && (await savedAgain(owned, project, clip)))
     return readSavedEdit(owned, id, signal, totalTimeoutMs);
   const saved = {
     ...{ project, recipe, clip, isOurExport, askedWith },
@@ -89,9 +90,14 @@ const ORDERING_MS = 30_000;
 /**
  * A cloud export saves the edit that it began with over whatever was saved since, and a copy that was deleted may be uploaded
  * again from a computer that had an older edit. Where a younger one of this computer was replaced so, the clip is saved once
- * more, with what was edited since: nothing else is left of that. Answers whether it was.
+ * more, with what was edited since: nothing else is left of that. A voice that was left out there stays out. Answers whether
+ * it was.
  */
-async function savedAgain({ accountId, use }: AccountClips, project: CloudClipProject): Promise<boolean> {
+async function savedAgain(
+  { accountId, use }: AccountClips,
+  project: CloudClipProject,
+  saved: ClipRecord,
+): Promise<boolean> {
   const { clip_id: id, source_job_id: jobId, revision: expectedRevision } = project;
   const clip = use.store.getClip(id);
   if (!clip || !isOlderEdit(project, clip, accountId)) return false;
@@ -103,7 +109,12 @@ async function savedAgain({ accountId, use }: AccountClips, project: CloudClipPr
       beganAt - ORDERING_MS < (parseTime(receiptOf(latest, accountId)?.savedAt) ?? 0));
   if (!isReplaced(clip)) return false;
   await use.clips.apply(id, (latest) =>
-    isReplaced(latest) ? { cloudProject: receiptOfUnsaved(latest, project, accountId) } : undefined,
+    isReplaced(latest)
+      ? {
+          cloudProject: receiptOfUnsaved(latest, project, accountId),
+          ...(lacksVoice(latest, saved) && { autoEdit: withVoice(latest, false) }),
+        }
+      : undefined,
   );
   // What cannot be saved now is shown as an edit that is not saved.
   await use.account.cloud.saveProjectEdits(id, { expectedRevision }).catch(() => {});
@@ -202,17 +213,19 @@ export function fieldsOfSavedEdit(
 ): Partial<ClipRecord> {
   // A layout that is missing here or there stays named. It may hide a part of the recording, so no video is made without it.
   const savedId = recipe.layout?.id ?? clip.userEdit?.selectedLayoutId;
+  const isVoiceNews = lacksVoice(clip, known) || lacksVoiceAlone(known, accountId);
+  const isVoiced = isVoiceNews ? known.autoEdit?.isVoiced : undefined;
   const layoutId = layout?.id ?? savedId;
   const edit = {
     ...Object.fromEntries(EDIT_FIELDS.map((field) => [field, clip[field]])),
-    ...(lacksVoice(clip, known) && { autoEdit: withVoice(clip, false) }),
+    ...(isVoiced !== undefined && { autoEdit: withVoice(clip, isVoiced) }),
     ...(knownTicker(known) && renamedTo(known.symbol, clip)),
     template: recipe.template,
     layoutId,
     userEdit: clip.userEdit && { ...clip.userEdit, selectedLayoutId: layoutId },
   };
   // Earlier versions gave a layout another id on each computer.
-  const isSame = layoutId === savedId && !lacksVoice(clip, known);
+  const isSame = layoutId === savedId && isVoiced === undefined;
   const hasOldDesign = !isSame || (layout && recipe.layout && isNewerDesign(layout, recipe.layout));
   return {
     ...edit,

@@ -87,6 +87,20 @@ export function editsPending(clip: ClipRecord, accountId: string | null): boolea
   return localEditsPending || (saved !== undefined && !isSameEdit(saved, cloudEditFingerprint(clip)));
 }
 
+/**
+ * Whether all that the cloud lacks of the clip's edit is whether the trader is heard. That goes with any edit, so it keeps no
+ * newer one away.
+ */
+export function lacksVoiceAlone(clip: ClipRecord, accountId: string | null): boolean {
+  const saved = receiptOf(clip, accountId)?.savedEditFingerprint;
+  const withoutVoice = (edit: string) => edit.replace(/"isVoiced":(true|false),/, "");
+  return (
+    saved !== undefined &&
+    editsPending(clip, accountId) &&
+    isSameEdit(withoutVoice(saved), withoutVoice(cloudEditFingerprint(clip)))
+  );
+}
+
 /** Whether the cloud has a project of the clip, which is shown through this layout. */
 export const isSavedWith = (layoutId: string) => (clip: ListedClip) =>
   clip.cloudProject?.revision !== undefined && effectiveEdit(clip).layoutId === layoutId;
@@ -201,7 +215,8 @@ export function standingTo(
   if (isLate || (project.revision < revision && !isNewest)) return "newer";
   // A clip that was never downloaded has no edit of its own.
   const isHere = !clip.cloudSource || clip.cloudSource.sourceSha256 !== undefined;
-  if (isHere && !takeLatest && (isOurExport || editsPending(clip, accountId)))
+  const isEdited = editsPending(clip, accountId) && !lacksVoiceAlone(clip, accountId);
+  if (isHere && !takeLatest && (isOurExport || isEdited))
     return clip.cloudSource && !hasRecordingsOf(clip, project) ? "edited-before" : "edited";
   return revision === project.revision && isMadeOn(project, clip, accountId) ? "same" : "older";
 }

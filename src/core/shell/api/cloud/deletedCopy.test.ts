@@ -138,3 +138,36 @@ test.each([
     expect(readFileSync(copy()!.post!.video.path, "utf8")).toContain("quiet");
   },
 );
+
+test("a voice that was left out in another computer's cloud export stays out of an edit that was made meanwhile", async () => {
+  const { service, desk, laptop, clip_id, copy } = await twoComputers("filmed");
+  await desk.request("saveClipEdit", clip_id, edited("6"));
+  await desk.request("saveClipCloudEdits", clip_id, {});
+  await laptop.request("ensureCloudClipSource", clip_id);
+  const { reached, release } = service.faults.hold("POST /v1/cloud-renders");
+  const exporting = laptop.request("renderClip", clip_id, "clean", { includeCameraAudio: false });
+  await reached;
+  vi.setSystemTime(Date.now() + 1000);
+  await desk.request("saveClipEdit", clip_id, edited("7"));
+  release();
+  await exporting;
+  await desk.request("renderClip", clip_id, "clean", undefined, "post");
+  await eventually(() => expect(copy()?.post).toBeDefined());
+  expect(readFileSync(copy()!.post!.video.path, "utf8")).toMatch(/^7 quiet/);
+});
+
+test.each(["desk", "laptop"])(
+  "whoever leaves the voice out of a post on the %s posts the newest edit, though the other computer has made it",
+  async (place) => {
+    const computers = await twoComputers("filmed");
+    const { desk, laptop, clip_id, copy } = computers;
+    const [poster, editor] = place === "desk" ? [desk, laptop] : [laptop, desk];
+    await editor.request("saveClipEdit", clip_id, edited("7"));
+    await editor.request("saveClipCloudEdits", clip_id, {});
+    await poster.request("renderClip", clip_id, "clean", { includeCameraAudio: false }, "post");
+    await eventually(() => expect(copy()?.post).toBeDefined());
+    expect(readFileSync(copy()!.post!.video.path, "utf8")).toMatch(/^7 quiet/);
+    await editor.request("ensureCloudClipSource", clip_id);
+    expect(editor.clip?.autoEdit?.isVoiced).toBe(false);
+  },
+);
