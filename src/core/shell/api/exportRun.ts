@@ -10,7 +10,7 @@ import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { keptChoices, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
-import { isVoiced } from "#model/exporting/voice.ts";
+import { isVoiced, withVoice } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { exportChoicesOf } from "#model/settings.ts";
 import { clipName } from "#model/trades.ts";
@@ -240,7 +240,10 @@ export class ExportRun {
       };
     });
     // With the receipt of its own edit, which tells the cloud whether a newer one has been saved since.
-    const { userEdit, autoEdit, cloudProject } = shown;
+    const { userEdit, cloudProject } = shown;
+    // Another computer may have left the voice out since that edit was on the stage.
+    const isMute = stored.autoEdit?.isVoiced === false;
+    const autoEdit = isMute ? withVoice(shown, false) : shown.autoEdit;
     const clip = { ...stored, userEdit, autoEdit, cloudProject, template: template ?? shown.template };
     return { clip, layout };
   }

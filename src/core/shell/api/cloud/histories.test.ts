@@ -54,6 +54,7 @@ const FIXED = [
   "laptop mute, all, desk edit, desk post, all, laptop export",
   "laptop edit, all, desk mute, all, laptop post",
   "desk mute, desk quit, all, desk post",
+  "desk mute, all, laptop post, laptop edit, all",
   "desk mute, all, desk delete copy, all, desk edit, desk upload, all, laptop post",
   "laptop export, 5 turns, desk edit, desk save, all",
 ];
