@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { readCaption } from "#model/captions/variables.ts";
-import type { ClipRecord, ClipUserEdit, TextOverlay } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit, ExportAspect, TextOverlay } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { FULL_SOURCE, type Rect, type Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -332,10 +332,15 @@ test("a merged clip may show what crops, captions, or a layout over a recording 
   expect(uncovered(filmed(FULL_SOURCE), filmed(lowerHalf))).toEqual(["NQ"]);
   expect(uncovered(filmed(lowerHalf), filmed(FULL_SOURCE))).toEqual([]);
 
-  const captioned = filmed(FULL_SOURCE);
-  captioned.userEdit!.overlays = [{ backgroundColor: "#ffffff" } as TextOverlay];
-  expect(uncovered(filmed(FULL_SOURCE), captioned)).toEqual([]);
-  expect(uncovered({ ...filmed(FULL_SOURCE), template: "vertical" }, captioned)).toEqual(["NQ"]);
+  const captioned = (recordedSize: Size, aspect: ExportAspect = "16:9") => {
+    const { userEdit } = filmed(FULL_SOURCE);
+    const overlays = [{ backgroundColor: "#ffffff" } as TextOverlay];
+    return { recordedSize, userEdit: { ...userEdit!, overlays, aspect } };
+  };
+  expect(uncovered(filmed(FULL_SOURCE), captioned(wide))).toEqual([]);
+  expect(uncovered(filmed(FULL_SOURCE), captioned(tall))).toEqual([]);
+  expect(uncovered({ ...filmed(FULL_SOURCE), template: "vertical" }, captioned(wide))).toEqual(["NQ"]);
+  expect(uncovered(captioned(wide, "original"), captioned(tall, "original"))).toEqual(["NQ"]);
 
   const chart = { id: "chart", kind: "chart", rect: FULL_SOURCE, z: 0 } as const;
   const layout = { id: "mine", aspect: "desktop", elements: [chart] } as unknown as ClipLayout;

@@ -23,13 +23,14 @@ import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { hasPinnedRegion } from "#model/editing/pinnedRegion.ts";
 import { type CameraLane, effectiveEdit } from "#model/effectiveEdit.ts";
-import { framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
+import { chartIn, framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import {
   containedIn,
   FULL_SOURCE,
   isWithin,
   type Rect,
+  rectRelativeTo,
   rectsMatch,
   rectWithin,
   type Size,
@@ -77,6 +78,7 @@ type Placed = { start: number; end: number };
 /** Stretches that are no longer than this are dropped. */
 const EPSILON = 1e-6;
 const REGION_EPSILON = 0.001;
+const PLACE_EPSILON = 0.01;
 const NEEDS_PARTS = "A merge needs at least two clips";
 
 const shortfallTolerance = (totalSeconds: number) => Math.max(0.5, totalSeconds * 0.01);
@@ -161,22 +163,32 @@ export function uncoveredIn(
   layout: ClipLayout | undefined,
 ): ClipRecord[] {
   const shown = effectiveEdit(merged);
-  const croppedTo = ({ placement }: CameraLane) => placement?.source ?? FULL_SOURCE;
   return clips.filter((clip) => {
-    const { layoutId, aspect, camera } = effectiveEdit(clip);
+    const { layoutId, camera } = effectiveEdit(clip);
     const hasCover = hasPinnedRegion(clip) || hasOpaqueCaption(clip);
     if (layoutId !== shown.layoutId) return layoutId !== undefined || hasCover;
-    const showsMoreOfCamera =
-      clip.webcamPath &&
-      camera &&
-      !camera.hidden &&
-      shown.camera &&
-      !isWithin(croppedTo(shown.camera), croppedTo(camera));
-    // Fitted into a picture of another shape, the recording no longer lies where the layout hides something.
-    const isMoved = !haveSameShape(recordedRatioOf(clip), recordedRatioOf(merged));
-    const isReshaped = !layoutId && (clip.template !== merged.template || aspect !== shown.aspect);
-    return showsMoreOfCamera || (layout && hidesOfChart(layout) && isMoved) || (isReshaped && hasCover);
+    if (clip.webcamPath && showsMoreOfCamera(shown.camera, camera)) return true;
+    return layout
+      ? hidesOfChart(layout) && !haveSameShape(recordedRatioOf(clip), recordedRatioOf(merged))
+      : hasCover && !liesAsIn(merged, clip);
   });
+}
+
+function showsMoreOfCamera(merged: CameraLane | undefined, own: CameraLane | undefined): boolean {
+  const cropOf = ({ placement }: CameraLane) => placement?.source ?? FULL_SOURCE;
+  return Boolean(merged && own && !own.hidden && !isWithin(cropOf(merged), cropOf(own)));
+}
+
+/** Whether the clip's recording, which was fitted into the joined one, has the same place on the canvas as by itself. */
+function liesAsIn(merged: ClipRecord, clip: ClipRecord): boolean {
+  const [ratio, joinedRatio] = [recordedRatioOf(clip), recordedRatioOf(merged)];
+  const placeOf = ({ template, userEdit }: ClipRecord, recordedRatio: number, recording: Rect) => {
+    const { canvasRatio, ...sample } = chartIn({ template, aspect: userEdit?.aspect }, recordedRatio);
+    return { canvasRatio, ...rectWithin(sample.destination, rectRelativeTo(sample.source, recording)) };
+  };
+  const own = placeOf(clip, ratio, FULL_SOURCE);
+  const joined = placeOf(merged, joinedRatio, containedIn(FULL_SOURCE, ratio, joinedRatio));
+  return haveSameShape(own.canvasRatio, joined.canvasRatio) && rectsMatch(own, joined, PLACE_EPSILON);
 }
 
 /** The card that stands in the library while the merge runs. */
