@@ -93,6 +93,13 @@ describe("the camera", () => {
     ]);
   });
 
+  test("that a trader does not have is missing from no layout", async () => {
+    const layout = testLayout("square", [{ kind: "webcam", rect: { x: 0, y: 0, width: 1, height: 1 } }]);
+    const clip = testClip(footage, [played(0, 1)]);
+    const { warnings } = await service().renderClipWithLayout(clip, layout, at("without-camera.mp4"));
+    expect(warnings).toEqual([]);
+  });
+
   test.each([
     ["stopped long before", -20],
     ["started after", 20],

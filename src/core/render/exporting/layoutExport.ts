@@ -148,6 +148,8 @@ function cameraOfLayout(
   { clip, camera, edit }: ExportScene,
   seen: readonly SourceRange[],
 ): CameraRecording | string | undefined {
+  // Whoever trades without a camera lacks nothing.
+  if (!camera && !clip.webcamPath) return undefined;
   if (!camera)
     return "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.";
   // Whoever takes the camera out of a merged clip leaves a hidden lane. Any other clip then has none.
