@@ -12,9 +12,12 @@ export interface Amount {
 }
 
 export const CODES = Object.keys(CURRENCIES).join("|");
+/** In these a trade is recorded, without a result. Of an amount in any other, the reader would see no position. */
+const OTHER_CURRENCIES =
+  "JPY|CHF|CAD|AUD|NZD|HKD|SGD|INR|SEK|NOK|DKK|PLN|CZK|HUF|RON|TRY|ZAR|MXN|BRL|THB|KRW|TWD|CNH|CNY|ILS|AED|IDR|MYR|PHP|RUB|¥";
 const UNITS: [PnlUnit | undefined, string][] = [
   ...Object.entries(CURRENCIES).map(([code, { written }]): [PnlUnit, string] => [code as Currency, written]),
-  [undefined, "JPY|CHF|CAD|AUD|NZD|HKD|SGD|INR|¥"],
+  [undefined, OTHER_CURRENCIES],
   ["TICKS", [...COUNTED.TICKS, "T"].join("|")],
   ["PIPS", COUNTED.PIPS.join("|")],
   ["POINTS", COUNTED.POINTS.join("|")],
