@@ -55,8 +55,10 @@ export class ChartWatcher implements Watcher {
   private before: Look | undefined;
   private lookedAt: number | undefined;
   private timer: NodeJS.Timeout | undefined;
-  /** The instrument in the window's title. */
-  private symbol: string | undefined;
+  /** The window's last title that named an instrument. */
+  private title: string | undefined;
+  /** When the newest picture was taken that the title has outlasted. */
+  private namedUntil = 0;
   private renamedAt = Number.NEGATIVE_INFINITY;
   /** The instruments that the title has named since it last stood still, and when the latest of them was new. */
   private readonly named = new Set<string | undefined>();
@@ -84,7 +86,11 @@ export class ChartWatcher implements Watcher {
     private readonly connection: Pick<Connection, "event">,
     private readonly thread: Pick<ReaderThread, "scan" | "stop">,
   ) {
-    this.recent = new RecentFrames(() => session.feed.latest);
+    this.recent = new RecentFrames(() => {
+      const { latest } = session.feed;
+      if (latest && !this.isRenamed) this.namedUntil = latest.takenAt;
+      return latest;
+    });
     void this.look();
   }
 
@@ -119,16 +125,17 @@ export class ChartWatcher implements Watcher {
   private async look(): Promise<void> {
     const began = performance.now();
     // Asked before the picture, which shows the moment of its request.
-    const title = this.readTitle();
+    const title = await this.readTitle();
+    if (this.isStopped) return;
     if (!this.isNamedRight) {
       this.timer = setTimeout(() => void this.look(), SECOND_LOOK_MS);
       return;
     }
     const frame = await this.session.feed.frame(FRESH_MS);
     if (this.isStopped) return;
-    if (frame)
-      await this.scan(frame, title, performance.now() - began).catch((error: Error) => this.fail(error));
+    if (frame) await this.scan(frame, title);
     else this.tellNothingSeen();
+    await this.readTitle();
     if (this.isStopped) return;
     const spent = performance.now() - began;
     const pause = this.charts.sought.confirmation.isInDoubt ? SECOND_LOOK_MS : this.interval;
@@ -139,16 +146,18 @@ export class ChartWatcher implements Watcher {
    * Another chart is looked at only once it is surely the one that the title names. Where the title never stands still, the
    * chart's own legend tells which one it is.
    */
-  private readTitle(): string | undefined {
+  private async readTitle(): Promise<string | undefined> {
     if (!this.sourceId.startsWith("window:")) return undefined;
+    await this.readToEnd();
     const title = this.session.source.name();
     const isRenamed = this.isOfAnother(title);
-    this.symbol = symbolInTitle(title) ?? this.symbol;
+    const symbol = symbolInTitle(title);
+    if (symbol) this.title = title;
     if (isRenamed) {
       const now = performance.now();
       if (now - this.renamedAt > STEADY_MS) this.named.clear();
-      if (!this.named.has(this.symbol)) this.restlessSince = now;
-      this.named.add(this.symbol);
+      if (!this.named.has(symbol)) this.restlessSince = now;
+      this.named.add(symbol);
       this.renamedAt = now;
       if (!this.isRestless) this.lookAway();
     }
@@ -157,8 +166,12 @@ export class ChartWatcher implements Watcher {
 
   /** Whether the title names another instrument than when it was last read. */
   private isOfAnother(title: string): boolean {
-    const symbol = symbolInTitle(title);
-    return this.symbol !== undefined && symbol !== undefined && symbol !== this.symbol;
+    const [symbol, before] = [symbolInTitle(title), this.title && symbolInTitle(this.title)];
+    return before !== undefined && symbol !== undefined && symbol !== before;
+  }
+
+  private get isRenamed(): boolean {
+    return this.title !== undefined && this.isOfAnother(this.session.source.name());
   }
 
   private get isRestless(): boolean {
@@ -170,11 +183,19 @@ export class ChartWatcher implements Watcher {
     return this.isRestless || performance.now() - this.renamedAt > APART_MS + FRESH_MS;
   }
 
-  /**
-   * Also looks at the pictures since the last scan: on a busy computer a trade may come and go between two scans. The title
-   * was read `titleAge` milliseconds ago.
-   */
-  private async scan(frame: FedFrame, title: string | undefined, titleAge: number): Promise<void> {
+  /** Looks once more at a chart from which the window has turned away: its position may have been closed right before. */
+  private async readToEnd(): Promise<void> {
+    if (this.isStopped || !this.charts.sought.held || this.isRestless || !this.isRenamed) return;
+    const last = this.recent.before(this.namedUntil - APART_MS).at(-1);
+    if (last && last.takenAt > this.lookedAt!) await this.scan(last, this.title);
+  }
+
+  private scan(frame: FedFrame, title: string | undefined): Promise<void> {
+    return this.read(frame, title).catch((error: Error) => this.fail(error));
+  }
+
+  /** Also looks at the pictures since the last scan: on a busy computer a trade may come and go between two scans. */
+  private async read(frame: FedFrame, title: string | undefined): Promise<void> {
     const began = performance.now();
     const { sought } = this.charts;
     const { held } = sought;
@@ -193,11 +214,9 @@ export class ChartWatcher implements Watcher {
     this.failure = undefined;
     this.earlier = latest.scan;
     // The last pictures may have shown the next chart already.
-    const isRenamed = title !== undefined && this.isOfAnother(this.session.source.name());
-    const sureUntil = isRenamed ? frame.takenAt - titleAge - APART_MS : frame.takenAt;
+    const sureUntil = title !== undefined && this.isRenamed ? this.namedUntil - APART_MS : frame.takenAt;
     for (const each of [...between, latest])
       if (each.frame.takenAt <= sureUntil) this.take(each, duration, sought);
-    this.readTitle();
   }
 
   private isClear({ anchor, isGone, elsewhere }: Scan): boolean {

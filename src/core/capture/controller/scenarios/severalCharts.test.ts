@@ -169,6 +169,24 @@ test("a slow computer records a trade that ended a second before the trader turn
   expect(lost).toEqual([]);
 });
 
+test.each<[string, Pace["scanMs"]]>([
+  ["an idle", [60, 140]],
+  ["a slow", [900, 1300]],
+])(
+  "%s computer tells the result of a trade that ended two seconds before the trader turned to another chart",
+  async (_, scanMs) => {
+    const results: (number | undefined)[] = [];
+    for (let from = 5; from < 8; from += 0.25) {
+      const shownAt: ShownAt = (second) =>
+        second >= from && second < from + 6 ? { quantity: 2, entryPrice: 6000, pnl: 300 } : undefined;
+      const symbolAt = (second: number) => SYMBOLS[second < from + 8 ? 0 : 1];
+      const clips = await clipsOf(shownAt, symbolAt, 30, { scanMs });
+      results.push(...clips.map(({ pnl }) => pnl));
+    }
+    expect(results).toEqual(Array(12).fill(300));
+  },
+);
+
 test("a trade is recorded though the window's title turns from one instrument to another every second", async () => {
   const shownAt: ShownAt = (second) =>
     second >= 40 && second < 60 ? { quantity: 2, entryPrice: 6000, pnl: 300 } : undefined;
