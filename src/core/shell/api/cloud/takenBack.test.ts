@@ -104,7 +104,7 @@ test.each(cases)(
     const sent = requests();
     for (let hour = 0; hour < 3; hour++) {
       pass(3600);
-      await next.signIn();
+      if (!next.session.accountId) await next.signIn();
       await next.renders.resume();
       if (work === "a cloud export") await cloudExportsEnd({ file });
       await next.cloud.reconcile();
