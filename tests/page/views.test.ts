@@ -865,6 +865,20 @@ test("the double click that opens a dialog neither closes nor answers it", async
   await question.waitFor({ state: "detached" });
 });
 
+test("only the default layout is said to leave new trades without one when it is deleted", async () => {
+  await openView("Layouts");
+  const question = page.getByRole("alertdialog");
+  const isWarned = async () => {
+    await button("Delete the Desktop recap layout").click();
+    const text = await question.innerText();
+    await question.getByRole("button", { name: "Keep layout" }).click();
+    return text.includes("new trades");
+  };
+  expect(await isWarned()).toBe(false);
+  await button("Make default").first().click();
+  expect(await isWarned()).toBe(true);
+});
+
 test("the double click that opens the export dialog neither closes it, nor starts the export, nor changes a choice", async () => {
   await openDesigner();
   await button("Export this clip").click();

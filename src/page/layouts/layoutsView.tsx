@@ -199,6 +199,7 @@ interface ConfirmDeleteProps {
 
 function ConfirmDelete({ layout, platform, onClose }: ConfirmDeleteProps) {
   const busy = useVelmoraStore((state) => state.layoutBusy);
+  const isDefault = useVelmoraStore((state) => state.boot?.settings.defaultLayoutId === layout.id);
   const deleteLayout = useVelmoraStore((state) => state.deleteLayout);
   return (
     <Dialog
@@ -227,6 +228,12 @@ function ConfirmDelete({ layout, platform, onClose }: ConfirmDeleteProps) {
         The layout is removed from this {localDeviceNoun(platform)}. Clips already exported through it keep
         their exported file; nothing recorded is deleted.
       </p>
+      {isDefault && (
+        <p>
+          It is your default layout. Until you choose another one, new trades are exported without a layout,
+          and show what this one hides.
+        </p>
+      )}
     </Dialog>
   );
 }
