@@ -337,6 +337,18 @@ describe("a trade", () => {
     expect(rig.controller.getStatus().phase).toBe("in-trade");
   });
 
+  test("has no estimated result because it turned some seconds after its exit was seen", async () => {
+    const rig = await startedRig();
+    await rig.at(0).position(2, { pnl: 60, currency: "USD" });
+    await rig.at(10).scan({ detected: false }, 2);
+    await rig.at(11).scan({ detected: false, positionLinePresent: false }, 2);
+    await rig.at(12).position(0, { ...flat, occurredAt: rig.at(10).now, pnl: 60, currency: "USD" });
+    await rig.at(20).position(-1, { pnl: 5, currency: "USD" });
+    await close(rig, 30);
+    expect(storedClips(rig)).toMatchObject([{ pnl: 65 }]);
+    expect(storedClips(rig)[0]?.detection?.evidence ?? []).not.toContain(ESTIMATE_EVIDENCE);
+  });
+
   test("says that its result is estimated when a part of it was closed unread", async () => {
     const rig = await startedRig();
     await rig.at(0).position(2);

@@ -50,7 +50,7 @@ export class LastSight {
 
   /** Whether a part that is found closed may have been closed at another P&L than the last one. */
   isStale(at: number): boolean {
-    return this.hasDrifted || isLongAgo(this.sizeLostAt, at);
+    return this.hasDrifted || isLongAgo(this.sizeLostAt, this.goneAt ?? at);
   }
 
   /** Whether nothing tells what a position made that is found to be over. */
