@@ -297,6 +297,32 @@ test("a trade that found no room on the disk is exported later", async () => {
   await expect.poll(() => store.getClips()[0]).toMatchObject({ status: "ready", awaitsExport: undefined });
 });
 
+test("the first video of a smaller window is to be looked at where a region or a layout leaves something out", async () => {
+  const { renders, capture, notices } = await setUp();
+  const segments = await footage(1);
+  const region = { x: 0, y: 0.1, width: 1, height: 0.9 };
+  const hours: [number, Partial<ClipRecord>][] = [
+    [900, {}],
+    [700, {}],
+    [900, { region }],
+    [880, { region }],
+    [700, { region }],
+    [700, { region }],
+  ];
+  const warned: boolean[] = [];
+  for (const [hour, [height, fields]] of hours.entries()) {
+    const openedAt = `2126-09-04T1${hour}:00:00.000Z`;
+    const recordedSize = { width: 1600, height };
+    await capture({ ...trade(segments), ...fields, id: `${hour}`, openedAt, recordedSize });
+    await started(renders, hour + 1);
+    const before = notices().length;
+    await renders[hour]!.finish();
+    await expect.poll(() => notices().slice(before)).toContain("Clip saved");
+    warned.push(notices().slice(before).includes("Look at this video before you share it"));
+  }
+  expect(warned).toEqual([false, false, false, false, true, false]);
+});
+
 test("what waits on a drive that is away is exported once that is back, and not called lost", async () => {
   const { store, vault, exporter, renders, notices } = await setUp();
   const recorded = trade(await footage(1));

@@ -12,6 +12,8 @@ import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshnes
 import { keptChoices, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { isVoiced, withVoice } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { hidesOfChart } from "#model/layouts/uncovers.ts";
+import { sameData } from "#model/sameData.ts";
 import { exportChoicesOf } from "#model/settings.ts";
 import { clipName } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
@@ -30,6 +32,9 @@ export interface ExportTools extends RenderTools {
 }
 
 type Look = Pick<ExportRequest, "template" | "layout">;
+
+/** A window that is smaller by less uncovers nothing that could be read. */
+const SAME_SIZE = 0.95;
 
 /** One export, from the press to its video, and to what the video was wished for. */
 export class ExportRun {
@@ -210,6 +215,14 @@ export class ExportRun {
     if (!fromCloud) void this.upload(asExported(completed, clip), owner);
 
     for (const notice of exportedNotices(completed, result, fromCloud, trigger)) events.notify(notice);
+    if (this.isAutomatic && this.mayShowMore(order))
+      events.notify({
+        level: "warning",
+        title: "Look at this video before you share it",
+        message:
+          "The chart's window is smaller than in the trade before. What your region or layout leaves out may show at the edge.",
+        clipId: clip.id,
+      });
     // By itself a file manager would cover the chart, and take the keyboard from whoever trades there.
     if (order.settings.revealWhenDone && !this.isAutomatic) shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
@@ -269,6 +282,20 @@ export class ExportRun {
     const ownLayout = this.savedLayout(clip.userEdit?.selectedLayoutId);
     const source = withNotedCamera({ ...clip, recordedSize: plan.recordedSize }, ownLayout);
     return { clip: source, template, layout, settings, outputPath };
+  }
+
+  /** In a smaller window a header keeps its height, and reaches beyond the part that a region or a layout leaves out. */
+  private mayShowMore({ clip, layout }: RenderOrder): boolean {
+    const { recordedSize: size, openedAt, region } = clip;
+    if (!size || !(region || (layout && hidesOfChart(layout)))) return false;
+    const [{ recordedSize: before } = {}] = this.use.services.store.newestClips(
+      1,
+      (other) =>
+        other.openedAt < openedAt && !other.cloudSource && !other.merge && sameData(other.region, region),
+    );
+    return (
+      before !== undefined && Math.min(size.width / before.width, size.height / before.height) < SAME_SIZE
+    );
   }
 
   /** Says on the clip why it has no new video, and rejects where that is a failure. */
