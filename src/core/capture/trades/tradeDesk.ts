@@ -1,4 +1,4 @@
-import type { ChartWatcherStatus } from "#contract/capture.ts";
+import type { ChartObservation, ChartWatcherStatus } from "#contract/capture.ts";
 import type { OpenPosition } from "#model/clip.ts";
 import { type GuardRelease, TradeCloseGuard } from "./closeGuard.ts";
 import { MissedClose } from "./missedClose.ts";
@@ -86,7 +86,7 @@ export class TradeDesk {
     if (this.firstLook?.goneSince !== undefined) this.wasGone = true;
     if (!this.firstLook?.hasStood(this.holdSeconds))
       return this.dismissed
-        ? this.takeUpDismissed(this.dismissed, status, now)
+        ? this.takeUpDismissed(this.dismissed, status.lastObservation)
         : this.recognisePosition(status, now);
     // Until then the chart may still have been loading.
     this.leftOpen = undefined;
@@ -121,12 +121,11 @@ export class TradeDesk {
    */
   private takeUpDismissed(
     dismissed: ChartPosition,
-    { currentPosition, lastObservation }: ChartWatcherStatus,
-    now: number,
+    { position, observedAt = 0 }: ChartObservation = {},
   ): Ruling | undefined {
-    const shownMs = (lastObservation?.observedAt ?? now) - dismissed.occurredAt;
+    const shownMs = observedAt - dismissed.occurredAt;
     const isSure = !this.guard.isOpen() || (this.goneSince === undefined && shownMs >= SURE_MS);
-    return isSure && currentPosition === dismissed.position ? this.onPosition(dismissed, true) : undefined;
+    return isSure && position === dismissed.position ? this.onPosition(dismissed, true) : undefined;
   }
 
   /**
