@@ -1063,6 +1063,29 @@ describe("a project", () => {
     expect(await grey()).toBeGreaterThan(230);
   });
 
+  test.each(["before", "after"])(
+    "of an earlier version's recording leaves the video and poster of another computer that are listed %s it is looked at",
+    async (when) => {
+      const rawPath = join(folder.path, "white.mp4");
+      await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=1", rawPath);
+      const clip = await upload(rig.addClip(1, { rawPath }), { source: "raw", postWhenSynced: true });
+      const { post, objects } = inCloud(clip)!;
+      const [video, poster] = [post!.video.path, objects.thumbnail!.path].map((path) => readFileSync(path));
+      rig.change(clip.id, { exportPath: rig.file(500, ".mp4"), thumbnailPath: rig.file(200, ".jpg") });
+      await rig.stop();
+      const stored = JSON.parse(readFileSync(rig.journal.filePath, "utf8"));
+      delete stored.clips[clip.id].thumbnail_is_of_video;
+      writeFileSync(rig.journal.filePath, JSON.stringify(stored));
+      replaceVideo(clip, rig.file(700, ".mp4"));
+      if (when === "after") service.faults.fail("GET /v1/clips", { times: 9, status: 500 });
+      await rig.restart();
+      await rig.later();
+      const now = inCloud(clip)!;
+      expect(readFileSync(now.post!.video.path).equals(video!)).toBe(true);
+      expect(readFileSync(now.objects.thumbnail!.path).equals(poster!)).toBe(true);
+    },
+  );
+
   test("of a filmed clip's video without the trader has a frame of that for its poster, also after a failure", async () => {
     const exportPath = join(folder.path, "white.mp4");
     await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=1", exportPath);

@@ -196,7 +196,10 @@ export class Posts {
     });
   }
 
-  /** Gives the public copy a poster that came after the post, but never brings back a post that was taken down. */
+  /**
+   * Gives the public copy a poster that came after the post. It never brings back a post that was taken down, nor makes a
+   * video public that another computer has uploaded since.
+   */
   async renew(clip_id: string): Promise<void> {
     const { api, journal, siteOrigin, logger } = this.use;
     const asked = journal.of(clip_id);
@@ -206,7 +209,7 @@ export class Posts {
     } else if (!record.post) {
       logger.info("cloud_clip_reconciled", { clip_id, change: "post_gone" });
       return journal.update(clip_id, postedAs(asked, record, siteOrigin) ?? {});
-    } else {
+    } else if (!isAnothersVideo(asked, record)) {
       await this.inTurn(clip_id, async () => {
         const entry = journal.of(clip_id);
         const { posted, unpost_owed } = entry;

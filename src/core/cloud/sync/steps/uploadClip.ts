@@ -6,7 +6,7 @@ import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { heldVideo } from "../entry.ts";
 import type { Parcel } from "../parcel.ts";
-import { postEndedElsewhere } from "../queueRules.ts";
+import { isAnothersVideo, postEndedElsewhere } from "../queueRules.ts";
 import { isOtherVideoPublic } from "../toldTrades.ts";
 import { sendFacts, tellTrades, tradesOwed, unlessGone } from "./cloudRecord.ts";
 import { ProjectConflict } from "./projectRules.ts";
@@ -58,12 +58,15 @@ export async function upload(use: Collaborators, parcel: Parcel, signal: AbortSi
   logger.info("cloud_clip_synced", { clip_id: clipId });
 }
 
-/** Sends the poster of a clip that was synced without one. */
+/** Sends the poster of a clip that was synced without one. Another computer's video has that computer's. */
 export async function sendLatePoster(use: Collaborators, parcel: Parcel, signal: AbortSignal): Promise<void> {
-  const { journal, logger } = use;
+  const { api, journal, logger } = use;
   const { clipId: clip_id } = parcel;
   try {
-    const uploaded = await sendPoster(use, parcel, signal);
+    const record = await api.call((client) => client.getClip(clip_id, { signal }));
+    const held = journal.of(clip_id);
+    const isOurs = heldVideo(held) !== null && !isAnothersVideo(held, record);
+    const uploaded = isOurs && (await sendPoster(use, parcel, signal));
     logger.info("cloud_clip_thumbnail_backfilled", { clip_id, uploaded });
     const entry = journal.of(clip_id);
     // To post the clip anew would show this video in place of another computer's.
