@@ -208,11 +208,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
     const { accountId, journal, gate, clips } = this.use;
     const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
-    // A deletion that still waits must not take this computer's own export for that of another.
-    if ((await this.entryOf(exported.id)).deletion_attempts !== null)
-      return journal.update(exported.id, {
-        cloud: { source_checksum: video?.sha256, project_revision: revision },
-      });
+    if ((await this.entryOf(exported.id)).deletion_attempts !== null) {
+      // The deletion may have taken this computer's own export for that of another, and kept it.
+      const cloud = { source_checksum: video?.sha256, project_revision: revision };
+      await journal.update(exported.id, { ...TO_BE_DELETED, cloud });
+      return this.worker.hurry(exported.id);
+    }
     const reason = gate.blockedReason();
     // The trader took the clip out of the cloud, or ended the sync, while it was rendered there. Another computer's copy
     // stays.

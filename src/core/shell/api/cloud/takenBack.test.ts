@@ -129,6 +129,40 @@ test.each(cases)(
   },
 );
 
+test("a cloud copy is deleted also where the next start tries that before it has taken in the export of the time", async () => {
+  const { clip, start, faults, state, trader, pass, file } = await onlineDesk();
+  const first = await start();
+  await first.signIn();
+  await first.send({ type: "account.cloud.enable", ...CONSENT });
+  await first.send({ type: "account.cloud.upload", clip_id: clip.id, source: "raw" });
+  await first.cloud.idle();
+  const rendered = faults.hold(`POST ${RENDERS}/:jobId/ack-download`);
+  void exportIn("cloud", first, clip.id).catch(() => {});
+  await rendered.reached;
+  const saved = faults.hold("GET /v1/clips/:clipId/project");
+  rendered.release();
+  await saved.reached;
+  faults.fail("DELETE /v1/clips/:clipId", { status: 500 });
+  await first.send({ type: "account.cloud.delete-cloud-copy", clip_id: clip.id });
+  const quit = first.quit();
+  saved.release();
+  await quit;
+
+  const resumed = faults.hold(`GET ${RENDERS}/:jobId`);
+  const next = await start();
+  await resumed.reached;
+  pass(3600);
+  await next.cloud.reconcile();
+  await next.cloud.idle();
+  resumed.release();
+  await cloudExportsEnd({ file });
+  await next.cloud.idle();
+  expect([state.clips.find(trader, clip.id), next.cloud.view(clip.id).state]).toEqual([
+    undefined,
+    "local_only",
+  ]);
+});
+
 /** What takes a post back while its video is still being exported. */
 const CHANGES_OF_MIND = {
   "take down": DEEDS["take down"],
