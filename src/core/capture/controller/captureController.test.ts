@@ -357,6 +357,27 @@ describe("a trade", () => {
     expect(storedClips(rig)).toMatchObject([{ pnl: 60, detection: { evidence: [ESTIMATE_EVIDENCE] } }]);
   });
 
+  test.each([
+    ["closed", 1, []],
+    ["closed", 2, [ESTIMATE_EVIDENCE]],
+    ["closed in part", 1, []],
+    ["closed in part", 2, [ESTIMATE_EVIDENCE]],
+  ])(
+    "that is %s %i s after it was last read has a result with the evidence %j",
+    async (end, seconds, told) => {
+      const rig = await startedRig();
+      await rig.at(0).position(2, { pnl: 0, currency: "USD" });
+      await rig.at(20 - seconds).scan({ pnl: 100, currency: "USD" }, 2);
+      if (end === "closed in part") {
+        await rig.at(20).position(1, { pnl: 50, currency: "USD" });
+        await rig.scan({ pnl: 50, currency: "USD" }, 1);
+      }
+      await close(rig, 20);
+      expect(storedClips(rig)).toMatchObject([{ pnl: 100 }]);
+      expect(storedClips(rig)[0]?.detection?.evidence ?? []).toEqual(told);
+    },
+  );
+
   const elsewhere = { detected: false };
   const empty = { detected: false, positionLinePresent: false };
   test.each<[string, number | undefined, (rig: CaptureRig) => Promise<unknown>]>([

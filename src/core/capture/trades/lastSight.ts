@@ -1,5 +1,7 @@
 import type { ChartObservation } from "#contract/capture.ts";
 
+/** What a position was worth may have changed so long after it was read. A chart is usually read at least every second. */
+const CURRENT_MS = 1500;
 /** Whatever a position was worth longer ago than this says nothing of what its contracts were closed at. */
 const TELLING_MS = 5000;
 /** After this it is no ground for an estimate either. */
@@ -12,7 +14,7 @@ export class LastSight {
   private lostAt?: number;
   /** Since when it has not shown the position's size: what a covered row is worth is told by the price alone. */
   private sizeLostAt?: number;
-  private pnl?: number;
+  private lastRead?: { pnl: number; at: number };
   /** The P&L has moved since the size was last seen, so a part may have been closed at any amount between. */
   private hasDrifted = false;
   private goneAt?: number;
@@ -26,10 +28,10 @@ export class LastSight {
       if (pnl === undefined) this.lostAt ??= at;
       else {
         this.lostAt = this.goneAt = undefined;
-        this.hasDrifted ||= pnl !== this.pnl;
+        this.hasDrifted ||= pnl !== this.lastRead?.pnl;
       }
     }
-    this.pnl = pnl ?? this.pnl;
+    if (pnl !== undefined) this.lastRead = { pnl, at };
   }
 
   see(at: number): void {
@@ -48,9 +50,15 @@ export class LastSight {
     this.goneAt = at;
   }
 
+  /** Whether the position's P&L was last read long before this moment, as on a computer that reads the chart slowly. */
+  isOutdated(at: number): boolean {
+    return isLongAgo(this.lastRead?.at, at, CURRENT_MS);
+  }
+
   /** Whether a part that is found closed may have been closed at another P&L than the last one. */
   isStale(at: number): boolean {
-    return this.hasDrifted || isLongAgo(this.sizeLostAt, this.goneAt ?? at);
+    const { sizeLostAt, goneAt: until = at } = this;
+    return this.hasDrifted || isLongAgo(sizeLostAt, until) || this.isOutdated(sizeLostAt ?? until);
   }
 
   /** Whether nothing tells what a position made that is found to be over. */

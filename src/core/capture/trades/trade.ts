@@ -108,7 +108,7 @@ export class Trade {
   /** The position has left the chart; the reading tells what it was last worth. */
   leaveChart(reading: ChartPosition): void {
     this.takeFigures(reading, reading.occurredAt);
-    this.result.wasGone = true;
+    this.result.leave(this.sight.isOutdated(reading.occurredAt));
   }
 
   typeLevels(levels: ManualLevels): ManualLevelsAnswer {

@@ -125,7 +125,7 @@ test.each([
 ])("a position that was gone from the chart for a moment and %s", (_, before, size, after, total) => {
   const result = new TradeResult(2);
   result.read(before, "USD");
-  result.wasGone = true;
+  result.leave();
   result.resize(size);
   for (const pnl of after) result.read(pnl, "USD");
   expect(result.total.pnl).toBe(total);

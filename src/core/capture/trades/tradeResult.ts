@@ -10,7 +10,7 @@ export class TradeResult {
   private unread = 0;
   private held?: PositionShare;
   /** The position has left the chart since its P&L was read: it may have been closed, and opened again at its price. */
-  wasGone = false;
+  private wasGone = false;
 
   constructor(
     private position: number,
@@ -28,6 +28,12 @@ export class TradeResult {
     if (this.unread > 0)
       this.banked = together(this.banked, { ...shareOf(this.held, this.unread), estimated: true });
     this.unread = 0;
+  }
+
+  /** The position has left the chart. Its result is what it was last worth: an estimate, if that was read long before. */
+  leave(isOutdated = false): void {
+    this.wasGone = true;
+    if (this.held && isOutdated) this.held = { ...this.held, estimated: true };
   }
 
   /**

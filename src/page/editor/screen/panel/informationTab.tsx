@@ -15,8 +15,8 @@ export function InformationTab() {
         <Facts facts={tradeFacts(clip)} accent="side" />
         {isEstimated(clip) && (
           <Alert>
-            The result is estimated: what a part of the position had made could not be read before it was
-            closed.
+            The result is estimated: what the position or a part of it had made could not be read right before
+            it was closed.
           </Alert>
         )}
       </Section>
