@@ -160,6 +160,55 @@ test.each([
   },
 );
 
+test.each([
+  ["before", 10.9],
+  ["after", 11.5],
+])(
+  "a trade that begins right before the recording of the last one ends, and is seen %s that, has no gap",
+  async (_, shownAt) => {
+    const news = () => {
+      recorder.flatSince = undefined;
+      recorder.mayOpenWith([
+        { picture: { ...SIZE, pixels: Buffer.alloc(65 * 36 * 4) }, takenAt: zero + 10_500 },
+      ]);
+    };
+    start("on-trade");
+    mark("one", 0);
+    recorder.flatSince = zero + 2000;
+    film(0, 10.9);
+    if (shownAt < 11) news();
+    film(10.9, 11);
+    await eventually(() => expect(recorder.retainedSeconds).toBeGreaterThan(9));
+    end("one", 2);
+    film(11, 11.5);
+    if (shownAt > 11) news();
+    film(11.5, 12.5);
+    mark("two", 10.5);
+    film(12.5, 15);
+    await recorder.stop();
+    const { segments, hasGaps } = await completion(1);
+    expect(hasGaps).toBe(false);
+    for (const [index, { startedAt }] of segments.slice(1).entries())
+      expect(startedAt).toBeGreaterThan(segments[index]!.endedAt - 0.2);
+  },
+);
+
+test("the recording of a trade goes on for what may be the next one only until that turns out to be none", async () => {
+  start("on-trade");
+  mark("one", 0);
+  film(0, 3);
+  recorder.mayOpenWith([{ picture: { ...SIZE, pixels: Buffer.alloc(65 * 36 * 4) }, takenAt: zero + 3000 }]);
+  end("one", 1);
+  await completion();
+  film(3, 4);
+  recorder.flatSince = zero + 4000;
+  film(4, 8);
+  mark("two", 7.5);
+  film(8, 10);
+  await recorder.stop();
+  expect((await completion(1)).segments[0]!.startedAt - zero / 1000).toBeGreaterThan(7.9);
+});
+
 test("the segment that is being written can be found on disk, until its trade is complete", async () => {
   start("on-trade", { segmentSeconds: 30 });
   const manifests = join(folder, "manifests");

@@ -53,8 +53,9 @@ export class Recorder {
   private readonly unfinished = new Set<Take>();
   private flushed: Promise<void> = Promise.resolve();
   private retryAt = 0;
-  /** See `mayOpenWith`. */
-  private opening: Frame[] = [];
+  /** Since when a position shows whose trade is not marked yet, with the frames of it that are not recorded. */
+  private opening: { since: number; frames: Frame[] } | undefined;
+  private lastRecorded: Frame | undefined;
   /** The video's size, and the moment since which the footage has it. */
   private video = { width: 0, height: 0, since: 0 };
   private source = { width: 0, height: 0, since: 0 };
@@ -102,7 +103,14 @@ export class Recorder {
   }
 
   private get wantsFrames(): boolean {
-    return this.isRunning && (this.settings.recordMode === "rolling" || this.trades.latest !== undefined);
+    // The next trade may have begun before the last one's end was certain.
+    const mayGoOn = this.take !== undefined && this.awaitsTrade;
+    const hasTrade = this.trades.latest !== undefined || mayGoOn;
+    return this.isRunning && (this.settings.recordMode === "rolling" || hasTrade);
+  }
+
+  private get awaitsTrade(): boolean {
+    return this.opening !== undefined && this.flatSince === undefined;
   }
 
   start(): void {
@@ -114,7 +122,7 @@ export class Recorder {
   /** Keeps what has been recorded, and finishes every trade with it. */
   async stop(): Promise<void> {
     this.isRunning = false;
-    this.opening = [];
+    this.opening = undefined;
     this.listener.wantsFrames(false);
     this.endTake();
     await this.flushed;
@@ -136,8 +144,11 @@ export class Recorder {
 
   record(frame: Frame): void {
     if (!this.wantsFrames) {
-      const isAwaited = this.opening.length > 0 && this.flatSince === undefined;
-      if (isAwaited && this.opening.length < MOST_OPENING_FRAMES) this.opening.push(frame);
+      // What showed after the last trade was no other one.
+      this.endTake();
+      this.listener.wantsFrames(false);
+      if (this.awaitsTrade && this.opening!.frames.length < MOST_OPENING_FRAMES)
+        this.opening!.frames.push(frame);
       return;
     }
     if (this.take?.open) this.writeFailure = undefined;
@@ -155,8 +166,7 @@ export class Recorder {
       this.interrupt();
       return;
     }
-    const [first = frame, ...others] = this.opening;
-    this.opening = [];
+    const [first = frame, ...others] = this.opening?.frames.splice(0) ?? [];
     const take = this.beginTake(first);
     for (const each of others) take.write(each);
     // After a pause this one begins a take of its own, as after any other.
@@ -177,15 +187,23 @@ export class Recorder {
   }
 
   /** Remembers the frames since a position first showed: its trade is marked later, and begins with them. */
-  mayOpenWith(frames: Frame[]): void {
-    this.opening = this.wantsFrames ? [] : frames.slice(0, MOST_OPENING_FRAMES);
+  mayOpenWith([first, ...others]: [Frame, ...Frame[]]): void {
+    const { lastRecorded } = this;
+    // The footage of the last trade may show it already.
+    const from = lastRecorded && lastRecorded.takenAt > first.takenAt ? lastRecorded : first;
+    const frames = [from, ...others.filter(({ takenAt }) => takenAt > from.takenAt)];
+    this.opening = {
+      since: first.takenAt,
+      frames: this.wantsFrames ? [] : frames.slice(0, MOST_OPENING_FRAMES),
+    };
   }
 
   mark(trade: MarkTradePayload): void {
-    const [opening] = this.opening;
-    if (opening) this.fitTo(opening);
+    const { opening } = this;
+    const [first] = opening?.frames ?? [];
+    if (first) this.fitTo(first);
     this.trades.mark(trade, this.video.since, this.ring);
-    if (opening?.takenAt !== trade.occurredAt) this.opening = [];
+    if (this.take || opening?.since !== trade.occurredAt) this.opening = undefined;
     this.listener.wantsFrames(this.wantsFrames);
   }
 
@@ -251,6 +269,7 @@ export class Recorder {
     const { take } = this;
     if (!take) return;
     this.take = undefined;
+    this.lastRecorded = take.last;
     this.flushed = take.end().then(() => void this.unfinished.delete(take));
   }
 
