@@ -232,12 +232,12 @@ export class RenderService {
 
   private async toRead(clip: ClipRecord, signal?: AbortSignal): Promise<RenderRuntime> {
     await assertOwnRecordings(clip);
-    return this.until(signal);
+    return this.until(signal, clip.awaitsExport);
   }
 
   /** For work that ends with the signal: its programs are ended, and its files removed. */
-  private until(signal?: AbortSignal): RenderRuntime {
-    return signal ? { ...this.runtime, tools: this.runtime.tools.until(signal) } : this.runtime;
+  private until(signal?: AbortSignal, isUnasked?: boolean): RenderRuntime {
+    return signal ? { ...this.runtime, tools: this.runtime.tools.until(signal, isUnasked) } : this.runtime;
   }
 }
 

@@ -67,11 +67,12 @@ export class MediaTools {
     readonly options: Readonly<MediaToolsOptions>,
     private readonly stop?: AbortSignal,
     private readonly machine = new Machine(),
+    private readonly isUnasked = false,
   ) {}
 
-  /** The same programs for work that ends with the signal. */
-  until(stop?: AbortSignal): MediaTools {
-    return new MediaTools(this.options, stop, this.machine);
+  /** The same programs for work that ends with the signal. What nobody has asked for lets other work encode first. */
+  until(stop?: AbortSignal, isUnasked = false): MediaTools {
+    return new MediaTools(this.options, stop, this.machine, isUnasked);
   }
 
   /** The work was called off. */
@@ -81,7 +82,7 @@ export class MediaTools {
 
   /** As `runFfmpeg`, for a job that needs this much memory and waits until it is free. */
   encode(bytes: number, ...job: Parameters<MediaTools["runFfmpeg"]>): Promise<JobReport> {
-    return this.machine.memory.run(bytes, () => this.runFfmpeg(...job));
+    return this.machine.memory.run(bytes, () => this.runFfmpeg(...job), this.isUnasked);
   }
 
   /** One ffmpeg job; reports progress against the expected output seconds. */
