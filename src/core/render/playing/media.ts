@@ -71,11 +71,21 @@ const CUT_OFF_SECONDS = 1;
 
 export async function measureMedia(tools: MediaTools, path: string): Promise<Media> {
   const question = ["-show_entries", ENTRIES, "-of", "compact"];
-  const answer = await tools.ffprobe(path, question);
+  const tracks = new Map<number, PacketReader>();
+  // One line for each frame of a recording that may last for days.
+  const answer = await tools.ffprobe(path, question, undefined, (line) => {
+    const packet = PACKET.exec(line);
+    if (!packet) return false;
+    const index = Number(packet[1]);
+    const track = tracks.get(index) ?? new PacketReader();
+    tracks.set(index, track);
+    track.read(packet);
+    return true;
+  });
   const [format] = sectionsOf(answer, "format");
   const streams = sectionsOf(answer, "stream");
   const stream = streams.find(({ codec_type }) => codec_type === "video");
-  const packets = readPackets(answer, Number(stream?.index));
+  const packets = (tracks.get(Number(stream?.index)) ?? new PacketReader()).packets;
   // A recording that was written live declares no length, and fragments count theirs from the recorder's start.
   const declared = (!path.endsWith(BYTE_LIST_EXTENSION) && measuredNumber(format?.duration)) || 0;
   const isCutOff = packets.seconds > 0 && declared - packets.seconds > CUT_OFF_SECONDS;
@@ -109,25 +119,31 @@ interface Packets extends Pick<Picture, "frameRate" | "keyFrames" | "openGroups"
 }
 
 const PACKET =
-  /^packet\|stream_index=(\d+)\|pts_time=(-?[\d.]+)\|dts_time=([^|]*)\|duration_time=([^|]*)\|flags=(K?)/gm;
+  /^packet\|stream_index=(\d+)\|pts_time=(-?[\d.]+)\|dts_time=([^|]*)\|duration_time=([^|]*)\|flags=(K?)/;
 
-function readPackets(answer: string, streamIndex: number): Packets {
-  const found: number[] = [];
-  const keyFrames: KeyFrame[] = [];
-  let openGroups = false;
-  let lastSeconds: number | undefined;
-  for (const [, index, pts, dts, duration, key] of answer.matchAll(PACKET)) {
-    if (Number(index) !== streamIndex) continue;
+/** The packets of one stream, as they come. */
+class PacketReader {
+  private readonly found: number[] = [];
+  private readonly keyFrames: KeyFrame[] = [];
+  private openGroups = false;
+  private lastSeconds: number | undefined;
+
+  read([, , pts, dts, duration, key]: RegExpExecArray): void {
+    const { found, keyFrames } = this;
     const shown = Number(pts);
     found.push(shown);
-    lastSeconds = measuredNumber(duration);
+    this.lastSeconds = measuredNumber(duration);
     if (key || keyFrames.length === 0) keyFrames.push({ shown, decoded: measuredNumber(dts) ?? shown });
-    else openGroups ||= shown < keyFrames.at(-1)!.shown;
+    else this.openGroups ||= shown < keyFrames.at(-1)!.shown;
   }
-  const times = Float64Array.from(found).sort();
-  const frameRate = recordedFrameRate(times);
-  const seconds = found.length > 0 ? times.at(-1)! - times[0]! + (lastSeconds || 1 / frameRate) : 0;
-  return { frameRate, keyFrames, openGroups, seconds };
+
+  get packets(): Packets {
+    const { found, keyFrames, openGroups, lastSeconds } = this;
+    const times = Float64Array.from(found).sort();
+    const frameRate = recordedFrameRate(times);
+    const seconds = found.length > 0 ? times.at(-1)! - times[0]! + (lastSeconds || 1 / frameRate) : 0;
+    return { frameRate, keyFrames, openGroups, seconds };
+  }
 }
 
 function pictureOf(stream: ProbeStream, { frameRate, keyFrames, openGroups }: Packets): Picture | undefined {

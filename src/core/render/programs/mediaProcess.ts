@@ -31,7 +31,6 @@ export const defaultSpawn: ProcessSpawner = (command, args, { stdout, timeoutMs 
   return endsWithApplication(child);
 };
 
-/** Enough for a line on every frame of a day's recording. */
 const STDOUT_LIMIT = 256 * 1024 * 1024;
 const STDERR_TAIL = 65_536;
 export const MESSAGE_TAIL = 2_000;
@@ -48,6 +47,8 @@ export interface ProcessRun {
   args: readonly string[];
   stage: RenderStage;
   keepStdout?: boolean;
+  /** Takes the lines of an answer that may grow with a recording, and says which of them need not be kept. */
+  takeLine?: ((line: string) => boolean) | undefined;
   /**
    * The program tells its progress all the time, and its last argument is the file that it writes. Once both have stood
    * still for five minutes it hangs, and is ended. It is silent while it moves a long video's index to the front.
@@ -74,6 +75,8 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
   return new Promise((resolve, reject) => {
     stop?.throwIfAborted();
     let stdout = "";
+    /** The beginning of a line that is still to be taken. */
+    let unfinished = "";
     let stderr = "";
     let hiddenFailure: string | undefined;
     const failToStart = (thrown: unknown) =>
@@ -109,8 +112,14 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
       stop?.removeEventListener("abort", end);
       clearInterval(watch);
     };
-    child.stdout?.setEncoding("utf8").on("data", (text: string) => {
+    const keep = (text: string) => {
       if (stdout.length < STDOUT_LIMIT) stdout += text;
+    };
+    child.stdout?.setEncoding("utf8").on("data", (text: string) => {
+      if (!run.takeLine) return keep(text);
+      const lines = `${unfinished}${text}`.split("\n");
+      unfinished = lines.pop()!;
+      for (const line of lines) if (!run.takeLine(line)) keep(`${line}\n`);
     });
     child.stderr?.setEncoding("utf8").on("data", (text: string) => {
       silentChecks = 0;
@@ -127,7 +136,7 @@ export function runProcess(run: ProcessRun): Promise<ProcessEnd> {
       if (stop?.aborted) reject(stop.reason);
       else if (silentChecks > SILENT_CHECKS_ALLOWED)
         reject(new RenderFailure(run.stage, `${run.name} stopped responding.`, stderr));
-      else resolve({ code, signal, stdout, stderr, hiddenFailure });
+      else resolve({ code, signal, stdout: stdout + unfinished, stderr, hiddenFailure });
     });
   });
 }

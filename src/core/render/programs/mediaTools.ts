@@ -147,16 +147,17 @@ export class MediaTools {
     return parseProbeOutput(answer, label);
   }
 
-  /** What ffprobe answers to a question about a file. */
+  /** What ffprobe answers to a question about a file, without the lines that are taken as they come. */
   async ffprobe(
     mediaPath: string,
     question: readonly string[],
     extensions: readonly string[] = CAMERA_EXTENSIONS,
+    takeLine?: (line: string) => boolean,
   ): Promise<string> {
     assertSafeAbsoluteMediaPath(mediaPath, "Probe path", [...extensions, BYTE_LIST_EXTENSION]);
     const input = withKnownFormats(["-i", addressOf(mediaPath)]);
     const args = ["-hide_banner", "-loglevel", "error", ...question, ...input];
-    return (await this.capture(this.options.ffprobePath, args, "verify", this.stop)).stdout;
+    return (await this.capture(this.options.ffprobePath, args, "verify", this.stop, takeLine)).stdout;
   }
 
   private get ffmpeg() {
@@ -209,8 +210,10 @@ export class MediaTools {
     args: readonly string[],
     stage: RenderStage,
     signal?: AbortSignal,
+    takeLine?: (line: string) => boolean,
   ): Promise<ProcessEnd> {
-    const run = { spawn: this.options.spawn, command, name: command, args, stage, keepStdout: true, signal };
+    const { spawn } = this.options;
+    const run = { spawn, command, name: command, args, stage, keepStdout: true, takeLine, signal };
     const end = await runProcess(run);
     assertSucceeded(end, run);
     return end;
