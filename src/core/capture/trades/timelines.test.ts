@@ -46,3 +46,15 @@ test("levels keep one entry per state, and none for a trade that never had any",
   bare.recordLevels({}, 10_000);
   expect(bare.describe(0)).toEqual({});
 });
+
+test("a stop that trails the price for hours is told as it stands to the end", () => {
+  const timelines = new TradeTimelines(10_000);
+  const stopAt = (move: number) => ({ stopLoss: { value: move, unit: "USD" as const } });
+  for (let move = 0; move <= 1300; move++) timelines.recordLevels(stopAt(move), 10_000 + move * 3000);
+  const { levelTimeline = [] } = timelines.describe(0);
+  expect(levelTimeline.length).toBeLessThanOrEqual(500);
+  expect([levelTimeline[0], levelTimeline.at(-1)]).toEqual([
+    { atSeconds: 0, ...stopAt(0) },
+    { atSeconds: 3900, ...stopAt(1300) },
+  ]);
+});

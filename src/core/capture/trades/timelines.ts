@@ -11,7 +11,7 @@ export class TradeTimelines {
   private pnl: PnlSample[] = [];
   /** A sample too soon after the one before. It counts only while it is the last: the curve ends with the result. */
   private latestPnl?: PnlSample;
-  private readonly levels: LevelSample[] = [];
+  private levels: LevelSample[] = [];
   private minIntervalMs = PNL_SAMPLE_MIN_INTERVAL_MS;
   /** The unit last seen; a reading without one is in the same. */
   private unit?: PnlUnit;
@@ -32,17 +32,20 @@ export class TradeTimelines {
     }
     this.pnl.push(sample);
     if (this.pnl.length <= PNL_SAMPLE_LIMIT) return;
-    this.pnl = this.pnl.filter((_, index) => index % 2 === 0);
+    this.pnl = everyOther(this.pnl);
     this.minIntervalMs *= 2;
   }
 
-  /** Every state that the levels settled in; a level missing from an entry was not on the chart. */
+  /**
+   * The states that the levels settled in; a level missing from an entry was not on the chart. Of a stop that trails the price
+   * for hours every other one is dropped, but never the last.
+   */
   recordLevels({ takeProfit, stopLoss }: ChartLevels, atMs: number): void {
     const last = this.levels.at(-1);
     if (sameLevel(last?.takeProfit, takeProfit) && sameLevel(last?.stopLoss, stopLoss)) return;
-    if (this.levels.length >= LEVEL_SAMPLE_LIMIT) return;
     const atSeconds = this.secondsSinceEntry(atMs);
     this.levels.push({ atSeconds, ...(takeProfit && { takeProfit }), ...(stopLoss && { stopLoss }) });
+    if (this.levels.length > LEVEL_SAMPLE_LIMIT) this.levels = everyOther(this.levels);
   }
 
   /** Both timelines in the seconds of a clip whose trade begins at `entrySeconds`; an absent one means "not recorded". */
@@ -56,6 +59,9 @@ export class TradeTimelines {
     return Math.max(0, atMs - this.openedAtMs) / 1000;
   }
 }
+
+/** From the first on. */
+const everyOther = <T>(samples: T[]): T[] => samples.filter((_, index) => index % 2 === 0);
 
 /** The samples on another clock. */
 export const moveSamples = <T extends { atSeconds: number }>(
