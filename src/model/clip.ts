@@ -275,6 +275,7 @@ const storedMergePartSchema = z.object({
   symbol: z.string(),
   /** When that ticker was typed, if it was. */
   symbolEditedAt: time.optional(),
+  heldSince: time.optional(),
   side: sideSchema,
   quantity: amount,
   pnl: amount.optional(),
@@ -358,6 +359,8 @@ export const clipSchema = z.object({
   detectedExitPrice: z.number().optional(),
   /** The clip in which the position was first recorded, when an earlier session ended without its exit. */
   continuesClipId: nonEmpty.optional(),
+  /** When that was. */
+  heldSince: time.optional(),
   id: nonEmpty,
   symbol: z.string(),
   /** Set when the user named the symbol by hand; the chart's reading no longer replaces it. */
@@ -536,6 +539,8 @@ export const openPositionSchema = z.object({
   position: z.number(),
   price: z.number().nullish(),
   entryPriceTolerance: z.number().nullish(),
+  /** When it was first seen. Earlier builds did not note it. */
+  heldSince: time.optional(),
   /** The part of it that had been closed, with its result. */
   banked: positionShareSchema.optional(),
 });

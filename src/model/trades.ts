@@ -32,13 +32,17 @@ export interface ClipTrade
   shown: ShownStretch[];
 }
 
-/** Where a clip's recording shows a trade, in source seconds, and how that stood when the stretch ended. */
-export interface ShownStretch extends Pick<ListedClip, "pnl" | "pnlUnit" | "takeProfit" | "stopLoss"> {
+/**
+ * Where a clip's recording shows a trade, in source seconds, when that recording first and last saw it, and how it stood
+ * then.
+ */
+export interface ShownStretch
+  extends Pick<ListedClip, "openedAt" | "closedAt" | "pnl" | "pnlUnit" | "takeProfit" | "stopLoss"> {
   start: number;
   end: number;
 }
 
-type Facts = Omit<ClipTrade, "id" | "shown">;
+type Facts = Omit<ClipTrade, "id" | "shown"> & Pick<ListedClip, "heldSince">;
 export type TradedClip = Facts &
   Pick<ListedClip, "id" | "continuesClipId" | "durationSeconds" | "cloudSource"> & {
     merge?: Pick<MergeInfo, "parts">;
@@ -206,6 +210,7 @@ function recordingsOf(clip: TradedClip): ClipTrade[] {
       {
         ...clip,
         id: positionOf(clip),
+        openedAt: openingOf(clip),
         shown: [stretchOf(clip, { start: 0, durationSeconds })],
       },
     ];
@@ -215,13 +220,19 @@ function recordingsOf(clip: TradedClip): ClipTrade[] {
 
 function recordingOf(part: MergePart): ClipTrade {
   const { clipId: id, offsetSeconds: start, durationSeconds } = part;
-  return { ...part, id, shown: [stretchOf(part, { start, durationSeconds })] };
+  return { ...part, id, openedAt: openingOf(part), shown: [stretchOf(part, { start, durationSeconds })] };
 }
 
+/** When the trade was opened, if need be in an earlier recording. */
+const openingOf = ({ heldSince, openedAt }: Facts): string => heldSince ?? openedAt;
+
 const stretchOf = (
-  { pnl, pnlUnit, takeProfit, stopLoss }: Facts,
+  { openedAt, closedAt, pnl, pnlUnit, takeProfit, stopLoss }: Facts,
   { start, durationSeconds }: { start: number; durationSeconds: number },
-): ShownStretch => ({ start, end: start + durationSeconds, pnl, pnlUnit, takeProfit, stopLoss });
+): ShownStretch => ({
+  ...{ start, end: start + durationSeconds },
+  ...{ openedAt, closedAt, pnl, pnlUnit, takeProfit, stopLoss },
+});
 
 /** Another computer's merged clip, whose trades are not known here yet. Only merged clips have random UUIDs (version 4). */
 const isUnknownMerge = ({ cloudSource, merge, id }: TradedClip): boolean =>

@@ -1,4 +1,6 @@
 import { type ClipMarker, type ClipRecord, type LevelSample, type PnlSample, TYPED_LEVEL } from "../clip.ts";
+import { holesIn } from "../editing/cameraClock.ts";
+import { buildMediaTimeline, type MediaGap } from "../editing/mediaTimeline.ts";
 import { memoize } from "../memoize.ts";
 import {
   type ClipTrade,
@@ -13,9 +15,11 @@ type Levels = Omit<LevelSample, "atSeconds">;
 
 /** A moment of a recording and the trade that it shows: what captions and a layout's readouts read from. */
 export interface ShownMoment {
-  clip: Pick<ClipRecord, "markers" | "pnlTimeline" | "levelTimeline">;
+  clip: Pick<ClipRecord, "markers" | "pnlTimeline" | "levelTimeline"> &
+    Partial<Pick<ClipRecord, "segments" | "holes">> &
+    Pick<TradedClip, "merge">;
   /** `levelsInForce` tells its levels. */
-  trade: Omit<DrawnFacts, keyof Levels> & Pick<ClipTrade, "shown" | "levels">;
+  trade: Omit<DrawnFacts, keyof Levels> & Pick<ClipTrade, "openedAt" | "shown" | "levels">;
   /** Source seconds. */
   at: number;
 }
@@ -106,6 +110,40 @@ const exitSeconds = (moment: ShownMoment): number =>
 
 /** The moment up to which the trade had run by then: its clock stops at the exit. */
 export const runUntil = (moment: ShownMoment): number => Math.min(moment.at, exitSeconds(moment));
+
+/** Where the recording, or each part of a merged one, leaves out some time. */
+const holesOf = memoize(({ merge, segments = [], holes }: ShownMoment["clip"]): MediaGap[] =>
+  merge
+    ? merge.parts.flatMap(({ timeline, offsetSeconds }) =>
+        buildMediaTimeline(timeline).gaps.map((gap) => ({
+          ...gap,
+          mediaOffsetSeconds: offsetSeconds + gap.mediaOffsetSeconds,
+        })),
+      )
+    : holesIn({ segments, holes }),
+);
+
+/**
+ * For how many whole seconds the trade had been open by then while this showing did not record it: before that began, or
+ * while the computer slept. Its clock has run on.
+ */
+export function unrecordedSeconds(moment: ShownMoment): number {
+  const { start, ...showing } = showingOf(moment);
+  const [openedAt, closedAt] = [showing.openedAt, showing.closedAt].map((time) => Date.parse(time) / 1000);
+  const until = runUntil(moment) + EPSILON;
+  const missed = holesOf(moment.clip)
+    .filter(({ mediaOffsetSeconds: at }) => at >= start && at <= until)
+    .reduce(
+      (sum, hole) =>
+        sum + Math.max(0, Math.min(hole.endedAt, closedAt!) - Math.max(hole.startedAt, openedAt!)),
+      openedAt! - Date.parse(moment.trade.openedAt) / 1000,
+    );
+  return Math.round(missed) || 0;
+}
+
+export const nextHole = ({ clip, at }: ShownMoment): number =>
+  holesOf(clip).find(({ mediaOffsetSeconds }) => mediaOffsetSeconds > at + EPSILON)?.mediaOffsetSeconds ??
+  Number.POSITIVE_INFINITY;
 
 const markerSeconds = (moment: ShownMoment, wanted: ClipMarker["type"]): number | undefined =>
   moment.clip.markers.find(

@@ -4,6 +4,7 @@ import { firstSecondPlayed } from "../editing/outputTime.ts";
 import { layoutTextAt } from "../layouts/layoutText.ts";
 import { NO_SYMBOL } from "../trade.ts";
 import { formatAmount } from "../tradeFigures.ts";
+import { heldSeconds } from "../trades.ts";
 import { CAPTION_VARIABLES, captionChangesAt, readCaption } from "./variables.ts";
 
 const trade = {
@@ -153,4 +154,43 @@ test("a steady caption that begins in a trade that was cut out tells of the one 
   const segments = [{ start: 45, end: 60, speed: 1 }];
   const at = firstSecondPlayed(segments, { startSeconds: 30, endSeconds: 60 });
   expect(readCaption("{symbol}", merged, at)).toBe("CL1!");
+});
+
+test("the clock has run on while the computer slept, and while no session watched the position", () => {
+  const openedAt = Date.parse(trade.openedAt) / 1000;
+  const hour = 3600;
+  // It sleeps for 8 h, and wakes 5 s before the exit.
+  const stretches = [
+    [openedAt - 10, openedAt + 20],
+    [openedAt + 8 * hour, openedAt + 8 * hour + 15],
+  ].map(([startedAt, endedAt]) => ({
+    ...{ path: "", initializationPath: "", startedAt: startedAt!, endedAt: endedAt! },
+    durationSeconds: endedAt! - startedAt!,
+  }));
+  const closedAt = new Date((openedAt + 8 * hour + 5) * 1000).toISOString();
+  const slept = { ...clip, closedAt, segments: stretches, markers: [entryAt(10), exitAt(35)] };
+  const clock = { id: "", kind: "elapsed" as const, rect: { x: 0, y: 0, width: 1, height: 1 }, z: 0 };
+  const told = (shown: ClipRecord, at: number) => [
+    readCaption("{elapsed}", shown, at),
+    layoutTextAt(clock, shown, at),
+  ];
+  const asleep = [5, 29, 30, 44].map((at) => told(slept, at));
+  expect(asleep).toEqual([
+    ["0:00", undefined],
+    ...["0:19", "8:00:00", "8:00:05"].map((time) => [time, time]),
+  ]);
+  expect(captionChangesAt("{elapsed}", slept, 29.5)).toBe(30);
+
+  const heldSince = new Date((openedAt - 60 * hour) * 1000).toISOString();
+  const goesOn = { ...slept, continuesClipId: "first", heldSince };
+  expect([5, 11, 44].map((at) => told(goesOn, at)[1])).toEqual(["60:00:00", "60:00:01", "68:00:05"]);
+  expect(heldSeconds(goesOn)).toBe(68 * hour + 5);
+
+  const timeline = stretches;
+  const joined = { ...parts[0]!, closedAt, heldSince, timeline, offsetSeconds: 40, durationSeconds: 45 };
+  const merge = { ...merged.merge!, parts: [{ ...parts[1]!, offsetSeconds: 0 }, joined] };
+  const inMerge = { ...merged, merge, markers: [entryAt(5), entryAt(50), exitAt(75)] };
+  expect([51, 84].map((at) => told(inMerge, at))).toEqual(
+    ["60:00:01", "68:00:05"].map((time) => [time, time]),
+  );
 });

@@ -13,6 +13,7 @@ import {
   entrySeconds,
   levelsInForce,
   momentOf,
+  nextHole,
   nextLevels,
   nextPnlReading,
   nextSecondSince,
@@ -21,6 +22,7 @@ import {
   runUntil,
   type ShownMoment,
   showingOf,
+  unrecordedSeconds,
 } from "./shownMoment.ts";
 
 interface Variable {
@@ -72,9 +74,11 @@ export const CAPTION_VARIABLES: Readonly<Record<string, CaptionVariable>> = {
   elapsed: {
     hint: "Time since entry",
     // The clock moves on only at whole seconds of the recording, so it tells how long the trade had run at the last one.
-    readAt: (moment) =>
-      formatShortTimecode(roundSeconds(nextSecondSince(0, runUntil(moment)) - 1 - clockStart(moment))),
-    changesAt: ({ at }) => nextSecondSince(0, at),
+    readAt(moment) {
+      const recorded = roundSeconds(nextSecondSince(0, runUntil(moment)) - 1 - clockStart(moment));
+      return formatShortTimecode(Math.max(0, recorded) + unrecordedSeconds(moment));
+    },
+    changesAt: (moment) => Math.min(nextSecondSince(0, moment.at), nextHole(moment)),
   },
 };
 

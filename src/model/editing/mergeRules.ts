@@ -61,7 +61,7 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
   if (clip.merge?.parts.length) return structuredCloneOf(clip.merge.parts);
   const { symbol, symbolEditedAt, side, quantity, openedAt, closedAt, durationSeconds } = clip;
   const { pnl, pnlUnit, takeProfit, stopLoss, levels } = clip;
-  const { detectedEntryPrice, detectedExitPrice, continuesClipId } = clip;
+  const { detectedEntryPrice, detectedExitPrice, continuesClipId, heldSince } = clip;
   return [
     structuredCloneOf({
       clipId: continuesClipId ?? clip.id,
@@ -70,6 +70,7 @@ export function mergePartsOf(clip: ClipRecord): MergePart[] {
       timeline: partTimelineOf(clip),
       symbol,
       symbolEditedAt,
+      heldSince,
       side,
       quantity,
       openedAt,

@@ -2,12 +2,14 @@ import {
   entrySeconds,
   levelsInForce,
   momentOf,
+  nextHole,
   nextLevels,
   nextPnlReading,
   nextSecondSince,
   nextTrade,
   openPnl,
   runUntil,
+  unrecordedSeconds,
 } from "../captions/shownMoment.ts";
 import { clamp } from "../clamp.ts";
 import type { ClipRecord } from "../clip.ts";
@@ -67,8 +69,9 @@ export function layoutValueAt(
     case "elapsed": {
       const entry = entrySeconds(moment);
       if (entry === undefined) return EM_DASH;
-      const elapsed = runUntil(moment) - entry + EPSILON;
-      return elapsed < 0 ? undefined : formatElapsed(elapsed);
+      const [recorded, unrecorded] = [runUntil(moment) - entry + EPSILON, unrecordedSeconds(moment)];
+      const isBefore = recorded < 0 && unrecorded === 0;
+      return isBefore ? undefined : formatElapsed(Math.max(0, recorded) + unrecorded);
     }
   }
 }
@@ -90,6 +93,7 @@ export function layoutTextChangesAt(
     nextTrade(clip, sourceSeconds),
     kind === "unrealizedPnl" ? nextPnlReading(moment) : Number.POSITIVE_INFINITY,
     kind === "takeProfit" || kind === "stopLoss" ? nextLevels(moment) : Number.POSITIVE_INFINITY,
+    kind === "elapsed" ? nextHole(moment) : Number.POSITIVE_INFINITY,
     entry === undefined
       ? Number.POSITIVE_INFINITY
       : Math.max(nextSecondSince(entry, sourceSeconds), sourceSeconds < entry ? entry : soonest),

@@ -26,7 +26,7 @@ import {
 import type { ClipRecord } from "#model/clip.ts";
 import { ESTIMATE_EVIDENCE } from "#model/positionResult.ts";
 import type { AppSettings } from "#model/settings.ts";
-import { tradesAcross } from "#model/trades.ts";
+import { heldSeconds, tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
 import type { CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
 import { CaptureController } from "./captureController.ts";
@@ -664,6 +664,7 @@ describe("a position that is still open when its recording stops", () => {
       await end(rig);
     }
     const clips = storedClips(rig);
+    expect(clips.map(heldSeconds), "since it was opened").toEqual([80, 50, 20]);
     const lastClips = (left: ClipRecord[]) => tradesAcross(left).map(({ clip }) => clip);
     expect(lastClips(clips)).toEqual([clips[0]]);
     expect(lastClips(clips.toSpliced(1, 1))).toEqual([clips[0]]);

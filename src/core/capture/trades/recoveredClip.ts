@@ -12,15 +12,13 @@ const SNAPSHOT_EVIDENCE =
   "Symbol, side, size and markers came from the open-trade snapshot Velmora wrote while the position was still open.";
 
 /** The trade that was open when the application died. */
-export interface LeftTrade extends OpenTradeSnapshot {
-  continuesClipId?: string;
-}
+export interface LeftTrade extends OpenTradeSnapshot, Pick<ClipRecord, "continuesClipId" | "heldSince"> {}
 
-export const leftTrade = (trade: OpenTradeSnapshot, position: OpenPosition | undefined): LeftTrade => ({
-  ...trade,
+export function leftTrade(trade: OpenTradeSnapshot, position: OpenPosition | undefined): LeftTrade {
   // A position names the clip in which it began, which may be this trade's own.
-  continuesClipId: position?.clipId === trade.clipId ? undefined : position?.clipId,
-});
+  if (!position || position.clipId === trade.clipId) return trade;
+  return { ...trade, continuesClipId: position.clipId, heldSince: position.heldSince };
+}
 
 /** The record, still without footage, of a trade that the library never heard of. */
 export function rebuiltClip(
@@ -88,8 +86,9 @@ export function recoveredDetection({ detection }: ClipRecord): ClipRecord["detec
 }
 
 function latestFacts(snapshot: LeftTrade) {
-  const { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers, continuesClipId } = snapshot;
-  return { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers, continuesClipId };
+  const { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers } = snapshot;
+  const { continuesClipId, heldSince } = snapshot;
+  return { quantity, pnl, pnlUnit, takeProfit, stopLoss, levels, markers, continuesClipId, heldSince };
 }
 
 /** When the trade ended: at the exit that the helper was told, else with its footage. */

@@ -31,6 +31,7 @@ export function provisionalClip(id: string, trade: Trade, framing: Framing): Cli
     detectedExitPrice: session.exitPrice ?? undefined,
     ...tradeFacts(trade),
     continuesClipId: trade.continues?.clipId,
+    heldSince: trade.continues?.heldSince,
     ...trade.timelines.describe(preRollSeconds),
     closedAt: isoTime(closedAt),
     durationSeconds: autoEdit.sourceDurationSeconds,
@@ -65,8 +66,14 @@ export function openTradeSnapshot(clipId: string, trade: Trade, now: number): Op
 }
 
 /** What the next session needs to recognise the position. */
-export const openPosition = (clipId: string, { continues, result }: Trade, seen: Sighting): OpenPosition =>
-  present({ clipId: continues?.clipId ?? clipId, ...seen, banked: result.banked });
+export const openPosition = (
+  clipId: string,
+  { continues, session, result }: Trade,
+  seen: Sighting,
+): OpenPosition => {
+  const { clipId: first, heldSince } = continues ?? { clipId, heldSince: isoTime(session.openedAt) };
+  return present({ clipId: first, ...seen, heldSince, banked: result.banked });
+};
 
 const tradeFacts = ({ session, metadata, outcome, levels }: Trade) => ({
   symbol: session.symbol,

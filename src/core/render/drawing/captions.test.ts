@@ -178,9 +178,13 @@ test("a readout with a coloured emoji is there only while it reads something", a
     clipId: `${offsetSeconds}`,
     offsetSeconds,
     durationSeconds: 4,
+    timeline: [],
   }));
   const markers = [1, 6].map((offsetSeconds) => ({ type: "entry", offsetSeconds }));
-  const clip = testClip(footage, [played(0, 8, 10)], { merge: { parts }, markers } as Partial<ClipRecord>);
+  const clip = testClip(footage, [played(0, 8, 10)], {
+    merge: { parts } as never,
+    markers: markers as never,
+  });
   const rect = { x: 0, y: 0, width: 1, height: 1 };
   const layout = testLayout("square", [{ kind: "elapsed", label: "🟥🟥", fontSize: 0.3, rect }]);
   const render = (service: RenderService) =>
