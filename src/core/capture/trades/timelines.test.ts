@@ -23,12 +23,20 @@ test("P&L keeps what changed at least half a second apart and what came last, on
   ]);
 });
 
-test("a long trade keeps an evenly thinned curve", () => {
+test("a long trade keeps an evenly thinned curve, and all that was read around its fills", () => {
   const timelines = new TradeTimelines(10_000);
-  for (let sample = 0; sample <= 1800; sample++) timelines.recordPnl(sample, "USD", 10_000 + sample * 500);
-  expect(timelines.describe(0).pnlTimeline).toHaveLength(901);
-  for (const pnl of [5, 1800]) timelines.recordPnl(pnl, "USD", 10_000 + 1801 * 500);
-  expect(timelines.describe(0).pnlTimeline).toHaveLength(901);
+  const [hours, filledAt] = [8 * 3600, 5 * 3600];
+  // Each scan reads another P&L: its own second.
+  for (let at = 0; at <= hours; at += 0.75) {
+    if (at === filledAt) timelines.fill(10_000 + at * 1000);
+    timelines.recordPnl(at, "USD", 10_000 + at * 1000);
+  }
+  const { pnlTimeline = [] } = timelines.describe(0);
+  expect(pnlTimeline.length).toBeLessThan(1850);
+  const lateBy = (at: number) => at - pnlTimeline.findLast(({ atSeconds }) => atSeconds <= at)!.pnl;
+  for (const moment of [2, filledAt - 2, filledAt + 2, hours - 2, hours])
+    expect(lateBy(moment), `at ${moment} s`).toBeLessThan(0.75);
+  expect(Math.max(...[1, 2, 3, 4, 6, 7].map((hour) => lateBy(hour * 3600)))).toBeLessThan(20);
 });
 
 test("levels keep one entry per state, and none for a trade that never had any", () => {

@@ -82,6 +82,7 @@ export class Trade {
   update(session: TradeSession, reading: ChartPosition | undefined): void {
     const hasTurned = session.currentDirection !== this.session.currentDirection;
     if (reading && hasTurned) this.hasTurnedUnseen ||= this.sight.hasMissedEnd(reading.occurredAt);
+    if (reading && positionOf(session) !== positionOf(this.session)) this.timelines.fill(reading.occurredAt);
     this.session = session;
     this.result.resize(positionOf(session), reading && this.sight.isStale(reading.occurredAt));
     if (reading) {
