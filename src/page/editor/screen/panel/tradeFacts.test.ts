@@ -41,3 +41,15 @@ test("what was never observed is a dash, and media on disk are the recorded part
 test("a very small quantity is written out, not as a power of ten", () => {
   expect(tradeFacts(devClip(0, { quantity: 0.0000005 })).quantity).toBe("0.0000005");
 });
+
+test("a position that goes on from an earlier session began there", () => {
+  const [heldSince, openedAt, closedAt] = [
+    "2026-01-02T20:00:00Z",
+    "2026-01-05T14:00:00Z",
+    "2026-01-05T14:05:00Z",
+  ];
+  const times = ({ started, day, "in trade": held }: ReturnType<typeof tradeFacts>) => [started, day, held];
+  expect(times(tradeFacts(devClip(0, { heldSince, openedAt, closedAt })))).toEqual(
+    times(tradeFacts(devClip(0, { openedAt: heldSince, closedAt }))),
+  );
+});

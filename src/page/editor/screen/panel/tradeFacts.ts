@@ -20,7 +20,8 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   const ofEach = (tell: (trade: ClipTrade) => string) => [...new Set(trades.map(tell))].join(" + ");
   // A merged clip has a single file. What counts are the parts that it was joined from.
   const segments: { durationSeconds: number }[] = merge?.parts ?? clip.segments;
-  const [opened, closed] = [Date.parse(clip.openedAt), Date.parse(clip.closedAt)];
+  const opened = Math.min(...trades.map(({ openedAt }) => Date.parse(openedAt)));
+  const closed = Date.parse(clip.closedAt);
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
   const picture = clip.webcamHasAudio ? "Recorded, with audio" : "Recorded";
   const camera = hasCameraPicture(clip) ? picture : "Audio only";
