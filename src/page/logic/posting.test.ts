@@ -131,6 +131,9 @@ test.each([
   const view = { posted_video } as CloudClipView;
   const [layout] = BUILT_IN_LAYOUTS;
   expect(isEditedSincePosted(clip, layout, view, post)).toBe(isOlder);
+  // Both computers were offline, and the other one was the first to post its own edit.
+  const cloudProject = { accountId: "me", localEditsPending: true };
+  expect(isEditedSincePosted({ ...clip, cloudProject }, layout, view, post)).toBe(posted_video === undefined);
   // Something may have been taken out of the layout.
   const designed = { ...layout!, updatedAt: "2026-03-02T16:00:00Z" };
   expect(isEditedSincePosted(clip, designed, view, post)).toBe(posted_video === undefined);

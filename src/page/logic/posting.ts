@@ -157,9 +157,12 @@ function isOlderVideo(
   return known?.completedAt !== video || isOutdated(known, clip, layouts);
 }
 
-/** The same of a clip that another computer has posted: only the time of that post is known here. */
+/**
+ * The same of a clip that another computer has posted: only the time of that post is known here, and that the other computer
+ * has no edit which the cloud lacks.
+ */
 export const isEditedSincePosted = (
-  { userEdit }: Pick<ListedClip, "userEdit">,
+  { userEdit, cloudProject }: Pick<ListedClip, "userEdit" | "cloudProject">,
   /** Which the clip has. */
   layout: ClipLayout | undefined,
   view: CloudClipView | undefined,
@@ -167,7 +170,8 @@ export const isEditedSincePosted = (
 ): boolean =>
   !view?.posted_video &&
   post !== undefined &&
-  [userEdit, layout].some((look) => Date.parse(look?.updatedAt ?? "") > Date.parse(post.posted_at));
+  (cloudProject?.localEditsPending === true ||
+    [userEdit, layout].some((look) => Date.parse(look?.updatedAt ?? "") > Date.parse(post.posted_at)));
 
 export interface PostStateInput {
   clipId: string;

@@ -1553,6 +1553,20 @@ describe("a post", () => {
     },
   );
 
+  test("of another computer never passes for the video that this one has uploaded since", async () => {
+    const clip = await upload(rig.addClip());
+    replaceVideo(clip, rig.file(700, ".mp4"));
+    service.state.clips.post(inCloud(clip)!);
+    const lastExport = { completedAt: "2026-03-02T15:00:00.000Z" } as ClipRecord["lastExport"];
+    await upload(rig.change(clip.id, { exportPath: rig.file(600, ".mp4"), lastExport }), {
+      source: "export",
+    });
+    await rig.later();
+    await rig.cloud.reconcile();
+    expect(view(clip)).toMatchObject({ posted: true, exported_at: lastExport?.completedAt });
+    expect(view(clip)).not.toHaveProperty("posted_video");
+  });
+
   test("stays as it is when a cloud render puts another video into the library", async () => {
     const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });
     await upload(clip, { source: "export", postWhenSynced: true });

@@ -9,7 +9,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
   const exported = cloud.uploaded_export_revision;
   // Where another computer has put its video in the place of this one's, nobody here knows which of them is public.
   const isReplaced = cloud.uploaded_kind === "export" && exported === null;
-  const postedVideo = entry.posted && !isReplaced ? (entry.posted.posted_video ?? heldVideo(entry)) : null;
+  const postedVideo = isReplaced ? null : entry.posted?.posted_video;
   const isMade = entry.post_when_synced && !entry.awaited_export;
   const waiting = isMade ? (entry.post_video ?? heldVideo(entry)) : null;
   return {

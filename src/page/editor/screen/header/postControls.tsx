@@ -46,7 +46,10 @@ export function PostControls() {
   const publicPost = posts.find(({ id }) => id === publicId);
   const { layoutId } = effectiveEdit(clip);
   const layout = useVelmoraStore(({ boot }) => boot?.layouts.find(({ id }) => id === layoutId));
-  const isOlder = useOlderPosts().isPublicOlder || isEditedSincePosted(clip, layout, cloud, publicPost);
+  /** Why the last post was not made. Its text sends the trader here. */
+  const refusal = cloud?.state !== "error" && sharingProblem(cloud);
+  const isPublicOlder = useOlderPosts().isPublicOlder || isEditedSincePosted(clip, layout, cloud, publicPost);
+  const isOlder = isPublicOlder || Boolean(refusal);
   // Only the list of the posts tells when another computer has posted the clip, and that may be anew.
   const isUntold = posted && publicId !== undefined && !cloud?.posted_video;
   const knownSince = cloud?.updated_at;
@@ -99,20 +102,20 @@ export function PostControls() {
 
   if (isSignedIn(section) && waits) return <WaitingPost clipId={clipId} variant="ghost" density="compact" />;
   if (!posted || !isSignedIn(section)) {
-    const refusal = post.action === "post" && cloud?.state !== "error" && sharingProblem(cloud);
+    const isRefused = post.action === "post" && refusal;
     return (
       <Button
         variant="ghost"
         density="compact"
-        icon={refusal ? <TriangleAlert /> : <Send />}
-        hint={refusal || post.notice}
+        icon={isRefused ? <TriangleAlert /> : <Send />}
+        hint={isRefused || post.notice}
         disabledReason={post.action === "blocked" ? post.notice : undefined}
         busy={busy}
         disabled={exporting || checking || (post.disabled && !post.notice)}
         onClick={pressPost}
       >
         <span className="vl-truncate">
-          {busy ? "Removing…" : checking ? "Checking post…" : refusal ? "Not posted" : post.label}
+          {busy ? "Removing…" : checking ? "Checking post…" : isRefused ? "Not posted" : post.label}
         </span>
       </Button>
     );
