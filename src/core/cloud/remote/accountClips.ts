@@ -2,6 +2,7 @@ import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
+import type { AccountState } from "#core/account/index.ts";
 import { sha256Of } from "#core/common/index.ts";
 import { type ClipChanges, type ClipStore, isClipId, type LayoutStore } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
@@ -35,6 +36,7 @@ export interface RemoteLibraryOptions {
       CloudClipSync,
       "beforeListing" | "correctSymbol" | "saveProjectEdits" | "noteTaken" | "noteGone"
     >;
+    readonly state: Pick<AccountState, "section">;
   };
   store: ClipStore;
   clips: ClipChanges;

@@ -97,13 +97,29 @@ async function tell(owned: AccountClips, clip: ClipRecord): Promise<boolean> {
   return stored !== undefined;
 }
 
+const isIdleOf =
+  ({ accountId }: AccountClips) =>
+  ({ cloudSource, status }: Pick<ListedClip, "cloudSource" | "status">): boolean =>
+    cloudSource?.accountId === accountId &&
+    (cloudSource.downloadState === "pending" || cloudSource.downloadState === "ready") &&
+    status !== "rendering";
+
+/**
+ * An account that is deleted takes its cloud copies along, and nobody could see its downloads any more. So they become this
+ * computer's own before.
+ */
+export async function keepDownloadsOfDeleted(owned: AccountClips): Promise<void> {
+  const { store, clips, account } = owned.use;
+  const status = account.state.section().account.safe_profile?.account_status;
+  if (status !== "deletion_pending" && status !== "deleted") return;
+  for (const { id, rawPath } of store.getClips(isIdleOf(owned)))
+    if (await isFilledFile(rawPath)) await clips.takeIn(id, owned.directoryFor(id)).catch(() => {});
+}
+
 /** Without a recording in the cloud or here, nothing is left of a clip. One that was downloaded is this computer's from then on. */
 async function forgetDeleted(owned: AccountClips, listed: ReadonlyMap<string, ListedRecord>): Promise<void> {
   const { store, clips, account } = owned.use;
-  const isIdle = ({ cloudSource, status }: Pick<ListedClip, "cloudSource" | "status">) =>
-    cloudSource?.accountId === owned.accountId &&
-    (cloudSource.downloadState === "pending" || cloudSource.downloadState === "ready") &&
-    status !== "rendering";
+  const isIdle = isIdleOf(owned);
   for (const { id } of store.listClips((clip) => isIdle(clip) && !listed.has(clip.id))) {
     // While the pages were read, another clip's deletion may have moved this one to a page that had been read.
     const asked = owned.within(ANSWER_DEADLINE_MS, (signal) =>

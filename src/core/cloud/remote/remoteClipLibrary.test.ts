@@ -712,16 +712,31 @@ test("a sign-out ends the download and hides the clip; another account reaches n
   await eventually(() => expect(stored().cloudSource?.downloadState).toBe("pending"));
 });
 
-test("a sign-out says once what its downloads still take of the disk", async () => {
-  const { remote, id, account, events, staff } = await setUp();
+test("what was downloaded from an account that is to be deleted stays in the library after its last sign-out", async () => {
+  const { remote, id, account, recording, trader, stored, pass } = await setUp();
   await remote.refresh();
   await remote.ensure(id);
+  trader.status = "deletion_pending";
+  await account.state.refresh();
+  pass(31);
+  await expect(remote.refresh()).rejects.toMatchObject({ code: "forbidden" });
+  await account.session.logout();
+  expect(stored().cloudSource).toBeUndefined();
+  expect(readFileSync(stored().rawPath!)).toEqual(recording);
+});
+
+test("a sign-out says once what its downloads still take of the disk, and where", async () => {
+  const { remote, id, account, events, staff, stored } = await setUp();
+  await remote.refresh();
+  await remote.ensure(id);
+  const folder = dirname(remote.directoryFor(stored()));
   await account.session.logout();
   await remote.refresh();
   await account.signIn(staff);
   await remote.refresh();
   const notices = events.flatMap((event) => (event.type === "notice" ? event.payload.message : []));
-  expect(notices).toEqual([expect.stringContaining("has downloaded 1 clip (1 MB).")]);
+  expect(notices).toEqual([expect.stringMatching(/has downloaded 1 clip \(1 MB\)\./)]);
+  expect(notices[0]).toContain(folder);
 });
 
 test.each(["another computer", "this computer"])(

@@ -9,7 +9,7 @@ import { AccountClips, NOT_THE_OWNER, type RemoteLibraryOptions } from "./accoun
 import { listAsDownload } from "./awayClip.ts";
 import { sendNewsOfDesigns } from "./designNews.ts";
 import { Hydration } from "./hydration.ts";
-import { listCloudClips } from "./listing.ts";
+import { keepDownloadsOfDeleted, listCloudClips } from "./listing.ts";
 import { refreshLocalEdit } from "./localEdit.ts";
 import { ThumbnailQueue } from "./thumbnailQueue.ts";
 import { settleTicker } from "./tickers.ts";
@@ -161,6 +161,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   }
 
   private async list({ owned, thumbnails }: SignIn): Promise<void> {
+    await keepDownloadsOfDeleted(owned);
     const behind = await listCloudClips(owned, (cloud) => thumbnails.add(cloud));
     for (const id of behind) if (owned.isOwner) await this.follow(id).catch(() => {});
     void this.sendDesigns();
@@ -228,10 +229,10 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   private followAccount(): SignIn | undefined {
     const { account, store } = this.options;
     const accountId = (!this.disposed && account.session.accountId) || undefined;
-    const left = this.signIn?.owned.accountId;
-    if (accountId === left) return this.signIn;
+    const left = this.signIn?.owned;
+    if (accountId === left?.accountId) return this.signIn;
     const send = (event: DesktopEvent) => void this.emit("event", event);
-    this.signIn?.owned.close();
+    left?.close();
     const owned = accountId ? new AccountClips(accountId, this.options, send) : undefined;
     void owned?.removeLeftovers();
     this.signIn = owned && {
@@ -252,7 +253,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   }
 
   /** They take their room also where that account never signs in again, and nobody else sees them. */
-  private tellDownloadsOf(accountId: string): void {
+  private tellDownloadsOf({ accountId, cacheRoot }: AccountClips): void {
     const sizes = this.options.store
       .listClips()
       .flatMap(({ cloudSource: source }) =>
@@ -264,7 +265,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     const payload = {
       level: "info",
       title: "Downloads stay on this computer",
-      message: `The account that was signed in last has downloaded ${clips} (${megabytes} MB). Only that account can see and delete ${them} here.`,
+      message: `The account that was signed in last has downloaded ${clips} (${megabytes} MB). Only that account can see and delete ${them} here. The files are in ${cacheRoot}.`,
     } as const;
     this.emit("event", { type: "notice", payload });
   }
