@@ -510,6 +510,30 @@ describe("a lost library", () => {
     expect(store.isOutdated(await libraryTimeIn(clipsRoot)), "once it is written anew").toBe(false);
   });
 
+  test("over which a backup is copied while it is in use keeps all that was done since", async () => {
+    const settings = dirname(statePath());
+    const recorded = (pnl: number) => ({ pnlTimeline: [{ atSeconds: 1, pnl, unit: "USD" as const }] });
+    for (const id of [A, B]) await addClipIn(join(clipsRoot, id), id, recorded(1));
+    const backup = readdirSync(settings, { withFileTypes: true })
+      .filter((entry) => entry.isFile())
+      .map(({ name }) => [join(settings, name), readFileSync(join(settings, name))] as const);
+    const changes = new ClipChanges(store, vault());
+    await changes.apply(A, () => ({ symbol: "NQ" }));
+    await addClipIn(join(clipsRoot, COPIED), COPIED, recorded(2));
+    for (const [path, content] of backup) writeFileSync(path, content);
+    for (const quantity of [2, 3]) await changes.apply(B, () => ({ quantity }));
+
+    await reopen(clipsRoot);
+    const told = ids().map((id) => store.getClip(id)!);
+    expect(
+      told.map(({ symbol, quantity, pnlTimeline }) => [symbol, quantity, pnlTimeline?.[0]?.pnl]),
+    ).toEqual([
+      ["NQ", 1, 1],
+      ["ES1!", 3, 1],
+      ["ES1!", 1, 2],
+    ]);
+  });
+
   test("whose drive was not there at first is built again once it is", async () => {
     await addClipIn(join(clipsRoot, A), A);
     writeFileSync(clipsPath(), "{");

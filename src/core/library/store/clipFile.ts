@@ -1,5 +1,5 @@
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
-import { readdir } from "node:fs/promises";
+import { open, readdir } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { gunzipSync, gzipSync } from "node:zlib";
@@ -47,6 +47,9 @@ const PIECE_BYTES = 4 * 1024 * 1024;
 /** Outdated lines and lists may take so much more room than all others before the files are renewed. */
 const SPARE_BYTES = 16 * 1024 * 1024;
 const OWNER_ONLY = 0o600;
+/** By so much of its end the file is known again. */
+const ENDING_BYTES = 200;
+const GZIP_MARK = 0x1f;
 
 /**
  * The clips on the disk. Each change adds a line, so that it costs the same in a library of any size. The clips' long
@@ -66,8 +69,11 @@ export class ClipFile {
   private changed = new Set<string>();
   /** The clips whose records cannot be read. */
   private readonly unreadable: string[] = [];
-  private hasUnreadableLines = false;
+  /** Lines that cannot be read stand in the file, or others are missing there. */
+  private isDamaged = false;
   private end = 0;
+  /** What was last written there. */
+  private ending = Buffer.alloc(0);
   private listsFile: string;
   private listsEnd = 0;
   /** The files with lists, held open: so no virus scanner or backup can lock them. */
@@ -100,6 +106,7 @@ export class ClipFile {
     }
     // What follows the last line break was cut off by a kill or a power cut.
     this.end = from;
+    this.ending = endingOf(bytes.subarray(0, from));
     if (this.end === 0 && bytes.length > 0) this.keepOriginal();
     await this.findLists();
     return undefined;
@@ -121,7 +128,7 @@ export class ClipFile {
     const [beginning, spelled, writtenAt, file, at, size] =
       beginningIn(USUAL_BEGINNING) ?? beginningIn(LONGEST_BEGINNING) ?? [];
     if (beginning === undefined) {
-      this.hasUnreadableLines = true;
+      this.isDamaged = true;
       this.keepOriginal();
       return;
     }
@@ -230,7 +237,7 @@ export class ClipFile {
   /** Completes when every change made so far is on the disk. */
   async save(): Promise<void> {
     if (this.changed.size > 0) await this.file.save(() => this.writeChanges());
-    if (this.hasUnreadableLines || this.end + this.listsEnd > 2 * this.neededBytes + SPARE_BYTES)
+    if (this.isDamaged || this.end + this.listsEnd > 2 * this.neededBytes + SPARE_BYTES)
       await this.file.save(() => this.renew()).catch(() => {});
   }
 
@@ -290,15 +297,27 @@ export class ClipFile {
       await this.writeLists(
         clips.flatMap(([, stored]) => stored?.lists ?? []).filter(({ packed }) => packed),
       );
+      // Somebody may have copied a backup over it meanwhile.
+      if (!(await this.isStillOwn())) this.isDamaged = true;
       const writtenAt = Date.now();
       const lines = Buffer.from(clips.map(([id, stored]) => lineOf(id, stored, writtenAt)).join(""));
       await writeFileAt(this.path, this.end, lines);
       this.end += lines.length;
+      if (lines.length > 0) this.ending = endingOf(lines);
       this.writtenAt = writtenAt;
     } catch (error) {
       this.changed = new Set([...changed, ...this.changed]);
       throw error;
     }
+  }
+
+  private async isStillOwn(): Promise<boolean> {
+    const file = await open(this.path).catch(() => undefined);
+    if (!file) return this.end === 0;
+    const { length } = this.ending;
+    const found = Buffer.alloc(length);
+    await file.read(found, 0, length, this.end - length).finally(() => file.close());
+    return found.equals(this.ending);
   }
 
   private async writeLists(waiting: readonly StoredLists[]): Promise<void> {
@@ -315,7 +334,7 @@ export class ClipFile {
 
   /** Writes both files anew, without what is outdated. Until then whole clips are read from the old ones. */
   private async renew(): Promise<void> {
-    this.hasUnreadableLines = false;
+    this.isDamaged = false;
     const clips = [...this.clips];
     const listsFile = this.newListsFile();
     try {
@@ -325,6 +344,7 @@ export class ClipFile {
       const placeOf = (lists: StoredLists) => moved.get(lists) ?? lists;
       const writtenAt = Date.now();
       let end = 0;
+      let ending = Buffer.alloc(0);
       const content = inBatches(clips, ([id, stored]) =>
         lineOf(id, { ...stored, lists: stored.lists && placeOf(stored.lists) }, writtenAt),
       );
@@ -333,12 +353,14 @@ export class ClipFile {
         (function* () {
           for (const lines of content) {
             end += lines.length;
+            ending = endingOf(lines);
             yield lines;
           }
         })(),
         OWNER_ONLY,
         `${this.path}.${process.pid}.0.tmp`,
       );
+      this.ending = ending;
       const old = this.listsFile;
       for (const [lists, place] of moved) Object.assign(lists, place);
       this.listsFile = listsFile;
@@ -369,7 +391,10 @@ export class ClipFile {
     };
     for (const [, { lists }] of clips) {
       if (!lists || !this.openLists.has(lists.file)) continue;
-      pieces.push(this.readPart(lists));
+      const part = this.readPart(lists);
+      // A shorter backup took its place, and the next start asks the clip's folder for it.
+      if (part[0] !== GZIP_MARK) continue;
+      pieces.push(part);
       moved.set(lists, { file, at, bytes: lists.bytes });
       at += lists.bytes;
       if (at - written > PIECE_BYTES) await write();
@@ -410,6 +435,8 @@ export class ClipFile {
     await Promise.allSettled(left.map((name) => removeFile(join(folder, name))));
   }
 }
+
+const endingOf = (lines: Buffer): Buffer<ArrayBuffer> => Buffer.from(lines.subarray(-ENDING_BYTES));
 
 /** `cameToBe` of a clip that is not read yet. Inside a text of the clip, no quote stands without a backslash. */
 function timeIn(clip: Buffer): string {
