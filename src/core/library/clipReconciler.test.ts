@@ -269,6 +269,22 @@ test.each([
   },
 );
 
+test.each([
+  ["the Clips folder", ["Clips", "Clips"]],
+  ["the folder around it", ["Velmora", "Clips"]],
+])("all clips are found after %s was zipped on another computer and unpacked here", async (_, inside) => {
+  for (const id of [A, B]) await addClipIn(join(clipsRoot, id), id);
+  const packed = join(drive, "packed");
+  renameSync(clipsRoot, packed);
+  const unpacked = join(drive, "Velmora", ...inside);
+  mkdirSync(dirname(unpacked), { recursive: true });
+  renameSync(packed, unpacked);
+  store = new ClipStore(join(drive, "new", "state.json"), { logger: silentLogger });
+  await followFoundFolders(store, clipsRoot, { isStart: true });
+  expect(ids()).toEqual([A, B]);
+  expect(store.getClip(A)!.vault!.directory).toBe(join(clipsRoot, A));
+});
+
 test("a trade still gets its export when a quit comes between its footage and the library", async () => {
   await addClip(A);
   const directory = join(clipsRoot, A);
