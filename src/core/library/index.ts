@@ -15,6 +15,7 @@ export { libraryTimeIn, ownLibraryTimeIn } from "./diskPresence.ts";
 export { followExport, followExports } from "./exportedFiles.ts";
 export { followFoundFolders } from "./foundFolders.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
+export { movedClip } from "./movedClip.ts";
 export { assertOwnRecordings, foreignRecordingOf, leavesFolder, ownFolder } from "./ownFiles.ts";
 export { readSidecar } from "./sidecar.ts";
 export { ClipStore, type ClipStoreLoadReport, defaultStatePath, FIRST_CLIPS } from "./store/clipStore.ts";

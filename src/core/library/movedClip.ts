@@ -17,8 +17,12 @@ const isGone = async (folder: string): Promise<boolean> =>
  * The record after its clip's folder moved to `directory`. Parent folders that are gone from the old place have moved
  * with it: when the user's home folder was renamed, the clip's picture among the user's pictures is found, too.
  */
-export async function movedClip(clip: ClipRecord, directory: string): Promise<ClipRecord> {
-  let [from, to] = [clip.vault?.directory ?? directory, directory];
+export async function movedClip(
+  clip: ClipRecord,
+  directory: string,
+  earlier = clip.vault?.directory ?? directory,
+): Promise<ClipRecord> {
+  let [from, to] = [earlier, directory];
   if (from === to) return clip;
   while (basename(from) === basename(to) && (await isGone(dirname(from))))
     [from, to] = [dirname(from), dirname(to)];

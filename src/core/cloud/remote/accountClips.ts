@@ -1,12 +1,18 @@
 import { readdir, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
 import type { AccountState } from "#core/account/index.ts";
-import { sha256Of } from "#core/common/index.ts";
-import { type ClipChanges, type ClipStore, isClipId, type LayoutStore } from "#core/library/index.ts";
+import { exists, isInside, sha256Of } from "#core/common/index.ts";
+import {
+  type ClipChanges,
+  type ClipStore,
+  isClipId,
+  type LayoutStore,
+  movedClip,
+} from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import type { CloudRenderService } from "../render/cloudRenderService.ts";
 import { isInObjectStore } from "../storage/sessionAddress.ts";
@@ -105,6 +111,24 @@ export class AccountClips {
   directoryFor(clipId: string): string {
     if (!isClipId(clipId)) throw new Error("Invalid editable cloud clip.");
     return join(this.cacheRoot, clipId);
+  }
+
+  /** Downloads lie in the settings folder, and are found after that has moved, as to a new computer. */
+  async followDownloads(): Promise<void> {
+    const { store } = this.use;
+    const follow = async (clip: ClipRecord) => {
+      const file = clip.rawPath ?? clip.thumbnailPath ?? "";
+      const [earlier, directory] = [dirname(file), this.directoryFor(clip.id)];
+      const hasMoved =
+        basename(earlier) === clip.id &&
+        !(await exists(file)) &&
+        (await exists(join(directory, basename(file))));
+      if (hasMoved) await store.upsertClip(await movedClip(clip, directory, earlier));
+    };
+    const isElsewhere = ({ cloudSource, rawPath, thumbnailPath }: ListedClip) =>
+      cloudSource?.accountId === this.accountId &&
+      !isInside(rawPath ?? thumbnailPath ?? this.cacheRoot, this.cacheRoot);
+    await Promise.allSettled(store.getClips(isElsewhere).map(follow));
   }
 
   /**

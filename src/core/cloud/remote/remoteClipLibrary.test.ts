@@ -180,6 +180,24 @@ test("a downloaded clip that is deleted goes to the trash, and is this computer'
   expect(readFileSync(stored().rawPath!)).toEqual(recording);
 });
 
+test("a download is found after the settings were copied to a new computer, and kept when its cloud copy is gone", async () => {
+  const { account, remote, store, clips, layouts, state, cloud, stored, id, recording, change, pass } =
+    await setUp();
+  await remote.refresh();
+  const { rawPath } = await remote.ensure(id);
+  remote.dispose();
+  const [, within] = rawPath!.split(account.directory);
+  await change({ rawPath: join("/home/before/Velmora/account", within!) });
+  const renderer = { probe: async () => undefined as never, createClipThumbnail: async () => undefined };
+  const library = new RemoteClipLibrary({ account, store, clips, layouts, renderer, room: ampleRoom });
+  onTestFinished(() => library.dispose());
+  state.clips.remove(cloud);
+  pass(31);
+  await library.refresh();
+  expect(stored().cloudSource).toBeUndefined();
+  expect(readFileSync(stored().rawPath!)).toEqual(recording);
+});
+
 test.each(["", ", though its own folder was put there"])(
   "a downloaded clip whose cloud copy is gone becomes one of this computer%s",
   async (circumstance) => {

@@ -27,6 +27,8 @@ interface SignIn {
   thumbnails: ThumbnailQueue;
   /** By clip id. */
   tasks: Map<string, { purpose: Purpose; stop: AbortController; result: Promise<ClipRecord> }>;
+  /** Ends once all clips are read, and their downloads found. */
+  found: Promise<void>;
   listing?: Promise<void>;
   /** Ends once all new designs have been sent. */
   sending: Promise<void>;
@@ -69,7 +71,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     if (isDue && !signIn.listing) {
       signIn.listedAt = Date.now();
       // What is listed is compared with every clip.
-      signIn.listing = this.options.store.whole
+      signIn.listing = signIn.found
         .then(() => this.list(signIn))
         .finally(() => {
           signIn.listing = undefined;
@@ -235,7 +237,9 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     left?.close();
     const owned = accountId ? new AccountClips(accountId, this.options, send) : undefined;
     void owned?.removeLeftovers();
+    const found = store.whole.then(() => owned?.followDownloads());
     this.signIn = owned && {
+      found,
       owned,
       thumbnails: new ThumbnailQueue(owned),
       tasks: new Map(),
@@ -244,7 +248,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     };
 
     // At a start the page has the newest clips before the others are read.
-    void store.whole.then(() => {
+    void found.then(() => {
       if (accountId !== this.signIn?.owned.accountId) return;
       this.showClipsOf(accountId);
       if (left) this.tellDownloadsOf(left);
