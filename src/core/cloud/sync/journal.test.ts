@@ -49,13 +49,29 @@ test("what a backup's journal still owes waits for the trader, also after the ne
     waiting: {
       state: "paused",
       post_when_synced: false,
-      error: { message: expect.stringContaining("older than your clips") },
+      error: { message: expect.stringContaining("from a backup") },
     },
     running: { state: "paused", error: null },
     unposted: { state: "synced", post_when_synced: false, error: { verdict: "trader" } },
     exported: { state: "synced", awaited_export: null },
     leaving: { state: "deletion_pending" },
   });
+});
+
+test("what another computer's journal still owes waits for the trader, as both may go on with it", async () => {
+  const { open, path } = journals();
+  await open().update("a", { state: "queued", post_when_synced: true });
+  const own = open();
+  await own.load();
+  expect(own.of("a")).toMatchObject({ state: "queued", post_when_synced: true });
+  const copied = readFileSync(path, "utf8").replace(/"computer":"[^"]+"/, '"computer":"the old one"');
+  writeFileSync(path, copied);
+  for (const start of ["first", "second"]) {
+    const journal = open();
+    await journal.load();
+    expect(journal.of("a"), start).toMatchObject({ state: "paused", post_when_synced: false });
+  }
+  expect(readFileSync(path, "utf8")).not.toContain("the old one");
 });
 
 /** As the first version wrote it. Whatever has come since must be read from a file that lacks it. */

@@ -11,6 +11,7 @@ import {
   isNodeError,
   isoNow,
   type Logger,
+  markOfThisComputer,
   moveFile,
   quarantineFile,
   readFileOrNull,
@@ -41,6 +42,8 @@ const fileSchema = z.object({
   /** The account that the journal belongs to; absent from what earlier versions wrote. */
   account_id: z.string().nullish(),
   clips: z.record(z.string(), z.unknown()),
+  /** The one that wrote it; absent from what earlier versions wrote. */
+  computer: z.string().optional(),
   /** Names this writing to the file of changes. */
   writing: z.string().optional(),
 });
@@ -201,7 +204,7 @@ export class CloudSyncJournal extends EventEmitter<{
   }
 
   private async read(): Promise<void> {
-    const { accountId, before, isFromBackup } = this.options;
+    const { accountId, before } = this.options;
     await before?.closed;
     let stored: Awaited<ReturnType<typeof this.stored>> | undefined;
     try {
@@ -213,6 +216,9 @@ export class CloudSyncJournal extends EventEmitter<{
         await moveJournal(this.folderOf(accountId), directory);
         stored = await this.stored();
       }
+      // The folder may also have been copied from another computer, which has gone on, or still does.
+      const { computer = markOfThisComputer() } = stored ?? {};
+      const isFromBackup = this.options.isFromBackup || computer !== markOfThisComputer();
       const unreadable: string[] = [];
       const entries: JournalEntry[] = [];
       for (const [clip_id, entry] of Object.entries(stored?.clips ?? {})) {
@@ -305,7 +311,10 @@ export class CloudSyncJournal extends EventEmitter<{
     const account_id = this.options.accountId ?? undefined;
     await writeFileAtomic(
       this.filePath,
-      journalText({ version: 1, account_id, writing }, flatEntries(this.all())),
+      journalText(
+        { version: 1, account_id, computer: markOfThisComputer(), writing },
+        flatEntries(this.all()),
+      ),
     );
     await this.changes.begin(writing, (await stat(this.filePath)).size);
   }

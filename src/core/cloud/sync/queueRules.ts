@@ -297,7 +297,7 @@ export const isWithdrawn = ({ state, queued_at, cloud }: JournalEntry): boolean 
   state === "blocked" && queued_at === null && cloud.synced_at === null;
 
 /**
- * What becomes of an entry that a backup has brought back. Since then the clip may have been uploaded and deleted in the
+ * What becomes of an entry that a backup has brought back, or that came from another computer. Since then the clip may have been uploaded and deleted in the
  * cloud, or posted and taken down, so all that would make it leave again waits for the trader.
  */
 export function broughtBack(entry: JournalEntry): EntryPatch | null {
@@ -307,7 +307,9 @@ export function broughtBack(entry: JournalEntry): EntryPatch | null {
     ...(isWaiting && { state: "paused", blocked_reason: null, error: null }),
     ...(hasWish(entry) && NO_WISH),
     ...(entry.post_when_synced &&
-      notPosted("Velmora's settings are older than your clips, and it may have been posted since.")),
+      notPosted(
+        "Velmora's settings come from a backup or another computer, and it may have been posted since.",
+      )),
   };
 }
 
