@@ -311,11 +311,11 @@ test.each<Step>([
     "0-10@2 20-30@2",
   ],
   [
-    "a speed typed with a comma; keys do not act behind its dialog",
+    "a speed typed with a comma and an Arabic digit; keys do not act behind its dialog",
     async () => {
       await click(/^SPEED/);
       await click("Custom…", "menuitem");
-      await page.type("0,5");
+      await page.type("0,٥");
       await keys("Tab", "Delete", "s", "Shift+Tab", "Enter");
     },
     cut,

@@ -1,3 +1,5 @@
+import { plainDigits } from "#model/plainDigits.ts";
+
 const HAS_DECIMAL_COMMA = new Intl.NumberFormat().format(0.5).includes(",");
 
 /**
@@ -9,12 +11,8 @@ export function typedPrice(
   positionPrice: number | undefined,
   hasDecimalComma = HAS_DECIMAL_COMMA,
 ): string | undefined {
-  // An input method may write wide digits, and an Arabic or Persian keyboard has its own digits and signs.
-  const text = typed
-    .normalize("NFKC")
-    .replace(/[\u0660-\u0669\u06f0-\u06f9]/g, (digit) => String(digit.charCodeAt(0) & 15))
-    .replaceAll("\u066b", ".")
-    .replace(/[\s'’\u066c]/g, "");
+  // An input method may write wide digits.
+  const text = plainDigits(typed.normalize("NFKC")).replace(/[\s'’\u066c]/g, "");
   const [, whole = "", sign = "", rest = ""] = /^([-+]?[\d.,]*?)(?:([.,])(\d*))?$/.exec(text) ?? [];
   const mayBeThousands = /^[-+]?[1-9]\d{0,2}$/.test(whole) && rest.length === 3;
   const isFarBelow = positionPrice !== undefined && Number(`${whole}.${rest}`) * 100 < positionPrice;

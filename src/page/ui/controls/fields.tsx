@@ -11,6 +11,7 @@ import {
 } from "react";
 import { clamp } from "#model/clamp.ts";
 import type { Rect } from "#model/geometry.ts";
+import { plainDigits } from "#model/plainDigits.ts";
 import { classes } from "../classes.ts";
 import "./fields.css";
 
@@ -68,15 +69,19 @@ export function Input({ className, ...rest }: ComponentProps<"input">) {
 
 const HAS_DECIMAL_COMMA = new Intl.NumberFormat().format(0.5).includes(",");
 
-/** Where numbers have a point, the browser would leave out the comma of "1,5", as many keyboards write it, and make 15. */
-function takeDecimalComma(event: InputEvent<HTMLInputElement>) {
-  if (event.data !== "," || HAS_DECIMAL_COMMA) return;
+/**
+ * Where numbers have a point, the browser would leave out the comma of "1,5", as many keyboards write it, and make 15. It
+ * also leaves out every digit of an Arabic or Persian keyboard.
+ */
+function takeEveryKeyboard(event: InputEvent<HTMLInputElement>) {
+  const plain = event.data === "," && !HAS_DECIMAL_COMMA ? "." : plainDigits(event.data);
+  if (plain === event.data) return;
   event.preventDefault();
-  document.execCommand("insertText", false, ".");
+  document.execCommand("insertText", false, plain);
 }
 
 const NUMBER_ENTRY = {
-  onBeforeInput: takeDecimalComma,
+  onBeforeInput: takeEveryKeyboard,
   // In the focused field the wheel would change the number, in place of scrolling.
   onWheel: ({ currentTarget }: WheelEvent<HTMLInputElement>) => currentTarget.blur(),
 };
