@@ -21,6 +21,10 @@ export function markOfThisComputer(): string {
   return `computer-${sha256Of(`${machine} ${home}`).slice(0, 12)}`;
 }
 
+/** Whether the mark in a file is another computer's. Earlier versions wrote none. */
+export const isOfOtherComputer = (mark: unknown): boolean =>
+  mark !== undefined && mark !== markOfThisComputer();
+
 function machineId(): string {
   const ask = (program: string, ...question: string[]) =>
     ID.exec(

@@ -2,7 +2,7 @@ import { lstat, open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
-import { markOfThisComputer, parseJson, writeFileAtomic } from "../common/index.ts";
+import { isOfOtherComputer, markOfThisComputer, parseJson, writeFileAtomic } from "../common/index.ts";
 import { cameraFolderBeside, earlierFoldersBeside, folderNameFor } from "./clipFolder.ts";
 import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
@@ -81,6 +81,6 @@ export async function readSidecar(
     ...(await withOwnFiles(found, folder, { stored: known && (await movedClip(known, folder)), cameras })),
     known,
     writtenAt: Date.parse(String(sidecar.writtenAt)) || 0,
-    isOfOther: (sidecar.computer ?? markOfThisComputer()) !== markOfThisComputer(),
+    isOfOther: isOfOtherComputer(sidecar.computer ?? undefined),
   };
 }

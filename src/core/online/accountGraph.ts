@@ -99,7 +99,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     logger,
   });
   session.on("status", () => void activity.flush());
-  const state = new AccountState(directory, api, session, logger);
+  const state = new AccountState(directory, api, session, logger, input.isFromBackup);
   const secretBox = safeStorageSecretBox(keychain);
   const checkSessionAddress = sessionAddressCheck(
     runtimeEnvironmentFor(input) === "development" ? api.origin : undefined,

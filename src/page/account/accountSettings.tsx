@@ -12,7 +12,7 @@ const NOT_STORED =
 
 const OFF = "Off — finished clips are not added to your cloud library.";
 const ENDED_ELSEWHERE =
-  "Off on this computer — it was switched off on another one meanwhile, and the clips of this one wait for your consent.";
+  "Off on this computer — it was switched off on another one, or these settings come from there or from a backup. The clips of this one wait for your consent.";
 
 /** The whole of it. What other screens say of a part has to agree. */
 const WHAT_LEAVES = [

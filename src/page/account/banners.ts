@@ -70,7 +70,7 @@ export function accountBanners({
       level: "info",
       title: "Cloud sync is off on this computer",
       whatIsBlocked:
-        "It was switched off on another computer meanwhile. The clips of this one wait for your consent.",
+        "It was switched off on another computer, or these settings come from there or from a backup. The clips of this one wait for your consent.",
       nextAction: "Turn it on here, too, or leave the clips on this computer.",
       action: { label: "Turn on cloud sync", kind: "turn-on-sync" },
     });

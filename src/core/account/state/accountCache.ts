@@ -3,8 +3,10 @@ import { z } from "zod";
 import { cloudConsentSchema, safeProfileSchema } from "#contract/account/section.ts";
 import {
   describeError,
+  isOfOtherComputer,
   isoNow,
   type Logger,
+  markOfThisComputer,
   quarantineFile,
   readFileOrNull,
   removeFile,
@@ -22,7 +24,8 @@ export type Consent = z.infer<typeof consentSchema>;
 
 /**
  * What was said last about an account's cloud sync on this computer: a consent; "off", of which the service has yet to hear;
- * or "over", as another computer has switched it off, and the trader is to be asked anew.
+ * or "over", and the trader is to be asked anew: another computer has switched it off, or the consent has come here with
+ * copied settings.
  */
 const wordSchema = z.union([consentSchema, z.enum(["off", "over"])]);
 export type Word = z.infer<typeof wordSchema>;
@@ -66,6 +69,7 @@ export class AccountCache {
   constructor(
     directory: string,
     private readonly logger: Logger,
+    private readonly isFromBackup: boolean,
   ) {
     this.path = join(directory, "account-state.json");
   }
@@ -106,6 +110,9 @@ export class AccountCache {
     try {
       const file = JSON.parse(bytes.toString());
       this.facts = file?.words ? cacheSchema.parse(file) : fromEarlier(earlierSchema.parse(file));
+      // The consent may have been withdrawn since, and no other computer's covers the camera of this one.
+      if (this.isFromBackup || isOfOtherComputer(file.computer))
+        await this.change({ words: askedAnew(this.facts.words) });
     } catch (error) {
       const quarantined = (await quarantineFile(this.path, systemClock)) !== null;
       this.logger.warn("account_state_cache_invalid", { error: describeError(error), quarantined });
@@ -113,18 +120,23 @@ export class AccountCache {
   }
 }
 
+const askedAnew = (words: AccountFacts["words"]): AccountFacts["words"] =>
+  Object.fromEntries(
+    Object.entries(words).map(([id, word]) => [id, typeof word === "object" ? "over" : word]),
+  );
+
 const isWithdrawn = (before: Word, now: Word | undefined): boolean =>
   typeof before === "object" &&
   (typeof now !== "object" ||
     (before.media_tracks_enabled && !now.media_tracks_enabled) ||
     (before.auto_upload && !now.auto_upload));
 
-/** With the consents also in the places where earlier versions look for them. */
+/** With the computer that wrote them, and the consents also in the places where earlier versions look for them. */
 function stored(facts: AccountFacts) {
   const given = Object.entries(facts.words).filter(([, word]) => typeof word === "object");
   const earlier_consents = Object.fromEntries(given);
   const consent = earlier_consents[accountOf(facts.sign_ins) ?? ""] ?? null;
-  return { ...facts, consent, earlier_consents };
+  return { ...facts, computer: markOfThisComputer(), consent, earlier_consents };
 }
 
 function fromEarlier({ consent, earlier_consents, ...facts }: z.infer<typeof earlierSchema>): AccountFacts {

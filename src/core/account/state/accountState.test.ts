@@ -72,6 +72,25 @@ test("a withdrawn consent does not come back from the file", async () => {
   });
 });
 
+test.each(["a backup", "another computer"])(
+  "a consent that comes with settings from %s is asked for anew",
+  async (source) => {
+    const { rig, dispose, send } = await consented();
+    const older = readFileSync(rig.file("account-state.json"), "utf8");
+    await send({ type: "account.cloud.preferences", media_tracks_enabled: false });
+    await dispose();
+    const isFromBackup = source === "a backup";
+    writeFileSync(
+      rig.file("account-state.json"),
+      isFromBackup ? older : older.replace(/"computer": "[^"]+"/, '"computer": "the old one"'),
+    );
+    for (const start of [{ isFromBackup }, {}]) {
+      const { state } = await rig.launch(undefined, undefined, true, start);
+      expect(state.section().cloud).toMatchObject({ sync_enabled: false, consent: null, asks_anew: true });
+    }
+  },
+);
+
 test.each([
   ["had sync on goes on", "consent", true, { sync_enabled: true, asks_anew: false }],
   ["had seen it end elsewhere is asked anew", "consent", false, { sync_enabled: false, asks_anew: true }],

@@ -62,9 +62,10 @@ export class AccountState extends EventEmitter<{
     private readonly api: AccountApiClient,
     private readonly session: SessionManager,
     private readonly logger: Logger,
+    isFromBackup = false,
   ) {
     super();
-    this.cache = new AccountCache(directory, logger);
+    this.cache = new AccountCache(directory, logger, isFromBackup);
     api.bindGate(this);
     session.on("status", ({ status }) => {
       this.rebuild();

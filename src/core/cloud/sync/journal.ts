@@ -9,6 +9,7 @@ import {
   type Clock,
   describeError,
   isNodeError,
+  isOfOtherComputer,
   isoNow,
   type Logger,
   markOfThisComputer,
@@ -217,8 +218,7 @@ export class CloudSyncJournal extends EventEmitter<{
         stored = await this.stored();
       }
       // The folder may also have been copied from another computer, which has gone on, or still does.
-      const { computer = markOfThisComputer() } = stored ?? {};
-      const isFromBackup = this.options.isFromBackup || computer !== markOfThisComputer();
+      const isFromBackup = this.options.isFromBackup || isOfOtherComputer(stored?.computer);
       const unreadable: string[] = [];
       const entries: JournalEntry[] = [];
       for (const [clip_id, entry] of Object.entries(stored?.clips ?? {})) {

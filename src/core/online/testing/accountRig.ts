@@ -52,6 +52,7 @@ export async function accountRig(shared?: Service) {
     env: Record<string, string> = service.environment,
     keychainReady?: Promise<void>,
     waits = true,
+    { isFromBackup = false } = {},
   ) {
     const application = { userDataPath, appVersion: "1.2.3", packaged: false, platform: "linux" };
     const graph = (await buildAccountGraph({
@@ -60,6 +61,7 @@ export async function accountRig(shared?: Service) {
       keychain,
       keychainReady,
       opener,
+      isFromBackup,
       library,
       logger,
     }))!;
