@@ -65,6 +65,8 @@ export class AccountCache {
   private readonly path: string;
   private readonly lane = new SerialQueue();
   private loaded?: Promise<void>;
+  /** The file tells nothing that is not known here. */
+  private isKnown = false;
 
   constructor(
     directory: string,
@@ -83,6 +85,7 @@ export class AccountCache {
   change(changes: Partial<AccountFacts>): Promise<void> {
     const before = this.facts;
     this.facts = { ...before, ...changes };
+    this.isKnown = true;
     const { words } = this.facts;
     return this.lane.run(async () => {
       try {
@@ -97,9 +100,9 @@ export class AccountCache {
     });
   }
 
-  /** Resolves when every write that was asked for so far has ended. */
-  settled(): Promise<void> {
-    return this.lane.run(async () => {});
+  /** Resolves when the facts are on disk as they are here, even if a backup was copied over them meanwhile. */
+  async close(): Promise<void> {
+    if (this.isKnown) await this.change({});
   }
 
   private async read(): Promise<void> {
@@ -110,6 +113,7 @@ export class AccountCache {
     try {
       const file = JSON.parse(bytes.toString());
       this.facts = file?.words ? cacheSchema.parse(file) : fromEarlier(earlierSchema.parse(file));
+      this.isKnown = true;
       // The consent may have been withdrawn since, and no other computer's covers the camera of this one.
       if (this.isFromBackup || isOfOtherComputer(file.computer))
         await this.change({ words: askedAnew(this.facts.words) });

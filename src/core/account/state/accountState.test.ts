@@ -56,12 +56,15 @@ test("whoever signs in again has their consent back, until the service switches 
 });
 
 test("a withdrawn consent does not come back from the file", async () => {
-  const { rig, state, send } = await consented();
+  const { rig, state, send, dispose } = await consented();
   const older = readFileSync(rig.file("account-state.json"));
   await send({ type: "account.cloud.preferences", media_tracks_enabled: false });
   writeFileSync(rig.file("account-state.json"), older);
   await send({ type: "account.get-state" });
-  expect(state.section().cloud.consent).toMatchObject({ media_tracks_enabled: false, auto_upload: true });
+  const left = { media_tracks_enabled: false, auto_upload: true };
+  expect(state.section().cloud.consent).toMatchObject(left);
+  await dispose();
+  expect((await rig.launch()).state.section().cloud.consent).toMatchObject(left);
   await send({ type: "account.cloud.disable" });
   expect([rig.trader.cloud_sync_enabled, (await rig.launch()).state.section().cloud.consent]).toEqual([
     false,

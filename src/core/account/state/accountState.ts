@@ -78,7 +78,7 @@ export class AccountState extends EventEmitter<{
   dispose(): Promise<void> {
     this.stopRetrying();
     this.removeAllListeners();
-    return this.cache.settled();
+    return this.cache.close();
   }
 
   attachCloud(queue: UploadQueue): void {

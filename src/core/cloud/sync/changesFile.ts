@@ -40,8 +40,9 @@ export class ChangesFile {
     return this.whole !== undefined && this.whole.bytes > SMALL_BYTES && this.bytes < this.whole.bytes / 4;
   }
 
-  get isEmpty(): boolean {
-    return this.bytes === 0;
+  /** The large file, which is so long now, holds everything. */
+  isSpare(wholeBytes: number): boolean {
+    return this.bytes === 0 && wholeBytes === (this.whole?.bytes ?? 0);
   }
 
   async add(changes: readonly Change[]): Promise<void> {

@@ -58,6 +58,17 @@ test("what a backup's journal still owes waits for the trader, also after the ne
   });
 });
 
+test("a backup that is copied over the journal while it is in use brings no wish back", async () => {
+  const { open, path } = journals();
+  const journal = open();
+  await journal.update("a", { state: "queued", post_when_synced: true });
+  const backup = readFileSync(path);
+  await journal.update("a", { state: "synced", post_when_synced: false });
+  writeFileSync(path, backup);
+  await journal.close();
+  expect(storedJournal(path)).toMatchObject({ a: { state: "synced", post_when_synced: false } });
+});
+
 test("what another computer's journal still owes waits for the trader, as both may go on with it", async () => {
   const { open, path } = journals();
   await open().update("a", { state: "queued", post_when_synced: true });

@@ -22,6 +22,7 @@ import {
   systemClock,
   writeFileAtomic,
 } from "#core/common/index.ts";
+import { fileBytes } from "#core/library/index.ts";
 import type { SecretBox } from "../storage/secretBox.ts";
 import { ChangesFile } from "./changesFile.ts";
 import {
@@ -183,8 +184,9 @@ export class CloudSyncJournal extends EventEmitter<{
   /** Resolves when every change so far has been written, or has failed to be. What follows stays in memory. */
   close(): Promise<void> {
     return this.writes.run(async () => {
-      // Earlier versions read this file alone.
-      if (this.file === "known" && !this.changes.isEmpty) await this.writeWhole().catch(() => {});
+      // Earlier versions read this file alone, and a backup may have been copied over it.
+      if (this.file === "known" && !this.changes.isSpare(await fileBytes(this.filePath)))
+        await this.writeWhole().catch(() => {});
       this.file = "closed";
     });
   }
