@@ -9,6 +9,8 @@ const PATIENCE_MS = 5_000;
 const ID = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/i;
 
 let machine: string | undefined;
+/** The system has not told who this computer is, which goes by its name meanwhile. */
+let isUncertain = false;
 
 /**
  * Marks what only this computer may write, recover or delete in folders that it may share with others, as by a sync
@@ -16,14 +18,18 @@ let machine: string | undefined;
  */
 export function markOfThisComputer(): string {
   machine ??= machineId();
-  // A development run may have a home of its own.
-  const home = (IS_INSTALLED_BUILD ? undefined : process.env.VELMORA_HOME) ?? homedir();
-  return `computer-${sha256Of(`${machine} ${home}`).slice(0, 12)}`;
+  return markOf(machine);
 }
 
-/** Whether the mark in a file is another computer's. Earlier versions wrote none. */
+/** Whether the mark in a file is another computer's. Earlier versions wrote none, and this one may be known only by name. */
 export const isOfOtherComputer = (mark: unknown): boolean =>
-  mark !== undefined && mark !== markOfThisComputer();
+  mark !== undefined && mark !== markOfThisComputer() && mark !== markOf(hostname()) && !isUncertain;
+
+function markOf(computer: string): string {
+  // A development run may have a home of its own.
+  const home = (IS_INSTALLED_BUILD ? undefined : process.env.VELMORA_HOME) ?? homedir();
+  return `computer-${sha256Of(`${computer} ${home}`).slice(0, 12)}`;
+}
 
 function machineId(): string {
   const ask = (program: string, ...question: string[]) =>
@@ -41,6 +47,8 @@ function machineId(): string {
     const registry = join(process.env.SystemRoot ?? "C:\\Windows", "System32", "reg.exe");
     return ask(registry, "query", "HKLM\\SOFTWARE\\Microsoft\\Cryptography", "/v", "MachineGuid");
   } catch {
+    // A busy system may tell it the next time.
+    isUncertain = process.platform !== "linux";
     return hostname();
   }
 }
