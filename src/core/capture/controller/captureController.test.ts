@@ -641,7 +641,8 @@ describe("a position that is still open when its recording stops", () => {
   test("has the result of all that was closed of it in its last clip, and none in the others", async () => {
     const rig = await startedRig();
     const money = { price: 100, entryPriceTolerance: 1, currency: "USD" };
-    await rig.at(0).position(4, { ...money, pnl: 900 });
+    const tradeStartedAt = rig.at(0).now;
+    await rig.position(4, { ...money, pnl: 900 });
     await rig.at(5).scan({ pnl: 940, currency: "USD" }, 4);
     await rig.at(6).position(2, { ...money, pnl: 470 });
     await rig.at(20).handled();
@@ -649,7 +650,7 @@ describe("a position that is still open when its recording stops", () => {
     await rig.at(30).position(2, { ...money, pnl: 600 });
     await rig.at(35).position(1, { ...money, pnl: 300 });
     await rig.at(40).scan({ pnl: 100, currency: "USD" }, 1);
-    expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", pnl: 100 });
+    expect(rig.controller.getOverlayState()).toMatchObject({ mode: "in-trade", pnl: 100, tradeStartedAt });
     await startAgain(rig);
     await rig.at(60).position(1, { ...money, pnl: 50 });
     await close(rig, 70);

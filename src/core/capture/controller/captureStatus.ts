@@ -119,13 +119,14 @@ function liveFigures({
   metadata,
   typedLevels,
   storedInstrument,
+  heldSince,
 }: Trade): Partial<CaptureOverlayState> {
-  const { symbol, currentDirection, currentQuantity, openedAt } = session;
+  const { symbol, currentDirection, currentQuantity } = session;
   return {
     ...summary({ ...metadata, symbol, side: currentDirection, quantity: currentQuantity }),
     takeProfit: metadata.takeProfit,
     stopLoss: metadata.stopLoss,
-    tradeStartedAt: openedAt,
+    tradeStartedAt: heldSince,
     levelsSource: typedLevels ? "manual" : "chart",
     manualLevels: typedLevels,
     currentDirection,

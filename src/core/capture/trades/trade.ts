@@ -60,6 +60,12 @@ export class Trade {
     return this.session.id;
   }
 
+  /** When the position was opened, perhaps in an earlier session, in epoch milliseconds. */
+  get heldSince(): number {
+    const { heldSince } = this.continues ?? {};
+    return heldSince ? Date.parse(heldSince) : this.session.openedAt;
+  }
+
   private get instrument(): Instrument {
     return classifyInstrument(this.session.symbol);
   }

@@ -68,12 +68,15 @@ export function openTradeSnapshot(clipId: string, trade: Trade, now: number): Op
 /** What the next session needs to recognise the position. */
 export const openPosition = (
   clipId: string,
-  { continues, session, result }: Trade,
+  { continues, heldSince, result }: Trade,
   seen: Sighting,
-): OpenPosition => {
-  const { clipId: first, heldSince } = continues ?? { clipId, heldSince: isoTime(session.openedAt) };
-  return present({ clipId: first, ...seen, heldSince, banked: result.banked });
-};
+): OpenPosition =>
+  present({
+    clipId: continues?.clipId ?? clipId,
+    ...seen,
+    heldSince: isoTime(heldSince),
+    banked: result.banked,
+  });
 
 const tradeFacts = ({ session, metadata, outcome, levels }: Trade) => ({
   symbol: session.symbol,
