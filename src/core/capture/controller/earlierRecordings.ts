@@ -1,6 +1,6 @@
-import { mkdir } from "node:fs/promises";
-import { basename, join } from "node:path";
-import { moveFile } from "#core/common/index.ts";
+import { mkdir, readdir } from "node:fs/promises";
+import { basename, dirname, join } from "node:path";
+import { isOfOtherComputer, moveFile } from "#core/common/index.ts";
 import { defaultClipsRoot, earlierFoldersBeside } from "#core/library/index.ts";
 import { findParts } from "../camera/cameraFiles.ts";
 import type { Delivery } from "../trades/footage.ts";
@@ -9,17 +9,42 @@ import { lastHelperToFinish, manifestNames, readManifests } from "./footageOnDis
 
 interface Claims {
   isOwn(delivery: Delivery): boolean;
+  /** Whether the library waits for the trade's footage. */
+  isAwaited(delivery: Delivery): boolean;
   /** Whether a clip plays from this camera recording. */
   isPlayed(path: string): boolean;
 }
 
 /**
- * Earlier versions recorded into one folder, also where computers share it. Moves this computer's own trades from there
- * to where they are recovered or released like all others. Answers the names of their manifests.
+ * Earlier versions recorded into one folder, also where computers share it. And the library may have been copied from a
+ * computer that broke down in a trade. Moves this computer's own trades from there to where they are recovered or released
+ * like all others. Answers the names of their manifests.
  */
-export async function takeOverEarlier(videosFolder: string, { isOwn, isPlayed }: Claims): Promise<string[]> {
+export async function takeOverEarlier(videosFolder: string, claims: Claims): Promise<string[]> {
   const earlier = earlierFoldersBeside(defaultClipsRoot(videosFolder));
-  const manifests = manifestsIn(earlier.cache);
+  const own = await takeOver(videosFolder, earlier, claims.isOwn, claims);
+  for (const cache of await cachesOfOthers(videosFolder)) {
+    const folders = { cache, camera: join(cache, basename(cameraFolder(videosFolder))) };
+    own.push(...(await takeOver(videosFolder, folders, claims.isAwaited, claims)));
+  }
+  return own;
+}
+
+async function cachesOfOthers(videosFolder: string): Promise<string[]> {
+  const cache = captureCacheFolder(videosFolder);
+  const entries = await readdir(dirname(cache), { withFileTypes: true }).catch(() => []);
+  return entries
+    .filter((entry) => entry.isDirectory() && isOfOtherComputer(entry.name))
+    .map(({ name }) => join(dirname(cache), name));
+}
+
+async function takeOver(
+  videosFolder: string,
+  { cache, camera }: { cache: string; camera: string },
+  isOwn: Claims["isOwn"],
+  { isPlayed }: Claims,
+): Promise<string[]> {
+  const manifests = manifestsIn(cache);
   const own: string[] = [];
   for await (const { delivery } of readManifests(manifests, manifestNames(manifests)))
     if (isOwn(delivery)) own.push(basename(delivery.manifestPath));
@@ -33,7 +58,7 @@ export async function takeOverEarlier(videosFolder: string, { isOwn, isPlayed }:
   for await (const { delivery } of readManifests(manifests, own)) {
     const { segments, manifestPath } = delivery;
     const [from = 0, until = 0] = [segments[0]?.startedAt, segments.at(-1)?.endedAt];
-    for (const { path } of await findParts(earlier.camera, from * 1000, until * 1000))
+    for (const { path } of await findParts(camera, from * 1000, until * 1000))
       if (!isPlayed(path)) await move(path, cameras);
     for (const { path, initializationPath } of segments)
       for (const file of [initializationPath, path]) await move(file, footage);

@@ -176,6 +176,7 @@ export class FootageKeeper {
     const { clips, camera, videosFolder } = this.parts;
     return takeOverEarlier(videosFolder, {
       isOwn: (delivery) => clips.isOwn(delivery),
+      isAwaited: (delivery) => clips.isAwaited(delivery),
       isPlayed: (path) => camera.isPlayed(path),
     });
   }

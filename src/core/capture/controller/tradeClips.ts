@@ -66,12 +66,15 @@ export class TradeClips {
 
   /** Whether this computer has recorded the trade, and not another one that shares the folder. */
   isOwn(delivery: Delivery): boolean {
-    const { sessionId } = delivery;
+    return this.isAwaited(delivery) || (this.isSettled(delivery.sessionId) && !this.wants(delivery));
+  }
+
+  /** Whether the trade was under way, or its clip still lacked its footage, when the library was last in use. */
+  isAwaited({ sessionId }: Delivery): boolean {
     const clip = this.recordOf(sessionId);
     // Another computer's clip came here in its folder.
-    const isAwaited = clip !== undefined && !clip.vault;
-    const isLeft = this.snapshots.left?.sessionId === sessionId;
-    return isLeft || isAwaited || (this.isSettled(sessionId) && !this.wants(delivery));
+    const isWithoutFolder = clip !== undefined && !clip.vault;
+    return isWithoutFolder || this.snapshots.left?.sessionId === sessionId;
   }
 
   /** Whether nobody will ask for the capture cache's footage of this trade again. */

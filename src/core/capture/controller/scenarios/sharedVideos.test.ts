@@ -11,7 +11,7 @@ import { ScriptedCamera } from "../testing/scriptedCamera.ts";
 
 afterEach(() => void vi.unstubAllEnvs());
 
-function open(name: "desk" | "laptop", videosFolder?: string): CaptureRig {
+function open(name: "desk" | "laptop" | "successor", videosFolder?: string): CaptureRig {
   vi.stubEnv("VELMORA_HOME", `/home/${name}`);
   const rig = new CaptureRig({}, new ScriptedCamera(), videosFolder);
   onTestFinished(() => rig.dispose());
@@ -76,6 +76,18 @@ test("what an earlier version has left of a trade is recovered by its own comput
   expect(clip).toMatchObject({ symbol: "ES1!", quantity: 2, durationSeconds: 45 });
   expect(readFileSync(clip!.webcamPath!, "utf8")).toBe(String(desk.at(-20).now));
   expect(readdirSync(join(earlier, "manifests"))).toEqual([]);
+});
+
+test("a trade in which a computer broke down is recovered on the one that got its settings and videos", async () => {
+  const { desk } = await deskInTrade();
+  await desk.store.settled();
+  const successor = open("successor", desk.videosFolder);
+  cpSync(desk.folder, successor.folder, { recursive: true });
+  await successor.relaunch();
+  await expect(successor.controller.recoverOrphanedCaptures()).resolves.toBe(1);
+  const [clip] = successor.store.getClips();
+  expect(clip).toMatchObject({ symbol: "ES1!", quantity: 2, durationSeconds: 45 });
+  expect(readFileSync(clip!.webcamPath!, "utf8")).toBe(String(desk.at(-20).now));
 });
 
 test("a trade takes the place of what the cloud has of it, as another computer had taken it for lost", async () => {
