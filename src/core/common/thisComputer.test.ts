@@ -13,9 +13,9 @@ test("a computer whose system is too busy to tell which it is takes no file of i
     return import("./thisComputer.ts");
   };
   const [own, other] = ["1", "2"].map((digit) => `${digit.repeat(8)}-0000-0000-0000-000000000000`);
-  const usual = (await started(own)).markOfThisComputer();
+  const usual = (await started(own)).markOfWriter();
   const busy = await started(undefined);
-  const during = busy.markOfThisComputer();
+  const during = busy.markOfWriter();
   expect(busy.isOfOtherComputer(usual)).toBe(false);
   const after = await started(own);
   expect([usual, during].map(after.isOfOtherComputer)).toEqual([false, false]);

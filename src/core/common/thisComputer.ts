@@ -8,30 +8,33 @@ import { sha256Of } from "./sha256.ts";
 const PATIENCE_MS = 5_000;
 const ID = /[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}/i;
 
-let machine: string | undefined;
-/** The system has not told who this computer is, which goes by its name meanwhile. */
-let isUncertain = false;
+/** Null where the system could not tell, as at a very busy start. */
+let machine: string | null | undefined;
 
 /**
  * Marks what only this computer may write, recover or delete in folders that it may share with others, as by a sync
  * program. The system tells who it is, and no file of ours: settings get lost, and are copied to the next computer.
  */
 export function markOfThisComputer(): string {
-  machine ??= machineId();
-  return markOf(machine);
-}
-
-/** Whether the mark in a file is another computer's. Earlier versions wrote none, and this one may be known only by name. */
-export const isOfOtherComputer = (mark: unknown): boolean =>
-  mark !== undefined && mark !== markOfThisComputer() && mark !== markOf(hostname()) && !isUncertain;
-
-function markOf(computer: string): string {
+  if (machine === undefined) machine = machineId();
   // A development run may have a home of its own.
   const home = (IS_INSTALLED_BUILD ? undefined : process.env.VELMORA_HOME) ?? homedir();
-  return `computer-${sha256Of(`${computer} ${home}`).slice(0, 12)}`;
+  return `computer-${sha256Of(`${machine ?? hostname()} ${home}`).slice(0, 12)}`;
 }
 
-function machineId(): string {
+/** What a file tells of who wrote it: nothing where that is not certain. */
+export function markOfWriter(): string | undefined {
+  const mark = markOfThisComputer();
+  return machine ? mark : undefined;
+}
+
+/** Whether a file was certainly written by another computer. Those of earlier versions do not tell. */
+export function isOfOtherComputer(writer: unknown): boolean {
+  const own = markOfWriter();
+  return writer !== undefined && own !== undefined && writer !== own;
+}
+
+function machineId(): string | null {
   const ask = (program: string, ...question: string[]) =>
     ID.exec(
       execFileSync(program, question, {
@@ -47,8 +50,6 @@ function machineId(): string {
     const registry = join(process.env.SystemRoot ?? "C:\\Windows", "System32", "reg.exe");
     return ask(registry, "query", "HKLM\\SOFTWARE\\Microsoft\\Cryptography", "/v", "MachineGuid");
   } catch {
-    // A busy system may tell it the next time.
-    isUncertain = process.platform !== "linux";
-    return hostname();
+    return null;
   }
 }

@@ -2,7 +2,7 @@ import { lstat, open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
-import { isOfOtherComputer, markOfThisComputer, parseJson, writeFileAtomic } from "../common/index.ts";
+import { isOfOtherComputer, markOfWriter, parseJson, writeFileAtomic } from "../common/index.ts";
 import { cameraFolderBeside, earlierFoldersBeside, folderNameFor } from "./clipFolder.ts";
 import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
@@ -28,7 +28,7 @@ export async function writeSidecar(folder: string, clip: ClipRecord): Promise<vo
   const sidecar: ClipSidecar = {
     schemaVersion: CLIP_SIDECAR_VERSION,
     writtenAt: new Date().toISOString(),
-    computer: markOfThisComputer(),
+    computer: markOfWriter(),
     clip,
   };
   await writeFileAtomic(sidecarPath(folder), `${JSON.stringify(sidecar, null, 2)}\n`, READABLE_BY_ALL);

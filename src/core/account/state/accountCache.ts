@@ -6,7 +6,7 @@ import {
   isOfOtherComputer,
   isoNow,
   type Logger,
-  markOfThisComputer,
+  markOfWriter,
   quarantineFile,
   readFileOrNull,
   removeFile,
@@ -140,7 +140,7 @@ function stored(facts: AccountFacts) {
   const given = Object.entries(facts.words).filter(([, word]) => typeof word === "object");
   const earlier_consents = Object.fromEntries(given);
   const consent = earlier_consents[accountOf(facts.sign_ins) ?? ""] ?? null;
-  return { ...facts, computer: markOfThisComputer(), consent, earlier_consents };
+  return { ...facts, computer: markOfWriter(), consent, earlier_consents };
 }
 
 function fromEarlier({ consent, earlier_consents, ...facts }: z.infer<typeof earlierSchema>): AccountFacts {

@@ -12,7 +12,7 @@ import {
   isOfOtherComputer,
   isoNow,
   type Logger,
-  markOfThisComputer,
+  markOfWriter,
   moveFile,
   quarantineFile,
   readFileOrNull,
@@ -313,10 +313,7 @@ export class CloudSyncJournal extends EventEmitter<{
     const account_id = this.options.accountId ?? undefined;
     await writeFileAtomic(
       this.filePath,
-      journalText(
-        { version: 1, account_id, computer: markOfThisComputer(), writing },
-        flatEntries(this.all()),
-      ),
+      journalText({ version: 1, account_id, computer: markOfWriter(), writing }, flatEntries(this.all())),
     );
     await this.changes.begin(writing, (await stat(this.filePath)).size);
   }
