@@ -43,7 +43,8 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
   }
 
   summary(): CloudSyncSummary {
-    return this.current.journal.summary();
+    const { clips } = this.options;
+    return this.current.journal.summary((id) => clips.getListedClip(id) !== undefined);
   }
 
   async refreshGate(): Promise<void> {

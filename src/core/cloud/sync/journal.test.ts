@@ -81,6 +81,7 @@ test("what another computer's journal still owes waits for the trader, as both m
     const journal = open();
     await journal.load();
     expect(journal.of("a"), start).toMatchObject({ state: "paused", post_when_synced: false });
+    expect([journal.summary().paused, journal.summary(() => false).paused]).toEqual([1, 0]);
   }
   expect(readFileSync(path, "utf8")).not.toContain("the old one");
 });

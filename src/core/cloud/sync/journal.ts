@@ -137,9 +137,11 @@ export class CloudSyncJournal extends EventEmitter<{
     return [...this.entries.values()];
   }
 
-  summary(): CloudSyncSummary {
+  /** A paused upload whose clip is gone waits for nobody. */
+  summary(hasClip: (clipId: string) => boolean = () => true): CloudSyncSummary {
     const summary = Object.fromEntries(CLOUD_SYNC_STATES.map((state) => [state, 0])) as CloudSyncSummary;
-    for (const { state } of this.entries.values()) summary[state]++;
+    for (const { state, clip_id } of this.entries.values())
+      if (state !== "paused" || hasClip(clip_id)) summary[state]++;
     return { ...summary, total: this.entries.size };
   }
 
