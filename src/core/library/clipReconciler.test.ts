@@ -440,6 +440,24 @@ describe("settings from a backup are known to be older", () => {
   );
 });
 
+test("an empty library from a backup is known to be older at one start alone", async () => {
+  const settings = join(drive, "..");
+  await addClip(A);
+  await store.removeClip(A);
+  const backup = readFileSync(join(settings, "state-clips.jsonl"));
+  vi.setSystemTime(Date.now() + 3_600_000);
+  onTestFinished(() => void vi.useRealTimers());
+  await addClip(B);
+  await vault().noteTime();
+  writeFileSync(join(settings, "state-clips.jsonl"), backup);
+  for (const isOlder of [true, false]) {
+    store = new ClipStore(join(settings, "state.json"), { logger: silentLogger });
+    await store.load();
+    expect(store.isFromBackup(await ownLibraryTimeIn(clipsRoot))).toBe(isOlder);
+    await followFoundFolders(store, clipsRoot, { isStart: true });
+  }
+});
+
 describe("a lost library", () => {
   const statePath = () => join(drive, "..", "state.json");
   const clipsPath = () => join(drive, "..", "state-clips.jsonl");

@@ -4,7 +4,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { exists, moveFile } from "../common/index.ts";
 import { asideOf, folderNameFor } from "./clipFolder.ts";
 import { isClipId } from "./clipIds.ts";
-import { foldersOnceHere, isDeletedFromDisk, libraryTimeIn } from "./diskPresence.ts";
+import { foldersOnceHere, isDeletedFromDisk, libraryTimeIn, noteLibraryTime } from "./diskPresence.ts";
 import { settleInterruptedExport, withoutExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
 import { readSidecar, sidecarTime } from "./sidecar.ts";
@@ -78,8 +78,10 @@ export async function followFoundFolders(
     store.restoreClip(await movedClip(clip, folder));
   }
   // Where the folders know nothing new, the next start would still take the library for an older one.
-  const [newest] = isOutdated && found.size === 0 ? store.newestClips(1) : [];
+  const isConfirmed = isOutdated && found.size === 0;
+  const [newest] = isConfirmed ? store.newestClips(1) : [];
   if (newest) store.restoreClip(store.getClip(newest.id)!);
+  else if (isConfirmed) await noteLibraryTime(clipsRoot, store.writtenAt);
   // All in one write: after half of it, the library would count as newer than the other folders.
   if (found.size > 0 || newest) await store.flush();
   return unreadable.filter((name) => !claimed.has(name));
