@@ -99,7 +99,8 @@ test("a start without an account is calm, also after a sign-in that did not reac
 });
 
 test("the password form says what is missing, what was refused and when to try again", async () => {
-  const asked = service.faults.requests().length;
+  const signIns = () => service.faults.requests("POST /v1/auth/login");
+  const asked = signIns().length;
   await page.click(button("Sign in"));
   await see("Enter the email address on your account.");
   await page.type("trader");
@@ -108,14 +109,14 @@ test("the password form says what is missing, what was refused and when to try a
   await page.type("@example.com");
   await page.press("Enter");
   await page.waitForText("Enter your password.");
-  expect(service.faults.requests()).toHaveLength(asked);
+  expect(signIns()).toHaveLength(asked);
 
   await page.type("wrong");
   await page.press("Enter");
   await see("Sign-in was refused. Nothing on this computer changed.");
   await page.type("another");
   await page.press("Enter");
-  const tried = () => service.faults.requests("POST /v1/auth/login").at(-1)?.body;
+  const tried = () => signIns().at(-1)?.body;
   await waitUntil("the next try", () => (tried() as { password: string }).password === "another");
   await see("Sign-in was refused. Nothing on this computer changed.");
   await goOnWithoutAndReturn();

@@ -384,9 +384,13 @@ async function liveWithFolders() {
     isUsable(id) ? !cloud.view(id).posted : /queued|uploading|processing/.test(cloud.view(id).state);
   const isOver = eventually(() => expect(found.filter(isUnderWay)).toEqual([]), 200_000);
   await isOver.catch(() => {});
-  const files = [clipsRoot, join(home, "Pictures"), storageFolder]
-    .flatMap((folder) => Object.entries(contentsOf(folder)))
-    .filter(([path, hash]) => hash !== "link" && !path.includes("/source/"));
+  // What is still being written soon has another name.
+  const files = await eventually(() => {
+    const contents = [clipsRoot, join(home, "Pictures"), storageFolder].map(contentsOf);
+    const written = contents.flatMap((each) => Object.entries(each));
+    expect(written.filter(([path]) => path.includes(".tmp"))).toEqual([]);
+    return written.filter(([path, hash]) => hash !== "link" && !path.includes("/source/"));
+  });
   const leaks = await privateAmong([...new Map(files.map(([path, hash]) => [hash, path])).values()]);
   const posted = found.filter(({ id }) => cloud.view(id).posted).map(({ id }) => id);
   for (const { id } of found) await request("deleteClip", id);
