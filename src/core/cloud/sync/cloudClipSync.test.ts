@@ -1106,6 +1106,16 @@ describe("a project", () => {
     expect(await greyAt(inCloud(clip)!.post!.poster!.path, 0)).toBeGreaterThan(230);
   });
 
+  test("that another computer has replaced keeps nobody from posting the edit that a downloaded clip shows here", async () => {
+    const { clip } = await downloaded();
+    await upload(clip, { source: "export" });
+    editElsewhere(clip, 15);
+    const edited = rig.change(clip.id, { userEdit: edit(20), exportPath: rig.file(600, ".mp4") });
+    await upload(clip, { source: "export", projectSnapshot: edited, postWhenSynced: true });
+    expect(view(clip)).toMatchObject({ state: "synced", posted: true, error: null });
+    expect([same(inCloud(clip)?.post?.video, edited.exportPath), savedEnd(clip)]).toEqual([true, 15]);
+  });
+
   test("of a clip that came from the cloud keeps the recordings there, for their owner alone", async () => {
     const { clip: original, cloudSource } = await downloaded();
     const { sourceSha256 } = cloudSource;
