@@ -136,6 +136,15 @@ async function downloaded() {
   return { clip: rig.change(id, { ...media, cloudSource }), cloudSource };
 }
 
+/** From then on the queue's file cannot be written. One that is being written right now comes first. */
+const fillDisk = () =>
+  eventually(() => {
+    const path = rig.journal.filePath;
+    rmSync(path, { force: true });
+    mkdirSync(path);
+    return path;
+  });
+
 describe("an upload", () => {
   test("brings video, poster, project and metadata, and is not made twice", async () => {
     const states: string[] = [];
@@ -714,9 +723,7 @@ describe("consent", () => {
   test("to the camera that is withdrawn on a full disk costs no more than the upload", async () => {
     rig.consent.mediaTracks = true;
     await halfway(rig.addClip(3 * CHUNK, { webcamPath: rig.file(500, ".webm") }));
-    const path = rig.journal.filePath;
-    rmSync(path);
-    mkdirSync(path);
+    const path = await fillDisk();
     rig.consent.mediaTracks = false;
     // A rejection that nobody handles would end the application.
     await rig.cloud.refreshGate().catch(() => {});
@@ -1305,9 +1312,7 @@ describe("a post", () => {
 
   test("that a full disk cannot note is public all the same, and so is not once it is taken down", async () => {
     const clip = await upload(rig.addClip());
-    const path = rig.journal.filePath;
-    rmSync(path);
-    mkdirSync(path);
+    const path = await fillDisk();
     expect((await rig.cloud.post(clip.id)).view.posted).toBe(true);
     expect((await rig.cloud.unpost(clip.id)).posted).toBe(false);
     expect(inCloud(clip)?.post).toBeUndefined();
