@@ -50,7 +50,7 @@ export class LastSight {
     this.goneAt = at;
   }
 
-  /** Whether the position's P&L was last read long before this moment, as on a computer that reads the chart slowly. */
+  /** Whether the position's P&L was last read long before this moment, as on a slow computer or under the pointer. */
   isOutdated(at: number): boolean {
     return isLongAgo(this.lastRead?.at, at, CURRENT_MS);
   }
