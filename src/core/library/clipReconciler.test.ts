@@ -1,4 +1,5 @@
 import {
+  appendFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -24,11 +25,9 @@ import {
 } from "./index.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
 
-const [A, B, COPIED] = ["a", "b", "c"].map((digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`) as [
-  string,
-  string,
-  string,
-];
+const [A, B, COPIED, RECORDED_SINCE] = ["a", "b", "c", "d"].map(
+  (digit) => `${digit.repeat(8)}-0000-4000-8000-000000000000`,
+) as [string, string, string, string];
 
 const edit = { sourceDurationSeconds: 1, estimatedDurationSeconds: 1, segments: [], overlays: [] };
 
@@ -544,7 +543,16 @@ describe("a lost library", () => {
     expect(store.isOutdated(await libraryTimeIn(clipsRoot)), "once it is written anew").toBe(false);
   });
 
-  test("over which a backup is copied while it is in use keeps all that was done since", async () => {
+  test.each([
+    ["copied over it", writeFileSync],
+    [
+      "put in its place",
+      (path: string, content: Buffer) => {
+        rmSync(path);
+        writeFileSync(path, content);
+      },
+    ],
+  ])("keeps all that is done since a backup that is %s while it is in use", async (_, putBack) => {
     const settings = dirname(statePath());
     const recorded = (pnl: number) => ({ pnlTimeline: [{ atSeconds: 1, pnl, unit: "USD" as const }] });
     for (const id of [A, B]) await addClipIn(join(clipsRoot, id), id, recorded(1));
@@ -554,7 +562,8 @@ describe("a lost library", () => {
     const changes = new ClipChanges(store, vault());
     await changes.apply(A, () => ({ symbol: "NQ" }));
     await addClipIn(join(clipsRoot, COPIED), COPIED, recorded(2));
-    for (const [path, content] of backup) writeFileSync(path, content);
+    for (const [path, content] of backup) putBack(path, content);
+    await addClipIn(join(clipsRoot, RECORDED_SINCE), RECORDED_SINCE, recorded(3));
     for (const quantity of [2, 3]) await changes.apply(B, () => ({ quantity }));
 
     await reopen(clipsRoot);
@@ -565,7 +574,22 @@ describe("a lost library", () => {
       ["NQ", 1, 1],
       ["ES1!", 3, 1],
       ["ES1!", 1, 2],
+      ["ES1!", 1, 3],
     ]);
+  });
+
+  test("is no backup though the clock was ahead once, and its file has been written anew since", async () => {
+    const now = Date.now();
+    onTestFinished(() => void vi.useRealTimers());
+    vi.setSystemTime(now + 24 * 3_600_000);
+    await addClipIn(join(clipsRoot, A), A);
+    vi.setSystemTime(now);
+    appendFileSync(clipsPath(), "damaged\n");
+    await reopen(clipsRoot);
+    await new ClipChanges(store, vault()).apply(A, () => ({ symbol: "NQ" }));
+    await reopen(clipsRoot);
+    expect(readFileSync(clipsPath(), "utf8")).not.toContain("damaged");
+    expect(store.isFromBackup(await ownLibraryTimeIn(clipsRoot))).toBe(false);
   });
 
   test("whose drive was not there at first is built again once it is", async () => {

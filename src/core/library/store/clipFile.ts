@@ -4,7 +4,14 @@ import { basename, dirname, extname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { gunzipSync, gzipSync } from "node:zlib";
 import { type ClipRecord, cameToBe, type ListedClip, listedClip, newestFirst } from "#model/clip.ts";
-import { type Logger, parseJson, removeFile, writeFileAt, writeFileAtomic } from "../../common/index.ts";
+import {
+  isNodeError,
+  type Logger,
+  parseJson,
+  removeFile,
+  writeFileAt,
+  writeFileAtomic,
+} from "../../common/index.ts";
 import { copyJson } from "./copyJson.ts";
 import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFile.ts";
 
@@ -299,7 +306,8 @@ export class ClipFile {
       );
       // Somebody may have copied a backup over it meanwhile.
       if (!(await this.isStillOwn())) this.isDamaged = true;
-      const writtenAt = Date.now();
+      // A clock that was ahead and set back must not make the library older than its folders.
+      const writtenAt = Math.max(Date.now(), this.writtenAt);
       const lines = Buffer.from(clips.map(([id, stored]) => lineOf(id, stored, writtenAt)).join(""));
       await writeFileAt(this.path, this.end, lines);
       this.end += lines.length;
@@ -312,7 +320,9 @@ export class ClipFile {
   }
 
   private async isStillOwn(): Promise<boolean> {
-    const file = await open(this.path).catch(() => undefined);
+    const file = await open(this.path).catch((error) => {
+      if (!isNodeError(error, "ENOENT")) throw error;
+    });
     if (!file) return this.end === 0;
     const { length } = this.ending;
     const found = Buffer.alloc(length);
@@ -322,14 +332,25 @@ export class ClipFile {
 
   private async writeLists(waiting: readonly StoredLists[]): Promise<void> {
     if (waiting.length === 0) return;
-    const file = this.listsFile;
     const packed = Buffer.concat(waiting.map((lists) => lists.packed!));
-    await writeFileAt(join(dirname(this.path), file), this.listsEnd, packed);
-    this.holdLists(file);
+    if (!(await this.addLists(packed))) {
+      // A backup's file has taken its place. Only the one that is held open has the lists that were written since.
+      [this.listsFile, this.listsEnd] = [this.newListsFile(), 0];
+      await this.addLists(packed);
+    }
+    const file = this.listsFile;
     for (const lists of waiting) {
       Object.assign(lists, { file, at: this.listsEnd, packed: undefined });
       this.listsEnd += lists.bytes;
     }
+  }
+
+  /** Answers whether they are in the file that is held open. */
+  private async addLists(packed: Buffer): Promise<boolean> {
+    const [file, at] = [this.listsFile, this.listsEnd];
+    await writeFileAt(join(dirname(this.path), file), at, packed);
+    this.holdLists(file);
+    return this.readPart({ file, at, bytes: packed.length }).equals(packed);
   }
 
   /** Writes both files anew, without what is outdated. Until then whole clips are read from the old ones. */
@@ -342,7 +363,7 @@ export class ClipFile {
       const moved = await this.copyLists(clips, listsFile);
       this.holdLists(listsFile);
       const placeOf = (lists: StoredLists) => moved.get(lists) ?? lists;
-      const writtenAt = Date.now();
+      const { writtenAt } = this;
       let end = 0;
       let ending = Buffer.alloc(0);
       const content = inBatches(clips, ([id, stored]) =>
@@ -361,13 +382,12 @@ export class ClipFile {
         `${this.path}.${process.pid}.0.tmp`,
       );
       this.ending = ending;
-      const old = this.listsFile;
       for (const [lists, place] of moved) Object.assign(lists, place);
       this.listsFile = listsFile;
       this.listsEnd = [...moved.values()].reduce((sum, { bytes }) => sum + bytes, 0);
       this.end = end;
       this.neededBytes = end + this.listsEnd;
-      await this.removeLists(old);
+      for (const old of [...this.openLists.keys()]) if (old !== listsFile) await this.removeLists(old);
     } catch (error) {
       // Otherwise every change would try again, and as a rule the disk is full.
       this.neededBytes = this.end + this.listsEnd;
