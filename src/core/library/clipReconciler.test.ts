@@ -310,6 +310,7 @@ describe("another computer that shares the clips", () => {
     return { path, initializationPath, startedAt, endedAt: startedAt + 1, durationSeconds: 1 };
   };
   const [ofA, ofB] = [() => join(clipsRoot, A), () => join(clipsRoot, B)];
+  const cloudSource = { accountId: "me", remote: true, downloadState: "pending" } as const;
   /** It has a library of its own, and leaves this to the next start here. */
   async function workThere(work: () => Promise<void>): Promise<void> {
     const here = store;
@@ -343,10 +344,15 @@ describe("another computer that shares the clips", () => {
     expect(store.getClip(A)).toMatchObject({ segments });
   });
 
-  test("is no sign that the settings here come from a backup", async () => {
-    await addClipIn(ofA(), A);
-    await store.settled();
+  test.each([
+    ["records, too", () => addClipIn(ofA(), A)],
+    ["only follows what the other records", () => addClip(A, { cloudSource })],
+  ])("is no sign that the settings come from a backup on one that %s", async (_, work) => {
+    await work();
+    const clipsPath = join(drive, "..", "state-clips.jsonl");
+    const library = readFileSync(clipsPath);
     await workThere(() => addClipIn(ofB(), B));
+    writeFileSync(clipsPath, library);
     const opened = new ClipStore(join(drive, "..", "state.json"), { logger: silentLogger });
     await opened.load();
     expect(opened.isFromBackup(await ownLibraryTimeIn(clipsRoot))).toBe(false);

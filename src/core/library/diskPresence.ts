@@ -1,4 +1,4 @@
-import { appendFile, lstat, mkdir, readFile, stat, utimes } from "node:fs/promises";
+import { appendFile, lstat, mkdir, readdir, readFile, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { exists, isInside, isNodeError, markOfThisComputer } from "../common/index.ts";
 
@@ -49,9 +49,17 @@ const timeOf = (path: string): Promise<number | undefined> =>
 export const libraryTimeIn = async (clipsRoot: string): Promise<number> =>
   (await timeOf(listPath(clipsRoot))) ?? 0;
 
-/** When this computer's own library was last written, as far as the folders know. */
-export const ownLibraryTimeIn = async (clipsRoot: string): Promise<number> =>
-  (await timeOf(ownTimePath(clipsRoot))) ?? libraryTimeIn(clipsRoot);
+/**
+ * When this computer's own library was last written, as far as the folders know. Earlier versions have noted only the time
+ * that all computers share, which tells nothing of this one where another has noted its own.
+ */
+export async function ownLibraryTimeIn(clipsRoot: string): Promise<number> {
+  const own = await timeOf(ownTimePath(clipsRoot));
+  if (own !== undefined) return own;
+  const names = await readdir(dirname(clipsRoot)).catch(() => []);
+  const isOfOthers = names.some((name) => name.startsWith(`${basename(listPath(clipsRoot))}-`));
+  return isOfOthers ? 0 : libraryTimeIn(clipsRoot);
+}
 
 /** Whether the path is "not found", and the drive that it was on is connected. */
 export async function isDeletedFromDisk(
