@@ -167,7 +167,7 @@ test("what an earlier version knows of a clip is written as it was, and of every
 
 test("each account finds its own journal again, also one that was put aside for it", async () => {
   const { directory, path } = journals();
-  const open = (accountId: string, before: string | null = accountId) =>
+  const open = (accountId: string | null, before = accountId) =>
     new CloudSyncJournal({ directory, accountId, before: { accountId: before, closed: Promise.resolve() } });
   const folder = join(directory, "cloud-sync", sha256Of("ada"));
   mkdirSync(folder, { recursive: true });
@@ -186,6 +186,9 @@ test("each account finds its own journal again, also one that was put aside for 
   expect(await clipsOf(open("ada", "ada"))).toEqual(["a 2"]);
   expect(await clipsOf(open("bob"))).toEqual(["b 0"]);
   expect(storedJournal(path)).toHaveProperty("b");
+  // The file that tells who was signed in last may be lost.
+  await open(null).update("b", { state: "blocked" });
+  expect(await clipsOf(open("ada", null))).toEqual(["a 2"]);
 });
 
 test("a journal that cannot be put aside for the next account is neither lost nor taken for theirs", async () => {

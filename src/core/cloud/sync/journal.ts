@@ -104,6 +104,8 @@ export class CloudSyncJournal extends EventEmitter<{
   private loading: Promise<void> | undefined;
   private file: "unread" | "unreadable" | "known" | "closed" = "unread";
   private writeFailure: JournalWriteError | null = null;
+  /** Whose clips the file has; it goes on saying so while nobody is known to have signed in. */
+  private owner: string | undefined;
 
   constructor(private readonly options: Options) {
     super();
@@ -211,6 +213,7 @@ export class CloudSyncJournal extends EventEmitter<{
   private async read(): Promise<void> {
     const { accountId, before } = this.options;
     await before?.closed;
+    this.owner = accountId ?? undefined;
     let stored: Awaited<ReturnType<typeof this.stored>> | undefined;
     try {
       stored = await this.stored();
@@ -221,6 +224,7 @@ export class CloudSyncJournal extends EventEmitter<{
         await moveJournal(this.folderOf(accountId), directory);
         stored = await this.stored();
       }
+      this.owner ??= stored?.account_id ?? undefined;
       // The folder may also have been copied from another computer, which has gone on, or still does.
       const isFromBackup = this.options.isFromBackup || isOfOtherComputer(stored?.computer);
       const unreadable: string[] = [];
@@ -312,7 +316,7 @@ export class CloudSyncJournal extends EventEmitter<{
 
   private async writeWhole(): Promise<void> {
     const writing = ChangesFile.newName();
-    const account_id = this.options.accountId ?? undefined;
+    const account_id = this.owner;
     await writeFileAtomic(
       this.filePath,
       journalText({ version: 1, account_id, computer: markOfWriter(), writing }, flatEntries(this.all())),
