@@ -552,6 +552,13 @@ describe("a lost library", () => {
   test.each([
     ["copied over it", writeFileSync],
     [
+      "copied over it, and cannot be replaced yet,",
+      (path: string, content: Buffer) => {
+        writeFileSync(path, content);
+        mkdirSync(`${clipsPath()}.${process.pid}.0.tmp`, { recursive: true });
+      },
+    ],
+    [
       "put in its place",
       (path: string, content: Buffer) => {
         rmSync(path);

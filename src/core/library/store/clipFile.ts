@@ -1,3 +1,4 @@
+import { randomBytes } from "node:crypto";
 import { closeSync, fstatSync, openSync, readSync } from "node:fs";
 import { open, readdir } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
@@ -297,6 +298,13 @@ export class ClipFile {
   }
 
   private async writeChanges(): Promise<void> {
+    const isOwn = await this.isStillOwn();
+    // A backup was copied over it meanwhile. Its last line may be cut off, and the renewal may fail, as on a full disk.
+    if (!isOwn) {
+      this.isDamaged = true;
+      this.beginLists();
+      for (const id of this.clips.keys()) this.changed.add(id);
+    }
     const { changed } = this;
     const clips = Array.from(changed, (id) => [id, this.clips.get(id)] as const);
     this.changed = new Set();
@@ -304,11 +312,10 @@ export class ClipFile {
       await this.writeLists(
         clips.flatMap(([, stored]) => stored?.lists ?? []).filter(({ packed }) => packed),
       );
-      // Somebody may have copied a backup over it meanwhile.
-      if (!(await this.isStillOwn())) this.isDamaged = true;
       // A clock that was ahead and set back must not make the library older than its folders.
       const writtenAt = Math.max(Date.now(), this.writtenAt);
-      const lines = Buffer.from(clips.map(([id, stored]) => lineOf(id, stored, writtenAt)).join(""));
+      const text = clips.map(([id, stored]) => lineOf(id, stored, writtenAt)).join("");
+      const lines = Buffer.from(isOwn ? text : `\n${text}`);
       await writeFileAt(this.path, this.end, lines);
       this.end += lines.length;
       if (lines.length > 0) this.ending = endingOf(lines);
@@ -335,7 +342,7 @@ export class ClipFile {
     const packed = Buffer.concat(waiting.map((lists) => lists.packed!));
     if (!(await this.addLists(packed))) {
       // A backup's file has taken its place. Only the one that is held open has the lists that were written since.
-      [this.listsFile, this.listsEnd] = [this.newListsFile(), 0];
+      this.beginLists();
       await this.addLists(packed);
     }
     const file = this.listsFile;
@@ -423,8 +430,13 @@ export class ClipFile {
     return moved;
   }
 
+  private beginLists(): void {
+    this.listsFile = this.newListsFile();
+    this.listsEnd = 0;
+  }
+
   private newListsFile(): string {
-    return `${basename(this.path, extname(this.path))}-${Date.now().toString(36)}${LISTS_ENDING}`;
+    return `${basename(this.path, extname(this.path))}-${randomBytes(4).toString("hex")}${LISTS_ENDING}`;
   }
 
   /** Goes on in the newest file of lists, and removes those that a killed renewal has left. */
