@@ -69,6 +69,19 @@ test("a backup that is copied over the journal while it is in use brings no wish
   expect(storedJournal(path)).toMatchObject({ a: { state: "synced", post_when_synced: false } });
 });
 
+test("a journal that is copied to a new computer, on which Velmora has begun to run, stays there", async () => {
+  const { open, path } = journals();
+  const before = open();
+  await before.update("a", { state: "synced" });
+  const copied = readFileSync(path);
+  rmSync(path);
+  const journal = open();
+  await journal.load();
+  writeFileSync(path, copied);
+  await journal.close();
+  expect(storedJournal(path)).toMatchObject({ a: { state: "synced" } });
+});
+
 test("what another computer's journal still owes waits for the trader, as both may go on with it", async () => {
   const { open, path } = journals();
   await open().update("a", { state: "queued", post_when_synced: true });

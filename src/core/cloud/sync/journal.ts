@@ -189,8 +189,8 @@ export class CloudSyncJournal extends EventEmitter<{
   close(): Promise<void> {
     return this.writes.run(async () => {
       // Earlier versions read this file alone, and a backup may have been copied over it.
-      if (this.file === "known" && !this.changes.isSpare(await fileBytes(this.filePath)))
-        await this.writeWhole().catch(() => {});
+      const isOutdated = this.entries.size > 0 && !this.changes.isSpare(await fileBytes(this.filePath));
+      if (this.file === "known" && isOutdated) await this.writeWhole().catch(() => {});
       this.file = "closed";
     });
   }
