@@ -55,8 +55,6 @@ const PIECE_BYTES = 4 * 1024 * 1024;
 /** Outdated lines and lists may take so much more room than all others before the files are renewed. */
 const SPARE_BYTES = 16 * 1024 * 1024;
 const OWNER_ONLY = 0o600;
-/** By so much of its end the file is known again. */
-const ENDING_BYTES = 200;
 const GZIP_MARK = 0x1f;
 
 /**
@@ -80,7 +78,7 @@ export class ClipFile {
   /** Lines that cannot be read stand in the file, or others are missing there. */
   private isDamaged = false;
   private end = 0;
-  /** What was last written there. */
+  /** The last line, which tells when it was written. By that the file is known again. */
   private ending = Buffer.alloc(0);
   private listsFile: string;
   private listsEnd = 0;
@@ -468,7 +466,8 @@ export class ClipFile {
   }
 }
 
-const endingOf = (lines: Buffer): Buffer<ArrayBuffer> => Buffer.from(lines.subarray(-ENDING_BYTES));
+const endingOf = (lines: Buffer): Buffer<ArrayBuffer> =>
+  Buffer.from(lines.subarray(lines.lastIndexOf(NEWLINE, -2) + 1));
 
 /** `cameToBe` of a clip that is not read yet. Inside a text of the clip, no quote stands without a backslash. */
 function timeIn(clip: Buffer): string {
