@@ -1,4 +1,4 @@
-import { mkdir, readdir } from "node:fs/promises";
+import { mkdir, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isOfOtherComputer, moveFile } from "#core/common/index.ts";
 import { defaultClipsRoot, earlierFoldersBeside } from "#core/library/index.ts";
@@ -6,6 +6,9 @@ import { findParts } from "../camera/cameraFiles.ts";
 import type { Delivery } from "../trades/footage.ts";
 import { cameraFolder, captureCacheFolder, manifestFolder, manifestsIn } from "./captureFolders.ts";
 import { lastHelperToFinish, manifestNames, readManifests } from "./footageOnDisk.ts";
+
+/** A sync program may bring the file of a trade that another computer still records after minutes. */
+const UNDER_WAY_MS = 3_600_000;
 
 interface Claims {
   isOwn(delivery: Delivery): boolean;
@@ -23,9 +26,11 @@ interface Claims {
 export async function takeOverEarlier(videosFolder: string, claims: Claims): Promise<string[]> {
   const earlier = earlierFoldersBeside(defaultClipsRoot(videosFolder));
   const own = await takeOver(videosFolder, earlier, claims.isOwn, claims);
+  const isLeft = async (delivery: Delivery) =>
+    claims.isAwaited(delivery) && (await stat(delivery.manifestPath!)).mtimeMs < Date.now() - UNDER_WAY_MS;
   for (const cache of await cachesOfOthers(videosFolder)) {
     const folders = { cache, camera: join(cache, basename(cameraFolder(videosFolder))) };
-    own.push(...(await takeOver(videosFolder, folders, claims.isAwaited, claims)));
+    own.push(...(await takeOver(videosFolder, folders, isLeft, claims)));
   }
   return own;
 }
@@ -41,13 +46,13 @@ async function cachesOfOthers(videosFolder: string): Promise<string[]> {
 async function takeOver(
   videosFolder: string,
   { cache, camera }: { cache: string; camera: string },
-  isOwn: Claims["isOwn"],
+  isOwn: (delivery: Delivery) => boolean | Promise<boolean>,
   { isPlayed }: Claims,
 ): Promise<string[]> {
   const manifests = manifestsIn(cache);
   const own: string[] = [];
   for await (const { delivery } of readManifests(manifests, manifestNames(manifests)))
-    if (isOwn(delivery)) own.push(basename(delivery.manifestPath));
+    if (await isOwn(delivery)) own.push(basename(delivery.manifestPath));
   if (own.length === 0) return own;
   await lastHelperToFinish(manifests, own);
 

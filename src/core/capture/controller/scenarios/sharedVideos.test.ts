@@ -1,9 +1,9 @@
-import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { clipIdForSession } from "#core/library/index.ts";
 import { rawClip } from "#core/library/testing/clips.ts";
-import { cameraFolder, captureCacheFolder } from "../captureFolders.ts";
+import { cameraFolder, captureCacheFolder, manifestsIn } from "../captureFolders.ts";
 import { CaptureRig, SOURCE } from "../testing/captureRig.ts";
 import { ScriptedCamera } from "../testing/scriptedCamera.ts";
 
@@ -81,9 +81,12 @@ test("what an earlier version has left of a trade is recovered by its own comput
 test("a trade in which a computer broke down is recovered on the one that got its settings and videos", async () => {
   const { desk } = await deskInTrade();
   await desk.store.settled();
+  const manifests = manifestsIn(captureCacheFolder(desk.videosFolder));
   const successor = open("successor", desk.videosFolder);
   cpSync(desk.folder, successor.folder, { recursive: true });
   await successor.relaunch();
+  await expect(successor.controller.recoverOrphanedCaptures(), "while it may go on").resolves.toBe(0);
+  for (const name of readdirSync(manifests)) utimesSync(join(manifests, name), 0, 0);
   await expect(successor.controller.recoverOrphanedCaptures()).resolves.toBe(1);
   const [clip] = successor.store.getClips();
   expect(clip).toMatchObject({ symbol: "ES1!", quantity: 2, durationSeconds: 45 });
