@@ -3,10 +3,11 @@ import { expect, test } from "vitest";
 import { rawClip } from "#core/library/testing/clips.ts";
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
-import { withOnly } from "#model/trades.ts";
+import { totalsOf, withOnly } from "#model/trades.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { toPutClipMetadataRequest } from "./clipMetadata.ts";
 import { cloudFactsMatch, toCreateClipRequest } from "./clipRequests.ts";
+import { factsOwed } from "./mergedFacts.ts";
 
 /** As the clips of earlier versions have it. */
 const STORED_ESTIMATE =
@@ -64,6 +65,18 @@ test("a merged clip has the names of its trades, and no side or size of its own"
   expect(toCreateClipRequest(many, "1").symbol).toBe("MES1! + MNQ1! + MCL1! + …");
   const named = { ...merged, symbol: "MONDAY", symbolEditedAt: "2026-01-02T11:00:00.000Z" };
   expect(toCreateClipRequest(named, "1")).toMatchObject({ symbol: "MONDAY", direction: "unknown" });
+});
+
+test("a merged clip is named after all of its trades again once its video shows more than one held since an earlier day", () => {
+  const part = (id: string, day: number) => ({
+    ...{ ...clip(), clipId: id, symbol: id, offsetSeconds: day * 30, timeline: [] },
+    openedAt: `2026-01-0${day}T15:00:00.000Z`,
+    closedAt: `2026-01-0${day}T15:10:00.000Z`,
+  });
+  const parts = [{ ...part("ES1!", 5), heldSince: "2026-01-02T15:00:00.000Z" }, part("NQ1!", 6)];
+  const merged = clip({ merge: { mergedAt: "", join: "copy", parts }, ...totalsOf(parts) });
+  const record = toCreateClipRequest(withOnly(merged, ["ES1!"]), "1");
+  expect(factsOwed(record, merged, merged)).toMatchObject({ symbol: "ES1! + NQ1!" });
 });
 
 test("a position that was held over two recordings and added to has one size and its latest levels when these are merged", () => {

@@ -21,7 +21,7 @@ export function isDerivedTicker(record: RecordFacts, clip: ListedClip): boolean 
   // Whoever types the name of one trade for all of them changes nothing else that the record tells.
   if (cloudFactsMatch(record, clip)) return named.length > 0 && isCorrected;
   const tellsThemAlone =
-    named.some(({ openedAt }) => sameInstant(openedAt, record.opened_at)) &&
+    named.some(({ shown }) => shown.some(({ openedAt }) => sameInstant(openedAt, record.opened_at))) &&
     named.some(({ closedAt }) => sameInstant(closedAt, record.closed_at));
   return tellsThemAlone || isCorrected;
 }
