@@ -88,7 +88,8 @@ export class ChartWatcher implements Watcher {
   ) {
     this.recent = new RecentFrames(() => {
       const { latest } = session.feed;
-      if (latest && !this.isRenamed) this.namedUntil = latest.takenAt;
+      // Some systems list all windows to tell a title, so it is asked for once with each picture.
+      if (latest && latest.takenAt > this.namedUntil && !this.isRenamed) this.namedUntil = latest.takenAt;
       return latest;
     });
     void this.look();
