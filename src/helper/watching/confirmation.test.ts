@@ -35,6 +35,15 @@ test.each([
   );
 });
 
+test("only a new position may begin the next trade, and not what becomes of the last one", () => {
+  const confirmation = new Confirmation();
+  const news = [...".2233....77"].flatMap((sign, index) => {
+    confirmation.judge(scanOf(sign), index * INTERVAL_MS);
+    return confirmation.isNews(index * INTERVAL_MS) ? index : [];
+  });
+  expect(news).toEqual([1, 9]);
+});
+
 test("the figures of a size that is not believed reach neither the scan's report nor the exit", () => {
   const confirmation = new Confirmation();
   const verdicts = judgeAll(

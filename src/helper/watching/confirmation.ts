@@ -95,9 +95,9 @@ export class Confirmation {
     return this.gap !== undefined;
   }
 
-  /** Whether the scan of this moment was the first to show what is not believed yet. */
+  /** Whether the scan of this moment was the first to show what may be the next trade. */
   isNews(at: number): boolean {
-    return this.pending?.since === at;
+    return !this.held && this.pending?.since === at;
   }
 
   /** The chart is out of sight from now on. The trader may have gone before enough scans agreed that the trade is over. */
