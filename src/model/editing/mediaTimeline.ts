@@ -103,6 +103,21 @@ export function momentAt({ entries, firstStartedAt }: MediaTimeline, mediaSecond
 export const recordingBeganAt = ({ openedAt, markers }: Pick<ClipRecord, "openedAt" | "markers">): number =>
   (Date.parse(openedAt) || 0) / 1000 - (markers.find(({ type }) => type === "entry")?.offsetSeconds ?? 0);
 
+/** When such a recording was made, between its holes. */
+export function recordedStretches(
+  clip: Pick<ClipRecord, "openedAt" | "markers" | "holes">,
+  totalSeconds: number,
+): Required<MediaFragment>[] {
+  const holes = (clip.holes ?? []).filter(({ mediaOffsetSeconds }) => mediaOffsetSeconds < totalSeconds);
+  const [first] = holes;
+  const beganAt = first ? first.startedAt - first.mediaOffsetSeconds : recordingBeganAt(clip);
+  return [{ endedAt: beganAt, mediaOffsetSeconds: 0 }, ...holes].map((before, index) => {
+    const until = holes[index]?.mediaOffsetSeconds ?? totalSeconds;
+    const durationSeconds = until - before.mediaOffsetSeconds;
+    return { startedAt: before.endedAt, endedAt: before.endedAt + durationSeconds, durationSeconds };
+  });
+}
+
 function measureFragment({ startedAt, endedAt, durationSeconds }: MediaFragment, index: number) {
   if (!Number.isFinite(startedAt) || !Number.isFinite(endedAt))
     throw new RangeError(`Media segment ${index} has a non-finite start or end`);

@@ -39,6 +39,15 @@ test("a downloaded recording without fragments began before its trade was opened
   expect(part!.timeline).toEqual([{ startedAt: 85, endedAt: 145, durationSeconds: 60 }]);
 });
 
+test("a recording whose fragments were deleted with its cloud copy keeps its holes in a merge", () => {
+  const hole = { startedAt: 120, endedAt: 3720, missingSeconds: 3600, mediaOffsetSeconds: 20 };
+  const [part] = mergePartsOf(clip({ durationSeconds: 60, holes: [hole] }));
+  expect(part!.timeline).toEqual([
+    { startedAt: 100, endedAt: 120, durationSeconds: 20 },
+    { startedAt: 3720, endedAt: 3760, durationSeconds: 40 },
+  ]);
+});
+
 test("lengths are written as clocks", () => {
   const lengths = [Number.NaN, -3, 59.4, 59.5, 3599.5, 3661, 90_061];
   expect(lengths.map(formatMergeDuration)).toEqual([

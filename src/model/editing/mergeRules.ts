@@ -7,7 +7,7 @@ import {
 } from "../clip.ts";
 import { isEstimated } from "../positionResult.ts";
 import { formatShortTimecode } from "../tradeFigures.ts";
-import { recordingBeganAt } from "./mediaTimeline.ts";
+import { recordedStretches } from "./mediaTimeline.ts";
 
 /** What may be merged, and where a merged clip's footage came from. */
 
@@ -50,11 +50,8 @@ export function coalesceTimeline(
   return stretches;
 }
 
-function partTimelineOf(clip: ClipRecord): RecordedStretch[] {
-  if (clip.segments.length > 0) return coalesceTimeline(clip.segments);
-  const startedAt = recordingBeganAt(clip);
-  return [{ startedAt, endedAt: startedAt + clip.durationSeconds, durationSeconds: clip.durationSeconds }];
-}
+const partTimelineOf = (clip: ClipRecord): RecordedStretch[] =>
+  clip.segments.length > 0 ? coalesceTimeline(clip.segments) : recordedStretches(clip, clip.durationSeconds);
 
 /** The parts a clip brings into a merge: its own, or those of the merge it came from, so parts never nest. */
 export function mergePartsOf(clip: ClipRecord): MergePart[] {

@@ -14,7 +14,7 @@ import {
 } from "#core/autoedit/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import type { ClipRecord, MergePart } from "#model/clip.ts";
-import { buildMediaTimeline, type MediaTimeline, recordingBeganAt } from "#model/editing/mediaTimeline.ts";
+import { buildMediaTimeline, type MediaTimeline, recordedStretches } from "#model/editing/mediaTimeline.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { parseFuturesSymbol } from "#model/instruments.ts";
 import { knownTicker, tickerOf } from "#model/trades.ts";
@@ -101,8 +101,7 @@ function timelineOf(clip: ClipRecord): MediaTimeline {
   const durationSeconds =
     clip.userEdit?.sourceDurationSeconds ?? clip.autoEdit?.sourceDurationSeconds ?? clip.durationSeconds;
   if (!(durationSeconds > 0)) return buildMediaTimeline([]);
-  const startedAt = recordingBeganAt(clip);
-  return buildMediaTimeline([{ startedAt, endedAt: startedAt + durationSeconds, durationSeconds }]);
+  return buildMediaTimeline(recordedStretches(clip, durationSeconds));
 }
 
 function describeAutoEditSource(
