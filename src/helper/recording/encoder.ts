@@ -88,9 +88,9 @@ export class Encoder {
     this.ffmpeg.stdin.write(streamHeader(input));
   }
 
-  /** False when the encoder is so far behind that the picture was dropped. */
-  write(picture: Picture, milliseconds: number): boolean {
-    const hasRoom = this.waiting.length * picture.pixels.length <= MAX_WAITING_BYTES;
+  /** False when the encoder is so far behind that the picture was dropped, unless it `isKept`. */
+  write(picture: Picture, milliseconds: number, isKept = false): boolean {
+    const hasRoom = isKept || this.waiting.length * picture.pixels.length <= MAX_WAITING_BYTES;
     this.missed = hasRoom ? undefined : { picture, milliseconds };
     if (hasRoom) this.send({ picture, milliseconds });
     return hasRoom;

@@ -160,6 +160,28 @@ test.each([
   },
 );
 
+test("a trade that is recognised late shows all pictures that were kept of it, also of a large screen", async () => {
+  const size = { width: 3840, height: 2160 };
+  const greys = [0, 250].map((grey) => Buffer.alloc(4 * size.width * size.height, grey));
+  const frameAt = (index: number) => ({
+    picture: { ...size, pixels: greys[index % 2]! },
+    takenAt: zero + index * 100,
+  });
+  start("on-trade");
+  recorder.mayOpenWith([frameAt(0), ...[1, 2, 3, 4, 5, 6, 7].map(frameAt)]);
+  mark("one", 0);
+  recorder.record(frameAt(8));
+  await recorder.stop();
+  const { initializationPath, path } = (await completion()).segments[0]!;
+  const seen = execFileSync(
+    "ffmpeg",
+    ["-v", "error", "-i", "-", "-vf", "scale=1:1,format=gray", "-f", "rawvideo", "-"],
+    { input: Buffer.concat([readFileSync(initializationPath), readFileSync(path)]) },
+  );
+  const changes = [...seen].filter((grey, index) => index > 0 && Math.abs(grey - seen[index - 1]!) > 100);
+  expect(changes).toHaveLength(7);
+});
+
 test.each([
   ["before", 10.9],
   ["after", 11.5],

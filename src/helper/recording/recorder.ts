@@ -168,7 +168,8 @@ export class Recorder {
     }
     const [first = frame, ...others] = this.opening?.frames.splice(0) ?? [];
     const take = this.beginTake(first);
-    for (const each of others) take.write(each);
+    // They come all at once, and have been in memory until now.
+    for (const each of others) take.write(each, true);
     // After a pause this one begins a take of its own, as after any other.
     if (first !== frame) this.record(frame);
   }

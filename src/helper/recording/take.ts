@@ -60,9 +60,9 @@ export class Take {
   }
 
   /** A picture of another size repeats the one before. False when the frame was dropped. */
-  write({ picture, takenAt }: Frame): boolean {
+  write({ picture, takenAt }: Frame, isKept?: boolean): boolean {
     this.last = { picture: sameSize(picture, this.last.picture) ? picture : this.last.picture, takenAt };
-    return this.encoder.write(this.last.picture, takenAt - this.startedAt);
+    return this.encoder.write(this.last.picture, takenAt - this.startedAt, isKept);
   }
 
   /** Resolves when its last segment has been handed over. */
