@@ -297,8 +297,9 @@ export const isWithdrawn = ({ state, queued_at, cloud }: JournalEntry): boolean 
   state === "blocked" && queued_at === null && cloud.synced_at === null;
 
 /**
- * What becomes of an entry that a backup has brought back, or that came from another computer. Since then the clip may have been uploaded and deleted in the
- * cloud, or posted and taken down, so all that would make it leave again waits for the trader.
+ * What becomes of an entry that a backup has brought back, or that came from another computer. Since then the clip may have
+ * been uploaded and deleted in the cloud, or posted and taken down, so all that would make it leave again waits for the
+ * trader.
  */
 export function broughtBack(entry: JournalEntry): EntryPatch | null {
   if (entry.deletion_attempts !== null) return null;

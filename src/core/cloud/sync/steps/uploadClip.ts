@@ -127,7 +127,7 @@ async function sendOwedProject(use: Collaborators, parcel: Parcel, signal: Abort
   } catch (error) {
     // Without its drive the clip would count as one that cannot be edited elsewhere.
     await parcel.assertReachable();
-    // If two computers have edited the clip, the trader decides in the editor which edit stays. What is to be posted is this one.
+    // If two computers have edited the clip, the trader decides in the editor which edit stays. A post shows this one.
     const contested = error instanceof ProjectConflict;
     if (contested && comesFromCloud && !journal.of(clipId).post_when_synced) {
       await dropSnapshot();
