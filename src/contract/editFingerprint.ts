@@ -1,4 +1,6 @@
 import type { ClipRecord } from "#model/clip.ts";
+import type { EditPlan } from "#model/editing/editSegments.ts";
+import { sameData } from "#model/sameData.ts";
 
 const FINGERPRINTED = [
   "userEdit",
@@ -32,27 +34,40 @@ export function cloudEditFingerprint(clip: FingerprintedClip): string {
   return JSON.stringify(canonical(edit));
 }
 
-/** What two fingerprints of one edit may differ in. */
+/** What two fingerprints of one edit may differ in, wherever it stands. */
 const NO_PART_OF_THE_EDIT = [
   // A clip's ticker is the same on all computers, whatever edit they hold.
-  /"symbol":"(?:[^"\\]|\\.)*"|"instrument":\{[^{}]*\}/g,
-  // The cloud has fewer of a long clip's readings.
-  /"pnlTimeline":\[[^\]]*\],/,
+  ...["symbol", "instrument"],
   // The length follows from the segments, and is rounded here, but not in the cloud.
-  /"estimatedDurationSeconds":[^,]+,/g,
-  // The cloud has a plan for every clip: without one, the whole recording.
-  /"autoEdit":\{"segments":\[\{"end":([^,]+),"kind":"context","speed":1,"start":0\}\],"sourceDurationSeconds":\1\},/,
-  // An edit names its own layout.
-  /"layoutId":"(?:[^"\\]|\\.)*",(?=.*"userEdit":)/,
+  "estimatedDurationSeconds",
 ];
 
-/** Whether two fingerprints are of the same edit. */
-export function isSameEdit(one: string | undefined, other: string | undefined): boolean {
+/** Whether two fingerprints are of the same edit, `beside` these fields. */
+export function isSameEdit(
+  one: string | undefined,
+  other: string | undefined,
+  beside: readonly string[] = [],
+): boolean {
   if (one === other || one === undefined || other === undefined) return one === other;
-  const editIn = (text: string) =>
-    NO_PART_OF_THE_EDIT.reduce((rest, detail) => rest.replace(detail, ""), text);
-  return editIn(one) === editIn(other);
+  const left = [...NO_PART_OF_THE_EDIT, ...beside];
+  const editIn = (text: string) => {
+    const clip = JSON.parse(text, (name, value) => (left.includes(name) ? undefined : value));
+    // The cloud has fewer of a long clip's readings.
+    delete clip.pnlTimeline;
+    // An edit names its own layout.
+    if (clip.userEdit) delete clip.layoutId;
+    // The cloud has a plan for every clip: without one, the whole recording.
+    if (isWholeRecording(clip.autoEdit)) delete clip.autoEdit;
+    return clip;
+  };
+  return sameData(editIn(one), editIn(other));
 }
+
+const isWholeRecording = (plan: Partial<EditPlan> | undefined): boolean =>
+  sameData(plan, {
+    segments: [{ start: 0, end: plan?.sourceDurationSeconds, speed: 1, kind: "context" }],
+    sourceDurationSeconds: plan?.sourceDurationSeconds,
+  });
 
 /** These fields travel with an edit, and are no part of it. */
 const BESIDE_THE_EDIT = ["updatedAt", "createdAt", "merge", "continuesClipId"];

@@ -93,11 +93,10 @@ export function editsPending(clip: ClipRecord, accountId: string | null): boolea
  */
 export function lacksVoiceAlone(clip: ClipRecord, accountId: string | null): boolean {
   const saved = receiptOf(clip, accountId)?.savedEditFingerprint;
-  const withoutVoice = (edit: string) => edit.replace(/"isVoiced":(true|false),/, "");
   return (
     saved !== undefined &&
     editsPending(clip, accountId) &&
-    isSameEdit(withoutVoice(saved), withoutVoice(cloudEditFingerprint(clip)))
+    isSameEdit(saved, cloudEditFingerprint(clip), ["isVoiced"])
   );
 }
 
