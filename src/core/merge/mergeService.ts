@@ -10,6 +10,7 @@ import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
 import { type CameraLane, effectiveEdit, hasCameraPicture, type SourceRange } from "#model/effectiveEdit.ts";
+import { uncoveredIn } from "#model/exporting/uncovered.ts";
 import { isVoiced } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
@@ -19,7 +20,6 @@ import {
   type MergePlanInput,
   placeholderMergedClip,
   planMergedClip,
-  uncoveredIn,
 } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
 import { type ClipMergeMedia, cameraPieces, type MergeCameraPart, sourcesAreAlike } from "./mergeMedia.ts";
@@ -269,7 +269,9 @@ export class ClipMergeService {
         "Without an edit a clip's own video shows no camera. Place it in the clip's editor, and merge again.",
       );
     const recorded = sources.map(({ clip, probe }) => ({ ...clip, recordedSize: probe.picture }));
-    const uncovered = uncoveredIn(recorded, merged, layout).map(tickerOf).join(", ");
+    const mayShowMore = (clip: ClipRecord) =>
+      uncoveredIn({ clip: merged, layout }, { clip, layout: this.layoutOf(clip) }).length > 0;
+    const uncovered = recorded.filter(mayShowMore).map(tickerOf).join(", ");
     if (uncovered)
       warn(
         `The merged clip may show more of ${uncovered}`,

@@ -2,11 +2,12 @@ import { expect, test } from "vitest";
 import { readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord, ClipUserEdit, ExportAspect, TextOverlay } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { uncoveredIn } from "#model/exporting/uncovered.ts";
 import { FULL_SOURCE, type Rect, type Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { withTickerOf } from "#model/trades.ts";
-import { type MergePlanInput, planMergedClip, uncoveredIn } from "./mergedClip.ts";
+import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
 
 const clip = (symbol: string, facts: Partial<ClipRecord> = {}): ClipRecord => ({
   id: symbol,
@@ -316,7 +317,9 @@ test("a merged clip may show what crops, captions, or a layout over a recording 
       camera,
       layout,
     );
-    return uncoveredIn(clips, merged, layout).map(({ symbol }) => symbol);
+    return clips
+      .filter((each) => uncoveredIn({ clip: merged, layout }, { clip: each, layout }).length > 0)
+      .map(({ symbol }) => symbol);
   };
 
   const filmed = (source: Rect): Partial<ClipRecord> => ({

@@ -1,4 +1,3 @@
-import { hasOpaqueCaption } from "#model/captions/look.ts";
 import { clamp } from "#model/clamp.ts";
 import type {
   ClipMarker,
@@ -21,16 +20,13 @@ import {
 } from "#model/editing/editSegments.ts";
 import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
-import { hasPinnedRegion } from "#model/editing/pinnedRegion.ts";
-import { type CameraLane, effectiveEdit } from "#model/effectiveEdit.ts";
-import { chartIn, framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import {
   containedIn,
   FULL_SOURCE,
-  isWithin,
   type Rect,
-  rectRelativeTo,
   rectsMatch,
   rectWithin,
   type Size,
@@ -38,7 +34,6 @@ import {
 } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox, showsCamera } from "#model/layouts/layoutCamera.ts";
-import { hidesOfChart } from "#model/layouts/uncovers.ts";
 import { tickerOf, totalsOf } from "#model/trades.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { MergeFailure } from "./mergeFailure.ts";
@@ -78,7 +73,6 @@ type Placed = { start: number; end: number };
 /** Stretches that are no longer than this are dropped. */
 const EPSILON = 1e-6;
 const REGION_EPSILON = 0.001;
-const PLACE_EPSILON = 0.01;
 const NEEDS_PARTS = "A merge needs at least two clips";
 
 const shortfallTolerance = (totalSeconds: number) => Math.max(0.5, totalSeconds * 0.01);
@@ -155,41 +149,6 @@ export const isCameraUndecided = (clips: readonly ClipRecord[]): boolean =>
     const { camera, layoutId } = effectiveEdit(clip);
     return !layoutId && (!camera || !clip.webcamPath);
   });
-
-/** The clips of which the merged one may show what their own videos hide, as it is framed like the first. */
-export function uncoveredIn(
-  clips: readonly ClipRecord[],
-  merged: ClipRecord,
-  layout: ClipLayout | undefined,
-): ClipRecord[] {
-  const shown = effectiveEdit(merged);
-  return clips.filter((clip) => {
-    const { layoutId, camera } = effectiveEdit(clip);
-    const hasCover = hasPinnedRegion(clip) || hasOpaqueCaption(clip);
-    if (layoutId !== shown.layoutId) return layoutId !== undefined || hasCover;
-    if (clip.webcamPath && showsMoreOfCamera(shown.camera, camera)) return true;
-    return layout
-      ? hidesOfChart(layout) && !haveSameShape(recordedRatioOf(clip), recordedRatioOf(merged))
-      : hasCover && !liesAsIn(merged, clip);
-  });
-}
-
-function showsMoreOfCamera(merged: CameraLane | undefined, own: CameraLane | undefined): boolean {
-  const cropOf = ({ placement }: CameraLane) => placement?.source ?? FULL_SOURCE;
-  return Boolean(merged && own && !own.hidden && !isWithin(cropOf(merged), cropOf(own)));
-}
-
-/** Whether the clip's recording, which was fitted into the joined one, has the same place on the canvas as by itself. */
-function liesAsIn(merged: ClipRecord, clip: ClipRecord): boolean {
-  const [ratio, joinedRatio] = [recordedRatioOf(clip), recordedRatioOf(merged)];
-  const placeOf = ({ template, userEdit }: ClipRecord, recordedRatio: number, recording: Rect) => {
-    const { canvasRatio, ...sample } = chartIn({ template, aspect: userEdit?.aspect }, recordedRatio);
-    return { canvasRatio, ...rectWithin(sample.destination, rectRelativeTo(sample.source, recording)) };
-  };
-  const own = placeOf(clip, ratio, FULL_SOURCE);
-  const joined = placeOf(merged, joinedRatio, containedIn(FULL_SOURCE, ratio, joinedRatio));
-  return haveSameShape(own.canvasRatio, joined.canvasRatio) && rectsMatch(own, joined, PLACE_EPSILON);
-}
 
 /** The card that stands in the library while the merge runs. */
 export function placeholderMergedClip(input: {

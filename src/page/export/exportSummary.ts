@@ -1,8 +1,7 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
-import { hasOpaqueCaption } from "#model/captions/look.ts";
 import { type ClipTemplate, type ExportAspect, hasMedia, type ListedClip } from "#model/clip.ts";
 import { lacksRegion, movesRegion } from "#model/editing/drawnEdit.ts";
-import { hasPinnedRegion, REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
+import { REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { CLIP_EXPORT_ASPECT_LABELS, exportResolutionOf } from "#model/exporting/exportCanvas.ts";
 import {
@@ -10,9 +9,9 @@ import {
   type ExportResolutionOutcome,
   type ExportSettings,
 } from "#model/exporting/exportSettings.ts";
+import { type Cover, uncoveredIn } from "#model/exporting/uncovered.ts";
 import type { Size } from "#model/geometry.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
-import { uncovers } from "#model/layouts/uncovers.ts";
 import { templateDetails } from "../logic/templates.ts";
 import type { ExportTarget } from "../store/state.ts";
 
@@ -50,14 +49,7 @@ export function summarizeExport(
       "The retained footage has a gap, so the exported clip will jump where segments are missing.",
     ...(preview?.warnings ?? []),
     target.kind === "template" && regionWarning(clip, target.template),
-    losesRegion(clip, target) &&
-      "A layout shows no pinned region: what yours covers will be seen. Choose “Current editor layout” to keep it covered.",
-    movesCaption(clip, target) &&
-      "In this layout your caption may no longer cover what it hides now. “Current editor layout” keeps it in its place.",
-    target.kind === "layout" &&
-      ownLayout &&
-      uncovers(target.layout, ownLayout) &&
-      `This layout may show what “${ownLayout.name}” hides of the chart. Look at it in the editor first.`,
+    ...(target.kind === "layout" ? uncoveredWarnings(clip, target.layout, ownLayout) : []),
   ];
   return {
     shape,
@@ -80,12 +72,17 @@ function regionWarning(clip: ListedClip, template: ClipTemplate): string | undef
     : undefined;
 }
 
-/** With a layout of its own the clip shows none in the editor, either. */
-const losesRegion = (clip: ListedClip, { kind }: ExportTarget): boolean =>
-  kind === "layout" && !effectiveEdit(clip).layoutId && hasPinnedRegion(clip);
-
-const movesCaption = (clip: ListedClip, target: ExportTarget): boolean =>
-  target.kind === "layout" && target.layout.id !== effectiveEdit(clip).layoutId && hasOpaqueCaption(clip);
+const uncoveredWarnings = (clip: ListedClip, layout: ClipLayout, own: ClipLayout | undefined): string[] => {
+  const warnings: Record<Cover, string> = {
+    region:
+      "A layout shows no pinned region: what yours covers will be seen. Choose “Current editor layout” to keep it covered.",
+    caption:
+      "In this layout your caption may no longer cover what it hides now. “Current editor layout” keeps it in its place.",
+    layout: `This layout may show what “${own?.name}” hides of the chart. Look at it in the editor first.`,
+    "camera crop": "",
+  };
+  return uncoveredIn({ clip, layout }, { clip, layout: own }).map((cover) => warnings[cover]);
+};
 
 function sizeWarning(
   planned: ExportResolutionOutcome | undefined,
