@@ -1,6 +1,6 @@
 import type { ClipRecord } from "#model/clip.ts";
 import type { AccountClips } from "./accountClips.ts";
-import { readSavedEdit } from "./savedEdit.ts";
+import { settledEdit } from "./savedEdit.ts";
 
 /**
  * Lists a clip of this computer whose folder is away as one of another computer: its recording can be downloaded. A folder
@@ -8,7 +8,7 @@ import { readSavedEdit } from "./savedEdit.ts";
  */
 export async function listAsDownload(owned: AccountClips, id: string, signal: AbortSignal): Promise<void> {
   const { accountId } = owned;
-  const { project, clip: saved } = await readSavedEdit(owned, id, signal);
+  const { project, clip: saved } = await settledEdit(owned, id, signal);
   await owned.change(id, {
     cloudSource: {
       accountId,

@@ -6,7 +6,7 @@ import { parseCloudProjectRecipe } from "../project/recipe.ts";
 import { checkedProject, PROJECT_DEADLINE_MS } from "../project/savedProject.ts";
 import { isSavedWith, lacksDesign, receiptOf } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
-import { readSavedEdit, savedLayoutOf } from "./savedEdit.ts";
+import { savedLayoutOf, settledEdit } from "./savedEdit.ts";
 
 /**
  * The other computers learn of a layout's new design with any clip that is saved with it. Until this one has saved any, a
@@ -40,7 +40,7 @@ export async function sendNewsOfDesigns(owned: AccountClips): Promise<void> {
 async function sendWith(owned: AccountClips, id: string, layout: ClipLayout): Promise<void> {
   const { account } = owned.use;
   await owned.within(PROJECT_DEADLINE_MS, async (signal) => {
-    const saved = await readSavedEdit(owned, id, signal);
+    const saved = await settledEdit(owned, id, signal);
     const { project, recipe } = saved;
     let { revision } = project;
     let savedLayout = savedLayoutOf(saved);

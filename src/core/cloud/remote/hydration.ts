@@ -16,8 +16,8 @@ import {
   fieldsOfSavedEdit,
   importLayout,
   OLDER_VERSION,
-  readSavedEdit,
   type SavedEdit,
+  settledEdit,
   tradeLinksOf,
 } from "./savedEdit.ts";
 
@@ -73,7 +73,7 @@ export class Hydration {
 
   /** Takes a newer edit, if there is one, into a clip that is on this computer. */
   async follow(): Promise<ClipRecord> {
-    const saved = await readSavedEdit(this.owned, this.id, this.signal, OPENING_DEADLINE_MS);
+    const saved = await settledEdit(this.owned, this.id, this.signal, OPENING_DEADLINE_MS);
     const isOlder = standingTo(saved, this.current(), this.owned.accountId) === "older";
     return isOlder ? this.hydrate() : this.current();
   }
@@ -81,7 +81,7 @@ export class Hydration {
   private async hydrate(): Promise<ClipRecord> {
     const { owned, id, signal } = this;
     const canWait = this.takeLatest || !(await isFilledFile(this.current().rawPath));
-    const saved = await readSavedEdit(owned, id, signal, canWait ? undefined : OPENING_DEADLINE_MS);
+    const saved = await settledEdit(owned, id, signal, canWait ? undefined : OPENING_DEADLINE_MS);
     const { project } = saved;
     const standing = () => standingTo(saved, this.current(), owned.accountId, this.takeLatest);
     const isEdited = () => standing().startsWith("edited");

@@ -8,7 +8,7 @@ import { totalsOf, withLatestTickers } from "#model/trades.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import { editsPending, receiptOf } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
-import { lacksVoice, readSavedEdit, type SavedEdit, savedLayoutOf, tradeLinksOf } from "./savedEdit.ts";
+import { lacksVoice, type SavedEdit, savedLayoutOf, settledEdit, tradeLinksOf } from "./savedEdit.ts";
 import { followTickers, type ListedRecord, renameMergedTrades } from "./tickers.ts";
 
 const PAGE_SIZE = 100;
@@ -165,7 +165,7 @@ async function readVersions(
   const read = new Map<string, SavedEdit | undefined>();
   for (const { id } of owned.use.store.getClips(isUnread).slice(0, PROJECTS_PER_LISTING)) {
     try {
-      read.set(id, await owned.within(ANSWER_DEADLINE_MS, (signal) => readSavedEdit(owned, id, signal)));
+      read.set(id, await owned.within(ANSWER_DEADLINE_MS, (signal) => settledEdit(owned, id, signal)));
     } catch (error) {
       // The next listing goes on with it.
       if (!owned.isOwner || isPassing(toDesktopApiError(error))) break;

@@ -3,7 +3,7 @@ import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import { standingTo } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
-import { fieldsOfSavedEdit, importLayout, OLDER_VERSION, readSavedEdit } from "./savedEdit.ts";
+import { fieldsOfSavedEdit, importLayout, OLDER_VERSION, settledEdit } from "./savedEdit.ts";
 
 const SAME_LENGTH_SECONDS = 0.25;
 
@@ -26,7 +26,7 @@ export async function refreshLocalEdit(
   };
 
   const limitMs = takeLatest ? undefined : OPENING_DEADLINE_MS;
-  const saved = await readSavedEdit(owned, id, signal, limitMs).catch((error) =>
+  const saved = await settledEdit(owned, id, signal, limitMs).catch((error) =>
     isGone(error) ? undefined : Promise.reject(error),
   );
   const before = current();

@@ -44,11 +44,36 @@ export interface SavedEdit extends AnsweredProject {
   clip: ClipRecord;
 }
 
-export async function readSavedEdit(
+/**
+ * The clip's newest saved edit, once both sides have told each other what holds for every edit of it: a younger one of this
+ * computer that was replaced is saved again, and the layout's newest design and a voice that was left out come here.
+ */
+export async function settledEdit(
   owned: AccountClips,
   id: string,
   signal: AbortSignal,
   totalTimeoutMs = PROJECT_DEADLINE_MS,
+): Promise<SavedEdit> {
+  const saved = await readSavedEdit(owned, id, signal, totalTimeoutMs);
+  if (!saved.isOurExport && (await savedAgain(owned, saved)))
+    return settledEdit(owned, id, signal, totalTimeoutMs);
+  const { recipe, clip } = saved;
+  if (recipe.layout && owned.use.layouts.getLayout(recipe.layout.id)) await importLayout(owned, saved);
+  if (clip.autoEdit?.isVoiced === false && owned.use.store.getClip(id))
+    await owned.use.clips.apply(id, (latest) =>
+      latest.autoEdit?.isVoiced === undefined && editsPending(latest, owned.accountId)
+        ? { autoEdit: withVoice(latest, false) }
+        : undefined,
+    );
+  return saved;
+}
+
+/** Changes nothing, here or there. */
+async function readSavedEdit(
+  owned: AccountClips,
+  id: string,
+  signal: AbortSignal,
+  totalTimeoutMs: number,
 ): Promise<SavedEdit> {
   const receipt = () => {
     const clip = owned.use.store.getClip(id);
@@ -66,22 +91,10 @@ export async function readSavedEdit(
     throw new Error(INVALID_DETAILS);
   const exported = await owned.use.exports?.unsettledEdits(id);
   const isOurExport = exported?.some((edit) => isSameEdit(edit, editFingerprintOf(project))) ?? false;
-  if (!isOurExport && (await savedAgain(owned, project, clip)))
-    return readSavedEdit(owned, id, signal, totalTimeoutMs);
-  const saved = {
+  return {
     ...{ project, recipe, clip, isOurExport, askedWith },
     isNewest: await isNewest(owned, project, signal),
   };
-  // What was removed from a layout is gone from every clip, also from one that keeps an edit of this computer.
-  if (recipe.layout && owned.use.layouts.getLayout(recipe.layout.id)) await importLayout(owned, saved);
-  // So is a voice that was left out.
-  if (clip.autoEdit?.isVoiced === false && owned.use.store.getClip(id))
-    await owned.use.clips.apply(id, (latest) =>
-      latest.autoEdit?.isVoiced === undefined && editsPending(latest, owned.accountId)
-        ? { autoEdit: withVoice(latest, false) }
-        : undefined,
-    );
-  return saved;
 }
 
 /** A cloud export asks for the newest edit at most so long before it is ordered. */
@@ -95,8 +108,7 @@ const ORDERING_MS = 30_000;
  */
 async function savedAgain(
   { accountId, use }: AccountClips,
-  project: CloudClipProject,
-  saved: ClipRecord,
+  { project, clip: saved }: SavedEdit,
 ): Promise<boolean> {
   const { clip_id: id, source_job_id: jobId, revision: expectedRevision } = project;
   const clip = use.store.getClip(id);
