@@ -1483,7 +1483,7 @@ describe("a post", () => {
       await rig.cloud.refreshGate();
       rig.consent.blocked = null;
       await rig.cloud.refreshGate();
-      expect(rig.journal.of(clip.id).post_when_synced).toBe(gate === "not_signed_in");
+      expect(rig.journal.of(clip.id).post !== null).toBe(gate === "not_signed_in");
     }
   });
 
@@ -1494,8 +1494,8 @@ describe("a post", () => {
     service.faults.fail("GET /v1/clips", { status: 500, times: 9 });
     rig.change(clip.id, { exportPath: rig.file(500, ".mp4") });
     await upload(clip, { source: "export", postWhenSynced: true });
-    const { state, post_when_synced, error } = rig.journal.of(clip.id);
-    expect([state, post_when_synced]).toEqual(["local_only", false]);
+    const { state, post, error } = rig.journal.of(clip.id);
+    expect([state, post]).toEqual(["local_only", null]);
     expect(error?.message).toContain("deleted from your cloud library");
   });
 

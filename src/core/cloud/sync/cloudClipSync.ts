@@ -165,9 +165,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       const exported = clip && isSaved(clip, accountId) ? clip : wish.projectSnapshot;
       return exported && snapshotOf(exported);
     };
-    const { awaited_export, post_when_synced } = before;
-    const isAwaitedPost =
-      post_when_synced && awaited_export !== null && awaited_export === wish.renderRevision;
+    const { awaited_export, post } = before;
+    const isAwaitedPost = post !== null && awaited_export !== null && awaited_export === wish.renderRevision;
     // An upload under way would go on with its earlier file, and the post would wait for that one, or even show it. Another
     // upload may have begun by itself while the cloud was asked.
     const mayRestart = postWhenSynced || isAwaitedPost || !isRunning(before);
@@ -498,12 +497,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** A post that is on its way shows a camera whose consent has ended. One that still waits is refused, and says so. */
   private withoutCamera(entry: JournalEntry): EntryPatch | null {
-    const { clip_id, post_asked, post_when_synced, post_video } = entry;
+    const { clip_id, post_asked, post } = entry;
     // While signed out nobody knows the consent.
     if (post_asked === null || this.use.gate.blockedReason()) return null;
-    const video = (post_when_synced && post_video) || heldVideo(entry);
+    const video = post?.video ?? heldVideo(entry);
     if (!this.worker.posts.lacksConsent(clip_id, video)) return null;
-    return { post_when_synced: false, error: failureOf(cameraRefusal(), null) };
+    return { post: null, error: failureOf(cameraRefusal(), null) };
   }
 
   private async compareWithCloud(): Promise<void> {
@@ -526,7 +525,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       const patch = change(entry);
       if (patch) this.worker.hurry(entry.clip_id);
       if (patch?.state === "synced") this.noteChange(entry.clip_id);
-      const isCalledOff = patch?.post_when_synced === false;
+      const isCalledOff = patch?.post === null;
       return (
         patch && this.end(entry, { ...patch, ...(isCalledOff && calledOff(entry, this.use.api.serviceTime)) })
       );

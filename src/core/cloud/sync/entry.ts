@@ -77,10 +77,6 @@ const wishes = {
   unasked: flag,
   /** The export, by its render revision, that is to be uploaded once it is made. */
   awaited_export: text,
-  /** The clip is to be posted at the end of its upload. */
-  post_when_synced: flag,
-  /** Which video is to be posted, as `heldVideo` names it; null for the one that is uploaded next. */
-  post_video: text,
   post_attempts: count,
   /** The trader has taken its post down, which the service has yet to confirm. */
   unpost_owed: flag,
@@ -126,24 +122,35 @@ const queueSchema = z.object({
   updated_at: z.string(),
 });
 
+/** What is to be posted at the end of the clip's upload. */
+export interface WishedPost {
+  /** As `heldVideo` names it; null for the one that is uploaded next. */
+  video: string | null;
+}
+
 const flatSchema = z.object({
   ...queueSchema.shape,
+  post_when_synced: flag,
+  post_video: text,
   ...cloudSchema.shape,
   ...postSchema.shape,
   posted: flag,
 });
 
-export const entrySchema = flatSchema.transform(({ posted, ...entry }) => ({
+export const entrySchema = flatSchema.transform(({ posted, post_when_synced, post_video, ...entry }) => ({
   ...queueSchema.parse(entry),
+  post: post_when_synced ? ({ video: post_video } as WishedPost) : null,
   cloud: cloudSchema.parse(entry),
   posted: posted ? postSchema.parse(entry) : null,
 }));
 
-export const flat = ({ cloud, posted, ...entry }: JournalEntry): z.input<typeof flatSchema> => ({
+export const flat = ({ cloud, posted, post, ...entry }: JournalEntry): z.input<typeof flatSchema> => ({
   ...entry,
   ...cloud,
   ...(posted ?? UNKNOWN_POST),
   posted: posted !== null,
+  post_when_synced: post !== null,
+  post_video: post?.video ?? null,
 });
 
 export type JournalEntry = z.infer<typeof entrySchema>;

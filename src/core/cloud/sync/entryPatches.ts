@@ -27,7 +27,7 @@ export const VIDEO_OWED = {
 export const NO_CLOUD_COPY = { ...VIDEO_OWED, ...NOT_POSTED, cloud: NO_COPY } as const satisfies EntryPatch;
 
 /** Nothing is to be posted any more, nor uploaded after the export that is being made. */
-export const NO_WISH = { post_when_synced: false, awaited_export: null } as const satisfies EntryPatch;
+export const NO_WISH = { post: null, awaited_export: null } as const satisfies EntryPatch;
 
 export const OUT_OF_QUEUE = {
   state: "local_only",

@@ -38,7 +38,7 @@ test.each([true, false])("a session outlives a restart only sealed (keychain: %s
 test("what a backup's journal still owes waits for the trader, also after the next start", async () => {
   const { directory, open, path } = journals();
   const before = open();
-  const post = { post_when_synced: true, source: "raw" } as const;
+  const post = { post: { video: null }, source: "raw" } as const;
   await before.update("waiting", { ...post, state: "queued" });
   await before.update("running", { state: "uploading" });
   await before.update("unposted", { ...post, state: "synced" });
@@ -61,9 +61,9 @@ test("what a backup's journal still owes waits for the trader, also after the ne
 test("a backup that is copied over the journal while it is in use brings no wish back", async () => {
   const { open, path } = journals();
   const journal = open();
-  await journal.update("a", { state: "queued", post_when_synced: true });
+  await journal.update("a", { state: "queued", post: { video: null } });
   const backup = readFileSync(path);
-  await journal.update("a", { state: "synced", post_when_synced: false });
+  await journal.update("a", { state: "synced", post: null });
   writeFileSync(path, backup);
   await journal.close();
   expect(storedJournal(path)).toMatchObject({ a: { state: "synced", post_when_synced: false } });
@@ -84,16 +84,16 @@ test("a journal that is copied to a new computer, on which Velmora has begun to 
 
 test("what another computer's journal still owes waits for the trader, as both may go on with it", async () => {
   const { open, path } = journals();
-  await open().update("a", { state: "queued", post_when_synced: true });
+  await open().update("a", { state: "queued", post: { video: null } });
   const own = open();
   await own.load();
-  expect(own.of("a")).toMatchObject({ state: "queued", post_when_synced: true });
+  expect(own.of("a")).toMatchObject({ state: "queued", post: { video: null } });
   const copied = readFileSync(path, "utf8").replace(/"computer":"[^"]+"/, '"computer":"the old one"');
   writeFileSync(path, copied);
   for (const start of ["first", "second"]) {
     const journal = open();
     await journal.load();
-    expect(journal.of("a"), start).toMatchObject({ state: "paused", post_when_synced: false });
+    expect(journal.of("a"), start).toMatchObject({ state: "paused", post: null });
     expect([journal.summary().paused, journal.summary(() => false).paused]).toEqual([1, 0]);
   }
   expect(readFileSync(path, "utf8")).not.toContain("the old one");

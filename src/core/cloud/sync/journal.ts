@@ -325,9 +325,9 @@ export class CloudSyncJournal extends EventEmitter<{
   }
 }
 
-const postOf = ({ posted, post_when_synced, unpost_owed, deletion_attempts }: JournalEntry) => [
+const postOf = ({ posted, post, unpost_owed, deletion_attempts }: JournalEntry) => [
   posted !== null,
-  post_when_synced,
+  post !== null,
   unpost_owed,
   deletion_attempts !== null,
 ];

@@ -108,11 +108,10 @@ export function enqueued(
 
 const newPost = (
   { post_asked, state }: JournalEntry,
-  post_video: string | null,
+  video: string | null,
   post_seen_at: string,
 ): EntryPatch => ({
-  post_when_synced: true,
-  post_video,
+  post: { video },
   post_attempts: 0,
   post_seen_at,
   post_asked: post_asked && "",
@@ -128,8 +127,8 @@ function wishedPost(
 ): EntryPatch {
   if (postWhenSynced) {
     const chosen = source ?? entry.source;
-    const post_video = chosen === "export" && clip ? exportRevision(clip) : chosen;
-    return { ...newPost(entry, post_video, pressedAt), awaited_export: null };
+    const video = chosen === "export" && clip ? exportRevision(clip) : chosen;
+    return { ...newPost(entry, video, pressedAt), awaited_export: null };
   }
   if (projectSnapshot) return afterExport(entry, projectSnapshot, renderRevision);
   return source === "raw" && entry.source !== "raw" ? NO_WISH : {};
@@ -137,15 +136,16 @@ function wishedPost(
 
 /** Whether the video that the cloud has is the one to be posted. */
 export const isHeldVideoToBePosted = (entry: JournalEntry): boolean =>
-  entry.post_when_synced &&
+  entry.post !== null &&
   !entry.awaited_export &&
-  (entry.post_video === null || entry.post_video === heldVideo(entry));
+  (entry.post.video === null || entry.post.video === heldVideo(entry));
 
 /** No video has this name. */
 export const REPLACED = "replaced";
 
-/** The video that is to be posted already, now that another one may be uploaded next. */
-const videoBefore = (entry: JournalEntry): string => entry.post_video ?? heldVideo(entry) ?? REPLACED;
+/** What is to be posted already stays the same video, now that another one may be uploaded next. */
+const postBefore = (entry: JournalEntry): EntryPatch["post"] =>
+  entry.post && { video: entry.post.video ?? heldVideo(entry) ?? REPLACED };
 
 /** The trader wants this export to be uploaded, or also posted. */
 export function awaiting(
@@ -159,7 +159,7 @@ export function awaiting(
   return {
     awaited_export: renderRevision,
     unasked: false,
-    ...(isToBePosted ? newPost(entry, null, pressedAt) : { post_video: videoBefore(entry) }),
+    ...(isToBePosted ? newPost(entry, null, pressedAt) : { post: postBefore(entry) }),
   };
 }
 
@@ -172,20 +172,20 @@ export function afterExport(
   exported: ClipRecord,
   renderRevision: string | undefined,
 ): EntryPatch {
-  const { awaited_export, post_video, project_snapshot: earlier } = entry;
+  const { awaited_export, post, project_snapshot: earlier } = entry;
   // "Post" may have been pressed again before this one was heard of.
   const isAnotherAwaited = awaited_export !== null && awaited_export !== renderRevision;
-  const isAwaited = awaited_export === renderRevision && post_video === null;
+  const isAwaited = awaited_export === renderRevision && post?.video === null;
   const isBeingSent = isRunning(entry) && !entry.cloud.source_uploaded;
   const isMadeAnew =
     earlier &&
-    post_video === exportRevision(earlier) &&
-    post_video !== heldVideo(entry) &&
+    post?.video === exportRevision(earlier) &&
+    post.video !== heldVideo(entry) &&
     !isBeingSent &&
     isSameVideo(earlier.lastExport, exported.lastExport);
   if (isAwaited || isMadeAnew)
-    return { awaited_export: isAnotherAwaited ? undefined : null, post_video: exportRevision(exported) };
-  return isAnotherAwaited ? {} : { awaited_export: null, post_video: videoBefore(entry) };
+    return { awaited_export: isAnotherAwaited ? undefined : null, post: { video: exportRevision(exported) } };
+  return isAnotherAwaited ? {} : { awaited_export: null, post: postBefore(entry) };
 }
 
 /** The entry of a clip whose video a cloud render has put into the cloud library, so that it need not be uploaded. */
@@ -212,15 +212,15 @@ export const renderedInCloud = (
   },
 });
 
-const hasWish = ({ post_when_synced, awaited_export, post_asked }: JournalEntry): boolean =>
-  post_when_synced || awaited_export !== null || post_asked !== null;
+const hasWish = ({ post, awaited_export, post_asked }: JournalEntry): boolean =>
+  post !== null || awaited_export !== null || post_asked !== null;
 
 /**
  * What becomes of an entry whose post is taken back. Once the service was asked for it, nobody can say whether it is made,
  * and an earlier version has given way to it: then nothing of the clip stays public.
  */
 export const calledOff = ({ post_asked, posted }: JournalEntry, pressedAt: string): EntryPatch => ({
-  post_when_synced: false,
+  post: null,
   ...(post_asked !== null && {
     ...postEnded(pressedAt),
     ...(posted && GONE_WITH_IT),
@@ -229,7 +229,7 @@ export const calledOff = ({ post_asked, posted }: JournalEntry, pressedAt: strin
 
 /** The trader takes the clip's post down. */
 export const postEnded = (pressedAt: string): EntryPatch => ({
-  post_when_synced: false,
+  post: null,
   unpost_owed: true,
   post_seen_at: pressedAt,
   post_attempts: 0,
@@ -307,7 +307,7 @@ export function broughtBack(entry: JournalEntry): EntryPatch | null {
   return {
     ...(isWaiting && { state: "paused", blocked_reason: null, error: null }),
     ...(hasWish(entry) && NO_WISH),
-    ...(entry.post_when_synced &&
+    ...(entry.post &&
       notPosted(
         "Velmora's settings come from a backup or another computer, and it may have been posted since.",
       )),
@@ -316,9 +316,9 @@ export function broughtBack(entry: JournalEntry): EntryPatch | null {
 
 /** What becomes of an upload that nobody chose, once new clips are no longer uploaded by themselves. */
 export function endedUnasked(entry: JournalEntry, clip: ClipOfEntry): EntryPatch | null {
-  const { unasked, state, cloud, post_when_synced, deletion_attempts } = entry;
+  const { unasked, state, cloud, post, deletion_attempts } = entry;
   if (!unasked || state === "local_only" || cloud.synced_at !== null) return null;
-  if (post_when_synced || deletion_attempts !== null) return null;
+  if (post || deletion_attempts !== null) return null;
   return isUnfinishedCopy(entry, clip) ? TO_BE_DELETED : OUT_OF_QUEUE;
 }
 
@@ -342,7 +342,7 @@ export function postedAs(
   siteOrigin: string,
 ): EntryPatch | null {
   const { posted } = entry;
-  const isWaiting = entry.unpost_owed || entry.post_when_synced || isLeaving(entry);
+  const isWaiting = entry.unpost_owed || entry.post !== null || isLeaving(entry);
   if (isWaiting || (post ? posted?.public_id : !posted)) return null;
   return post ? { posted: { ...(posted ?? UNKNOWN_POST), ...pageOf(cloud_id, siteOrigin) } } : NOT_POSTED;
 }
@@ -377,8 +377,8 @@ export function postEndedElsewhere(
   entry: JournalEntry,
   record: CloudClipRecord | undefined,
 ): EntryPatch | null {
-  const { post_when_synced, unpost_owed, posted, post_asked } = entry;
-  if (!post_when_synced) return null;
+  const { post, unpost_owed, posted, post_asked } = entry;
+  if (!post) return null;
   if (!record)
     return {
       ...NO_CLOUD_COPY,
@@ -419,8 +419,8 @@ export function isAnothersVideo({ cloud, upload }: JournalEntry, { objects }: Cl
  * that those can still be uploaded. If a post is owed, the video is compared just before it, and sent again if it is another.
  */
 export function replacedVideo(entry: JournalEntry, record: CloudClipRecord): EntryPatch | null {
-  const { state, post_when_synced } = entry;
-  if (state !== "synced" || post_when_synced || !isAnothersVideo(entry, record)) return null;
+  const { state, post } = entry;
+  if (state !== "synced" || post || !isAnothersVideo(entry, record)) return null;
   const { objects } = record;
   return {
     cloud: {

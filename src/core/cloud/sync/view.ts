@@ -10,8 +10,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
   // Where another computer has put its video in the place of this one's, nobody here knows which of them is public.
   const isReplaced = cloud.uploaded_kind === "export" && exported === null;
   const postedVideo = isReplaced ? null : entry.posted?.posted_video;
-  const isMade = entry.post_when_synced && !entry.awaited_export;
-  const waiting = isMade ? (entry.post_video ?? heldVideo(entry)) : null;
+  const waiting = entry.post && !entry.awaited_export ? (entry.post.video ?? heldVideo(entry)) : null;
   return {
     clip_id: entry.clip_id,
     state: entry.state,
@@ -26,7 +25,7 @@ export function viewOf(entry: JournalEntry): CloudClipView {
     ...(entry.deletion_attempts !== null && { deleting: true }),
     ...(cloud.uploaded_kind === "raw" && { unedited: true }),
     ...(exported && !isAbsolute(exported) && { exported_at: exported }),
-    ...(entry.post_when_synced && { to_be_posted: true }),
+    ...(entry.post && { to_be_posted: true }),
     ...(waiting && waiting !== REPLACED && !isAbsolute(waiting) && { video_to_be_posted: waiting }),
     ...(entry.unpost_owed && { to_be_taken_down: true }),
     posted: entry.posted !== null,

@@ -106,7 +106,7 @@ test.each(SEEDS)(
       upload(clip, wish) {
         if (isBusy(clip)) return;
         // The export was to be posted. Nobody can say whether the recording is, too.
-        if (rig.journal.of(clip.id).post_when_synced) wish.isPublic = undefined;
+        if (rig.journal.of(clip.id).post) wish.isPublic = undefined;
         wish.video = "raw";
         return rig.cloud.enqueue(clip.id, { source: "raw" });
       },
@@ -115,7 +115,7 @@ test.each(SEEDS)(
         if (!rig.cloud.takesUnasked(clip.id, true) || rig.consent.blocked) return;
         wish.video = "export";
         // It may have taken the place of the one that was to be posted.
-        if (rig.journal.of(clip.id).post_when_synced) wish.isPublic = undefined;
+        if (rig.journal.of(clip.id).post) wish.isPublic = undefined;
         return rig.cloud.enqueue(clip.id, { source: "export", projectSnapshot });
       },
       exportAndPost(clip, wish) {
@@ -162,7 +162,7 @@ test.each(SEEDS)(
         for (const clip of clips) {
           const wish = wishes.get(clip.id)!;
           if (viewOf(clip).state !== "deletion_pending") wish.video = undefined;
-          if (rig.journal.of(clip.id).post_when_synced) wish.isPublic = undefined;
+          if (rig.journal.of(clip.id).post) wish.isPublic = undefined;
         }
         await rig.cloud.withdraw();
       },

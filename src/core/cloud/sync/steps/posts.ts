@@ -98,15 +98,15 @@ export class Posts {
   postAsWished(clipId: string): Promise<void> {
     const { journal, clock } = this.use;
     const ask = async (hasTold = false): Promise<void> => {
-      if (!journal.of(clipId).post_when_synced) return;
+      if (!journal.of(clipId).post) return;
       const record = await this.recordOf(clipId);
       const isNewerPublic = record && (await this.isPostedAnew(clipId, record));
       const entry = journal.of(clipId);
       // It may have been called off while the service answered, and another export be wished for since.
-      if (!entry.post_when_synced || entry.awaited_export) return;
+      if (!entry.post || entry.awaited_export) return;
       const ended = postEndedElsewhere(entry, record);
       if (ended || !record) return journal.update(clipId, ended ?? {});
-      this.assertCameraMayShow(clipId, entry.post_video ?? heldVideo(entry));
+      this.assertCameraMayShow(clipId, entry.post.video ?? heldVideo(entry));
       if (!isHeldVideoToBePosted(entry))
         return journal.update(clipId, notPosted("A newer export took its place before it was posted."));
       if (isNewerPublic && !this.mayBeOwn(clipId, record))
@@ -168,7 +168,7 @@ export class Posts {
     const { record } = answer;
     const claimsCopy = entry.posted || entry.cloud.cloud_created;
     const found = record
-      ? postedAs({ ...entry, post_when_synced: false, unpost_owed: false }, record, siteOrigin)
+      ? postedAs({ ...entry, post: null, unpost_owed: false }, record, siteOrigin)
       : claimsCopy && withoutCopy(entry);
     if (!found) return;
     const change = record ? (record.post ? "post_found" : "post_gone") : "cloud_copy_gone";
@@ -325,7 +325,7 @@ export class Posts {
       // What was pressed before the service made it knows of it, too.
       post_seen_at: posted?.posted_at,
       // Meanwhile the trader may have wished for another video, or taken this one back and wished for it anew.
-      post_when_synced: isHeldVideoToBePosted(latest) && !latest.unpost_owed ? false : undefined,
+      post: isHeldVideoToBePosted(latest) && !latest.unpost_owed ? null : undefined,
       // A failed upload keeps its reason, and so does a post that was taken back meanwhile.
       error: latest.state === "error" || latest.unpost_owed ? undefined : null,
       ...(latest.unpost_owed && isAfterPress(latest, posted?.posted_at) && GONE_WITH_IT),

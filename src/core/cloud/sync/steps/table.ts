@@ -78,7 +78,7 @@ export const STEPS = {
         error: lasting,
         attempts,
         // What is not uploaded by itself is not posted by itself either.
-        post_when_synced: isPassing(lasting) ? undefined : false,
+        post: isPassing(lasting) ? undefined : null,
       };
     },
   },
@@ -122,17 +122,16 @@ export const STEPS = {
   },
   post: {
     // A take-down that is still owed goes first.
-    isOwed: (entry) =>
-      isSynced(entry) && entry.post_when_synced && !entry.awaited_export && !entry.unpost_owed,
+    isOwed: (entry) => isSynced(entry) && entry.post !== null && !entry.awaited_export && !entry.unpost_owed,
     tries: ({ post_attempts }) => post_attempts,
     run: ({ posts }, clipId) => posts.postAsWished(clipId),
     failureEvent: "cloud_clip_post_failed",
-    failed({ post_when_synced, post_attempts }, error) {
+    failed({ post, post_attempts }, error) {
       // It was taken back while the service failed.
-      if (!post_when_synced) return {};
+      if (!post) return {};
       const tries = counted(post_attempts, error);
       const lasting = settled(error, tries);
-      return { error: lasting, post_attempts: tries, post_when_synced: isPassing(lasting) };
+      return { error: lasting, post_attempts: tries, post: isPassing(lasting) ? post : null };
     },
   },
 } as const satisfies Record<string, Step>;

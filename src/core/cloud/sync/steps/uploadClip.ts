@@ -129,7 +129,7 @@ async function sendOwedProject(use: Collaborators, parcel: Parcel, signal: Abort
     await parcel.assertReachable();
     // If two computers have edited the clip, the trader decides in the editor which edit stays. A post shows this one.
     const contested = error instanceof ProjectConflict;
-    if (contested && comesFromCloud && !journal.of(clipId).post_when_synced) {
+    if (contested && comesFromCloud && !journal.of(clipId).post) {
       await dropSnapshot();
       throw refusal("This project was edited on another device. Reopen it before syncing these edits.");
     }

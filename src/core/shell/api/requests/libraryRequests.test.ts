@@ -184,7 +184,7 @@ test("a clip that is deleted just before a quit is not posted at the next start,
   await cloud.journal.update("a", {
     state: "synced",
     cloud: { source_uploaded: true },
-    post_when_synced: true,
+    post: { video: null },
   });
   const store = { getClip: () => rawClip({ id: "a" }), removeClip: () => new Promise(() => {}) };
   const renders = { abandon: vi.fn(async () => {}) };
