@@ -119,17 +119,13 @@ const exportOutcomeSchema = z.object({
   showsTrader: z.boolean().optional(),
   fileBytes: z.number(),
   encodeSeconds: z.number(),
-  /** The edit and the layout by their `updatedAt`, what both show together, and the ticker, as the export read them. */
+  /**
+   * The edit and the layout by their `updatedAt`, what both show together, and the ticker, as the export read them. Earlier
+   * builds did not note them.
+   */
   madeFrom: z
-    .object({
-      edit: time.optional(),
-      layout: time.optional(),
-      look: z.string().optional(),
-      symbol: z.string().optional(),
-    })
+    .object({ edit: time.optional(), layout: time.optional(), look: z.string(), symbol: z.string() })
     .optional(),
-  /** When the export read the clip, as earlier builds noted it in place of `madeFrom`. */
-  startedAt: time.optional(),
   completedAt: time,
   /** The stretches of the recording that the file plays. */
   segments: z.array(editSegmentSchema).optional(),
@@ -139,17 +135,14 @@ const exportOutcomeSchema = z.object({
 export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;
 
 /** The part of it that tells whether its video still shows the clip as it is, and how to make the next version. */
-export const exportOriginSchema = exportOutcomeSchema
-  .pick({
-    layoutId: true,
-    madeFrom: true,
-    withoutCamera: true,
-    startedAt: true,
-    completedAt: true,
-    encodeSeconds: true,
-  })
-  // Earlier builds did not note them of a post.
-  .extend({ settings: exportSettingsSchema.optional() });
+export const exportOriginSchema = exportOutcomeSchema.pick({
+  layoutId: true,
+  madeFrom: true,
+  withoutCamera: true,
+  completedAt: true,
+  encodeSeconds: true,
+  settings: true,
+});
 export type ExportOrigin = z.infer<typeof exportOriginSchema>;
 
 /**
@@ -266,7 +259,7 @@ const vaultSchema = z.object({
 });
 export type ClipVaultInfo = z.infer<typeof vaultSchema>;
 
-const storedMergePartSchema = z.object({
+const mergePartSchema = z.object({
   /** The clip that the part came from, or the first one, where several clips show the same position. */
   clipId: nonEmpty,
   offsetSeconds: z.number(),
@@ -289,13 +282,7 @@ const storedMergePartSchema = z.object({
   levels: levelsSchema.optional(),
   detectedEntryPrice: z.number().optional(),
   detectedExitPrice: z.number().optional(),
-  /** An older build named the position's first clip here. */
-  continuesClipId: nonEmpty.optional(),
 });
-const mergePartSchema = storedMergePartSchema.transform(({ continuesClipId, ...part }) => ({
-  ...part,
-  clipId: continuesClipId ?? part.clipId,
-}));
 export type MergePart = z.infer<typeof mergePartSchema>;
 
 const mergeInfoSchema = z.object({
@@ -304,7 +291,7 @@ const mergeInfoSchema = z.object({
   join: z.enum(["copy", "normalized"]),
   /** Where the joined camera track has a picture, in source seconds. Elsewhere it is black. */
   filmed: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
-  /** Where it has sound. In earlier builds' merges that was wherever it has a picture. */
+  /** Where it has sound. */
   voiced: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
   warnings: z.array(z.string()).optional(),
 });
@@ -333,7 +320,7 @@ export const clipSchema = z.object({
       localEditsPending: z.boolean(),
       /** When this computer has saved that edit, by its own clock. */
       savedAt: z.string().optional(),
-      /** The clip's layout has a new design since. Earlier builds dropped the fingerprint to say so. */
+      /** The clip's layout has a new design since. */
       hasOldDesign: z.boolean().optional(),
     })
     .optional(),
@@ -539,8 +526,8 @@ export const openPositionSchema = z.object({
   position: z.number(),
   price: z.number().nullish(),
   entryPriceTolerance: z.number().nullish(),
-  /** When it was first seen. Earlier builds did not note it. */
-  heldSince: time.optional(),
+  /** When it was first seen. */
+  heldSince: time,
   /** The part of it that had been closed, with its result. */
   banked: positionShareSchema.optional(),
 });

@@ -74,8 +74,7 @@ export function cameraUse(
   lane: CameraLane | undefined,
   hasPlaceInLayout?: boolean,
 ): CameraUse {
-  const { filmed = [THROUGHOUT] } = merge ?? {};
-  const { voiced = filmed } = merge ?? {};
+  const { filmed = [THROUGHOUT], voiced = [THROUGHOUT] } = merge ?? {};
   const isInLane = lane !== undefined && !lane.hidden;
   const shown = isInLane ? { start: lane.startSeconds, end: lane.endSeconds } : THROUGHOUT;
   // In a single clip only other builds hide the lane, and they silence it, too.

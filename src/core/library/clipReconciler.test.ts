@@ -431,7 +431,7 @@ describe("settings from a backup are known to be older", () => {
       const cloudSource = { accountId: "me", remote: true, downloadState: "pending" } as const;
       await addClip(A, { cloudSource });
       const backup = readFileSync(join(settings, "state-clips.jsonl"), "utf8");
-      const earlier = { writtenAt: new Date().toISOString(), clips: store.getClips() };
+      const earlier = { clips: store.getClips() };
       vi.setSystemTime(Date.now() + 3_600_000);
       onTestFinished(() => void vi.useRealTimers());
       await new ClipChanges(store, vault()).apply(A, () => ({}));

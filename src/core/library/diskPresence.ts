@@ -1,4 +1,4 @@
-import { appendFile, lstat, mkdir, readdir, readFile, stat, utimes } from "node:fs/promises";
+import { appendFile, lstat, mkdir, readFile, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { exists, isInside, isNodeError, markOfThisComputer } from "../common/index.ts";
 
@@ -39,27 +39,17 @@ export async function noteLibraryTime(clipsRoot: string, time: number): Promise<
   }
 }
 
-const timeOf = (path: string): Promise<number | undefined> =>
+/** In epoch milliseconds. */
+const timeOf = (path: string): Promise<number> =>
   stat(path).then(
     ({ mtimeMs }) => Math.floor(mtimeMs),
-    () => undefined,
+    () => 0,
   );
 
-/** In epoch milliseconds. */
-export const libraryTimeIn = async (clipsRoot: string): Promise<number> =>
-  (await timeOf(listPath(clipsRoot))) ?? 0;
+export const libraryTimeIn = (clipsRoot: string): Promise<number> => timeOf(listPath(clipsRoot));
 
-/**
- * When this computer's own library was last written, as far as the folders know. Earlier versions have noted only the time
- * that all computers share, which tells nothing of this one where another has noted its own.
- */
-export async function ownLibraryTimeIn(clipsRoot: string): Promise<number> {
-  const own = await timeOf(ownTimePath(clipsRoot));
-  if (own !== undefined) return own;
-  const names = await readdir(dirname(clipsRoot)).catch(() => []);
-  const isOfOthers = names.some((name) => name.startsWith(`${basename(listPath(clipsRoot))}-`));
-  return isOfOthers ? 0 : libraryTimeIn(clipsRoot);
-}
+/** When this computer's own library was last written, as far as the folders know. */
+export const ownLibraryTimeIn = (clipsRoot: string): Promise<number> => timeOf(ownTimePath(clipsRoot));
 
 /** Whether the path is "not found", and the drive that it was on is connected. */
 export async function isDeletedFromDisk(

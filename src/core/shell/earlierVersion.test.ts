@@ -8,7 +8,7 @@ import { buildServices } from "./start.ts";
 import { ampleRoom } from "./testing/ampleRoom.ts";
 import { standInShell } from "./testing/standInShell.ts";
 
-/** All that version 0.1 had stored of a trader's work when the power failed. These files are never changed. */
+/** All that an earlier version had stored of a trader's work when the power failed. These files are never changed. */
 const STORED = join(import.meta.dirname, "testing/earlierVersion");
 const HOME = "/home/ada";
 const STATE = "userData/velmora-state.json";
@@ -48,8 +48,8 @@ test("what an earlier version has stored is all there after a start, also once i
     const stored = new ClipStore(join(home, STATE));
     await stored.load();
     const now = contents();
-    const openTrade = { openTrade: stored.getOpenTrade(), openPosition: stored.getOpenPosition() };
-    return { ...now, [STATE]: { ...now[STATE], clips: stored.getClips(), ...openTrade } };
+    const [clips, openTrade] = [stored.getClips(), stored.getOpenTrade()];
+    return { ...now, [STATE]: { ...now[STATE], clips, openTrade } };
   };
   const before = contents();
 

@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit, ExportOutcome } from "../clip.ts";
 import { BUILT_IN_LAYOUTS } from "../layouts/builtInLayouts.ts";
-import { clipNeedsExport, withNotedLook } from "./exportFreshness.ts";
+import type { ClipLayout } from "../layouts/layout.ts";
+import { clipNeedsExport, versionsIn, withNotedLook } from "./exportFreshness.ts";
 
 const at = (second: number) => `2026-01-01T10:00:${second}.000Z`;
 const layout = BUILT_IN_LAYOUTS.find(({ elements }) => elements.some(({ kind }) => kind === "symbol"))!;
@@ -11,38 +12,44 @@ const edit = (fields: Partial<ClipUserEdit> = {}) => ({
   updatedAt: at(10),
   ...fields,
 });
-const made = { completedAt: at(40), encodeSeconds: 15, layoutId: null, settings: {} };
-const file = { ...made, madeFrom: { edit: at(10), symbol: "NQ" } };
 /** As earlier builds noted it. */
-const oldFile = { ...made, startedAt: at(20) };
-const inLayout = {
-  userEdit: edit({ selectedLayoutId: layout.id }),
-  lastExport: { ...file, layoutId: layout.id, madeFrom: { ...file.madeFrom, layout: at(10) } },
-};
-const inLayoutOfOld = { ...inLayout, lastExport: { ...oldFile, layoutId: layout.id } };
-const inFuture = {
-  userEdit: edit({ updatedAt: at(59) }),
-  lastExport: { ...file, madeFrom: { ...file.madeFrom, edit: at(59) } },
-};
+const oldFile = { completedAt: at(40), encodeSeconds: 15, settings: {} };
+/** The file of a clip with this edit. */
+const fileOf = (userEdit?: object, design?: ClipLayout) => ({
+  ...oldFile,
+  layoutId: design?.id ?? null,
+  madeFrom: versionsIn({ symbol: "NQ", userEdit } as ClipRecord, design),
+});
+const file = fileOf(edit());
+const withLayout = edit({ selectedLayoutId: layout.id });
+const inLayout = { userEdit: withLayout, lastExport: fileOf(withLayout, { ...layout, updatedAt: at(10) }) };
+const inLayoutOfOld = { userEdit: withLayout, lastExport: oldFile, layoutId: layout.id };
+const ofFuture = edit({ updatedAt: at(59) });
+const inFuture = { userEdit: ofFuture, lastExport: fileOf(ofFuture) };
 const filmed = { webcamPath: "/camera.mp4", webcamHasAudio: true };
 const symbolCaption = edit({ overlays: [{ text: "{Symbol}!" }] as ClipUserEdit["overlays"] });
-const neverEdited = { userEdit: undefined, lastExport: { ...file, madeFrom: { symbol: "NQ" } } };
+const neverEdited = { userEdit: undefined, lastExport: fileOf() };
 
 test.each<[string, object, boolean, string?]>([
   ["edited before it", {}, false],
   ["never edited", neverEdited, false],
   ["edited for the first time", { ...neverEdited, userEdit: edit({ aspect: "1:1" }) }, true],
   ["edited for the first time, and back again", { ...neverEdited, userEdit: edit() }, false],
-  ["edited while it ran", { userEdit: edit({ updatedAt: at(22) }) }, true],
-  ["edited while it ran, on a computer whose clock is slow", { userEdit: edit({ updatedAt: at(5) }) }, true],
+  ["edited while it ran", { userEdit: edit({ updatedAt: at(30), aspect: "1:1" }) }, true],
+  [
+    "edited while it ran, on a computer whose clock is slow",
+    { userEdit: edit({ updatedAt: at(5), aspect: "1:1" }) },
+    true,
+  ],
+  ["saved anew while it ran", { userEdit: edit({ updatedAt: at(30) }) }, false],
   ["edited before it, on a computer whose clock is fast", inFuture, false],
   ["followed by a failed one", { status: "failed" }, true],
   ["made through its layout", inLayout, false],
-  ["made before its layout changed", inLayout, true, at(21)],
+  ["made before its layout changed", inLayout, true, at(30)],
   ["made before its layout got another name", inLayout, false, "2026-01-01T10:00:10.002Z"],
   ["made through a layout that is gone", { lastExport: { ...file, layoutId: "gone" } }, true],
   ["made through another layout than the edit's", { lastExport: inLayout.lastExport }, false],
-  ["made through another layout, which changed", { lastExport: inLayout.lastExport }, true, at(21)],
+  ["made through another layout, which changed", { lastExport: inLayout.lastExport }, true, at(30)],
   ["made without the edit's layout", { ...inLayout, lastExport: file }, false],
   ["whose camera was taken out, without a layout", filmed, false],
   [
@@ -57,20 +64,11 @@ test.each<[string, object, boolean, string?]>([
   ["edited before it, by an earlier build", { lastExport: oldFile }, false],
   [
     "edited while it ran in an earlier build",
-    { userEdit: edit({ updatedAt: at(22) }), lastExport: oldFile },
+    { userEdit: edit({ updatedAt: at(30) }), lastExport: oldFile },
     true,
   ],
-  [
-    "edited while an export ran that did not note its start",
-    { userEdit: edit({ updatedAt: at(30) }), lastExport: made },
-    true,
-  ],
-  ["made by an earlier build before its layout changed", inLayoutOfOld, true, at(21)],
-  [
-    "made through its layout by a version that noted that on the clip alone",
-    { ...inLayout, lastExport: { ...made, layoutId: undefined }, layoutId: layout.id },
-    false,
-  ],
+  ["made through its layout by an earlier build", inLayoutOfOld, false],
+  ["made by an earlier build before its layout changed", inLayoutOfOld, true, at(30)],
   [
     "whose camera was taken out, which earlier builds left in its layout",
     { ...filmed, ...inLayoutOfOld },
@@ -84,7 +82,8 @@ test.each<[string, object, boolean, string?]>([
 ])("whether the export of a clip is stale: %s", (_, fields, stale, updatedAt = at(10)) => {
   const lastExport = file as unknown as ExportOutcome;
   const clip = { status: "ready", symbol: "NQ", userEdit: edit(), lastExport, ...fields } as ClipRecord;
-  expect(clipNeedsExport(clip, [{ ...layout, updatedAt }])).toBe(stale);
+  const background = updatedAt === at(30) ? "#123456" : layout.background;
+  expect(clipNeedsExport(clip, [{ ...layout, background, updatedAt }])).toBe(stale);
 });
 
 test("a file of an earlier build shows the clip also after an equal edit was saved, and only then", () => {
@@ -98,5 +97,5 @@ test("a file of an earlier build shows the clip also after an equal edit was sav
     );
   };
   expect([resaved({}), resaved({}, inLayoutOfOld), resaved({ aspect: "1:1" })]).toEqual([false, false, true]);
-  expect(resaved({}, { userEdit: edit({ updatedAt: at(22) }) })).toBe(true);
+  expect(resaved({}, { ...inLayoutOfOld, userEdit: { ...withLayout, updatedAt: at(30) } })).toBe(true);
 });

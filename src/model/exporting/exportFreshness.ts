@@ -66,12 +66,12 @@ export const versionsIn = (
 });
 
 /**
- * Earlier builds noted of an export only when its edit was saved. To be stored with a clip's next edit, which may be an equal
- * one: after an undo, or from another computer.
+ * Earlier builds noted of an export only when it was done. To be stored with a clip's next edit, which may be an equal one:
+ * after an undo, or from another computer.
  */
 export function withNotedLook(clip: ClipRecord, layouts: readonly ClipLayout[]): Partial<ClipRecord> {
   const { lastExport } = clip;
-  if (!lastExport || lastExport.madeFrom?.look || isOutdated(lastExport, clip, layouts)) return {};
+  if (!lastExport || lastExport.madeFrom || isOutdated(lastExport, clip, layouts)) return {};
   const layout = layouts.find(({ id }) => id === layoutIdOfFile(clip));
   return { lastExport: { ...lastExport, madeFrom: versionsIn(clip, layout) } };
 }
@@ -90,11 +90,9 @@ export const clipNeedsExport = (clip: ListedClip, layouts: readonly ClipLayout[]
 export function isSameVideo(one: ExportOrigin | undefined, other: ExportOrigin | undefined): boolean {
   const contentOf = ({ layoutId, madeFrom, withoutCamera = false, settings }: ExportOrigin) => {
     const { edit: _edit, layout: _layout, ...shown } = madeFrom ?? {};
-    return { layoutId, shown, withoutCamera, isVoiced: settings?.includeCameraAudio !== false };
+    return { layoutId, shown, withoutCamera, isVoiced: settings.includeCameraAudio !== false };
   };
-  return (
-    one?.madeFrom?.look !== undefined && other !== undefined && sameData(contentOf(one), contentOf(other))
-  );
+  return one?.madeFrom !== undefined && other !== undefined && sameData(contentOf(one), contentOf(other));
 }
 
 export type ExportFault = "changed" | "gone";
@@ -120,22 +118,16 @@ export function isOutdated(
   if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !withoutCamera) return true;
 
   if (madeFrom) {
-    const { edit, layout: design, symbol } = madeFrom;
+    const { edit, layout: design, look, symbol } = madeFrom;
     const showsFormer: Record<keyof TypedFacts, boolean> = {
       symbol: symbol !== tickersOf(clip) && showsSymbol(clip, layout),
     };
     if (Object.values(showsFormer).includes(true)) return true;
-    const hasDesign = hasDesignOf(design, layout);
-    if (hasDesign && edit === clip.userEdit?.updatedAt) return false;
-    // Earlier builds did not note the look. That of a clip that nobody had edited is known all the same.
-    const unedited = hasDesign && !edit && { ...clip, userEdit: undefined };
-    const look = madeFrom.look ?? (unedited && lookOf(unedited, layout));
-    return look !== lookOf(clip, layout);
+    const isUnchanged = hasDesignOf(design, layout) && edit === clip.userEdit?.updatedAt;
+    return !isUnchanged && look !== lookOf(clip, layout);
   }
-  // Earlier builds noted only when they read the clip, or even only when they were done.
-  const startedAt = exported.startedAt
-    ? Date.parse(exported.startedAt)
-    : Date.parse(exported.completedAt) - exported.encodeSeconds * 1000;
+  // Earlier builds noted only when they were done.
+  const startedAt = Date.parse(exported.completedAt) - exported.encodeSeconds * 1000;
   const changes = [
     clip.userEdit?.updatedAt,
     layout?.updatedAt,

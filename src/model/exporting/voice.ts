@@ -5,7 +5,7 @@ import { hasCameraSound } from "../effectiveEdit.ts";
 
 type Video = Pick<ExportOrigin, "settings">;
 
-const hasVoice = (video: Video | undefined): boolean => video?.settings?.includeCameraAudio !== false;
+const hasVoice = (video: Video | undefined): boolean => video?.settings.includeCameraAudio !== false;
 
 /** Earlier builds noted it with no edit: a voice that was left out of the last video, or of the public one, stays out. */
 export const isVoiced = (

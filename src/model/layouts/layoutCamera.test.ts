@@ -80,7 +80,6 @@ test.each<[string, object, ClipLayout | undefined, string]>([
   ["taken out", { userEdit: edit }, undefined, "heard"],
   ["taken out, through a layout that has a box for it", { userEdit: edit }, layout, ""],
   ["hidden by another build", { userEdit: { ...edit, webcam: hiddenLane } }, undefined, ""],
-  ["merged by an earlier build", { userEdit: edit, merge: { filmed: [second] } }, undefined, "heard 1-2"],
   ["merged, with voices alone", { userEdit: edit, merge: voices }, bare, "heard 1-2"],
   [
     "merged",

@@ -43,11 +43,10 @@ const cacheSchema = z.object({
 });
 export type AccountFacts = z.infer<typeof cacheSchema>;
 
-/** Earlier versions kept the consent of whoever had not signed out apart from the others. */
-const earlierSchema = cacheSchema.omit({ words: true, sign_ins: true }).extend({
-  consent: cloudConsentSchema.nullable(),
-  earlier_consents: z.record(z.string(), cloudConsentSchema.nullable()).default({}),
-});
+/** Earlier versions knew one consent, that of whoever had not signed out. */
+const earlierSchema = cacheSchema
+  .omit({ words: true, sign_ins: true })
+  .extend({ consent: cloudConsentSchema.nullable() });
 
 export const NO_FACTS: AccountFacts = {
   version: 1,
@@ -135,25 +134,16 @@ const isWithdrawn = (before: Word, now: Word | undefined): boolean =>
     (before.media_tracks_enabled && !now.media_tracks_enabled) ||
     (before.auto_upload && !now.auto_upload));
 
-/** With the computer that wrote them, and the consents also in the places where earlier versions look for them. */
+/** With the computer that wrote them, and the consent also in the place where earlier versions look for it. */
 function stored(facts: AccountFacts) {
-  const given = Object.entries(facts.words).filter(([, word]) => typeof word === "object");
-  const earlier_consents = Object.fromEntries(given);
-  const consent = earlier_consents[accountOf(facts.sign_ins) ?? ""] ?? null;
-  return { ...facts, computer: markOfWriter(), consent, earlier_consents };
+  const word = facts.words[accountOf(facts.sign_ins) ?? ""];
+  return { ...facts, computer: markOfWriter(), consent: typeof word === "object" ? word : null };
 }
 
-function fromEarlier({ consent, earlier_consents, ...facts }: z.infer<typeof earlierSchema>): AccountFacts {
+function fromEarlier({ consent, ...facts }: z.infer<typeof earlierSchema>): AccountFacts {
   const { account_id, cloud } = facts;
-  const now = isoNow(systemClock);
-  const hasConsented = account_id !== null && consent !== null;
-  const consents = hasConsented ? { ...earlier_consents, [account_id]: consent } : earlier_consents;
-  const words: AccountFacts["words"] = {};
+  if (!account_id || !consent) return { ...facts, words: {}, sign_ins: [] };
   // Another computer may have switched sync off, and on again since.
-  for (const [id, given] of Object.entries(consents))
-    if (given) words[id] = id === account_id && !cloud.server_sync_enabled ? "over" : given;
-  // Nobody knows who of several was signed in when: what was recorded then waits until it is chosen.
-  const isShared = Object.keys(earlier_consents).some((id) => id !== account_id);
-  const sign_ins = isShared ? [{ account_id: "", since: new Date(0).toISOString(), until: now }] : [];
-  return { ...facts, words, sign_ins: hasConsented ? signedIn(sign_ins, account_id, now) : sign_ins };
+  const words = { [account_id]: cloud.server_sync_enabled ? consent : ("over" as const) };
+  return { ...facts, words, sign_ins: signedIn([], account_id, isoNow(systemClock)) };
 }

@@ -1,7 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { eventually } from "#core/common/testing/eventually.ts";
-import { rawClip } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { NO_CLOUD_CLIPS } from "./views.ts";
 
@@ -97,7 +96,6 @@ test.each(["a backup", "another computer"])(
 test.each([
   ["had sync on goes on", "consent", true, { sync_enabled: true, asks_anew: false }],
   ["had seen it end elsewhere is asked anew", "consent", false, { sync_enabled: false, asks_anew: true }],
-  ["had signed out after that, too", "signed out", false, { sync_enabled: false, asks_anew: true }],
   ["had it off stays off", "off", true, { sync_enabled: false, asks_anew: false }],
 ])("whoever %s with the file of an earlier version", async (_, said, server_sync_enabled, cloud) => {
   const { rig, dispose } = await consented();
@@ -108,29 +106,9 @@ test.each([
     account_id: id,
     cloud: { server_sync_enabled, retention_ends_at: null },
     consent: said === "consent" ? consent : null,
-    earlier_consents: said === "signed out" ? { [id]: consent } : {},
   });
   const { state } = await rig.launch();
   expect(state.section().cloud).toMatchObject(cloud);
-});
-
-test("a clip that an earlier version has recorded for one of two accounts is new to neither", async () => {
-  const { rig, dispose } = await consented();
-  await dispose();
-  const consent = { ...CHOICES, consented_at: "2026-03-02T14:30:00.000Z" };
-  writeEarlierFile(rig, {
-    account_id: rig.staff.id,
-    cloud: { server_sync_enabled: false, retention_ends_at: null },
-    consent: null,
-    earlier_consents: { [rig.trader.id]: consent, [rig.staff.id]: null },
-  });
-  const trade = () =>
-    rawClip({ id: "a", openedAt: new Date().toISOString(), closedAt: new Date().toISOString() });
-  const before = trade();
-  rig.pass(1);
-  const { state } = await rig.launch();
-  rig.pass(1);
-  expect([before, trade()].map((clip) => state.isNewClip(clip))).toEqual([false, true]);
 });
 
 test("a withdrawal holds on this computer although the service could not be told", async () => {

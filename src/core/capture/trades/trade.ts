@@ -62,8 +62,7 @@ export class Trade {
 
   /** When the position was opened, perhaps in an earlier session, in epoch milliseconds. */
   get heldSince(): number {
-    const { heldSince } = this.continues ?? {};
-    return heldSince ? Date.parse(heldSince) : this.session.openedAt;
+    return this.continues ? Date.parse(this.continues.heldSince) : this.session.openedAt;
   }
 
   private get instrument(): Instrument {

@@ -1222,7 +1222,8 @@ describe("a post", () => {
   test("keeps what its video was made from when the clip is exported anew", async () => {
     const exported = (completedAt: string) => {
       const exportPath = rig.file(500, ".mp4");
-      const origin = { completedAt, encodeSeconds: 1, layoutId: null, madeFrom: { edit: completedAt } };
+      const madeFrom = { edit: completedAt, look: "", symbol: "" };
+      const origin = { completedAt, encodeSeconds: 1, layoutId: null, madeFrom, settings: {} };
       const lastExport = { ...origin, outputPath: exportPath } as ClipRecord["lastExport"];
       return { origin, media: { exportPath, lastExport } };
     };

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { desktopAccountErrorSchema, type Remedy } from "#contract/account/errors.ts";
+import { desktopAccountErrorSchema } from "#contract/account/errors.ts";
 import { CLOUD_BLOCKED_REASONS, CLOUD_SYNC_STATES } from "#contract/account/section.ts";
 import { OBJECT_KINDS } from "#contract/service/clips.ts";
 import { isPassing } from "#core/account/index.ts";
@@ -167,20 +167,20 @@ export function patched(entry: JournalEntry, { cloud, ...patch }: EntryPatch): J
 
 export const MAX_AUTO_RETRIES = 6;
 
-/** How the refusals begin of which earlier versions stored the sentence alone. */
-const REMEDIES_IN_WORDS: [words: string, remedy: Remedy][] = [
-  ["This export includes your camera track", "camera consent"],
-  ["This clip's ticker reads like a file path", "ticker"],
-];
+/** How a refusal begins of which earlier versions stored the sentence alone. */
+const CAMERA_REFUSED = "This export includes your camera track";
 
 /** Reads an entry of any version. */
 export const storedEntrySchema = z.preprocess((stored) => {
   if (!isRecord(stored)) return stored;
-  const { attempts, deletion_attempts, post_when_synced } = stored;
+  const { attempts, post_when_synced } = stored;
   const known = desktopAccountErrorSchema.safeParse(stored.error).data;
-  const isGivenUp = Number(deletion_attempts ?? attempts) >= MAX_AUTO_RETRIES;
-  const remedy = REMEDIES_IN_WORDS.find(([words]) => known?.message.startsWith(words))?.[1];
-  const error = known && { ...(isGivenUp && { verdict: "trader" as const }), remedy, ...known };
+  const isGivenUp = Number(attempts) >= MAX_AUTO_RETRIES;
+  const error = known && {
+    ...(isGivenUp && { verdict: "trader" as const }),
+    ...(known.message.startsWith(CAMERA_REFUSED) && { remedy: "camera consent" as const }),
+    ...known,
+  };
   const isPosterDoubtful = stored.uploaded_kind === "raw" && !stored.thumbnail_is_of_video;
   return {
     ...stored,

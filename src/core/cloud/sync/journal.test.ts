@@ -128,14 +128,10 @@ test("a journal of an earlier version is taken over, and a change that comes bef
   };
   const account_full = { ...given_up, error: { ...refused.error, code: "forbidden" } };
   const wished = { ...entry, post_when_synced: true };
-  const saying = (message: string) => ({ ...refused, error: { ...refused.error, message } });
-  const filmed = saying(
-    "This export includes your camera track, and cloud sync consent covers the chart only. Upload the raw footage, or turn on media tracks under Settings → Account → Cloud sync.",
-  );
-  const misnamed = saying(
-    "This clip's ticker reads like a file path, and those are never sent. Change it in the editor.",
-  );
-  const clips = { a: entry, wished, refused, given_up, account_full, filmed, misnamed };
+  const message =
+    "This export includes your camera track, and cloud sync consent covers the chart only. Upload the raw footage, or turn on media tracks under Settings → Account → Cloud sync.";
+  const filmed = { ...refused, error: { ...refused.error, message } };
+  const clips = { a: entry, wished, refused, given_up, account_full, filmed };
   writeFileSync(path, JSON.stringify({ version: 1, clips }));
   const journal = open();
   await Promise.all([journal.update("b", { state: "queued" }), journal.update("a", { attempts: 2 })]);
@@ -148,7 +144,6 @@ test("a journal of an earlier version is taken over, and a change that comes bef
     given_up: { state: "error", attempts: 6, error: { verdict: "again" }, post_when_synced: false },
     account_full: { state: "error", attempts: 6 },
     filmed: { error: { remedy: "camera consent" } },
-    misnamed: { error: { remedy: "ticker" } },
   });
 });
 

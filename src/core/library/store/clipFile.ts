@@ -17,9 +17,7 @@ import { copyJson } from "./copyJson.ts";
 import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFile.ts";
 
 /** All of a clip that grows with its trade. */
-type LongLists = Pick<ClipRecord, "segments" | "pnlTimeline" | "levelTimeline"> & {
-  /** Earlier builds kept them with the clip. */
-  markers?: ClipRecord["markers"];
+type LongLists = Pick<ClipRecord, "segments" | "pnlTimeline" | "levelTimeline" | "markers"> & {
   /** What the last export plays. */
   played?: NonNullable<ClipRecord["lastExport"]>["segments"];
   savedEditFingerprint?: string;
@@ -206,9 +204,8 @@ export class ClipFile {
     const stored = this.clips.get(id)!;
     const clip = copyJson(listed);
     const { lastExport, cloudProject } = clip;
-    const { played, savedEditFingerprint, ...lists } = this.listsOf(stored) ?? { segments: [] };
+    const { played, savedEditFingerprint, ...lists } = this.listsOf(stored);
     return {
-      markers: [],
       ...clip,
       ...lists,
       ...(lastExport && { lastExport: { ...lastExport, ...(played && { segments: played }) } }),
@@ -263,10 +260,8 @@ export class ClipFile {
     return { packed, file: "", at: 0, bytes: packed.length };
   }
 
-  private listsOf({ lists }: StoredClip): LongLists | undefined {
-    if (!lists) return { segments: [] };
-    const text = this.readLists(lists);
-    return text === undefined ? undefined : JSON.parse(text);
+  private listsOf({ lists }: StoredClip): LongLists {
+    return JSON.parse((lists && this.readLists(lists)) ?? NO_LISTS);
   }
 
   /** Their text; nothing when the file is damaged, or was not restored with the other one. */

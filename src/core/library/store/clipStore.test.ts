@@ -17,7 +17,6 @@ import { DEFAULT_SETTINGS } from "#model/settings.ts";
 import { silentLogger } from "../../common/index.ts";
 import { ClipStore, clipIdForSession } from "../index.ts";
 import { rawClip, temporaryFolder } from "../testing/clips.ts";
-import { clipsFromLast, parseState } from "./earlierLibrary.ts";
 
 let path: string;
 beforeEach(() => {
@@ -251,21 +250,24 @@ describe("reading", () => {
   );
 
   test("half an open-trade snapshot is never used", async () => {
-    const whole = await load({ schemaVersion: 4, openTrade });
+    const whole = await load({ schemaVersion: 4, clips: [], openTrade });
     expect(whole.store.getOpenTrade()).toEqual(openTrade);
     const { entryPrice: _, ...half } = openTrade;
-    const { store } = await load({ schemaVersion: 4, openTrade: half });
+    const { store } = await load({ schemaVersion: 4, clips: [], openTrade: half });
     expect(store.getOpenTrade()).toBeUndefined();
   });
 
   test("an open trade is kept until it is cleared, and its position until somebody has looked for it", async () => {
-    const { store } = await load({ schemaVersion: 4, openTrade });
+    const { store } = await load({ schemaVersion: 4, clips: [], openTrade });
     const reopen = async () => {
       const next = openStore();
       await next.load();
       return [next.getOpenTrade(), next.getOpenPosition()];
     };
-    const position = { clipId: "a", symbol: "ES1!", position: -5, price: 5000, entryPriceTolerance: 1 };
+    const position = {
+      ...{ clipId: "a", symbol: "ES1!", position: -5, price: 5000, entryPriceTolerance: 1 },
+      heldSince: openTrade.openedAt,
+    };
     const state = statSync(path);
     await store.setOpenTrade({ ...openTrade, quantity: 5 }, position);
     // The state file was not written again, which takes long after years: it has the ids of all deleted clips.
@@ -520,19 +522,6 @@ describe("a library that grows", () => {
     expect((await clipsOnDisk()).find(({ id }) => id === "clip-7")).toEqual({ ...trade(7), symbol: "NQ" });
   });
 
-  test("keeps the markers that earlier versions have written beside the clip", async () => {
-    const markers = [{ id: "m", type: "entry" as const, offsetSeconds: 15, label: "Long" }];
-    const clip = { ...rawClip({ id: "a" }), markers, segments: { length: 0 } };
-    put("{}");
-    writeFileSync(clipsPath(), `${JSON.stringify(["a", 1, 0, clip])}\n`);
-    expect(await clipsOnDisk()).toEqual([rawClip({ id: "a", markers })]);
-    const store = openStore();
-    await store.load();
-    await store.upsertClip({ ...store.getClip("a")!, symbol: "NQ" });
-    expect(store.getListedClip("a")).not.toHaveProperty("markers");
-    expect(await clipsOnDisk()).toEqual([rawClip({ id: "a", markers, symbol: "NQ" })]);
-  });
-
   test("gives back the room of what is outdated, and loses nothing by that", async () => {
     const store = openStore();
     await store.upsertClip(trade(1));
@@ -567,15 +556,5 @@ describe("a library that grows", () => {
     opened.readRest();
     await opened.whole;
     expect(opened.listClips()).toHaveLength(count);
-  });
-
-  test("of an earlier version is read clip by clip where it is too long for one text", () => {
-    const clips = [trade(1, 3), { ...trade(2, 0), symbol: '"clips": [{\\', note: ["]", { clips: [1] }] }];
-    const state = { settings: { clips: [0] }, clips, deletedClipIds: ["a"] };
-    for (const text of [JSON.stringify(state), JSON.stringify(state, null, 2)]) {
-      const read = parseState(Buffer.from(text), 10) as typeof state;
-      expect([...clipsFromLast(read.clips)]).toEqual(clips.toReversed());
-      expect(read).toMatchObject({ settings: state.settings, deletedClipIds: ["a"] });
-    }
   });
 });

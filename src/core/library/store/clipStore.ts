@@ -24,7 +24,6 @@ import {
   pathsToVerify,
   rootFolderName,
 } from "./diskListing.ts";
-import { clipsFromLast, parseState } from "./earlierLibrary.ts";
 import { type ClipIdMigration, migrateLegacyClipIds } from "./legacyClips.ts";
 import { withNewerEdit } from "./newerEdit.ts";
 import { normaliseDeletedClipIds, readListedClip, readStoredClip } from "./storedClips.ts";
@@ -57,7 +56,7 @@ const pathBeside = (statePath: string, ending: string): string =>
 
 const TRADE_WORDING = { file: "trade file", content: "clips", entry: "open trade" };
 
-/** Earlier ones had the clips in the state file. */
+/** Up to 4, the state file had the clips and the open trade, too. */
 const CLIP_STORE_SCHEMA_VERSION = 5;
 const CLIPS_PER_TURN = 20;
 /** Without a page, the older clips are read after this time. */
@@ -112,7 +111,7 @@ export class ClipStore {
   private isTimeNoted = false;
   /** The clips that were read without their edit or their footage, which their folders may tell. */
   private readonly incomplete: string[] = [];
-  /** What the state file holds. That of an earlier build holds the clips, too, and has to be replaced. */
+  /** What the state file holds. One that has the clips, too, has to be replaced. */
   private writtenState: LibraryState | undefined = this.state;
   private writtenTrade = this.trade;
 
@@ -496,7 +495,7 @@ export class ClipStore {
   }
 
   private async readState(rejected: unknown[]): Promise<ClipStoreLoadReport> {
-    const reading = await this.file.readJson(parseState);
+    const reading = await this.file.readJson();
     if (reading.type === "missing") return { status: "empty", clipCount: 0 };
     const stored = reading.type === "read" ? reading.value : undefined;
     if (!isRecord(stored)) {
@@ -520,25 +519,24 @@ export class ClipStore {
         ? stored.deletedClips.flatMap((clip) => readListedClip(clip) ?? [])
         : [],
     };
-    // An earlier build, which may have run after this one, kept it there.
-    const hasTrade = Boolean(stored.openTrade || stored.openPosition);
-    if (hasTrade) this.trade = this.readTrade(stored, this.file);
     this.committedGuides = settings.guides;
     if (stored.clips !== undefined) await this.takeOver(stored, report, rejected);
-    else if (!hasTrade) this.writtenState = this.state;
+    else this.writtenState = this.state;
     for (const id of this.state.deletedClipIds) this.clips.drop(id);
     return report;
   }
 
-  /** Takes the clips over from the state file of an earlier build, which may have run after this one. */
+  /** Takes over the clips and the open trade from the state file, which may also be a backup from before they had their own. */
   private async takeOver(
     stored: Record<string, unknown>,
     report: ClipStoreLoadReport,
     rejected: unknown[],
   ): Promise<void> {
+    if (stored.openTrade) this.trade = this.readTrade(stored, this.file);
     const legacy: ClipRecord[] = [];
     let count = 0;
-    for (const entry of clipsFromLast(stored.clips)) {
+    // A value that is no list is kept with what cannot be read.
+    for (const entry of [stored.clips ?? []].flat().reverse()) {
       const clip = readStoredClip(entry);
       if (!clip) rejected.unshift(entry);
       else if (isLegacyId(clip.id)) legacy.unshift(clip);
@@ -561,11 +559,8 @@ export class ClipStore {
         );
     }
     if (this.incomplete.length > 0) this.file.keepOriginal();
-    this.isTimeNoted ||= stored.writtenAt !== undefined;
-    const writtenAt =
-      Date.parse(String(stored.writtenAt)) || latestTimeIn(this.listClips()) + FOLDER_DELAY_MS;
     // Also where that file was copied over a newer library: the journal beside it is as old.
-    this.loadedFrom = writtenAt;
+    this.loadedFrom = latestTimeIn(this.listClips()) + FOLDER_DELAY_MS;
   }
 
   private readTrade(stored: Record<string, unknown>, file: StoreFile): OpenTrade {
@@ -595,10 +590,10 @@ const MISSED_EDIT_KEPT_MS = 30 * 24 * 3_600_000;
 /** A power cut may have taken the library's last write, but not its folders'. */
 const CERTAINLY_LATER_MS = 60_000;
 
-/** Earlier builds wrote a clip's folder so long after the library, at most, but on the slowest disks. */
+/** A clip's folder was written so long after such a file, at most, but on the slowest disks. */
 const FOLDER_DELAY_MS = 10_000;
 
-/** Those builds have not noted when they wrote the library. It was not before the latest time that it tells. */
+/** The file does not say when it was written. It was not before the latest time that it tells. */
 function latestTimeIn(clips: readonly ListedClip[]): number {
   const times = clips.flatMap(({ vault, userEdit, lastExport }) => [
     vault?.adoptedAt ?? "",

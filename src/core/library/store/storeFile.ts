@@ -37,9 +37,6 @@ export interface FailedReading {
 export type StoreReading<Content = unknown> =
   { type: "missing" } | { type: "read"; value: Content } | FailedReading;
 
-/** The decoder drops the byte-order mark that some editors put in front. */
-export const parseText = (bytes: Buffer): unknown => JSON.parse(new TextDecoder().decode(bytes));
-
 /** With the pauses between them, five seconds: a virus scanner or a backup may hold the file at the start. */
 const READ_ATTEMPTS = 42;
 /** A temporary file is named as the store's file, followed by the process's id, the attempt and "tmp". */
@@ -91,11 +88,12 @@ export class StoreFile {
     return this.withRetries(READ_ATTEMPTS, read);
   }
 
-  async readJson(parse = parseText): Promise<StoreReading> {
+  async readJson(): Promise<StoreReading> {
     const reading = await this.readBytes();
     if (reading.type !== "read") return reading;
     try {
-      return { type: "read", value: parse(reading.value) };
+      // The decoder drops the byte-order mark that some editors put in front.
+      return { type: "read", value: JSON.parse(new TextDecoder().decode(reading.value)) };
     } catch (error) {
       return this.quarantine(`${this.path} is not valid JSON: ${describeError(error)}`);
     }

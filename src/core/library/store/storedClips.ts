@@ -41,10 +41,8 @@ export function readListedClip(entry: unknown): ListedClip | undefined {
   const { segments, ...others } = entry;
   const clip = readStoredClip({ ...others, segments: [] });
   if (!clip) return undefined;
-  const { markers, ...listed } = clip;
-  const length = isRecord(segments) ? Number(segments.length) : 0;
-  // Earlier builds kept the markers here. They stay until the clip is written again.
-  return { ...listed, ...(markers.length > 0 && { markers }), segments: { length } };
+  const { markers: _markers, ...listed } = clip;
+  return { ...listed, segments: { length: isRecord(segments) ? Number(segments.length) : 0 } };
 }
 
 /** Brings a record of an earlier build into today's form. */

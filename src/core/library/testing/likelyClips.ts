@@ -106,7 +106,7 @@ export function likelyClip(index: number, clipsRoot: string, newest = Date.now()
       layoutId: null,
       fileBytes: 31_415_926,
       encodeSeconds: 21.5,
-      madeFrom: { symbol },
+      madeFrom: { symbol, look: "5f3a" },
       completedAt: time(40),
       segments: plan.segments,
       pipeline: "chunked",
