@@ -78,8 +78,8 @@ export class DrawnDesktop implements Desktop {
         ({ size } = this);
         const canvas = painter.paint(now, this.run.seconds(now));
         if (this.run.scenario.clockMark) drawClockMark(canvas, now);
-        const { width, height } = size;
-        return { width, height, pixels: Buffer.from(canvas.data()) };
+        const { width, height, scale } = size;
+        return { width, height, scale, pixels: Buffer.from(canvas.data()) };
       },
     };
   }

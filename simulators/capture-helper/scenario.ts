@@ -22,7 +22,8 @@ export type ScenarioStep = { at: number } & (
   | { do: "hang" }
   /** No frame arrives for so long; the footage has a hole. */
   | { do: "gap"; seconds: number }
-  | { do: "resize-window"; width: number; height: number }
+  /** `scale` is that of the screen which the window is on from now on. */
+  | { do: "resize-window"; width: number; height: number; scale?: number }
   /** The chart's program is closed. Opened again, it has a window with another number. */
   | { do: "close-window" }
   | { do: "open-window"; number: number }

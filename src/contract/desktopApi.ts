@@ -1,3 +1,4 @@
+import type { CaptureRegion } from "#model/captureRegion.ts";
 import type { ClipRecord, ClipTemplate, ClipUserEdit, ListedClip } from "#model/clip.ts";
 import type { EditPlan } from "#model/editing/editSegments.ts";
 import type {
@@ -7,7 +8,6 @@ import type {
   ExportSettings,
 } from "#model/exporting/exportSettings.ts";
 import type { RenderRequirements } from "#model/exporting/renderRequirements.ts";
-import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import type { AppSettings, CameraDevice, SESSION_CHOICES, SelectedSource } from "#model/settings.ts";
@@ -159,14 +159,14 @@ export interface ScreenPermissionOutcome {
 
 export interface RegionPickResult {
   status: "confirmed" | "cancelled" | "unavailable";
-  region?: Rect;
+  region?: CaptureRegion;
   reason?: string;
 }
 
 export interface StartCaptureInput {
   source: SelectedSource;
   settings?: Partial<Pick<AppSettings, keyof typeof SESSION_CHOICES>>;
-  region?: Rect;
+  region?: CaptureRegion;
 }
 
 export type SettingsPatch = Partial<
@@ -265,7 +265,7 @@ export interface DesktopApi {
   cancelCloudRender(id: string): Promise<void>;
   listCaptureSources(): Promise<CaptureSourceList>;
   captureSourceThumbnail(sourceId: string, maxWidth?: number): Promise<string>;
-  pickCaptureRegion(request: { sourceId: string; initial?: Rect }): Promise<RegionPickResult>;
+  pickCaptureRegion(request: { sourceId: string; initial?: CaptureRegion }): Promise<RegionPickResult>;
   refreshPermissions(): Promise<PermissionSnapshot>;
   requestScreenPermission(): Promise<ScreenPermissionOutcome>;
   openPermissionSettings(kind: PermissionKind): Promise<void>;

@@ -3,6 +3,7 @@
  * The helper is a program of its own, so nothing it sends is trusted before it has been read field by field.
  */
 
+import type { CaptureRegion } from "#model/captureRegion.ts";
 import type { Rect } from "#model/geometry.ts";
 
 /** The version of the line protocol that the core and its capture helper speak. */
@@ -81,8 +82,7 @@ export interface StartCapturePayload {
   sourceId: string;
   /** The program whose window was chosen, as far as it is known. */
   owner: SourceOwner;
-  /** The part of the source that clips show. */
-  region: Rect;
+  region: CaptureRegion;
   outputDirectory: string;
   /** The files in `outputDirectory` that clips still play from, as after a failed copy. The helper keeps them. */
   clipFiles: string[];
@@ -129,6 +129,8 @@ export interface ManifestSegment {
   endedAt: number;
   durationSeconds?: number;
   byteCount?: number;
+  /** The part of its pictures that clips may show. */
+  region?: Rect;
 }
 
 /**

@@ -1,7 +1,7 @@
 import { z } from "zod";
+import { captureRegionSchema } from "./captureRegion.ts";
 import { templateSchema } from "./clip.ts";
 import { lastingExportSettings } from "./exporting/exportSettings.ts";
-import { regionRectSchema } from "./geometry.ts";
 import { normaliseGuideSettings } from "./guides.ts";
 
 const deviceText = z.string().min(1).max(512);
@@ -26,14 +26,6 @@ const seconds = (initial: number, least: number, most: number) =>
     .min(least)
     .max(most)
     .catch(({ input }) => z.number().safeParse(input).data ?? initial);
-
-/** Regions come from fractions of a pixel grid, so their far edge may pass 1 by a rounding error. */
-const FAR_EDGE = 1.001;
-
-const storedRegionSchema = regionRectSchema.refine(
-  ({ x, y, width, height }) =>
-    Math.min(x, y) >= 0 && Math.min(width, height) > 0 && Math.max(x + width, y + height) <= FAR_EDGE,
-);
 
 /**
  * Every setting: what may be chosen, and in `catch` what holds until then or in place of a damaged value. The type,
@@ -72,7 +64,7 @@ export const settingsSchema = z.object({
   postingAccountId: z.string().optional().catch(undefined),
   guides: z.unknown().optional().transform(normaliseGuideSettings),
   defaultLayoutId: z.string().trim().min(1).optional().catch(undefined),
-  captureRegion: storedRegionSchema.optional().catch(undefined),
+  captureRegion: captureRegionSchema.optional().catch(undefined),
   /** The capture source of the last session. */
   selectedSource: selectedSourceSchema.optional().catch(undefined),
 });

@@ -1,6 +1,6 @@
 import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { type CaptureRegion, regionIn } from "#model/captureRegion.ts";
 import { framedBox } from "#model/exporting/exportCanvas.ts";
-import type { Rect } from "#model/geometry.ts";
 import type { Picture, Size } from "../picture.ts";
 
 export const CODEC = "libx264";
@@ -29,8 +29,7 @@ export interface EncoderOptions {
   ffmpegPath: string;
   input: Size;
   output: Size;
-  /** The part of the window that clips show. */
-  region: Rect;
+  region: CaptureRegion;
   fps: number;
   onInitialization(data: Buffer): void;
   onFragment(fragment: Fragment): void;
@@ -166,11 +165,11 @@ export class Encoder {
  * the whole window, the region would show what lies beside it.
  */
 function fitInto({ input, output, region }: EncoderOptions): string {
-  const { width, height } = output;
-  if (input.width >> 1 === width >> 1 && input.height >> 1 === height >> 1)
+  const { width, height, scale } = output;
+  if (input.width >> 1 === width >> 1 && input.height >> 1 === height >> 1 && input.scale === scale)
     return `crop=${width}:${height}:0:0`;
-  const framed = framedBox(input, region);
-  const box = framedBox(output, region);
+  const framed = framedBox(input, regionIn(region, input));
+  const box = framedBox(output, regionIn(region, output));
   return [
     `crop=${framed.width}:${framed.height}:${framed.x}:${framed.y}`,
     `scale=${box.width}:${box.height}:force_original_aspect_ratio=decrease`,

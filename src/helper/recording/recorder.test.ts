@@ -17,8 +17,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CaptureManifest, StartCapturePayload } from "#contract/helperProtocol.ts";
+import { readManifest } from "#core/capture/trades/footage.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
+import { framedBox } from "#model/exporting/exportCanvas.ts";
 import { FULL_SOURCE } from "#model/geometry.ts";
+import type { Picture, Size } from "../picture.ts";
 import { Recorder } from "./recorder.ts";
 
 // Only these three are mocked: a spy on all of `node:fs` would also change the file streams of later tests.
@@ -81,10 +84,10 @@ function start(recordMode: "rolling" | "on-trade", settings: Partial<StartCaptur
 }
 
 /** Records seven pictures a second, so that the video's 30 frames do not fall evenly on them. */
-function film(from: number, until: number, size = SIZE) {
+function film(from: number, until: number, size: Size & { pixels?: Uint8Array } = SIZE) {
   for (let second = from; second < until; second += 1 / 7) {
     const pixels = Buffer.alloc(size.width * size.height * 4, second * GREY_PER_SECOND);
-    recorder.record({ picture: { ...size, pixels }, takenAt: Math.round(zero + second * 1000) });
+    recorder.record({ picture: { pixels, ...size }, takenAt: Math.round(zero + second * 1000) });
   }
 }
 
@@ -458,6 +461,50 @@ test("an entry that is told after the window was resized is not cut off", async 
   expect(manifest.segments[0]!.startedAt - zero / 1000).toBeCloseTo(2);
   expect(manifest.hasGaps).toBe(false);
 });
+
+/** A trading platform's window: a grey chart, with a white panel of 80 points beside it and one of 60 below. */
+function platform(width: number, height: number, scale = 1): Picture {
+  const pixels = Buffer.alloc(4 * width * height, 255);
+  for (let y = 0; y < height - 60 * scale; y++)
+    pixels.fill(100, 4 * y * width, 4 * (y * width + width - 80 * scale));
+  return { width, height, scale, pixels };
+}
+const LARGE_WINDOW = platform(640, 360);
+const SMALL_WINDOW = platform(400, 240);
+
+test.each([
+  ["is smaller in the next trade", 5, [LARGE_WINDOW, SMALL_WINDOW, SMALL_WINDOW]],
+  ["becomes smaller in the trade", 5, [LARGE_WINDOW, LARGE_WINDOW, SMALL_WINDOW]],
+  ["becomes smaller before the entry is told", 2, [LARGE_WINDOW, SMALL_WINDOW, SMALL_WINDOW]],
+  ["becomes larger in the trade", 5, [SMALL_WINDOW, SMALL_WINDOW, LARGE_WINDOW]],
+  ["comes to a 150 % screen with as many pixels", 5, [LARGE_WINDOW, LARGE_WINDOW, platform(640, 360, 1.5)]],
+  ["becomes tiny", 5, [LARGE_WINDOW, LARGE_WINDOW, platform(160, 130)]],
+] as const)(
+  "a panel that the region left out is in no frame of a clip when the window %s",
+  async (_, entry, [before, first, last]) => {
+    const region = { x: 0, y: 0, width: 560 / 640, height: 300 / 360, framedIn: { width: 640, height: 360 } };
+    start("rolling", { region, segmentSeconds: 1 });
+    film(0, 3, before);
+    film(3, 6, first);
+    mark("one", entry, 1);
+    film(6, 9, last);
+    recorder.flatSince = zero + 9000;
+    film(9, 13, last);
+    end("one", 12);
+    film(13, 15, last);
+    const manifest = await completion();
+    const [width, height] = sizesOf(manifest)[0]!.split(",").map(Number);
+    const box = framedBox({ width: width!, height: height! }, readManifest({ ...manifest }).region);
+    const cut = `fps=5,scale=${width}:${height},crop=${box.width}:${box.height}:${box.x}:${box.y}`;
+    const play = ["-v", "error", "-i", "-", "-vf", cut, "-f", "rawvideo", "-pix_fmt", "gray", "-"];
+    for (const [index, { initializationPath, path }] of manifest.segments.entries()) {
+      const input = Buffer.concat([readFileSync(initializationPath), readFileSync(path)]);
+      const seen = execFileSync("ffmpeg", play, { input });
+      // Where pictures are scaled, the panel's edge is blurred.
+      expect(seen.every((grey) => grey < 150 && (index > 0 || grey > 90))).toBe(true);
+    }
+  },
+);
 
 test("the ring keeps its length and a trade's footage, and only that outlives the recorder", async () => {
   start("rolling", { bufferSeconds: 4 });

@@ -6,6 +6,8 @@ import type {
   MarkTradePayload,
   StartCapturePayload,
 } from "#contract/helperProtocol.ts";
+import { regionIn } from "#model/captureRegion.ts";
+import { isWithin } from "#model/geometry.ts";
 import { type Frame, SILENCE_PATIENCE_MS } from "../feed.ts";
 import { type Size, sameSize } from "../picture.ts";
 import { Cache } from "./cache.ts";
@@ -57,8 +59,8 @@ export class Recorder {
   private opening: { since: number; frames: Frame[] } | undefined;
   private lastRecorded: Frame | undefined;
   /** The video's size, and the moment since which the footage has it. */
-  private video = { width: 0, height: 0, since: 0 };
-  private source = { width: 0, height: 0, since: 0 };
+  private video: Size & { since: number } = { width: 0, height: 0, since: 0 };
+  private source: Size & { since: number } = { width: 0, height: 0, since: 0 };
   private ring: Segment[] = [];
   private largestSegment = 0;
 
@@ -253,12 +255,16 @@ export class Recorder {
     return take;
   }
 
-  /** The video's size at this frame: the window's, but a trade keeps its own until the chart shows its exit. */
+  /**
+   * The video's size at this frame: the window's, but a trade keeps its own until the chart shows its exit. It keeps it to
+   * its end where clips may show less of the window by now: they would have to be cut to that from their beginning.
+   */
   private sizeFor({ picture, takenAt }: Frame): Size {
-    const { trades, flatSince = Infinity } = this;
+    const { trades, video, settings, flatSince = Infinity } = this;
+    const size = { ...sizeOf(picture), width: picture.width & ~1, height: picture.height & ~1 };
     const isUnderWay = trades.haveFootage || (this.unfinished.size > 0 && trades.latest !== undefined);
-    if (isUnderWay && takenAt - flatSince < EXIT_REST_MS) return sizeOf(this.video);
-    return { width: picture.width & ~1, height: picture.height & ~1 };
+    const showsLess = !isWithin(regionIn(settings.region, video), regionIn(settings.region, size));
+    return isUnderWay && (showsLess || takenAt - flatSince < EXIT_REST_MS) ? sizeOf(video) : size;
   }
 
   private fitTo(frame: Frame): void {
@@ -347,4 +353,4 @@ function roomOf({ path }: Segment): number {
   return file?.nlink === 1 ? file.size : 0;
 }
 
-const sizeOf = ({ width, height }: Size): Size => ({ width, height });
+const sizeOf = ({ width, height, scale }: Size): Size => ({ width, height, scale });

@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, truncateSync, writeFileSync } from "node:fs";
 import type { ManifestSegment } from "#contract/helperProtocol.ts";
-import type { Rect } from "#model/geometry.ts";
+import { type CaptureRegion, regionIn } from "#model/captureRegion.ts";
 import type { Frame } from "../feed.ts";
 import { type Size, sameSize } from "../picture.ts";
 import { Encoder, type Fragment } from "./encoder.ts";
@@ -11,7 +11,7 @@ export interface TakeOptions {
   ffmpegPath: string;
   fps: number;
   size: Size;
-  region: Rect;
+  region: CaptureRegion;
   /** What the paths of its files begin with. */
   stem: string;
   /** Resolves when the take before has handed over its last segment. */
@@ -94,6 +94,7 @@ export class Take {
       endedAt: startedAt,
       durationSeconds: 0,
       byteCount: 0,
+      region: regionIn(this.options.region, this.options.size),
     };
     const grown = {
       ...segment,

@@ -41,7 +41,9 @@ export class SystemDesktop implements Desktop {
     const screen = screens().find((each) => `screen:${each.id()}` === sourceId);
     if (screen) {
       const name = nameOf(screen);
-      return { name: () => name, take: () => pictureOf(screen, "The display cannot be recorded") };
+      const scaleOf = () => attempt(() => screen.scaleFactor());
+      const take = () => pictureOf(screen, "The display cannot be recorded", scaleOf);
+      return { name: () => name, take };
     }
     const window = windows().find((each) => `window:${each.id()}` === sourceId && belongsTo(each, owner));
     if (window) return new WindowSource(window);
@@ -58,6 +60,8 @@ class WindowSource implements Source {
   private readonly owner: SourceOwner;
   private title = "";
   private trouble: Error | undefined;
+  /** In points. */
+  private width: number | undefined;
   private checkedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly window: Window) {
@@ -79,7 +83,8 @@ class WindowSource implements Source {
   async take(): Promise<Picture> {
     this.check();
     if (this.trouble) throw this.trouble;
-    return pictureOf(this.window, "The window cannot be recorded");
+    const scaleOf = ({ width }: Image) => width / (this.width ?? width);
+    return pictureOf(this.window, "The window cannot be recorded", scaleOf);
   }
 
   private check(): void {
@@ -95,6 +100,7 @@ class WindowSource implements Source {
     this.trouble = attempt(() => this.window.isMinimized())
       ? new Error("The recorded window is minimised. It can be recorded again once it is restored.")
       : undefined;
+    this.width = attempt(() => pointsAcross(this.window)) ?? this.width;
   }
 }
 
@@ -117,6 +123,10 @@ const boundsOf = (source: Monitor | Window) => ({
   width: source.width(),
   height: source.height(),
 });
+
+/** macOS tells points. The display that it names may only touch the window, and have another scale than the picture. */
+const pointsAcross = (window: Window): number =>
+  window.width() / (process.platform === "win32" ? window.currentMonitor().scaleFactor() : 1);
 
 /** The system cannot name every display, such as that of a remote session. */
 const nameOf = (screen: Monitor): string => attempt(() => screen.name()) || "Display";
@@ -167,11 +177,15 @@ function windowEntry(window: Window): SourceEntry {
   };
 }
 
-async function pictureOf(source: { captureImage(): Promise<Image> }, failure: string): Promise<Picture> {
+async function pictureOf(
+  source: { captureImage(): Promise<Image> },
+  failure: string,
+  scaleOf: (image: Image) => number | undefined,
+): Promise<Picture> {
   try {
     const image = await source.captureImage();
     if (Math.min(image.width, image.height) < 2) throw new Error("it has no size");
-    return { width: image.width, height: image.height, pixels: await image.toRaw() };
+    return { width: image.width, height: image.height, scale: scaleOf(image), pixels: await image.toRaw() };
   } catch (error) {
     throw new Error(`${failure}: ${(error as Error).message}`);
   }

@@ -1,20 +1,11 @@
+import { type CaptureRegion, captureRegionSchema } from "#model/captureRegion.ts";
 import { isWholeFrame } from "#model/exporting/exportCanvas.ts";
 import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
 
 /** The part of a capture source that becomes the clip, in fractions of the source. */
 
-const ROUNDING_SLACK = 0.0001;
-
-const isFraction = (value: unknown): value is number => typeof value === "number" && value >= 0 && value <= 1;
-
-export function parseCaptureRegion(value: unknown): Rect | undefined {
-  if (typeof value !== "object" || value === null) return;
-  const { x, y, width, height } = value as Record<string, unknown>;
-  if (!isFraction(x) || !isFraction(y) || !isFraction(width) || !isFraction(height)) return;
-  if (width === 0 || height === 0) return;
-  if (x + width > 1 + ROUNDING_SLACK || y + height > 1 + ROUNDING_SLACK) return;
-  return { x, y, width, height };
-}
+export const parseCaptureRegion = (value: unknown): CaptureRegion | undefined =>
+  captureRegionSchema.safeParse(value).data;
 
 /** In the units of the source's bounds; none without usable bounds. */
 function captureRegionSize(region: Rect, bounds: Size | undefined): Size | undefined {

@@ -10,9 +10,9 @@ import type {
   DesktopNotice,
   SettingsPatch,
 } from "#contract/desktopApi.ts";
+import type { CaptureRegion } from "#model/captureRegion.ts";
 import type { ClipRecord, ClipTemplate, ClipUserEdit, ListedClip } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
-import type { Rect } from "#model/geometry.ts";
 import type { GuideSettings } from "#model/guides.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
 
@@ -90,7 +90,7 @@ export interface AppFields {
   captureStarting: boolean;
   captureStartError?: string;
   /** Absent: not chosen yet, which differs from having chosen the whole source. */
-  captureRegion?: Rect;
+  captureRegion?: CaptureRegion;
   regionPickerOpen: boolean;
   regionPickerNotice?: string;
 

@@ -145,7 +145,7 @@ export class CaptureSession {
     signal.throwIfAborted();
     const { sourceId } = request;
     this.parts.settings.apply(request.settings);
-    this.parts.settings.region = request.region;
+    this.parts.settings.picked = request.region;
     this.report = {};
     this.watcher = { phase: "starting", sourceId, message: "Starting the TradingView chart watcher…" };
     this.become({ type: "arming", request, startedAt });
@@ -224,7 +224,7 @@ export class CaptureSession {
     // Every trade is in its clip before the session is over, also what a lost helper has left on disk.
     await this.recover("the session ended");
     await this.parts.footage.sweepCamera().catch((error) => announcer.recordError(error));
-    this.parts.settings.region = undefined;
+    this.parts.settings.picked = undefined;
     this.watcher = WATCHER_STOPPED;
     this.report = {};
     this.become(end);

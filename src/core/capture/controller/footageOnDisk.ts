@@ -5,7 +5,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { UNFINISHED_MANIFEST } from "#contract/helperProtocol.ts";
 import { isNodeError, parseJson } from "#core/common/index.ts";
 import { finiteNumber, type JsonRecord, recordValue } from "../trades/fieldChecks.ts";
-import { type Delivery, mergeSegmentRefs, readManifest } from "../trades/footage.ts";
+import { type Delivery, mergeSegmentRefs, readManifest, shownInBoth } from "../trades/footage.ts";
 
 /** A helper that still writes changes its manifests every second. */
 const WRITING_PAUSE_MS = 3000;
@@ -95,7 +95,8 @@ function inCache(manifest: JsonRecord, cache: string): JsonRecord {
 function together(one: Delivery, other: Delivery): Delivery {
   const segments = mergeSegmentRefs(one.segments, other.segments);
   const last = segments.at(-1) === one.segments.at(-1) ? one : other;
-  return { ...last, segments, hasGaps: one.hasGaps || other.hasGaps };
+  const region = shownInBoth(one.region, other.region);
+  return { ...last, segments, region, hasGaps: one.hasGaps || other.hasGaps };
 }
 
 export function manifestNames(folder: string): string[] {

@@ -8,7 +8,6 @@ import type {
   ReleaseTradePayload,
 } from "#contract/helperProtocol.ts";
 import { describeError } from "#core/common/index.ts";
-import { FULL_SOURCE } from "#model/geometry.ts";
 import { keptSeconds } from "#model/settings.ts";
 import type { TradeSession } from "#model/trade.ts";
 import type { CaptureBackend, StartCapturePayload } from "../backend/types.ts";
@@ -63,7 +62,7 @@ export class NativeSession {
       sourceType: sourceId.startsWith("screen:") ? "screen" : "window",
       sourceId,
       owner: { processId, appName },
-      region: this.settings.framing.region ?? FULL_SOURCE,
+      region: this.settings.region,
       outputDirectory: this.cacheFolder,
       clipFiles: this.clipFiles(),
       ...whenToRecord,

@@ -1,5 +1,6 @@
-import { isWholeFrame } from "#model/exporting/exportCanvas.ts";
-import type { Rect } from "#model/geometry.ts";
+import type { CaptureRegion } from "#model/captureRegion.ts";
+import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
+import { FULL_SOURCE } from "#model/geometry.ts";
 import type { AppSettings } from "#model/settings.ts";
 import type { Framing } from "../trades/tradeClip.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
@@ -8,21 +9,24 @@ import type { CaptureLibrary } from "./collaborators.ts";
 export class SessionSettings {
   current: AppSettings;
   /** The region picked for this session; the stored one serves when there is none. */
-  region?: Rect;
+  picked?: CaptureRegion;
 
   constructor(private readonly library: Pick<CaptureLibrary, "getSettings" | "updateSettings">) {
     this.current = library.getSettings();
   }
 
+  get region(): CaptureRegion {
+    return this.picked ?? this.current.captureRegion ?? FULL_SOURCE;
+  }
+
   get framing(): Framing {
-    const { recordMode, preRollSeconds, postRollSeconds, defaultTemplate, captureRegion } = this.current;
-    const region = this.region ?? captureRegion;
+    const { recordMode, preRollSeconds, postRollSeconds, defaultTemplate } = this.current;
     return {
       // In "on-trade" mode nothing is written before the entry.
       preRollSeconds: recordMode === "on-trade" ? 0 : preRollSeconds,
       postRollSeconds,
       template: defaultTemplate,
-      region: region && !isWholeFrame(region) ? region : undefined,
+      region: effectiveRegion(this.region),
     };
   }
 

@@ -5,7 +5,7 @@ import { withCarriedEdit } from "#model/editing/laterFootage.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { tickerOf, withTickerOf } from "#model/trades.ts";
 import { present } from "../trades/fieldChecks.ts";
-import { type Delivery, footageMissingFrom, mergeSegmentRefs } from "../trades/footage.ts";
+import { type Delivery, footageMissingFrom, mergeSegmentRefs, shownInBoth } from "../trades/footage.ts";
 import { landedClip, withTrade } from "../trades/landedClip.ts";
 import { hasConfirmedExit, rebuiltClip } from "../trades/recoveredClip.ts";
 import type { Trade } from "../trades/trade.ts";
@@ -126,7 +126,8 @@ export class TradeClips {
       throw new Error(
         "Its footage cannot be reached. Velmora looks for it again when its window comes to the front.",
       );
-    const adopted = await this.moveIntoOwnFolder({ ...record, segments: footage, ...camera });
+    const region = shownInBoth(record.region, delivery.region);
+    const adopted = await this.moveIntoOwnFolder({ ...record, region, segments: footage, ...camera });
     // The next start of the application tries again.
     const still = adopted.thumbnailPath
       ? undefined
@@ -139,6 +140,7 @@ export class TradeClips {
     const isFinished = status === "raw" && trade?.stage !== "open";
     const landed: ClipRecord = present({
       ...landedClip(current, delivery, { trade, left, framing }, adopted.segments),
+      region: adopted.region,
       webcamPath: adopted.webcamPath,
       webcamOffsetSeconds: adopted.webcamOffsetSeconds,
       webcamHasAudio: adopted.webcamHasAudio,

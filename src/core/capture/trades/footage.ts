@@ -1,5 +1,7 @@
 import type { SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
+import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
+import { commonRect, type Rect, regionRectSchema } from "#model/geometry.ts";
 import { finiteNumber, type JsonRecord, recordValue, stringValue } from "./fieldChecks.ts";
 
 /** The recorded fragments of one trade, in time order. */
@@ -12,6 +14,8 @@ export interface Delivery {
   sessionId: string;
   segments: SegmentRef[];
   hasGaps: boolean;
+  /** The part of the window that clips may show; absent: all of it, or as the session framed it. */
+  region?: Rect;
   manifestPath?: string;
   enteredAt?: number;
   exitedAt?: number;
@@ -24,6 +28,7 @@ export const readManifest = (manifest: JsonRecord): Delivery => ({
   sessionId: stringValue(manifest.sessionId) ?? "",
   segments: parseSegmentRefs(manifest.segments),
   hasGaps: manifest.hasGaps === true,
+  region: parseRegions(manifest.segments),
   manifestPath: stringValue(manifest.manifestPath),
   enteredAt: finiteNumber(manifest.occurredAt),
   exitedAt: finiteNumber(manifest.exitOccurredAt),
@@ -48,6 +53,17 @@ function parseSegmentRef(entry: unknown): SegmentRef | undefined {
   if (durationSeconds <= 0) return undefined;
   return { path, initializationPath, startedAt, endedAt, durationSeconds };
 }
+
+function parseRegions(segments: unknown): Rect | undefined {
+  const told = Array.isArray(segments) ? segments.map((entry) => recordValue(entry)?.region) : [];
+  return told
+    .map((region) => effectiveRegion(regionRectSchema.safeParse(region).data))
+    .reduce(shownInBoth, undefined);
+}
+
+/** A clip has one region, so it leaves out what any part of its footage has to. */
+export const shownInBoth = (one: Rect | undefined, other: Rect | undefined): Rect | undefined =>
+  one && other ? (commonRect(one, other) ?? other) : (one ?? other);
 
 /**
  * Both lists, each recorded moment once: a fragment copied into a clip's folder is still the same fragment. One that

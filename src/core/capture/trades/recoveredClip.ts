@@ -49,7 +49,7 @@ export function rebuiltClip(
     segments: [],
     hasGaps: false,
     template,
-    region,
+    region: delivery.region ?? region,
     detection: {
       source: "tradingview-position-label" as const,
       evidence: [RECOVERY_EVIDENCE, ...(snapshot ? [SNAPSHOT_EVIDENCE] : [])],

@@ -62,6 +62,15 @@ test("a stored region is restored, Escape cancels from anywhere", async () => {
   expect(desk.shortcuts.size).toBe(0);
 });
 
+test("a region that was framed in a larger source still leaves out as much, and is confirmed in this one", async () => {
+  const framedIn = { width: 3840, height: 1080 };
+  const { picked, opened } = start({ initial: { x: 0, y: 0, width: 0.9, height: 1, framedIn } });
+  await opened;
+  expect(lastUpdate()).toMatchObject({ rect: { x: 0, y: 0, width: 1920 - 384, height: 1080 } });
+  say("intent", { type: "confirm" });
+  expect(await picked).toMatchObject({ region: { width: 0.8, framedIn: { width: 1920, height: 1080 } } });
+});
+
 test("Enter confirms the rectangle from anywhere, once it has been seen", async () => {
   const { picked, opened } = start({ initial: { x: 0.25, y: 0.5, width: 0.5, height: 0.25 } });
   desk.shortcuts.get("Enter")!();

@@ -9,6 +9,7 @@ import {
   type RegionPageUpdate,
 } from "#contract/panels.ts";
 import type { Shell } from "#desktop/shell.ts";
+import { type CaptureRegion, regionIn } from "#model/captureRegion.ts";
 import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
 import { type CaptureSurface, partInSight, surfaceForNativeSource } from "../captureSurface.ts";
 import { regionDocument } from "../documents.ts";
@@ -49,7 +50,7 @@ export interface RegionPickOptions {
   /** The operating system that listed the source. */
   platform?: string;
   /** A stored region, as fractions of the source. */
-  initial?: Rect;
+  initial?: CaptureRegion;
   /** A picture of the source, for a desktop whose windows cannot be seen through. */
   still?: string;
   /** What became of bringing the source forward, when the caller has done it. */
@@ -60,7 +61,7 @@ export type RegionPick =
   | {
       status: "confirmed";
       /** As fractions of the source. */
-      region: Rect;
+      region: CaptureRegion;
       preset: CaptureRegionPreset;
       rect: Rect;
       surface: CaptureSurface;
@@ -167,7 +168,7 @@ export class CaptureRegionPicker {
     page: string,
     surface: CaptureSurface,
     focus: FocusOutcome,
-    initial: Rect | undefined,
+    initial: CaptureRegion | undefined,
     settle: Framing["settle"],
   ): void {
     const { x, y, width, height } = surface.bounds;
@@ -192,7 +193,9 @@ export class CaptureRegionPicker {
       surface,
       inSight: partInSight(surface.bounds, this.shell.displays()),
       focus,
-      rect: (initial && fractionToRegion(initial, surface.bounds)) ?? presetRegion(preset, surface.bounds),
+      rect:
+        (initial && fractionToRegion(regionIn(initial, surface.bounds), surface.bounds)) ??
+        presetRegion(preset, surface.bounds),
       preset,
       loaded: false,
       lastPushed: "",
@@ -327,7 +330,9 @@ export class CaptureRegionPicker {
 }
 
 function confirmed({ rect, surface, preset, focus }: Framing): RegionPick {
-  const region = regionToFraction(rect, surface.bounds);
+  const { width, height } = surface.bounds;
+  const fractions = regionToFraction(rect, surface.bounds);
+  const region = fractions && { ...fractions, framedIn: { width, height } };
   if (region) return { status: "confirmed", region, preset, rect, surface, focus };
   const reason = "The source size was no longer usable when the region was confirmed.";
   return { status: "unavailable", reason, focus };

@@ -65,6 +65,14 @@ const EDIT: ClipUserEdit = {
   updatedAt: "2126-09-04T15:00:00.000Z",
 };
 
+const [PLAIN] = BUILT_IN_LAYOUTS;
+const CROPPED = {
+  ...PLAIN!,
+  id: "cropped",
+  elements: PLAIN!.elements.map((each) => ({ ...each, crop: { x: 0, y: 0.1, width: 1, height: 0.9 } })),
+};
+const LAYOUTS = [...BUILT_IN_LAYOUTS, CROPPED];
+
 /** The real library; only the rendering itself is stood in for, and ends when the test says so. */
 async function setUp(cloud?: CloudExports, account?: object) {
   vi.spyOn(console, "error").mockImplementation(() => {});
@@ -125,8 +133,8 @@ async function setUp(cloud?: CloudExports, account?: object) {
       probeClipSource: async () => ({ width: 1920, height: 1080 }),
     },
     layouts: {
-      getLayout: (wanted: string) => BUILT_IN_LAYOUTS.find(({ id }) => id === wanted),
-      getLayouts: () => BUILT_IN_LAYOUTS,
+      getLayout: (wanted: string) => LAYOUTS.find(({ id }) => id === wanted),
+      getLayouts: () => LAYOUTS,
     },
     shell: { info: { platform: "linux" }, revealInFolder: (path: string) => revealed.push(path) },
   } as unknown as Services;
@@ -297,23 +305,23 @@ test("a trade that found no room on the disk is exported later", async () => {
   await expect.poll(() => store.getClips()[0]).toMatchObject({ status: "ready", awaitsExport: undefined });
 });
 
-test("the first video of a smaller window is to be looked at where a region or a layout leaves something out", async () => {
-  const { renders, capture, notices } = await setUp();
+test("the first video of a smaller window is to be looked at where a layout leaves something out", async () => {
+  const { store, renders, capture, notices } = await setUp();
   const segments = await footage(1);
-  const region = { x: 0, y: 0.1, width: 1, height: 0.9 };
-  const hours: [number, Partial<ClipRecord>][] = [
-    [900, {}],
-    [700, {}],
-    [900, { region }],
-    [880, { region }],
-    [700, { region }],
-    [700, { region }],
+  const hours: [number, string][] = [
+    [900, PLAIN!.id],
+    [700, PLAIN!.id],
+    [900, CROPPED.id],
+    [880, CROPPED.id],
+    [700, CROPPED.id],
+    [700, CROPPED.id],
   ];
   const warned: boolean[] = [];
-  for (const [hour, [height, fields]] of hours.entries()) {
+  for (const [hour, [height, defaultLayoutId]] of hours.entries()) {
+    await store.updateSettings({ defaultLayoutId });
     const openedAt = `2126-09-04T1${hour}:00:00.000Z`;
     const recordedSize = { width: 1600, height };
-    await capture({ ...trade(segments), ...fields, id: `${hour}`, openedAt, recordedSize });
+    await capture({ ...trade(segments), id: `${hour}`, openedAt, recordedSize });
     await started(renders, hour + 1);
     const before = notices().length;
     await renders[hour]!.finish();

@@ -13,7 +13,6 @@ import { keptChoices, normalizeExportSettings } from "#model/exporting/exportSet
 import { isVoiced, withVoice } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hidesOfChart } from "#model/layouts/uncovers.ts";
-import { sameData } from "#model/sameData.ts";
 import { exportChoicesOf } from "#model/settings.ts";
 import { clipName } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
@@ -220,7 +219,7 @@ export class ExportRun {
         level: "warning",
         title: "Look at this video before you share it",
         message:
-          "The chart's window is smaller than in the trade before. What your region or layout leaves out may show at the edge.",
+          "The chart's window is smaller than in the trade before. What your layout leaves out may show at the edge.",
         clipId: clip.id,
       });
     // By itself a file manager would cover the chart, and take the keyboard from whoever trades there.
@@ -284,14 +283,13 @@ export class ExportRun {
     return { clip: source, template, layout, settings, outputPath };
   }
 
-  /** In a smaller window a header keeps its height, and reaches beyond the part that a region or a layout leaves out. */
+  /** In a smaller window a header keeps its height, and reaches beyond the part that a layout leaves out. */
   private mayShowMore({ clip, layout }: RenderOrder): boolean {
-    const { recordedSize: size, openedAt, region } = clip;
-    if (!size || !(region || (layout && hidesOfChart(layout)))) return false;
+    const { recordedSize: size, openedAt } = clip;
+    if (!size || !layout || !hidesOfChart(layout)) return false;
     const [{ recordedSize: before } = {}] = this.use.services.store.newestClips(
       1,
-      (other) =>
-        other.openedAt < openedAt && !other.cloudSource && !other.merge && sameData(other.region, region),
+      (other) => other.openedAt < openedAt && !other.cloudSource && !other.merge,
     );
     return (
       before !== undefined && Math.min(size.width / before.width, size.height / before.height) < SAME_SIZE

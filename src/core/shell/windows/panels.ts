@@ -14,7 +14,7 @@ import {
   StatusOverlay,
 } from "#core/panels/index.ts";
 import type { Shell } from "#desktop/shell.ts";
-import type { Rect } from "#model/geometry.ts";
+import type { CaptureRegion } from "#model/captureRegion.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { changeSettings } from "../changeSettings.ts";
 
@@ -76,7 +76,7 @@ export class CapturePanels {
 
   async pickRegion(
     source: CaptureSource,
-    options: { initial?: Rect; focusOutcome?: FocusOutcome },
+    options: { initial?: CaptureRegion; focusOutcome?: FocusOutcome },
   ): Promise<RegionPickResult> {
     const { shell, backend } = this.services;
     const still = shell.supports("transparency") ? undefined : await this.takeStill(source.id);

@@ -3,14 +3,15 @@ import { expect, test } from "vitest";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { openSimulatedSession, pictureSize } from "../testing/simulatedSession.ts";
 
+const about = (value: number) => expect.closeTo(value);
+
 test("a window that is resized in a trade, and then closed with its program", {
   timeout: 120_000,
 }, async () => {
-  const { store, controller, notices, play, close } = await openSimulatedSession({
-    at: 1,
-    do: "trade",
-    quantity: 2,
-  });
+  const { store, controller, notices, play, close } = await openSimulatedSession(
+    { at: 1, do: "trade", quantity: 2 },
+    { x: 0, y: 0.2, width: 0.9, height: 0.8, framedIn: { width: 320, height: 180 } },
+  );
   const seen = (size: number) =>
     eventually(() => expect(controller.getStatus().chartWatcher.currentPosition).toBe(size));
   const recorded = (clips: number) =>
@@ -19,7 +20,7 @@ test("a window that is resized in a trade, and then closed with its program", {
     });
   try {
     await seen(2);
-    play({ at: 0, do: "resize-window", width: 480, height: 200 });
+    play({ at: 0, do: "resize-window", width: 480, height: 200, scale: 2 });
     play({ at: 0, do: "trade", quantity: 0 });
     await recorded(1);
     play({ at: 0, do: "trade", quantity: -1 });
@@ -29,6 +30,10 @@ test("a window that is resized in a trade, and then closed with its program", {
     const sizes = store.getClips().map(({ segments }) => [...new Set(segments.map(pictureSize))]);
     expect(sizes[0], "the newer trade").toEqual(["480x200"]);
     expect(sizes[1]![0]).toBe("320x180");
+    // In points the window is smaller, and the region leaves out as much of it as before.
+    const [next, resized] = store.getClips().map(({ region }) => region!);
+    expect(resized).toMatchObject({ y: 0.2, width: 0.9 });
+    expect([next!.y * 100, (1 - next!.width) * 240]).toEqual([0.2 * 180, 0.1 * 320].map(about));
 
     notices.length = 0;
     play({ at: 0, do: "close-window" });

@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { build } from "vite";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
 import { ClipStore, ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
+import type { CaptureRegion } from "#model/captureRegion.ts";
 import type { SegmentRef } from "#model/clip.ts";
 import { createCaptureBackend } from "../../backend/index.ts";
 import { CaptureController } from "../captureController.ts";
@@ -16,7 +17,7 @@ const ROOT = join(import.meta.dirname, "../../../../..");
  * A running session with real parts: the simulated helper's process behind its backend, a library and clip folders.
  * `first` happens on the chart first; one process can play one scenario.
  */
-export async function openSimulatedSession(first: object) {
+export async function openSimulatedSession(first: object, region?: CaptureRegion) {
   const folder = mkdtempSync(join(tmpdir(), "velmora-session-"));
   const videosFolder = join(folder, "Videos");
   const program = await buildHelper();
@@ -50,6 +51,7 @@ export async function openSimulatedSession(first: object) {
   });
   await controller.start({
     source: { id: "window:101", kind: "window", name: "NQ1! chart" },
+    region,
     settings: { preRollSeconds: 1, postRollSeconds: 1, segmentSeconds: 1, bufferSeconds: 30 },
   });
   const close = async () => {
