@@ -256,6 +256,8 @@ const vaultSchema = z.object({
   sourceBytes: z.number(),
   cameraCopied: z.boolean(),
   warnings: z.array(z.string()).optional(),
+  /** When each computer that shares the folder has changed the clip last, as far as this record knows: by its own clock. */
+  changes: z.record(z.string(), z.number().max(LAST_TIME)).optional().catch(undefined),
 });
 export type ClipVaultInfo = z.infer<typeof vaultSchema>;
 
@@ -380,6 +382,8 @@ export const clipSchema = z.object({
     .optional(),
   /** Source seconds of the playable recording whose footage is damaged or gone; no edit plays them. */
   lostFootage: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
+  /** How many bytes of fragments there were when it was found out. With more, nobody knows what is lost. */
+  lostAmongBytes: z.number().optional(),
   takeProfit: protectiveLevelSchema.optional(),
   stopLoss: protectiveLevelSchema.optional(),
   levels: levelsSchema.optional(),

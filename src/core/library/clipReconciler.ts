@@ -93,7 +93,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
     });
     this.judgedSignature = signature;
 
-    const claimed = this.store.vaultFolderNames(this.clipsRoot);
+    const claimed = this.store.vaultFolders(this.clipsRoot);
     const unnoted = names.filter((name) => claimed.has(name) && !onceHere.has(name));
     await noteFolders(this.clipsRoot, unnoted);
     this.report = {
@@ -110,7 +110,7 @@ export class ClipReconciler extends EventEmitter<{ removed: [ids: string[]] }> {
   private async listFolders(): Promise<string[]> {
     const names = await this.listRoot();
     const here = new Set(names);
-    if ([...this.store.vaultFolderNames(this.clipsRoot)].every((name) => here.has(name))) return names;
+    if ([...this.store.vaultFolders(this.clipsRoot).keys()].every((name) => here.has(name))) return names;
     await followFoundFolders(this.store, this.clipsRoot);
     return this.listRoot();
   }

@@ -1,4 +1,4 @@
-import { appendFile, lstat, mkdir, readFile, stat, utimes } from "node:fs/promises";
+import { appendFile, lstat, mkdir, readdir, readFile, stat, utimes } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { exists, isInside, isNodeError, markOfThisComputer } from "../common/index.ts";
 
@@ -50,6 +50,13 @@ export const libraryTimeIn = (clipsRoot: string): Promise<number> => timeOf(list
 
 /** When this computer's own library was last written, as far as the folders know. */
 export const ownLibraryTimeIn = (clipsRoot: string): Promise<number> => timeOf(ownTimePath(clipsRoot));
+
+/** Whether the library of another computer has noted a time here, too. */
+export async function isShared(clipsRoot: string): Promise<boolean> {
+  const names = await readdir(dirname(clipsRoot)).catch(() => []);
+  const own = basename(ownTimePath(clipsRoot));
+  return names.some((name) => name.startsWith(`${basename(listPath(clipsRoot))}-`) && name !== own);
+}
 
 /** Whether the path is "not found", and the drive that it was on is connected. */
 export async function isDeletedFromDisk(

@@ -2,7 +2,7 @@ import { readdir, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
-import { exists, isInside, isLink, isNodeError, markOfClip } from "../common/index.ts";
+import { exists, isFilledFile, isInside, isLink, isNodeError, markOfClip } from "../common/index.ts";
 import { resolvesInside } from "./clipFiles.ts";
 
 const VIDEO = /\.(mp4|m4s|m4v|mov|webm|mkv)$/i;
@@ -41,6 +41,9 @@ export async function withOwnFiles(
   // Stills lie in a folder that all clips share.
   if (!own.thumbnailPath && clip.thumbnailPath && (await isStillOf(clip.id, clip.thumbnailPath)))
     own.thumbnailPath = clip.thumbnailPath;
+  // Another computer's still may be there alone.
+  if (stored?.thumbnailPath && !(await isFilledFile(own.thumbnailPath)))
+    own.thumbnailPath = stored.thumbnailPath;
   for (const folder of cameras)
     if (!own.webcamPath && clip.webcamPath && (await leadsToCamera(folder, clip.webcamPath)))
       own.webcamPath = clip.webcamPath;

@@ -1,8 +1,14 @@
 import { lstat, open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
-import { isOfOtherComputer, markOfWriter, parseJson, writeFileAtomic } from "../common/index.ts";
+import {
+  isOfOtherComputer,
+  markOfThisComputer,
+  markOfWriter,
+  parseJson,
+  writeFileAtomic,
+} from "../common/index.ts";
 import { cameraFolderBeside, earlierFoldersBeside, folderNameFor } from "./clipFolder.ts";
 import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
@@ -25,31 +31,43 @@ interface ClipSidecar {
 export const sidecarPath = (folder: string): string => join(folder, "clip.json");
 
 export async function writeSidecar(folder: string, clip: ClipRecord): Promise<void> {
+  // No earlier than the change that it tells of, though the clock was set back.
+  const writtenAt = Math.max(Date.now(), clip.vault?.changes?.[markOfThisComputer()] ?? 0);
   const sidecar: ClipSidecar = {
     schemaVersion: CLIP_SIDECAR_VERSION,
-    writtenAt: new Date().toISOString(),
+    writtenAt: new Date(writtenAt).toISOString(),
     computer: markOfWriter(),
     clip,
   };
   await writeFileAtomic(sidecarPath(folder), `${JSON.stringify(sidecar, null, 2)}\n`, READABLE_BY_ALL);
 }
 
-/** When the folder's description was written, which its first bytes tell; infinity where they do not. */
-export async function sidecarTime(folder: string): Promise<number> {
+export interface SidecarOrigin {
+  writtenAt: number;
+  computer?: string | undefined;
+}
+
+/** When the folder's description was written, and by whom, which its first bytes tell; at infinity where they do not. */
+export async function sidecarOrigin(folder: string): Promise<SidecarOrigin> {
   const file = await open(sidecarPath(folder)).catch(() => undefined);
   const beginning = await file?.read(Buffer.alloc(BEGINNING_BYTES)).catch(() => undefined);
   await file?.close();
-  const [, writtenAt = ""] = /"writtenAt":\s*"([^"]+)"/.exec(beginning?.buffer.toString() ?? "") ?? [];
-  return Date.parse(writtenAt) || Number.POSITIVE_INFINITY;
+  const text = beginning?.buffer.toString() ?? "";
+  const [, writtenAt = ""] = /"writtenAt":\s*"([^"]+)"/.exec(text) ?? [];
+  const [, computer] = /"computer":\s*"([^"]+)"/.exec(text) ?? [];
+  return { writtenAt: Date.parse(writtenAt) || Number.POSITIVE_INFINITY, computer };
 }
 
-interface FoundClip {
+/** Whether another computer has written the folder's description since the library last took one of its. */
+export const isNewsFor = (clip: ListedClip, { writtenAt, computer }: SidecarOrigin): boolean =>
+  isOfOtherComputer(computer) && writtenAt > (clip.vault?.changes?.[computer!] ?? 0);
+
+interface FoundClip extends SidecarOrigin {
   clip: ClipRecord;
   /** What the library itself knows of it. */
   known?: ClipRecord | undefined;
   /** The folder names no footage that lies elsewhere. */
   isWhole: boolean;
-  writtenAt: number;
   /** Another computer wrote it, and may be recording, merging or exporting the clip at this moment. */
   isOfOther: boolean;
 }
@@ -72,6 +90,11 @@ export async function readSidecar(
   if (!isRecord(sidecar) || !described?.vault) throw new Error(`${path} describes no clip.`);
   const id = currentClipId(described.id);
   const known = storedClip(id);
+  const computer = sidecar.computer ? String(sidecar.computer) : undefined;
+  const isOfOther = isOfOtherComputer(computer);
+  const writtenAt = Date.parse(String(sidecar.writtenAt)) || 0;
+  const { vault } = described;
+  if (isOfOther) described.vault = { ...vault, changes: { ...vault.changes, [computer!]: writtenAt } };
   const found = { ...(await movedClip(described, folder)), id, cloudSource: undefined };
   const clipsRoot = dirname(folder);
   const cameras = onceHere.has(folderNameFor(id))
@@ -80,7 +103,8 @@ export async function readSidecar(
   return {
     ...(await withOwnFiles(found, folder, { stored: known && (await movedClip(known, folder)), cameras })),
     known,
-    writtenAt: Date.parse(String(sidecar.writtenAt)) || 0,
-    isOfOther: isOfOtherComputer(sidecar.computer ?? undefined),
+    writtenAt,
+    computer,
+    isOfOther,
   };
 }

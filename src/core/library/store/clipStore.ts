@@ -348,12 +348,14 @@ export class ClipStore {
     return this.listClips().flatMap((clip) => pathsToVerify(this.withPaths(clip), clipsRoot));
   }
 
-  /** The names of the folders directly in the Clips folder that belong to a clip. */
-  vaultFolderNames(clipsRoot: string): Set<string> {
-    const names = this.listClips().flatMap(
-      ({ vault }) => (vault && rootFolderName(vault.directory, clipsRoot)) ?? [],
+  /** The folders directly in the Clips folder that belong to a clip, by their names. */
+  vaultFolders(clipsRoot: string): Map<string, ListedClip> {
+    return new Map(
+      this.listClips().flatMap((clip) => {
+        const name = clip.vault && rootFolderName(clip.vault.directory, clipsRoot);
+        return name ? [[name, clip]] : [];
+      }),
     );
-    return new Set(names);
   }
 
   /** Drops the clips whose media is gone: the listing proposes them, a fresh look at the disk decides. */

@@ -1,6 +1,7 @@
+import { detectGaps } from "#core/capture/index.ts";
 import { describeError, exists, isFilledFile } from "#core/common/index.ts";
-import { assertOwnRecordings } from "#core/library/index.ts";
-import type { ClipRecord, ListedClip } from "#model/clip.ts";
+import { assertOwnRecordings, fileBytes } from "#core/library/index.ts";
+import type { ClipRecord, ListedClip, SegmentRef } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
 import { ClipWork } from "./clipWork.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -27,9 +28,10 @@ export class ClipMedia {
     return this.share(`folder of ${clip.id}`, () => this.copyIntoFolder(clip));
   }
 
-  private async copyIntoFolder(clip: ClipRecord): Promise<ClipRecord> {
+  private async copyIntoFolder({ id }: ClipRecord): Promise<ClipRecord> {
     const { clips, vault } = this.services;
-    if (clip.cloudSource) return clips.current(clip.id);
+    const clip = await this.latest(id);
+    if (clip.cloudSource) return clip;
     try {
       const { clip: adopted, adopted: isNew, report = "" } = await vault.adopt(clip);
       // When more footage has landed meanwhile, the next need for the folder completes it.
@@ -74,6 +76,23 @@ export class ClipMedia {
       if (vault.lacksMedia(clip)) await this.adopt(clip).catch(() => {});
   }
 
+  /**
+   * The clip as it is now. Where its folder is shared, as by a sync program, the preview may be still on its way, or lack
+   * footage that has come since: then it is to be joined here.
+   */
+  async latest(id: string): Promise<ClipRecord> {
+    const { clips } = this.services;
+    const clip = await clips.latest(id);
+    const { rawPath, lostFootage, lostAmongBytes = 0, segments, vault, cloudSource } = clip;
+    if (segments.length === 0 || !vault || cloudSource || !(await exists(vault.directory))) return clip;
+    if (lostFootage && (await footageBytes(segments)) > lostAmongBytes) {
+      const hasGaps = detectGaps(segments);
+      return clips.apply(id, () => ({ ...NOTHING_LOST, rawPath: undefined, hasGaps }));
+    }
+    const isMissing = rawPath !== undefined && !(await exists(rawPath));
+    return isMissing ? clips.apply(id, () => ({ rawPath: undefined })) : clip;
+  }
+
   /** Answers the clip with all that was recorded of it in its own folder, or downloaded. */
   async ensureFootage({ id }: ClipRecord): Promise<ClipRecord> {
     const { clips, remote } = this.services;
@@ -108,7 +127,7 @@ export class ClipMedia {
 
   private async makePreview(id: string): Promise<ClipRecord> {
     const { clips, renderer, previews, room } = this.services;
-    const clip = clips.current(id);
+    const clip = await this.latest(id);
     if (!clip.cloudSource && (await isFilledFile(clip.rawPath))) {
       await assertOwnRecordings(clip);
       return clip;
@@ -116,6 +135,8 @@ export class ClipMedia {
     const adopted = await this.ensureFootage(clip);
     if (adopted.cloudSource) return adopted;
     const destination = previews.pathOf(id);
+    // Before the joining: what comes meanwhile may not be in it.
+    const lostAmongBytes = await footageBytes(adopted.segments);
     const { path, lostFootage } = await room.forCopy(adopted, destination, this.work.signalOf(id), (signal) =>
       renderer.materializeClipPreview(adopted, destination, signal),
     );
@@ -124,7 +145,7 @@ export class ClipMedia {
       hasSameFootage(latest, adopted)
         ? {
             rawPath: path,
-            lostFootage: isDamaged ? lostFootage : undefined,
+            ...(isDamaged ? { lostFootage, lostAmongBytes } : NOTHING_LOST),
             hasGaps: latest.hasGaps || isDamaged,
           }
         : undefined,
@@ -132,6 +153,14 @@ export class ClipMedia {
     // More footage may have landed while this much was joined.
     return hasSameFootage(joined, adopted) ? joined : this.makePreview(id);
   }
+}
+
+const NOTHING_LOST = { lostFootage: undefined, lostAmongBytes: undefined };
+
+async function footageBytes(segments: readonly SegmentRef[]): Promise<number> {
+  const paths = new Set(segments.flatMap(({ path, initializationPath }) => [path, initializationPath]));
+  const sizes = await Promise.all(Array.from(paths, fileBytes));
+  return sizes.reduce((sum, size) => sum + size, 0);
 }
 
 /** False when more footage has reached the clip, if only the rest of a fragment that was still being written. */

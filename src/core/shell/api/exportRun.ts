@@ -169,6 +169,7 @@ export class ExportRun {
    */
   private async newestLook(): Promise<Look> {
     const { clip, request } = this;
+    await this.use.services.clips.latest(clip.id);
     await this.use.latest?.bring([clip.id], request.share === "post");
     const layout = this.savedLayout(request.layout?.id);
     // As when a cloud export from before the last start is made here instead.

@@ -62,6 +62,11 @@ export function applicationRequests(
   async function sendOlderClips(sent: readonly ListedClip[]): Promise<void> {
     const own = ++listing;
     await store.whole;
+    // Their folders may have told more of them by now.
+    for (const clip of sent) {
+      const latest = store.getListedClip(clip.id) !== clip && store.getClip(clip.id);
+      if (latest) events.send({ type: "clip-updated", payload: latest });
+    }
     const known = new Set(sent.map(({ id }) => id));
     const clips = store.listClips((clip) => !known.has(clip.id) && isUsable(clip));
     for (let at = 0; own === listing && (at === 0 || at < clips.length); at += CLIPS_AT_ONCE) {

@@ -16,10 +16,8 @@ export function libraryRequests(
   events: PageEvents,
   work: ClipWork,
   renders?: CloudRenderService,
-): Handlers<"readClip" | "revealClip" | "deleteClip" | "listLayouts" | "saveLayout" | "deleteLayout"> {
+): Handlers<"revealClip" | "deleteClip" | "listLayouts" | "saveLayout" | "deleteLayout"> {
   return {
-    readClip: (id) => clips.current(id),
-
     async revealClip(id) {
       const clip = store.getClip(id);
       const target = clip && revealTargetFor(clip);
