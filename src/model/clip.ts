@@ -287,14 +287,16 @@ const mergePartSchema = z.object({
 });
 export type MergePart = z.infer<typeof mergePartSchema>;
 
+const stretchesSchema = z.array(z.object({ start: z.number(), end: z.number() }));
+
 const mergeInfoSchema = z.object({
   mergedAt: time,
   parts: z.array(mergePartSchema).min(1),
   join: z.enum(["copy", "normalized"]),
   /** Where the joined camera track has a picture, in source seconds. Elsewhere it is black. */
-  filmed: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
+  filmed: stretchesSchema.optional(),
   /** Where it has sound. */
-  voiced: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
+  voiced: stretchesSchema.optional(),
   warnings: z.array(z.string()).optional(),
 });
 export type MergeInfo = z.infer<typeof mergeInfoSchema>;
@@ -395,7 +397,12 @@ export const clipSchema = z.object({
   webcamPath: z.string().optional(),
   /** Camera start relative to the clip's first frame; negative when the camera was already rolling. */
   webcamOffsetSeconds: z.number().optional(),
+  /** Whether the trader's voice was recorded anywhere in the clip. */
   webcamHasAudio: z.boolean().optional(),
+  /** Where the camera has filmed the trader, in source seconds; absent: throughout. A merged clip has this in `merge`. */
+  filmed: stretchesSchema.optional(),
+  /** Where the microphone was on; absent: wherever the camera has filmed. */
+  voiced: stretchesSchema.optional(),
   userEdit: userEditSchema.optional(),
   lastExport: exportOutcomeSchema.optional(),
   /** The names of the clip's exports, also of those that were moved away since: none is given to another video. */

@@ -70,11 +70,12 @@ const THROUGHOUT: SourceRange = { start: 0, end: Number.POSITIVE_INFINITY };
  * not the voice, which comments on the chart. A layout that has no place for the camera leaves out both.
  */
 export function cameraUse(
-  { merge, webcamHasAudio }: Pick<ListedClip, "merge" | "webcamHasAudio">,
+  clip: Pick<ListedClip, "merge" | "filmed" | "voiced" | "webcamHasAudio">,
   lane: CameraLane | undefined,
   hasPlaceInLayout?: boolean,
 ): CameraUse {
-  const { filmed = [THROUGHOUT], voiced = [THROUGHOUT] } = merge ?? {};
+  const { merge, webcamHasAudio } = clip;
+  const { filmed = [THROUGHOUT], voiced = [THROUGHOUT] } = merge ?? clip;
   const isInLane = lane !== undefined && !lane.hidden;
   const shown = isInLane ? { start: lane.startSeconds, end: lane.endSeconds } : THROUGHOUT;
   // In a single clip only other builds hide the lane, and they silence it, too.
@@ -91,6 +92,6 @@ export function cameraUse(
 export const hasCameraSound = (clip: ListedClip): boolean =>
   cameraUse(clip, effectiveEdit(clip).camera).heard.length > 0;
 
-/** Whether there is a picture of the camera to show. A merge may have kept voices alone. */
-export const hasCameraPicture = ({ webcamPath, merge }: ListedClip): boolean =>
-  Boolean(webcamPath) && merge?.filmed?.length !== 0;
+/** Whether there is a picture of the camera to show. There may be a voice alone. */
+export const hasCameraPicture = (clip: ListedClip): boolean =>
+  Boolean(clip.webcamPath) && (clip.merge ?? clip).filmed?.length !== 0;

@@ -26,7 +26,8 @@ function lookOf(clip: ListedClip, layout: ClipLayout | undefined): string {
   const { template, userEdit, webcamOffsetSeconds = 0 } = clip;
   const end = plan?.sourceDurationSeconds || clip.durationSeconds;
   const filmed = { start: Math.max(0, webcamOffsetSeconds), end };
-  const { seen, heard } = cameraInExport(clip, camera, layout);
+  // Other computers do not know when the camera and the microphone were on, which no edit changes.
+  const { seen, heard } = cameraInExport({ ...clip, filmed: undefined, voiced: undefined }, camera, layout);
   const cut = plan?.segments ?? [{ start: 0, end, speed: 1 }];
   const look = {
     cut: cut.map(({ start, end, speed }) => [start, end, speed].map(roundSeconds)),

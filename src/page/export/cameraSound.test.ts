@@ -20,6 +20,29 @@ test.each([
 });
 
 test.each([
+  [
+    "in which Auto Edit hurries through a trade",
+    [segment(0, 10), segment(10, 50, 8), segment(50, 60)],
+    "In parts",
+  ],
+  ["that ends too fast to be heard", [segment(0, 10), segment(10, 60, 4)], "Until 0:10"],
+  ["that is too fast to be heard throughout", [segment(0, 60, 4)], undefined],
+])("the export dialog tells when the camera is heard in an edit %s", (_, segments, told) => {
+  const clip = devClip(0, {
+    webcamHasAudio: true,
+    durationSeconds: 60,
+    autoEdit: { segments, sourceDurationSeconds: 60, estimatedDurationSeconds: 20 },
+  });
+  expect(describeCameraSound(clip, undefined)).toBe(told);
+});
+
+test("the export dialog tells when the microphone was on", () => {
+  const voiced = [{ start: 0, end: 12 }];
+  const clip = devClip(0, { webcamHasAudio: true, durationSeconds: 40, voiced });
+  expect(describeCameraSound(clip, undefined)).toBe("Until 0:12");
+});
+
+test.each([
   ["for a moment", 12, "Included"],
   ["for longer", 20, "In parts"],
 ])("the export dialog tells when the camera's sound in a merged clip pauses %s", (_, start, told) => {

@@ -1,5 +1,9 @@
 import type { ListedClip } from "#model/clip.ts";
-import { mapSourceRangeToOutputSpans, planOutputSeconds } from "#model/editing/outputTime.ts";
+import {
+  FASTEST_HEARD_SPEED,
+  mapSourceRangeToOutputSpans,
+  planOutputSeconds,
+} from "#model/editing/outputTime.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
@@ -8,14 +12,16 @@ import { formatDuration } from "../logic/formats.ts";
 /** A camera starts and ends a moment before or after the screen recording. */
 const UNNOTICED_SECONDS = 1;
 
-/** When the finished video has the camera's sound, such as "Until 0:12"; nothing when it has none. */
+/** When the camera is heard in the finished video, such as "Until 0:12"; nothing when it never is. */
 export function describeCameraSound(clip: ListedClip, layout: ClipLayout | undefined): string | undefined {
   const whole = { start: 0, end: clip.durationSeconds, speed: 1 };
   const { camera, plan } = effectiveEdit(clip);
   const segments = plan?.segments ?? [whole];
-  const played = cameraInExport(clip, camera, layout).heard.flatMap(({ start, end }) =>
-    mapSourceRangeToOutputSpans(segments, start, Math.min(end, Number.MAX_VALUE)),
-  );
+  const played = cameraInExport(clip, camera, layout)
+    .heard.flatMap(({ start, end }) =>
+      mapSourceRangeToOutputSpans(segments, start, Math.min(end, Number.MAX_VALUE)),
+    )
+    .filter(({ speed }) => speed <= FASTEST_HEARD_SPEED);
   const [first, last] = [played[0], played.at(-1)];
   if (!first || !last) return undefined;
   // Between two merged clips one camera may have ended early, and the next begun late.

@@ -29,7 +29,7 @@ export function ExportSwitches(props: ExportSwitchesProps) {
             hasSound
               ? "The camera recording's audio is written into the export."
               : clip.webcamHasAudio
-                ? "This export leaves the camera out, and its sound with it."
+                ? "Nothing of it is heard in this export, which leaves the camera out or plays it faster than 2×."
                 : "This clip has no camera audio, so there is none to include."
           }
           checked={hasSound && settings.includeCameraAudio}

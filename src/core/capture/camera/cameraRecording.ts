@@ -1,6 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { createWriteStream, fdatasync, type WriteStream } from "node:fs";
+import { createWriteStream, fdatasync, futimes, type WriteStream } from "node:fs";
+import { utimes } from "node:fs/promises";
 import { join } from "node:path";
 import { withTimeLimit } from "#core/common/index.ts";
 import type { ShellWindow } from "#desktop/shell.ts";
@@ -21,6 +22,9 @@ interface ReadyReport {
   width?: number;
   height?: number;
   label?: string;
+  deviceId?: string;
+  /** The camera gives pictures. Without any, the microphone is recorded alone. */
+  filmed?: boolean;
   audio?: boolean;
   audioError?: string;
 }
@@ -67,6 +71,8 @@ export class CameraRecording {
   private startedAt = 0;
   private ready = false;
   private ended = false;
+  /** The newest file. */
+  private begun!: RecordingStart;
   private isFlushing = false;
   private awaitsNewFile = false;
   private newestPieceAt = 0;
@@ -89,10 +95,11 @@ export class CameraRecording {
     const window = this.openPage();
     const page = recordingPage({
       ...settings,
+      isHeard: this.session.wanted().microphoneEnabled,
       chunkIntervalMs: CHUNK_INTERVAL_MS,
       prefersVp8: this.shell.info.platform === "win32",
     });
-    const report = await loadAndAwait(
+    await loadAndAwait(
       window,
       page,
       this.started.promise,
@@ -100,7 +107,7 @@ export class CameraRecording {
     );
     if (this.file?.pending) await once(this.file, "open");
     this.ready = true;
-    return report;
+    return this.begun;
   }
 
   /** Tells the page whether to record the microphone. Until then it records silence. */
@@ -127,7 +134,8 @@ export class CameraRecording {
 
   /** Stops recording; the file is complete when this resolves. */
   async end(): Promise<void> {
-    const { window, file } = this;
+    const { window, file, path } = this;
+    const endedAt = this.session.now() / 1000;
     this.window = undefined;
     if (window && !window.isDestroyed()) {
       window.send(`${this.channel}:stop`, null);
@@ -143,6 +151,7 @@ export class CameraRecording {
         if (file.writableCorked) file.destroy();
         else file.end();
       });
+    if (path) await utimes(path, endedAt, endedAt).catch(() => {});
     this.ended = true;
     this.saved.resolve();
   }
@@ -186,7 +195,7 @@ export class CameraRecording {
     const age = typeof report.startedAt === "number" ? Date.now() - report.startedAt : 0;
     const startedAt = now() - age;
     this.startedAt = startedAt;
-    const path = join(outputDirectory, cameraFileName(startedAt));
+    const path = join(outputDirectory, cameraFileName(startedAt, report.filmed));
     this.path = path;
     this.awaitsNewFile = false;
     this.waitingFile?.destroy();
@@ -203,6 +212,7 @@ export class CameraRecording {
         : this.fail(message, "writing the camera recording"),
     );
     const start = { ...report, path, startedAt };
+    this.begun = start;
     if (this.ready) this.listener.begunAnew(start);
     else this.started.resolve(start);
   }
@@ -245,12 +255,18 @@ export class CameraRecording {
     this.file?.uncork();
   }
 
-  /** Systems keep what was written in memory for half a minute or more, and the power may fail. */
+  /**
+   * Systems keep what was written in memory for half a minute or more, and the power may fail. Clips learn from the file's
+   * time when the camera ended, so it is the session's, as all of theirs.
+   */
   private flush(): void {
     if (this.isFlushing) return;
     this.isFlushing = true;
-    fdatasync(this.descriptor, () => {
-      this.isFlushing = false;
-    });
+    const now = this.session.now() / 1000;
+    futimes(this.descriptor, now, now, () =>
+      fdatasync(this.descriptor, () => {
+        this.isFlushing = false;
+      }),
+    );
   }
 }

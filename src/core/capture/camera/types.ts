@@ -1,3 +1,4 @@
+import type { SourceRange } from "#model/effectiveEdit.ts";
 import type { AppSettings } from "#model/settings.ts";
 
 export interface CameraStartInput {
@@ -30,6 +31,9 @@ export interface CameraFacts {
   webcamPath: string;
   webcamOffsetSeconds: number;
   webcamHasAudio: boolean;
+  /** Where it shows the trader, and where it has the voice, in seconds since the clip began; absent as in the clip's record. */
+  filmed?: SourceRange[];
+  voiced?: SourceRange[];
 }
 
 /**

@@ -8,6 +8,7 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ffmpegOutput } from "#core/render/testing/testFootage.ts";
 import { createChromiumShell } from "#desktop/chromium/index.ts";
 import type { Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
+import { findCameraRecording } from "./cameraFiles.ts";
 import { WEBCAM_PARTITION } from "./hiddenPage.ts";
 import { WebcamRecorder } from "./webcamRecorder.ts";
 
@@ -132,28 +133,93 @@ test("what a clip copies while the camera goes on holds every second up to its e
   expect(await secondsOf(copy)).toBeGreaterThan((await secondsOf(path!)) - secondsAfterClip);
 });
 
-test("nothing is heard while the microphone is off, nor in the next file after the camera's page was lost", async () => {
+test("while the microphone is off the files have no sound, also after the camera's page was lost, and clips say so", async () => {
   const camera = new WebcamRecorder(shell);
   const wanted = { ...ON };
-  const { path: first } = await camera.start(input({}, { wanted: () => wanted }));
-  // Each look reads the whole file.
-  const lately = { interval: 1000 };
-  const lastSecond = async (path: string) => loudest(path, "-ss", `${(await secondsOf(path)) - 1}`);
-  await firstPictures(camera);
-  await expect.poll(() => lastSecond(first!), lately).toBeGreaterThan(1000);
-  wanted.microphoneEnabled = false;
-  camera.follow();
-  await expect.poll(() => lastSecond(first!), lately).toBeLessThan(10);
+  const { startedAtMs: begun = 0 } = await camera.start(input({}, { wanted: () => wanted }));
+  const paths = [camera.getState().path!];
+  const nextFile = async (change: () => void) => {
+    await firstSeconds(camera);
+    await seconds(2.5);
+    change();
+    await expect
+      .poll(() => camera.getState())
+      .toMatchObject({ status: "recording", path: expect.not.stringContaining(paths.at(-1)!) });
+    paths.push(camera.getState().path!);
+  };
+  const turn = (isOn: boolean) => () => {
+    wanted.microphoneEnabled = isOn;
+    camera.follow();
+  };
+  await nextFile(turn(false));
+  expect(camera.getState().audio).toBe("disabled");
+  expect(camera.describeForClip(Date.now())).toMatchObject({ webcamHasAudio: false });
+  await nextFile(() => pages.at(-1)!.destroy());
+  expect(camera.getState().audio).toBe("disabled");
+  await nextFile(turn(true));
+  expect(camera.getState().audio).toBe("recording");
+  await firstSeconds(camera);
+  await camera.stop();
 
-  pages.at(-1)!.destroy();
-  await expect.poll(() => camera.getState().path).not.toBe(first);
-  const { path: next } = camera.getState();
-  await firstPictures(camera);
-  await seconds(3);
-  expect(await loudest(next!), "from its first sample on").toBeLessThan(10);
-  wanted.microphoneEnabled = true;
-  camera.follow();
-  await expect.poll(() => lastSecond(next!), lately).toBeGreaterThan(1000);
+  const streams = await Promise.all(paths.map(streamsOf));
+  expect(streams.map((kinds) => kinds.includes("audio"))).toEqual([true, false, false, true]);
+  expect(await loudest(paths[3]!)).toBeGreaterThan(1000);
+  const starts = paths.map((path) => (Number(/\d+/.exec(basename(path))) - begun) / 1000);
+  const joined = await findCameraRecording(folder, begun, Date.now(), async () => begun);
+  expect(joined).toMatchObject({
+    webcamHasAudio: true,
+    voiced: [{ start: 0, end: expect.closeTo(starts[1]!, 1) }, { start: expect.closeTo(starts[3]!, 1) }],
+  });
+});
+
+test("a camera that stalls costs its picture, not the voice, and films again once it gives pictures", async () => {
+  const camera = new WebcamRecorder(shell);
+  const { path } = await camera.start(input());
+  await firstSeconds(camera);
+  const processes = (await run("ps", ["-eo", "pid,args"])).stdout.split("\n");
+  const isCamera = (line: string) => line.includes("VideoCaptureService") && line.includes(home);
+  const pid = Number.parseInt(processes.find(isCamera)!, 10);
+  process.kill(pid, "SIGSTOP");
+  try {
+    await expect
+      .poll(() => camera.getState(), { timeout: 10_000 })
+      .toMatchObject({
+        status: "failed",
+        message: "Velmora stopped recording the camera: It gives no pictures.",
+        audio: "recording",
+      });
+    await seconds(4);
+  } finally {
+    process.kill(pid, "SIGCONT");
+  }
+  const { path: voice, startedAtMs = 0 } = camera.getState();
+  await expect.poll(() => camera.getState()).toMatchObject({ status: "recording", message: undefined });
+  await firstSeconds(camera);
+  await camera.stop();
+  expect(await secondsOf(voice!)).toBeGreaterThan(3);
+  expect(await loudest(voice!)).toBeGreaterThan(1000);
+  const found = await findCameraRecording(folder, startedAtMs, startedAtMs + 3000);
+  expect(found).toMatchObject({ webcamPath: voice, webcamHasAudio: true, filmed: [] });
+  expect(await loudest(path!, "-ss", "4"), "before the loss was noticed").toBeGreaterThan(1000);
+});
+
+test("after the default camera was unplugged no other one films in its place", async () => {
+  const camera = new WebcamRecorder(
+    disturbed(`
+      const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+      navigator.mediaDevices.getUserMedia = async (wanted) => {
+        if (wanted.audio) return open(wanted);
+        await open(wanted);
+        const cameras = (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === "videoinput");
+        const stream = await open({ video: { deviceId: { exact: cameras[1].deviceId } } });
+        setTimeout(() => stream.getVideoTracks()[0].dispatchEvent(new Event("ended")), 2000);
+        return stream;
+      };`),
+  );
+  const { deviceLabel, path } = await camera.start(input());
+  await expect.poll(() => camera.getState().status).toBe("failed");
+  await expect.poll(() => camera.getState()).toMatchObject({ status: "recording", deviceLabel });
+  expect(camera.getState().path).not.toBe(path);
   await camera.stop();
 });
 

@@ -42,6 +42,8 @@ export class WebcamRecorder implements WebcamCapture {
   /** Set once the microphone was wanted in this session, and then kept: no track can be added to a running recorder. */
   private takesMicrophone = false;
   private hasSound = false;
+  /** The camera that films. In its place no other one is opened unasked. */
+  private filming?: CameraDevice;
   /** Runs while the camera should record and does not. */
   private retry?: NodeJS.Timeout;
 
@@ -51,6 +53,7 @@ export class WebcamRecorder implements WebcamCapture {
     this.input = input;
     return this.lane.run(async () => {
       this.takesMicrophone = false;
+      this.filming = undefined;
       await this.recordAnew(input);
       return this.getState();
     });
@@ -72,11 +75,17 @@ export class WebcamRecorder implements WebcamCapture {
     this.recording?.tellMicrophone();
     if (!input.wanted().cameraEnabled) this.stopOpening();
     void this.lane.run(async () => {
-      const { cameraEnabled, microphoneEnabled } = input.wanted();
+      const { cameraEnabled, cameraDevice, microphoneEnabled } = input.wanted();
       const isOn = this.state.status !== "disabled";
       // No track can be added to a running recorder.
       const lacksMicrophone = microphoneEnabled && !this.takesMicrophone && this.recording !== null;
-      if (cameraEnabled !== isOn || (isOn && lacksMicrophone)) await this.recordAnew(input);
+      // While a camera gives no pictures the trader may choose another one.
+      const isReplaced =
+        this.recording &&
+        this.state.status === "failed" &&
+        cameraDevice &&
+        cameraDevice.id !== this.filming?.id;
+      if (cameraEnabled !== isOn || (isOn && (lacksMicrophone || isReplaced))) await this.recordAnew(input);
     });
   }
 
@@ -91,8 +100,8 @@ export class WebcamRecorder implements WebcamCapture {
 
   get isFileLong(): boolean {
     const { input, state } = this;
-    if (state.status !== "recording" || !input) return false;
-    return input.now() - state.startedAtMs! > (input.isKept() ? LONG_FILE_MS : LONG_WAIT_MS);
+    if (!this.recording || !input || state.startedAtMs === undefined) return false;
+    return input.now() - state.startedAtMs > (input.isKept() ? LONG_FILE_MS : LONG_WAIT_MS);
   }
 
   beginNewFile(): void {
@@ -155,7 +164,10 @@ export class WebcamRecorder implements WebcamCapture {
     const settle = (state: Partial<WebcamState>) => {
       this.state = { ...IDLE, ...state };
     };
-    if (!cameraEnabled) return settle(IDLE);
+    if (!cameraEnabled) {
+      this.filming = undefined;
+      return settle(IDLE);
+    }
     const { signal } = this.opening;
     this.takesMicrophone ||= microphoneEnabled;
     let soundRefusal: string | undefined;
@@ -181,11 +193,13 @@ export class WebcamRecorder implements WebcamCapture {
     const recording = this.createRecording(input);
     this.recording = recording;
     try {
-      const report = await recording.start({ wantsSound, camera: cameraDevice });
+      const report = await recording.start({ wantsSound, camera: cameraDevice ?? this.filming ?? null });
+      const { deviceId, label = "" } = report;
+      if (deviceId) this.filming = { id: deviceId, label };
       this.hasSound = wantsSound && report.audio === true;
       const sound = soundRefusal
         ? ({ audio: "denied", audioMessage: soundRefusal } as const)
-        : describeSound(wantsSound, report);
+        : describeSound(wantsSound && input.wanted().microphoneEnabled, report);
       settle({ ...describeStart(report), ...sound });
     } catch (error) {
       const reason = describeError(error);
@@ -202,22 +216,24 @@ export class WebcamRecorder implements WebcamCapture {
 
   private createRecording(input: CameraStartInput): CameraRecording {
     const whileRecording = (change: Partial<WebcamState>) => {
-      if (this.recording === recording && this.state.status === "recording")
-        this.state = { ...this.state, ...change };
+      if (this.recording === recording) this.state = { ...this.state, ...change };
     };
     const recording: CameraRecording = new CameraRecording(this.shell, input, {
       failed: (message) => {
-        whileRecording({ status: "failed", message });
+        whileRecording({ status: "failed", audio: "disabled", message });
         void this.lane.run(async () => {
           if (this.recording !== recording) return;
           await this.endRecording();
           this.tryAgain(input);
         });
       },
-      begunAnew: ({ path, startedAt: startedAtMs, audio }) => {
-        if (this.recording === recording) this.hasSound = audio === true;
-        const sound = audio ? ({ audio: "recording", audioMessage: undefined } as const) : {};
-        whileRecording({ path, startedAtMs, ...sound });
+      begunAnew: (start) => {
+        if (this.recording !== recording) return;
+        this.hasSound = start.audio === true;
+        const isOff = !start.audio && !input.wanted().microphoneEnabled;
+        const sound =
+          start.audio || isOff ? { audioMessage: undefined, ...describeSound(!isOff, start) } : {};
+        this.state = { ...this.state, ...describeStart(start), ...sound };
       },
       soundLost: (reason) =>
         whileRecording({ audio: "failed", audioMessage: `Microphone recording stopped: ${reason}` }),
@@ -233,7 +249,7 @@ export class WebcamRecorder implements WebcamCapture {
   private tryAgain(input: CameraStartInput, delayMs = FIRST_RETRY_MS): void {
     const { status } = this.state;
     // After a refusal the system would only ask the user again and again.
-    if (status === "recording" || status === "disabled" || status === "denied") return;
+    if (this.recording || status === "disabled" || status === "denied") return;
     const turn = async () => {
       if (this.retry !== retry || this.input !== input) return;
       const disk = await statfs(input.outputDirectory).catch(() => undefined);
@@ -262,8 +278,16 @@ const REFUSED = /NotAllowedError|SecurityError|Permission|denied/i;
 const NO_MICROPHONE = /NotFoundError|DevicesNotFound|OverconstrainedError|no microphone|Opus/i;
 const NO_CAMERA = /no camera|not found|unavailable|NotFoundError|NotReadableError|WebM/i;
 
-const describeStart = ({ path, startedAt, width, height, label }: RecordingStart): Partial<WebcamState> => ({
-  status: "recording",
+const describeStart = ({
+  filmed,
+  path,
+  startedAt,
+  width,
+  height,
+  label,
+}: RecordingStart): Partial<WebcamState> => ({
+  status: filmed === false ? "failed" : "recording",
+  message: filmed === false ? "Velmora stopped recording the camera: It gives no pictures." : undefined,
   path,
   startedAtMs: startedAt,
   ...(typeof width === "number" ? { width } : {}),

@@ -1,5 +1,7 @@
 import type { WebcamStatus } from "#contract/capture.ts";
+import { withoutHoles } from "#model/editing/cameraClock.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
+import type { SourceRange } from "#model/effectiveEdit.ts";
 import { findCameraRecording } from "../camera/cameraFiles.ts";
 import type { CameraFacts, CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
 import { present } from "../trades/fieldChecks.ts";
@@ -46,7 +48,7 @@ export class CameraSession {
       });
       if (this.isOpen) this.tell(state);
     } catch (error) {
-      announcer.warn(this.withoutCamera, announcer.recordError(error));
+      announcer.warn(this.withoutCamera(), announcer.recordError(error));
     }
   }
 
@@ -89,15 +91,22 @@ export class CameraSession {
     firstStartedAt,
     lastEndedAt,
     wallClockSeconds,
+    gaps,
   }: MediaTimeline): Promise<CameraFacts | undefined> {
     const [fromMs, untilMs] = [firstStartedAt * 1000, lastEndedAt * 1000];
     // A camera that has stopped may have stopped before the trade, so the files are searched instead.
     const facts = this.status?.status === "recording" ? this.camera?.describeForClip(fromMs) : undefined;
-    if (facts && facts.webcamOffsetSeconds < wallClockSeconds) {
-      await this.camera?.savedUntil(untilMs);
-      if (facts.webcamOffsetSeconds <= 0) return facts;
-    }
-    return findCameraRecording(this.folder, fromMs, untilMs, this.joinCameras).catch(() => undefined);
+    // The microphone may be recorded without the camera.
+    if (!facts || facts.webcamOffsetSeconds < wallClockSeconds) await this.camera?.savedUntil(untilMs);
+    if (facts && facts.webcamOffsetSeconds <= 0) return facts;
+    const found = await findCameraRecording(this.folder, fromMs, untilMs, this.joinCameras).catch(
+      () => undefined,
+    );
+    const inSource = (stretches?: readonly SourceRange[]) =>
+      stretches
+        ?.map(({ start, end }) => ({ start: withoutHoles(gaps, start), end: withoutHoles(gaps, end) }))
+        .filter(({ start, end }) => start < end);
+    return found && present({ ...found, filmed: inSource(found.filmed), voiced: inSource(found.voiced) });
   }
 
   /** Stops the camera. What it has recorded stays until no trade is left that could want it. */
@@ -124,9 +133,9 @@ export class CameraSession {
     return this.library.getClips(({ webcamPath }) => webcamPath === path).length > 0;
   }
 
-  /** The microphone is recorded by the camera, so the commentary is lost with it. */
-  private get withoutCamera(): string {
-    return this.settings.current.microphoneEnabled
+  /** The microphone is recorded by the camera's page, so the commentary is lost with that. */
+  private withoutCamera(audio?: CameraState["audio"]): string {
+    return this.settings.current.microphoneEnabled && audio !== "recording"
       ? "Recording without your camera and microphone"
       : "Recording without your camera";
   }
@@ -144,7 +153,7 @@ export class CameraSession {
       this.announcer.recordError(message ?? `Camera unavailable (${status}).`);
       this.announcer.notice(
         "warning",
-        this.withoutCamera,
+        this.withoutCamera(audio),
         message ?? "Velmora could not open your camera, so this session records the chart only.",
       );
     }

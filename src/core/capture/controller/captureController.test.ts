@@ -916,6 +916,8 @@ describe("a session", () => {
     await close(rig, 20);
     await saved(rig);
     expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe(shown);
+    const again = { start: 15, end: expect.any(Number) };
+    expect(storedClips(rig)[0]!.filmed).toEqual([{ start: 0, end: 12 }, ...(joinCameras ? [again] : [])]);
   });
 
   test("deletes its camera recording at its end, also when a clip has taken its part", async () => {
@@ -949,7 +951,7 @@ describe("a session", () => {
         unplugged,
         {},
         { audio: "recording", audioMessage: undefined } as const,
-        { status: "failed", message: "No camera." } as const,
+        { status: "failed", audio: "disabled", message: "No camera." } as const,
         { message: "Still none." },
         { status: "recording", audio: "recording" } as const,
       ]) {

@@ -127,7 +127,8 @@ export class TradeClips {
         "Its footage cannot be reached. Velmora looks for it again when its window comes to the front.",
       );
     const region = shownInBoth(record.region, delivery.region);
-    const adopted = await this.moveIntoOwnFolder({ ...record, region, segments: footage, ...camera });
+    const seenAndHeard = camera && { filmed: undefined, voiced: undefined, ...camera };
+    const adopted = await this.moveIntoOwnFolder({ ...record, region, segments: footage, ...seenAndHeard });
     // The next start of the application tries again.
     const still = adopted.thumbnailPath
       ? undefined
@@ -144,6 +145,8 @@ export class TradeClips {
       webcamPath: adopted.webcamPath,
       webcamOffsetSeconds: adopted.webcamOffsetSeconds,
       webcamHasAudio: adopted.webcamHasAudio,
+      filmed: adopted.filmed,
+      voiced: adopted.voiced,
       vault: adopted.vault,
       thumbnailPath: still ?? current.thumbnailPath,
       // A video that was joined from the earlier footage alone is too short now.

@@ -33,6 +33,13 @@ test.each([
   expect(describePlan({ segments, sourceDurationSeconds: 40 })).toBe(summary);
 });
 
+test("the camera's lane ends where the camera did", () => {
+  const lane = { startSeconds: 0, endSeconds: 40 };
+  expect(elementView([segment(0, 40)], lane, [{ start: 0, end: 10 }])).toEqual({
+    windows: [{ startPercent: 0, widthPercent: 25 }],
+  });
+});
+
 test("a range over a cut is one window, inside a cut none, and in a replay two", () => {
   const view = (segments: typeof PLAN, startSeconds: number, endSeconds: number) =>
     elementView(segments, { startSeconds, endSeconds });

@@ -8,6 +8,7 @@ import {
   roundSeconds,
   segmentOutputSeconds,
 } from "#model/editing/outputTime.ts";
+import { commonStretches, type SourceRange } from "#model/effectiveEdit.ts";
 import { memoize } from "#model/memoize.ts";
 import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/tradeFigures.ts";
 import type { EditorState, ElementRange } from "./document.ts";
@@ -94,16 +95,19 @@ export const segmentViews = memoize((segments: EditSegment[]): SegmentView[] => 
 export const selectedSegmentView = ({ segments, selection }: EditorState): SegmentView | undefined =>
   selection.kind === "segment" ? segmentViews(segments)[selection.index] : undefined;
 
-/** Where on the output an element shows, and what is worth telling about that. */
+/** Where on the output an element shows, and what is worth telling about that. The camera shows only where it has filmed. */
 export function elementView(
   segments: EditSegment[],
   range: ElementRange,
+  filmed?: readonly SourceRange[],
 ): { windows: Stretch[]; note?: string } {
   const total = outputDurationSeconds(segments);
-  const windows = rangeOutputWindows(segments, range).map(({ startSeconds, endSeconds }) =>
-    stretch(startSeconds, endSeconds, total),
-  );
-  if (windows.length === 1) return { windows };
+  const whole = { start: range.startSeconds, end: range.endSeconds };
+  const windows = commonStretches(filmed ?? [whole], whole)
+    .flatMap(({ start, end }) => rangeOutputWindows(segments, { startSeconds: start, endSeconds: end }))
+    .sort((a, b) => a.startSeconds - b.startSeconds)
+    .map(({ startSeconds, endSeconds }) => stretch(startSeconds, endSeconds, total));
+  if (windows.length === 1 || (filmed && windows.length > 0)) return { windows };
   const note =
     windows.length === 0
       ? "Every moment this covers has been cut, so it never appears in the export."

@@ -6,6 +6,10 @@ const AUDIO_BITS_PER_SECOND = 128_000;
 const KEY_FRAME_INTERVAL_MS = 1_000;
 const CLOCK_TOLERANCE_MS = 2000;
 const LOOK_FOR_MICROPHONE_MS = 2000;
+const LOOK_FOR_PICTURES_MS = 200;
+/** A camera that gives no picture for five seconds is lost, though it may still be connected. */
+const STALLED_LOOKS = 25;
+const BLACK_PICTURE_INTERVAL_MS = 200;
 
 /** The error's own name says whether access was refused or the device is missing. */
 const describe = (error) => (error?.name ? `${error.name}: ${messageOf(error)}` : messageOf(error));
@@ -47,19 +51,17 @@ async function openMicrophone() {
   return track;
 }
 
+/** Makes recorders of a picture together with these tracks. */
 const recorderOf = (tracks, mimeType, more) => {
   const video = {
     videoBitsPerSecond: VIDEO_BITS_PER_SECOND,
     videoKeyFrameIntervalDuration: KEY_FRAME_INTERVAL_MS,
   };
-  const stream = new MediaStream(tracks);
-  return () => new MediaRecorder(stream, { ...video, mimeType, ...more });
+  return (picture) =>
+    new MediaRecorder(new MediaStream([picture, ...tracks]), { ...video, mimeType, ...more });
 };
 
-const withoutSound = (camera, audioError = "") => ({
-  makeRecorder: recorderOf([camera], typeWithoutSound()),
-  audioError,
-});
+const withoutSound = (audioError = "") => ({ makeRecorder: recorderOf([], typeWithoutSound()), audioError });
 
 /** How to record the camera, with sound when that can be had; `audioError` says why not. */
 async function withSound(camera) {
@@ -68,23 +70,52 @@ async function withSound(camera) {
     microphone = await openMicrophone();
   } catch (error) {
     // One that is missing or in use may be had later. After a refusal the system would only ask again and again.
-    return { ...withoutSound(camera, describe(error)), mayComeBack: error?.name !== "NotAllowedError" };
+    return { ...withoutSound(describe(error)), mayComeBack: error?.name !== "NotAllowedError" };
   }
   let audioError = "This build cannot encode Opus audio into WebM.";
   const type = typeWithSound();
   if (type) {
-    const makeRecorder = recorderOf([camera, microphone], type, {
-      audioBitsPerSecond: AUDIO_BITS_PER_SECOND,
-    });
+    const makeRecorder = recorderOf([microphone], type, { audioBitsPerSecond: AUDIO_BITS_PER_SECOND });
     try {
-      makeRecorder();
+      makeRecorder(camera);
       return { makeRecorder, microphone, audioError: "" };
     } catch (error) {
       audioError = `The recorder refused the microphone: ${messageOf(error)}`;
     }
   }
   microphone.stop();
-  return withoutSound(camera, audioError);
+  return withoutSound(audioError);
+}
+
+/** A picture in the place of a camera that gives none: without any, a recorder holds the microphone's sound back, too. */
+function blackPicture(width = 1280, height = 720) {
+  const track = new MediaStreamTrackGenerator({ kind: "video" });
+  const writer = track.writable.getWriter();
+  const canvas = new OffscreenCanvas(width, height);
+  canvas.getContext("2d").fillRect(0, 0, width, height);
+  const timer = setInterval(() => {
+    if (track.readyState === "ended") return clearInterval(timer);
+    const frame = new VideoFrame(canvas, { timestamp: performance.now() * 1000, alpha: "discard" });
+    writer.write(frame).catch(() => frame.close());
+  }, BLACK_PICTURE_INTERVAL_MS);
+  return track;
+}
+
+/** Answers with the camera's next picture. As long as somebody asks, the browser keeps the camera on. */
+function picturesOf(camera) {
+  const pictures = new MediaStreamTrackProcessor({ track: camera }).readable.getReader();
+  return async () => (await pictures.read()).value?.close();
+}
+
+/** Whether the picture comes in time. Looks are counted, as in sleep a timer would run out. */
+async function comesSoon(picture) {
+  let isHere = false;
+  void picture.then(() => {
+    isHere = true;
+  });
+  for (let looks = 0; !isHere && looks < STALLED_LOOKS; looks++)
+    await new Promise((resolve) => setTimeout(resolve, LOOK_FOR_PICTURES_MS));
+  return isHere;
 }
 
 /** Records into one file after another, and misses nothing between them. */
@@ -149,28 +180,48 @@ async function record() {
     const [camera] = stream.getVideoTracks();
     // The messages of `withSound` say enough without the names of their errors.
     describeFailure = messageOf;
-    let sound = settings.wantsSound ? await withSound(camera) : withoutSound(camera);
+    let sound = settings.wantsSound ? await withSound(camera) : withoutSound();
     describeFailure = describe;
-    let isHeard = false;
+    let { isHeard } = settings;
+
+    const { width, height, deviceId } = camera.getSettings();
+    const nextPicture = picturesOf(camera);
+    let coming = nextPicture();
+    let picture = (await comesSoon(coming)) ? camera : blackPicture(width, height);
 
     const files = createFileRecorder();
+    /** Each file shows the trader throughout or never, and has a sound track only if the microphone is on. */
     const beginFile = () => {
-      const { makeRecorder, microphone, audioError } = sound;
-      const { width, height } = camera.getSettings();
-      const audioLabel = microphone?.label ?? "";
+      const { makeRecorder, microphone, audioError } = isHeard ? sound : withoutSound();
+      const { label } = camera;
+      const filmed = picture === camera;
       const audio = microphone !== undefined;
-      files.begin(makeRecorder(), { width, height, label: camera.label, audio, audioLabel, audioError });
+      files.begin(makeRecorder(picture), { width, height, label, deviceId, filmed, audio, audioError });
+    };
+    const followPictures = async () => {
+      for (;;) {
+        if (picture === camera) {
+          coming = nextPicture();
+          if (await comesSoon(coming)) continue;
+          picture = blackPicture(width, height);
+          beginFile();
+        }
+        await coming;
+        const black = picture;
+        picture = camera;
+        beginFile();
+        black.stop();
+      }
     };
     /** A running recorder takes no other track, so only the next file has the new sound. */
     const takeSound = (next) => {
       sound = next;
       const { microphone } = sound;
       if (!microphone) return;
-      // A microphone that is off is only muted.
       microphone.enabled = isHeard;
       microphone.onended = () => {
         velmoraWebcam.audioFailed("The microphone disconnected or access was revoked.");
-        takeSound({ ...withoutSound(camera), mayComeBack: true });
+        takeSound({ ...withoutSound(), mayComeBack: true });
         beginFile();
       };
     };
@@ -185,8 +236,10 @@ async function record() {
 
     camera.onended = () => velmoraWebcam.failed("The camera disconnected or access was revoked.");
     velmoraWebcam.onMicrophone((isOn) => {
-      isHeard = isOn;
       if (sound.microphone) sound.microphone.enabled = isOn;
+      if (isOn === isHeard) return;
+      isHeard = isOn;
+      if (sound.microphone) beginFile();
     });
     velmoraWebcam.onStop(() => {
       try {
@@ -197,9 +250,12 @@ async function record() {
     });
     velmoraWebcam.onNewFile(beginFile);
     takeSound(sound);
+    // It may have been switched off since, which the core tells as soon as the file begins.
+    if (sound.microphone) sound.microphone.enabled = false;
     beginFile();
     watchClock(files.recordedMs);
     void lookForMicrophone();
+    void followPictures();
   } catch (error) {
     if (stream) closeTracks(stream);
     velmoraWebcam.failed(describeFailure(error));

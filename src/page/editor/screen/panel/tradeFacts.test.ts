@@ -38,6 +38,22 @@ test("what was never observed is a dash, and media on disk are the recorded part
   expect([symbol, facts.started, facts["media on disk"]]).toEqual(["—", "—", "0 parts · 0.0s"]);
 });
 
+test.each([
+  ["Recorded, with audio", { webcamHasAudio: true }],
+  ["Recorded, with audio in parts", { webcamHasAudio: true, voiced: [{ start: 0, end: 9 }] }],
+  ["Recorded in parts, with audio", { webcamHasAudio: true, filmed: [{ start: 0, end: 9 }] }],
+  [
+    "Recorded in parts, with audio",
+    { webcamHasAudio: true, filmed: [{ start: 0, end: 9 }], voiced: [{ start: 0, end: 32 }] },
+  ],
+  ["Audio only", { webcamHasAudio: true, filmed: [], voiced: [{ start: 0, end: 30 }] }],
+  ["Recorded", { webcamHasAudio: false }],
+])("the card says of the camera: %s", (told, facts) => {
+  expect(tradeFacts(devClip(0, { webcamPath: "/camera.webm", durationSeconds: 30, ...facts })).camera).toBe(
+    told,
+  );
+});
+
 test("a very small quantity is written out, not as a power of ten", () => {
   expect(tradeFacts(devClip(0, { quantity: 0.0000005 })).quantity).toBe("0.0000005");
 });

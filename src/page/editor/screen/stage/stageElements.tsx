@@ -17,12 +17,13 @@ import { useCaptionText, useClip, useEdit, useEditor } from "../context.ts";
 export function StageElements({ scene, playable }: { scene: StageScene; playable: boolean }) {
   const shown = useEdit(useShallow((state) => state.elements.filter((each) => showsAtPlayhead(state, each))));
   const lane = shown.find(({ kind }) => kind === "webcam");
-  // In a merged clip the lane also reaches over voices without a picture.
-  const { merge } = useClip();
+  // The lane also reaches over voices without a picture.
+  const clip = useClip();
+  const { filmed } = clip.merge ?? clip;
   const isFilmed = useEdit(
     (state) =>
-      !merge?.filmed ||
-      merge.filmed.some(({ start, end }) => showsAtPlayhead(state, { startSeconds: start, endSeconds: end })),
+      !filmed ||
+      filmed.some(({ start, end }) => showsAtPlayhead(state, { startSeconds: start, endSeconds: end })),
   );
   const camera = playable && lane && isFilmed ? scene.camera : undefined;
   return (
