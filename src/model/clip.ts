@@ -386,6 +386,8 @@ export const clipSchema = z.object({
   lostFootage: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
   /** How many bytes of fragments there were when it was found out. With more, nobody knows what is lost. */
   lostAmongBytes: z.number().optional(),
+  /** The video may show what the trader's region or layout was to leave out, and nobody has looked at it yet. */
+  awaitsLook: z.boolean().optional(),
   takeProfit: protectiveLevelSchema.optional(),
   stopLoss: protectiveLevelSchema.optional(),
   levels: levelsSchema.optional(),
