@@ -46,10 +46,11 @@ const placeOf = (window: DrivenWindow) =>
   window.evaluate<number[]>("[screenX, screenY, innerWidth, innerHeight]");
 
 describe("beside a chart whose name and symbol are markup", () => {
+  const WINDOW = { width: 1920, height: 1080 };
   let page: DrivenWindow;
   beforeAll(async () => {
     const steps: Scenario["steps"] = [{ at: 0.5, do: "trade", quantity: -1 }];
-    page = await open({ width: 1920, height: 1080, name: MARKUP, symbol: MARKUP, steps });
+    page = await open({ ...WINDOW, name: MARKUP, symbol: MARKUP, steps });
   });
   afterAll(() => application?.quit());
 
@@ -62,7 +63,7 @@ describe("beside a chart whose name and symbol are markup", () => {
     await region.click(button("Use this region"));
     expect(await picked).toEqual({
       status: "confirmed",
-      region: { x: 0.341796875, y: 0, width: 0.31640625, height: 1 },
+      region: { x: 0.341796875, y: 0, width: 0.31640625, height: 1, framedIn: WINDOW },
     });
   });
 
@@ -87,7 +88,10 @@ describe("beside a chart whose name and symbol are markup", () => {
     );
     pointer.release();
     await region.click(button("Use this region"));
-    expect((await picked).region).toEqual({ x: 0.05, y: 0.1, width: 243 / 1920, height: 0.4 });
+    expect((await picked).region).toEqual({
+      ...{ x: 0.05, y: 0.1, width: 243 / 1920, height: 0.4 },
+      framedIn: WINDOW,
+    });
   });
 
   test("clicks beside the pill reach the chart, and the pill follows the hand that drags it", async () => {
