@@ -124,6 +124,23 @@ describe("a guided tour", () => {
     await expect.poll(focusedId).toBe("velmora-tutorial-panel");
   });
 
+  test("moves by one step at a double click, and nothing under its panel takes the second press", async () => {
+    await open();
+    await button("Continue without an account").click();
+    await panel().getByRole("button", { name: "Next" }).dblclick({ delay: 50 });
+    await panel().getByRole("heading", { name: "Your latest clips" }).waitFor();
+    await page.evaluate(() => {
+      Object.assign(window, { presses: 0 });
+      document.querySelector("#root")!.addEventListener("click", () => {
+        (window as unknown as { presses: number }).presses++;
+      });
+    });
+    await panel().locator("footer").getByRole("button", { name: "Skip tutorial" }).dblclick({ delay: 50 });
+    await panel().waitFor({ state: "detached" });
+    await expect.poll(progress).toEqual({ home: { status: "skipped", step: "overview-recent" } });
+    expect(await page.evaluate(() => (window as unknown as { presses: number }).presses)).toBe(0);
+  });
+
   test("of the source picker is skipped by Escape, which leaves the picker open", async () => {
     await open({ inWorkspace: true });
     await button("Start session").click();

@@ -39,6 +39,7 @@ export function TutorialProvider({
   const saveUnderWay = useRef(false);
   const focusPanel = useRef(false);
   const [replays, setReplays] = useState(0);
+  useEffect(ignoreSecondPresses, []);
 
   useEffect(() => {
     setProblem(undefined);
@@ -104,4 +105,21 @@ export function TutorialProvider({
       )}
     </TutorialContext>
   );
+}
+
+/** A press in the tour moves its panel away, and the second one of a double click is meant for nothing under it. */
+function ignoreSecondPresses(): () => void {
+  let wasInTour = false;
+  const press = (event: MouseEvent) => {
+    if (event.detail < 2) wasInTour = (event.target as Element).closest("[data-tutorial-ui]") !== null;
+    else if (wasInTour) {
+      event.preventDefault();
+      event.stopPropagation();
+    }
+  };
+  const kinds = ["mousedown", "click"] as const;
+  for (const kind of kinds) window.addEventListener(kind, press, true);
+  return () => {
+    for (const kind of kinds) window.removeEventListener(kind, press, true);
+  };
 }
