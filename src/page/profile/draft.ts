@@ -143,9 +143,12 @@ function linkError({ title, url }: Link): string | undefined {
 /** What some sites have before the handle. */
 const BEFORE_HANDLE = ["user", "users", "c", "channel", "in", "company", "school", "people", "add", "invite"];
 
-/** A page of the profile, such as its videos, comes after the handle. */
+/** A page of the profile, such as its videos, comes after the handle, which may itself be such a word. */
 const handleIn = (path: string[]): string =>
-  path.find((name) => name.startsWith("@")) ?? path.find((name) => !BEFORE_HANDLE.includes(name)) ?? "";
+  path.find((name) => name.startsWith("@")) ??
+  path.find((name) => !BEFORE_HANDLE.includes(name)) ??
+  path.at(-1) ??
+  "";
 
 /** The bare handle, also out of a pasted profile address. */
 function normalizeSocialHandle(typed: string): string {

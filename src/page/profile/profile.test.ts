@@ -17,6 +17,7 @@ test("a valid draft is sent trimmed, with bare handles and without empty rows", 
     linkedin: "https://www.linkedin.com/company/ann-trades/posts",
     discord: "https://discord.com/invite/ann",
     threads: "https://www.threads.net/@ann/replies",
+    snapchat: "https://www.snapchat.com/add/people",
   };
   expect(validateDraft({ ...draft, links: [{ title: " ", url: "" }, link], socials }, opened).patch).toEqual({
     display_name: "Ann",
@@ -31,6 +32,7 @@ test("a valid draft is sent trimmed, with bare handles and without empty rows", 
       linkedin: "ann-trades",
       discord: "ann",
       threads: "ann",
+      snapchat: "people",
     },
   });
 });
