@@ -32,6 +32,14 @@ test.each([
   expect(clipStatus(clip, stage, ratio).label).toBe(label);
 });
 
+test("a clip whose folder is away is not called another device's", () => {
+  const away = { ...remoteClip, cloudSource: { ...remoteClip.cloudSource!, projectRevision: 1 } };
+  expect([remoteClip, away].map((clip) => clipStatus(clip).detail)).toEqual([
+    "Recorded on another device. Open this clip to download its recording and edit it.",
+    "Its recording is not on this computer now. Open this clip to download its recording and edit it.",
+  ]);
+});
+
 test("a clip whose last video no longer shows it is not called ready", () => {
   const made = { layoutId: null, madeFrom: versionsIn(devClip(0), undefined) } as ClipRecord["lastExport"];
   const clip = devClip(0, { lastExport: made });

@@ -40,13 +40,15 @@ export function clipStatus(
 ): ClipStatusText {
   if (remoteClipNeedsDownload(clip)) {
     const { label, message, failed } = remoteClipDownloadPresentation(clip);
-    return failed
-      ? { label, detail: message, badge: "vl-badge--warning" }
-      : {
-          label,
-          detail: "Recorded on another device. Open this clip to download its recording and edit it.",
-          badge: "vl-badge--info",
-        };
+    if (failed) return { label, detail: message, badge: "vl-badge--warning" };
+    // What has been on this computer before may have been recorded here, and its folder be away.
+    const wasHere = clip.cloudSource?.projectRevision !== undefined;
+    const origin = wasHere ? "Its recording is not on this computer now." : "Recorded on another device.";
+    return {
+      label,
+      detail: `${origin} Open this clip to download its recording and edit it.`,
+      badge: "vl-badge--info",
+    };
   }
   if (stage || clip.status === "rendering") {
     return { ...renderProgressPresentation(stage, ratio), badge: "vl-badge--info" };
