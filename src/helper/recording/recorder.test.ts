@@ -15,9 +15,11 @@ import {
 import { open, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setImmediate } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { CaptureManifest, StartCapturePayload } from "#contract/helperProtocol.ts";
 import { readManifest } from "#core/capture/trades/footage.ts";
+import { freeMemory } from "#core/common/freeMemory.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { framedBox } from "#model/exporting/exportCanvas.ts";
 import { FULL_SOURCE } from "#model/geometry.ts";
@@ -217,6 +219,22 @@ test.each([
       expect(startedAt).toBeGreaterThan(segments[index]!.endedAt - 0.2);
   },
 );
+
+test("pictures of a position that turned out to be none soon leave the memory", async () => {
+  start("on-trade");
+  const picture = new WeakRef<Picture>({ ...SIZE, pixels: Buffer.alloc(65 * 36 * 4) });
+  recorder.mayOpenWith([{ picture: picture.deref()!, takenAt: zero }]);
+  const isKept = async () => {
+    await setImmediate();
+    freeMemory();
+    return picture.deref() !== undefined;
+  };
+  recorder.flatSince = zero + 1000;
+  film(1, 11);
+  expect(await isKept()).toBe(true);
+  film(11, 12);
+  expect(await isKept()).toBe(false);
+});
 
 test("the recording of a trade goes on for what may be the next one only until that turns out to be none", async () => {
   start("on-trade");

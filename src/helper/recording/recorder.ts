@@ -23,6 +23,8 @@ const EXIT_REST_MS = 2_000;
 const RETRY_MS = 2_000;
 /** While nothing is recorded, so many pictures wait in memory for a trade to be marked. */
 const MOST_OPENING_FRAMES = 8;
+/** They go once the chart has shown no position for this long: even a busy core has marked its trade by then. */
+const MARKED_WITHIN_MS = 10_000;
 /** There should always be room on the disk for this many segments of the largest size so far. */
 const SEGMENTS_AHEAD = 3;
 
@@ -151,6 +153,7 @@ export class Recorder {
       this.listener.wantsFrames(false);
       if (this.awaitsTrade && this.opening!.frames.length < MOST_OPENING_FRAMES)
         this.opening!.frames.push(frame);
+      if (frame.takenAt - (this.flatSince ?? Infinity) > MARKED_WITHIN_MS) this.opening = undefined;
       return;
     }
     if (this.take?.open) this.writeFailure = undefined;
