@@ -50,6 +50,7 @@ export const IPC = {
   deleteClip: "velmora:clips:delete",
   saveClipEdit: "velmora:clips:save-edit",
   setClipSymbol: "velmora:clips:set-symbol",
+  noteLook: "velmora:clips:note-look",
   getClipCloudProjectState: "velmora:clips:cloud-project-state",
   saveClipCloudEdits: "velmora:clips:save-cloud-edits",
   ensureClipPreview: "velmora:clips:ensure-preview",
@@ -283,6 +284,8 @@ export interface DesktopApi {
     id: string,
     symbol: string,
   ): Promise<{ clip: ClipRecord; cloud: "updated" | "failed" | "not-synced" }>;
+  /** Somebody has looked at the clip that was to be looked at before it is shared. */
+  noteLook(id: string): Promise<ClipRecord>;
   getClipCloudProjectState(id: string): Promise<ClipProjectSyncState>;
   saveClipCloudEdits(id: string, options?: { replaceLatest?: boolean }): Promise<ClipProjectSyncState>;
   ensureClipPreview(id: string): Promise<ClipRecord>;

@@ -145,6 +145,7 @@ export const requestArguments = (platform: string) =>
     deleteClip: clip,
     saveClipEdit: z.tuple([nonEmpty, clipUserEditSchema, templateSchema.optional()]),
     setClipSymbol: z.tuple([nonEmpty, symbolSchema]),
+    noteLook: clip,
     getClipCloudProjectState: clip,
     saveClipCloudEdits: z.tuple([nonEmpty, z.object({ replaceLatest: z.boolean().optional() }).optional()]),
     ensureClipPreview: clip,

@@ -108,6 +108,33 @@ testOn(
 );
 
 testOn(
+  "a clip that may show too much says so until somebody has looked, and is not posted before",
+  async ({ service, desk }) => {
+    const clip = { ...clipOn(desk, "XYZ"), awaitsLook: true };
+    await start(desk, [clip]);
+    const { page } = desk;
+    const warning = "Look at this video before you share it";
+    await page.click({ role: "button", name: /^Clip library/ });
+    await page.waitForText(warning);
+    await openInEditor(page, clip);
+    await page.click(button("Post"));
+    await page.click(button("Look first"));
+    await page.click(button("Export"));
+    await page.click(POST_SWITCH);
+    await page.click(button("Export and post"));
+    await page.click(button("Look first"));
+    expect((await storedClip(page, clip)).awaitsLook).toBe(true);
+
+    await page.click(button("Post"));
+    await page.click(button("I have looked, post it"));
+    await page.locate(button("Posted"), 90_000);
+    expect(await page.text()).not.toContain(warning);
+    expect(service.faults.requests("POST /v1/clips/:clipId/post")).toHaveLength(1);
+    expect((await storedClip(page, clip)).awaitsLook).toBeUndefined();
+  },
+);
+
+testOn(
   "without a connection a post says what it waits for, and a press after the outage waits for nothing",
   async ({ service, desk }) => {
     const clip = clipOn(desk, "XYZ");

@@ -62,6 +62,7 @@ function laterFacts(known: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
     ...(hasLaterExport && { exportNames: [...new Set([...exportNamesOf(other), ...exportNamesOf(known)])] }),
     ...(hasLaterTicker && { ...renamedTo(symbol, other), symbolEditedAt, cloudSymbol }),
     ...(merge?.parts.some((part, index) => part !== other.merge!.parts[index]) && { merge }),
+    ...(known.awaitsLook && { awaitsLook: true }),
     ...(isSilenced && { autoEdit: withVoice(other, false) }),
   };
 }

@@ -1,4 +1,4 @@
-import { TriangleAlert } from "lucide-react";
+import { Eye, TriangleAlert } from "lucide-react";
 import { memo, useState } from "react";
 import { hasMedia, type ListedClip } from "#model/clip.ts";
 import { clipName, heldSeconds } from "#model/trades.ts";
@@ -8,6 +8,7 @@ import { formatDuration, formatPnl, TONE_CLASSES, tone } from "../logic/formats.
 import {
   awaitsFootage,
   clipStatus,
+  LOOK_FIRST,
   STILL_RECORDING,
   signedQuantity,
   useVelmoraStore,
@@ -164,6 +165,15 @@ function failureTitle(clip: ListedClip): string {
 /** What went wrong with the footage and with its export. */
 const ClipNotices = ({ clip, stage }: RenderingProps) => (
   <>
+    {clip.awaitsLook && (
+      <div className="clip-notice clip-notice--gap">
+        <strong>
+          <Eye aria-hidden />
+          {LOOK_FIRST.title}
+        </strong>
+        <p>{LOOK_FIRST.message}</p>
+      </div>
+    )}
     {clip.hasGaps && (
       <div className="clip-notice clip-notice--gap">
         <strong>

@@ -69,7 +69,8 @@ export function ReadyToPost() {
 
 /** Posts the clip, unless another computer has edited it since it was uploaded. */
 async function post(clip: ListedClip): Promise<void> {
-  const { bringLatestEdit } = useVelmoraStore.getState();
+  const { bringLatestEdit, askForLook } = useVelmoraStore.getState();
+  if (!(await askForLook(clip.id))) return;
   await bringLatestEdit(clip.id).catch(() => {});
   const { boot } = useVelmoraStore.getState();
   const { cloudClips, postClip } = useAccountStore.getState();

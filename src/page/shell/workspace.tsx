@@ -3,6 +3,7 @@ import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
 import { CloudConsentHost } from "../account/cloudConsent.tsx";
 import { UploadChoiceHost } from "../account/uploadChoice.tsx";
+import { LookQuestion } from "../clips/lookFirst.tsx";
 import { DeveloperView } from "../console/index.ts";
 import { TutorialProvider } from "../guides/tours/index.ts";
 import { HomeView } from "../overview/homeView.tsx";
@@ -86,6 +87,7 @@ export function Workspace() {
       {exporting && <ExportDialog />}
       {/* After the two dialogs above, since its shortcut can open it over them. */}
       {choosingSource && <SourcePicker />}
+      <LookQuestion />
       <CloudConsentHost />
       <UploadChoiceHost />
       <ToastStack cornerTaken={clipOpen || designing || merging} />

@@ -128,6 +128,8 @@ export interface AppFields {
   previewClipId?: string;
   layoutPickerClipId?: string;
   exportDialog?: { clipId: string; target: ExportTarget };
+  /** Whether this clip may be posted before somebody has looked at it. */
+  lookQuestion?: { clip: ListedClip; answer: (mayPost: boolean) => void };
   /**
    * Set by the open editor. Gives the edit that has to be saved before an export through the layout, if that would lack
    * the camera otherwise.
@@ -174,6 +176,10 @@ interface AppActions {
   /** Resolves to the reason if the edit was not saved. */
   saveClipEdit(clipId: string, edit: ClipUserEdit, template?: ClipTemplate): Promise<string | undefined>;
   setClipSymbol(clipId: string, symbol: string): Promise<"updated" | "failed" | "not-synced">;
+  /** Somebody has looked at the clip. */
+  noteLook(clipId: string): Promise<void>;
+  /** Asks whoever posts the clip to look at it first, if nobody has. False when it is not to be posted now. */
+  askForLook(clipId: string): Promise<boolean>;
   deleteClip(clip: ListedClip): Promise<void>;
   toggleMergeSelection(clipId: string): void;
   moveMergeSelection(from: number, to: number): void;

@@ -32,6 +32,11 @@ export const EXPORT_FAULTS: Record<ExportFault, ClipStatusText> = {
   },
 };
 
+export const LOOK_FIRST = {
+  title: "Look at this video before you share it",
+  message: "It may show what your capture region or your layout was to leave out, such as your balance.",
+};
+
 export function clipStatus(
   clip: ListedClip,
   stage?: RenderStage,
@@ -52,6 +57,10 @@ export function clipStatus(
   }
   if (stage || clip.status === "rendering") {
     return { ...renderProgressPresentation(stage, ratio), badge: "vl-badge--info" };
+  }
+  if (clip.awaitsLook && clip.status !== "failed") {
+    const detail = `${LOOK_FIRST.title}. ${LOOK_FIRST.message}`;
+    return { label: "Look at it first", detail, badge: "vl-badge--warning" };
   }
   if (fault) return EXPORT_FAULTS[fault];
   if (clip.status === "ready") {

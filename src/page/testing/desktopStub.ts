@@ -125,6 +125,7 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
       clip: setClip({ ...clipOf(id), symbol: symbol.trim().toUpperCase() }),
       cloud: "not-synced",
     }),
+    noteLook: async (id) => setClip({ ...clipOf(id), awaitsLook: undefined }),
     getClipCloudProjectState: async (clipId) => ({ clipId, state: "not-synced" }),
     saveClipCloudEdits: async (clipId) => ({ clipId, state: "not-synced" }),
     ensureClipPreview: async (id) => clipOf(id),

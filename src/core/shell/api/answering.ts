@@ -24,6 +24,7 @@ const CLIP_REQUESTS: ReadonlySet<RequestKey> = new Set<RequestKey>([
   "deleteClip",
   "saveClipEdit",
   "setClipSymbol",
+  "noteLook",
   "getClipCloudProjectState",
   "saveClipCloudEdits",
   "ensureClipPreview",

@@ -13,7 +13,7 @@ import { SidePanel } from "./panel/sidePanel.tsx";
 import { onSaveKey, onScreenKey } from "./shortcuts.ts";
 import { Stage } from "./stage/stage.tsx";
 import { PlanSummary } from "./stage/transport.tsx";
-import { AutoEditOffer, ProblemLine } from "./timeline/messages.tsx";
+import { AutoEditOffer, LookFirst, ProblemLine } from "./timeline/messages.tsx";
 import { Timeline } from "./timeline/timeline.tsx";
 import { Toolbar } from "./timeline/toolbar.tsx";
 import "./clipEditor.css";
@@ -37,6 +37,7 @@ export const ClipEditor = memo(function ClipEditor({ clipId }: { clipId: string 
           <PlanSummary />
           <Toolbar />
           <AutoEditOffer />
+          <LookFirst />
           <ProblemLine />
           <Timeline />
         </div>

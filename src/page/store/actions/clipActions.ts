@@ -8,7 +8,14 @@ import { toast } from "../toasts.ts";
 
 /** Opening, saving and deleting clips. */
 export const clipActions: ActionGroup<
-  "openEditor" | "closeEditor" | "ensureClipPreview" | "saveClipEdit" | "setClipSymbol" | "deleteClip"
+  | "openEditor"
+  | "closeEditor"
+  | "ensureClipPreview"
+  | "saveClipEdit"
+  | "setClipSymbol"
+  | "noteLook"
+  | "askForLook"
+  | "deleteClip"
 > = (set, get) => ({
   async openEditor({ id }) {
     const { view, editorClip } = get();
@@ -63,6 +70,24 @@ export const clipActions: ActionGroup<
     const { clip, cloud } = await desktop().setClipSymbol(clipId, symbol);
     set((state) => withClip(state, clip));
     return cloud;
+  },
+
+  async noteLook(clipId) {
+    try {
+      const clip = await desktop().noteLook(clipId);
+      set((state) => withClip(state, clip));
+    } catch (error) {
+      set(toast("error", "Not noted", errorMessage(error, "The clip could not be changed.")));
+    }
+  },
+
+  async askForLook(clipId) {
+    const clip = get().boot?.clips.find(({ id }) => id === clipId);
+    if (!clip?.awaitsLook) return true;
+    const mayPost = await new Promise<boolean>((answer) => set({ lookQuestion: { clip, answer } }));
+    set({ lookQuestion: undefined });
+    if (mayPost) await get().noteLook(clipId);
+    return mayPost;
   },
 
   async deleteClip({ id }) {

@@ -80,6 +80,7 @@ export const exportActions: ActionGroup<
       if (!dialog) return;
       const clip = clipOf(dialog.clipId);
       if (!clip) return set({ exportDialog: undefined });
+      if (chosen.postToProfile && !(await get().askForLook(clip.id))) return;
       const settings: ExportSettings = isRemoteClip(clip) ? { ...chosen, exportMode: "cloud" } : chosen;
       set({ exportDialog: undefined });
       try {

@@ -28,7 +28,9 @@ export function clipEditRequests(
   media: ClipMedia,
   projects: ProjectStates,
   keepAsked: ClipExporter["keepAsked"],
-): Handlers<"readClip" | "saveClipEdit" | "setClipSymbol" | "ensureClipPreview" | "ensureSegmentProxy"> {
+): Handlers<
+  "readClip" | "saveClipEdit" | "setClipSymbol" | "noteLook" | "ensureClipPreview" | "ensureSegmentProxy"
+> {
   const { clips, account, layouts, renderer, room, shell } = services;
   const proxies = new ProxyQueue({
     concurrency: CONCURRENT_PROXIES,
@@ -90,6 +92,7 @@ export function clipEditRequests(
       return { clip: clips.current(id), cloud: cloud ?? "not-synced" };
     },
 
+    noteLook: (id) => clips.apply(id, () => ({ awaitsLook: undefined })),
     readClip: (id) => media.latest(id),
     ensureClipPreview: (id) => media.ensurePreview(clips.current(id)),
 

@@ -69,6 +69,7 @@ export function PostControls() {
     if (waits) setPhase("idle");
   }, [waits]);
   const runPost = async () => {
+    if (!(await useVelmoraStore.getState().askForLook(clipId))) return;
     editor.document.notify(undefined);
     setPhase("posting");
     if (await postFromStage(editor)) void check();

@@ -1,5 +1,6 @@
-import { Sparkles, TriangleAlert, X } from "lucide-react";
+import { Eye, Sparkles, TriangleAlert, X } from "lucide-react";
 import { hasMedia } from "#model/clip.ts";
+import { LOOK_FIRST, useVelmoraStore } from "../../../store/index.ts";
 import { Button, classes, IconButton } from "../../../ui/index.ts";
 import { validatePlan } from "../../model/plan.ts";
 import { useDocument, useEdit, useEditor, useScreen, useSelectedLayout } from "../context.ts";
@@ -34,6 +35,24 @@ export function ProblemLine() {
           )}
         </p>
       )}
+    </div>
+  );
+}
+
+export function LookFirst() {
+  const id = useDocument(({ clip }) => clip.awaitsLook && clip.id);
+  if (!id) return null;
+  return (
+    <div className="ce-offer ce-offer--warning" role="status">
+      <Eye />
+      <div>
+        <p>
+          <strong>{LOOK_FIRST.title}.</strong> {LOOK_FIRST.message}
+        </p>
+      </div>
+      <Button size="small" onClick={() => useVelmoraStore.getState().noteLook(id)}>
+        I have looked
+      </Button>
     </div>
   );
 }
