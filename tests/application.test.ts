@@ -306,8 +306,7 @@ describe.concurrent("beside a chart", () => {
     expect((await stat(thumbnailPath)).size).toBeGreaterThan(0);
     // What a found folder says of files elsewhere does not count, and the helper's manifest left with the clip.
     const { manifestPath: _gone, ...own } = exported;
-    const vault = { ...own.vault, changes: expect.anything() };
-    expect(await wholeClips(again.page)).toEqual([{ ...own, thumbnailPath, vault }]);
+    expect(await wholeClips(again.page)).toEqual([{ ...own, thumbnailPath }]);
   });
 
   test("quitting during a trade loses nothing", async (context) => {

@@ -256,8 +256,8 @@ const vaultSchema = z.object({
   sourceBytes: z.number(),
   cameraCopied: z.boolean(),
   warnings: z.array(z.string()).optional(),
-  /** When each computer that shares the folder has changed the clip last, as far as this record knows: by its own clock. */
-  changes: z.record(z.string(), z.number().max(LAST_TIME)).optional().catch(undefined),
+  /** When another computer that shares the folder wrote the description that was read last, by its own clock. */
+  lastHeard: z.number().optional(),
 });
 export type ClipVaultInfo = z.infer<typeof vaultSchema>;
 
@@ -388,6 +388,8 @@ export const clipSchema = z.object({
   lostAmongBytes: z.number().optional(),
   /** The video may show what the trader's region or layout was to leave out, and nobody has looked at it yet. */
   awaitsLook: z.boolean().optional(),
+  /** When somebody last has. */
+  lookedAt: time.optional(),
   takeProfit: protectiveLevelSchema.optional(),
   stopLoss: protectiveLevelSchema.optional(),
   levels: levelsSchema.optional(),
@@ -401,6 +403,8 @@ export const clipSchema = z.object({
   webcamOffsetSeconds: z.number().optional(),
   /** Whether the trader's voice was recorded anywhere in the clip. */
   webcamHasAudio: z.boolean().optional(),
+  /** When it was last said whether the trader is heard in the clip. */
+  voiceEditedAt: time.optional(),
   /** Where the camera has filmed the trader, in source seconds; absent: throughout. A merged clip has this in `merge`. */
   filmed: stretchesSchema.optional(),
   /** Where the microphone was on; absent: wherever the camera has filmed. */

@@ -243,8 +243,7 @@ together(
     await trader.opensApplication();
     // What a found folder says of files elsewhere does not count, and a new still is made of its footage.
     const [{ manifestPath: _gone, ...own }] = clips as [ClipRecord];
-    const vault = { ...own.vault, changes: expect.anything() };
-    await expect.poll(() => trader.clips()).toEqual([{ ...own, thumbnailPath: expect.any(String), vault }]);
+    await expect.poll(() => trader.clips()).toEqual([{ ...own, thumbnailPath: expect.any(String) }]);
   },
 );
 

@@ -66,8 +66,7 @@ test.each([
     const lists = readdirSync(folder).find((name) => name.endsWith(".lists"))!;
     spoil(join(folder, lists));
     await clips.apply("a", () => ({ symbol: "GC" }));
-    const changed = { ...clip, symbol: "GC", vault: { ...clip.vault, changes: expect.anything() } };
-    expect(store.getClip("a")).toEqual(changed);
-    expect((await readSidecar(directory))?.clip).toEqual(changed);
+    expect(store.getClip("a")).toEqual({ ...clip, symbol: "GC" });
+    expect((await readSidecar(directory))?.clip).toEqual({ ...clip, symbol: "GC" });
   },
 );

@@ -1,21 +1,14 @@
 import { EventEmitter } from "node:events";
 import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
+import { laterThan } from "#model/laterTime.ts";
 import { withTickerOf } from "#model/trades.ts";
 import { withTimeLimit } from "../common/index.ts";
 import { FOLDER_IS_AWAY, isFolderAway } from "./clipFolder.ts";
 import type { ClipVault } from "./clipVault.ts";
-import { asDescribed, changedHere, isPartOf } from "./sharedClip.ts";
+import { isUntold, withNews } from "./sharedClip.ts";
 import { isNewsFor, readSidecar, sidecarOrigin } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 import { withNewerEdit } from "./store/newerEdit.ts";
-
-type Change = (latest: ClipRecord) => Partial<ClipRecord> | undefined;
-
-interface Look {
-  before: ClipRecord;
-  changes: Change[];
-  end: Promise<void>;
-}
 
 const LONGEST_LOOK_MS = 2_000;
 
@@ -24,8 +17,6 @@ const LONGEST_LOOK_MS = 2_000;
  * never overwrites what others changed meanwhile. Emits "changed" with the stored record.
  */
 export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
-  private readonly looks = new Map<string, Look>();
-
   constructor(
     private readonly store: ClipStore,
     private readonly vault: ClipVault,
@@ -42,27 +33,35 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
 
   /** The clip as it is now, also with what another computer has written into its folder meanwhile. */
   async latest(id: string): Promise<ClipRecord> {
-    await this.look(this.current(id)).end;
-    return this.current(id);
+    const clip = this.current(id);
+    const described = await this.takeNews(clip);
+    const latest = this.current(id);
+    if (described) this.emit("changed", latest);
+    if (described && isUntold(latest, described)) await this.vault.writeSidecar(latest);
+    return latest;
   }
 
   /**
    * Lays the fields that `change` answers over the clip, stores it, writes its sidecar and tells of it; no answer
-   * changes nothing. It is asked again where another computer has written into the clip's folder meanwhile. Answers the clip
-   * as it is afterwards, and fails when it is gone.
+   * changes nothing. Answers the clip as it is afterwards, and fails when it is gone.
    */
-  async apply(id: string, change: Change): Promise<ClipRecord> {
+  async apply(
+    id: string,
+    change: (latest: ClipRecord) => Partial<ClipRecord> | undefined,
+  ): Promise<ClipRecord> {
     if (this.store.isClipDeleted(id)) await this.assertKept(id);
     if (this.store.lacksLists(id)) await this.readFolder(this.current(id));
     const latest = this.current(id);
     const fields = change(latest);
     if (!fields) return latest;
-    const look = this.look(latest);
-    look.changes.push(change);
+    const changed = { ...latest, ...fields };
+    const isVoiced = fields.autoEdit?.isVoiced;
+    if (isVoiced !== undefined && isVoiced !== latest.autoEdit?.isVoiced)
+      changed.voiceEditedAt = laterThan(latest.voiceEditedAt);
     try {
-      await this.store.upsertClip(changedHere(latest, fields));
+      await this.store.upsertClip(changed);
     } finally {
-      await look.end;
+      await this.takeNews(changed);
       // The change holds in memory even when it could not be written to disk, so it is told either way.
       const stored = this.store.getClip(id);
       if (stored && !stored.cloudSource) await this.vault.writeSidecar(stored);
@@ -87,34 +86,23 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
     if (found) await this.store.upsertClip(withNewerEdit(found.clip, known));
   }
 
-  /** Looks for what another computer has written into the clip's folder. Whoever asks meanwhile gets the same look. */
-  private look(before: ClipRecord): Look {
-    const { id } = before;
-    const running = this.looks.get(id);
-    if (running) return running;
-    const look: Look = { before, changes: [], end: Promise.resolve() };
-    this.looks.set(id, look);
+  /**
+   * Takes in what another computer has written into the clip's folder since the last look, if anything, and answers it. Whoever
+   * writes there looks first.
+   */
+  private async takeNews({ id, vault, cloudSource }: ClipRecord): Promise<ClipRecord | undefined> {
+    if (!vault || cloudSource) return undefined;
+    const read = async () => {
+      const known = this.store.getListedClip(id);
+      if (!known || !isNewsFor(known, await sidecarOrigin(vault.directory))) return undefined;
+      return readSidecar(vault.directory, (clipId) => this.store.getClip(clipId));
+    };
     // A drive that is asleep holds nothing up for long.
-    look.end = withTimeLimit(this.takeNews(look), LONGEST_LOOK_MS, "")
-      .catch(() => {})
-      .finally(() => this.looks.delete(id));
-    return look;
-  }
-
-  /** What is changed here during the look is changed anew on what it has found. */
-  private async takeNews(look: Look): Promise<void> {
-    const { before, changes } = look;
-    const { id, vault, cloudSource } = before;
-    if (!vault || cloudSource || !isNewsFor(before, await sidecarOrigin(vault.directory))) return;
-    const found = await readSidecar(vault.directory, () => before);
-    const isGone = this.looks.get(id) !== look || !this.store.getListedClip(id);
-    if (isGone || found?.clip.id !== id || isPartOf(before, found.clip)) return;
-    const { clip, isUntold } = asDescribed(found.clip, before);
-    const latest = changes.reduce((changed, change) => changedHere(changed, change(changed)), clip);
-    await this.store.upsertClip(latest);
-    if (changes.length > 0) return;
-    if (isUntold) await this.vault.writeSidecar(latest);
-    this.emit("changed", latest);
+    const found = await withTimeLimit(read(), LONGEST_LOOK_MS, "").catch(() => undefined);
+    const latest = this.store.getClip(id);
+    if (!latest || found?.clip.id !== id) return undefined;
+    await this.store.upsertClip(withNews(latest, found.clip)).catch(() => {});
+    return found.clip;
   }
 
   /** All clips that show a trade name it themselves, as each may outlive the others. */

@@ -13,7 +13,7 @@ import {
 } from "./diskPresence.ts";
 import { settleInterruptedExport, withoutExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
-import { asDescribed, isPartOf } from "./sharedClip.ts";
+import { isUntold, withNews } from "./sharedClip.ts";
 import { isNewsFor, readSidecar, sidecarOrigin, writeSidecar } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 import { withNewerEdit } from "./store/newerEdit.ts";
@@ -21,26 +21,64 @@ import { liftUnpackedFolders } from "./unpackedFolders.ts";
 
 const READ_AT_ONCE = 16;
 
+/** A folder that describes a clip. */
+interface FoundFolder {
+  isStart: boolean;
+  /** Its clip is deleted, and the folder is about to leave, too. */
+  isLeaving: boolean;
+  /** Its name alone says that the clip is deleted: the library could not be written then. */
+  isSetAside: boolean;
+  /** The clip has another folder, which lies where it belongs. */
+  isCopy: boolean;
+  /** Another computer is still merging the clip. */
+  isUnfinished: boolean;
+  /** It tells what the library does not know. */
+  isNews: boolean;
+  /** Another computer has described a clip that lies here in the library, too. */
+  isShared: boolean;
+  /** The folder that the library names is gone. */
+  isMissed: boolean;
+}
+
+/** "hear": the clip takes over what was changed on the other computer. */
+type Fate = "take in" | "hear" | "follow" | "delete" | "tell" | "leave";
+
+export function fateOf(folder: FoundFolder): Fate {
+  const { isStart, isLeaving, isSetAside, isCopy, isUnfinished, isNews, isShared, isMissed } = folder;
+  if (isLeaving) return "leave";
+  if (isStart && isSetAside) return "delete";
+  if (isCopy) return "tell";
+  if (isStart && isNews && !isUnfinished) return isShared ? "hear" : "take in";
+  return isMissed ? "follow" : "leave";
+}
+
+/** The names of folders that are no clips of the library, and are left as they are. */
+export interface StrangeFolders {
+  /** Which clip they describe cannot be read. */
+  unreadable: string[];
+  /** Their clip has another folder, as when a friend has sent his version of it. */
+  copies: string[];
+}
+
 /**
  * Asks the folders that no clip claims whose they are. A clip whose folder is gone follows it to where it lies now, as
  * after the Clips folder moved, and a renamed folder gets its name back. At the start, every other folder that describes
  * a clip becomes one, whoever has put it there: only those of unfinished deletions do not. Where the library is older
  * than its folders, as when a backup has taken its place, they tell what has changed since. So does each folder that another
- * computer has described anew. Answers the names of the folders whose description of a clip cannot be read.
+ * computer has described anew.
  */
 export async function followFoundFolders(
   store: ClipStore,
   clipsRoot: string,
   { isStart = false } = {},
-): Promise<string[]> {
+): Promise<StrangeFolders> {
+  const strange: StrangeFolders = { unreadable: [], copies: [] };
   // A library file that could not be opened may be intact, and is read at the next start.
-  if (store.isUnread) return [];
+  if (store.isUnread) return strange;
   if (isStart) await liftUnpackedFolders(clipsRoot);
-  const deleted = store.getUnfinishedDeletions();
   const claimed = store.vaultFolders(clipsRoot);
   const names = await readdir(clipsRoot).catch(() => []);
-  const found = new Set<string>();
-  const unreadable: string[] = [];
+  let hasChanged = false;
   /** The clips of which another computer does not know all that was done here. */
   const untold: string[] = [];
   const onceHere = await foldersOnceHere(clipsRoot);
@@ -55,62 +93,70 @@ export async function followFoundFolders(
       return undefined;
     return readSidecar(folder, (id) => store.getClip(id), onceHere).catch(() => "unreadable" as const);
   };
-  for await (const [name, sidecar] of readAhead(asked, read)) {
-    const present = join(clipsRoot, name);
-    if (!sidecar) continue;
-    if (sidecar === "unreadable" || !(sidecar.known || isClipId(sidecar.clip.id))) {
-      unreadable.push(name);
-      continue;
-    }
-    const { clip: described, known, isOfOther } = sidecar;
-    const { id } = described;
-    if (found.has(id) || deleted.includes(id)) continue;
-    const folder = join(clipsRoot, folderNameFor(id));
-    // The library could not be written when the clip was deleted.
-    const isAside = known?.vault?.directory === folder && present === asideOf(folder);
-    if (isStart && isAside && (await isDeletedFromDisk(folder, clipsRoot, onceHere))) {
-      await store.removeClip(id).catch(() => {});
-      continue;
-    }
-    const isPart = isOfOther && isPartOf(known, described);
-    const isLater = known && (store.isOutdated(sidecar.writtenAt, id) || isNewsFor(known, sidecar));
-    const isNews = isStart && !isPart && (!known || known.cloudSource || isLater);
-    const isMissed = known?.vault && !known.cloudSource && !(await exists(known.vault.directory));
-    if (!isNews && !isMissed) continue;
-    if (folder !== present && !(await isMoved(present, folder))) continue;
-    if (isNews && isOfOther && known?.vault && !known.cloudSource) {
-      const moved = await movedClip(described, folder);
-      // With many clips the window is open by now, and the clip may have been changed or deleted there.
-      const latest = store.getClip(id);
-      if (!latest) continue;
-      const { clip, isUntold } = asDescribed(moved, latest);
-      found.add(id);
-      store.restoreClip(clip);
-      if (isUntold) untold.push(id);
-      continue;
-    }
+
+  /** The clip that only its folder knows, or knows better than the library. */
+  const asFound = (described: ClipRecord, isOfOther: boolean, known: ClipRecord | undefined) => {
     const settle = isOfOther ? withoutExport : settleInterruptedExport;
-    const clip = isNews ? settle(withNewerEdit(described, known ?? store.getDeletedClip(id))) : known!;
+    const clip = settle(withNewerEdit(described, known ?? store.getDeletedClip(described.id)));
     // Nothing begins by itself in a folder that the library does not know.
     if (!known?.vault)
       clip.awaitsExport =
         (known && hasJustLanded(clip, known) && store.getSettings().autoExportEnabled) || undefined;
-    if (!known && !onceHere.has(folderNameFor(id))) clip.isFound = true;
-    found.add(id);
-    store.restoreClip(await movedClip(clip, folder));
+    if (!known && !onceHere.has(folderNameFor(clip.id))) clip.isFound = true;
+    return clip;
+  };
+
+  for await (const [name, sidecar] of readAhead(asked, read)) {
+    if (!sidecar) continue;
+    if (sidecar === "unreadable" || !(sidecar.known || isClipId(sidecar.clip.id))) {
+      if (!claimed.has(name)) strange.unreadable.push(name);
+      continue;
+    }
+    const { clip: described, known, isOfOther, writtenAt } = sidecar;
+    const { id, merge, rawPath } = described;
+    const [present, folder] = [join(clipsRoot, name), join(clipsRoot, folderNameFor(id))];
+    const own = known?.cloudSource ? undefined : known?.vault?.directory;
+    const isAside = present === asideOf(folder);
+    const isElsewhere = async (place = folder) => place !== present && (await exists(place));
+    const fate = fateOf({
+      isStart,
+      isLeaving: store.getUnfinishedDeletions().includes(id),
+      isSetAside: isAside && own === folder && (await isDeletedFromDisk(folder, clipsRoot, onceHere)),
+      isCopy: present !== folder && !isAside && ((await isElsewhere()) || (await isElsewhere(own))),
+      isUnfinished: isOfOther && merge !== undefined && !rawPath,
+      isNews: !known || !!known.cloudSource || store.isOutdated(writtenAt, id) || isNewsFor(known, sidecar),
+      isShared: own !== undefined && isOfOther,
+      isMissed: own !== undefined && !(await exists(own)),
+    });
+    if (fate === "tell") strange.copies.push(name);
+    if (fate === "delete") await store.removeClip(id).catch(() => {});
+    if (fate === "tell" || fate === "delete" || fate === "leave") continue;
+    if (present !== folder && !(await isMoved(present, folder))) continue;
+    const told = await movedClip(described, folder);
+    // With many clips the window is open by now, and the clip may have been changed or deleted there.
+    const latest = store.getClip(id);
+    if (known && !latest) continue;
+    if (fate === "take in") store.restoreClip(asFound(told, isOfOther, latest));
+    else if (fate === "follow") store.restoreClip(await movedClip(latest!, folder));
+    else {
+      const clip = withNews(latest!, told);
+      store.restoreClip(clip);
+      if (isUntold(clip, told)) untold.push(id);
+    }
+    hasChanged = true;
   }
   // Where the folders know nothing new, the next start would still take the library for an older one.
-  const isConfirmed = isOutdated && found.size === 0;
+  const isConfirmed = isOutdated && !hasChanged;
   const [newest] = isConfirmed ? store.newestClips(1) : [];
   if (newest) store.restoreClip(store.getClip(newest.id)!);
   else if (isConfirmed) await noteLibraryTime(clipsRoot, store.writtenAt);
   // All in one write: after half of it, the library would count as newer than the other folders.
-  if (found.size > 0 || newest) await store.flush();
+  if (hasChanged || newest) await store.flush();
   for (const id of untold) {
     const clip = store.getClip(id);
     if (clip?.vault) await writeSidecar(clip.vault.directory, clip).catch(() => {});
   }
-  return unreadable.filter((name) => !claimed.has(name));
+  return strange;
 }
 
 /** Gives each item with what was read of it, in their order, and reads the next ones meanwhile. */

@@ -13,7 +13,7 @@ export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, type RemovedFolder, revealTargetFor } from "./clipVault.ts";
 export { libraryTimeIn, ownLibraryTimeIn } from "./diskPresence.ts";
 export { followExport, followExports } from "./exportedFiles.ts";
-export { followFoundFolders } from "./foundFolders.ts";
+export { followFoundFolders, type StrangeFolders } from "./foundFolders.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
 export { movedClip } from "./movedClip.ts";
 export { assertOwnRecordings, foreignRecordingOf, leavesFolder, ownFolder } from "./ownFiles.ts";

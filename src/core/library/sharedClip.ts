@@ -3,66 +3,85 @@ import { exportNamesOf } from "#model/exporting/exportName.ts";
 import { withVoice } from "#model/exporting/voice.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { renamedAt, withLatestTickers } from "#model/trades.ts";
-import { markOfThisComputer } from "../common/index.ts";
 import { withoutExport } from "./interruptedExport.ts";
 import { newerEdit } from "./store/newerEdit.ts";
 
-/** A clip whose folder computers share, as by a sync program. Each may have changed it without knowing of the others. */
-
-/** The clip with the fields that are changed here, and a note by which the other computers know. */
-export function changedHere(clip: ClipRecord, fields: Partial<ClipRecord> = {}): ClipRecord {
-  const changed = { ...clip, ...fields };
-  if (!changed.vault) return changed;
-  const own = markOfThisComputer();
-  const changes = clip.vault?.changes;
-  const changedAt = Math.max(Date.now(), (changes?.[own] ?? 0) + 1);
-  return { ...changed, vault: { ...changed.vault, changes: { ...changes, [own]: changedAt } } };
-}
-
-/** Whether another computer is still merging the clip, or has seen only a part of what this one has recorded. */
-export const isPartOf = (known: ClipRecord | undefined, { merge, rawPath, segments }: ClipRecord): boolean =>
-  merge ? !rawPath : segments.length < (known?.segments.length ?? 0);
-
 /**
- * The clip as another computer has described it. Where that one did not know all that was changed here, the newest edit, ticker
- * and export count, and a voice that was left out stays out: `isUntold` says that the folder lacks some of that.
+ * Computers may share a clip's folder, as by a sync program, and change the clip without knowing of each other. Its edit, its
+ * ticker, its export and its voice each tell when they were changed, and the latest counts: in whatever order the
+ * computers read each other's descriptions, and however often, all come to the same clip.
  */
-export function asDescribed(
-  described: ClipRecord,
-  known: ClipRecord,
-): { clip: ClipRecord; isUntold: boolean } {
-  const [theirs, ours] = [described.vault?.changes ?? {}, known.vault?.changes];
-  const hasSeenAll = ours && Object.entries(ours).every(([computer, at]) => (theirs[computer] ?? 0) >= at);
-  const untold = hasSeenAll ? {} : laterFacts(known, described);
-  const { isFound, awaitsExport, status, renderRevision, failureReason, hasGaps } = known;
-  const clip = { ...withoutExport(described), ...untold, isFound, awaitsExport };
-  const changes = { ...theirs };
-  for (const [computer, at] of Object.entries(ours ?? {}))
-    changes[computer] = Math.max(at, changes[computer] ?? 0);
-  if (clip.vault) clip.vault = { ...clip.vault, changes };
-  // Fragments that have not come there yet are lost there alone. The preview that lacks them is joined anew.
-  if (clip.lostFootage && !known.lostFootage && clip.segments.length > 0)
-    Object.assign(clip, { lostFootage: undefined, lostAmongBytes: undefined, rawPath: undefined, hasGaps });
-  // An export that is being made here goes on.
-  if (status === "rendering") Object.assign(clip, { status, renderRevision, failureReason });
-  return { clip, isUntold: Object.keys(untold).length > 0 };
-}
 
-/** What the user has done later in the one record than in the other. */
-function laterFacts(known: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
-  const { lastExport, exportPath, thumbnailPath, verified, status, symbol, symbolEditedAt, cloudSymbol } =
-    known;
-  const hasLaterExport = (lastExport?.completedAt ?? "") > (other.lastExport?.completedAt ?? "");
-  const hasLaterTicker = renamedAt(known) > renamedAt(other);
-  const isSilenced = known.autoEdit?.isVoiced === false && other.autoEdit?.isVoiced !== false;
-  const merge = known.merge && other.merge && withLatestTickers(other.merge, known.merge);
+const timeOf = (time: string | undefined): number => Date.parse(time ?? "") || 0;
+
+/** What `one` says of the clip that was changed later than in `other`. */
+function laterFacts(one: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
   return {
-    ...newerEdit(known, other),
-    ...(hasLaterExport && { lastExport, exportPath, thumbnailPath, verified, status }),
-    ...(hasLaterExport && { exportNames: [...new Set([...exportNamesOf(other), ...exportNamesOf(known)])] }),
-    ...(hasLaterTicker && { ...renamedTo(symbol, other), symbolEditedAt, cloudSymbol }),
-    ...(merge?.parts.some((part, index) => part !== other.merge!.parts[index]) && { merge }),
-    ...(known.awaitsLook && { awaitsLook: true }),
-    ...(isSilenced && { autoEdit: withVoice(other, false) }),
+    ...newerEdit(one, other),
+    ...laterTicker(one, other),
+    ...laterExport(one, other),
+    ...laterVoice(one, other),
+    ...laterLook(one, other),
   };
 }
+
+function laterTicker(one: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
+  const { symbol, symbolEditedAt, cloudSymbol } = one;
+  const merge = one.merge && other.merge && withLatestTickers(other.merge, one.merge);
+  const isPartRenamed = merge?.parts.some((part, index) => part !== other.merge!.parts[index]);
+  return {
+    ...(isPartRenamed && { merge, ...(!other.symbolEditedAt && renamedTo(merge!.parts[0]!.symbol, other)) }),
+    ...(renamedAt(one) > renamedAt(other) && { ...renamedTo(symbol, other), symbolEditedAt, cloudSymbol }),
+  };
+}
+
+function laterExport(one: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
+  const { lastExport, exportPath, thumbnailPath, verified, status } = one;
+  if (timeOf(lastExport?.completedAt) <= timeOf(other.lastExport?.completedAt)) return {};
+  return { lastExport, exportPath, thumbnailPath, verified, status };
+}
+
+/** A voice that was left out on either computer stays out, until somebody who knows of that wants it again. */
+function laterVoice(one: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
+  const { autoEdit, voiceEditedAt } = one;
+  const isVoiced = autoEdit?.isVoiced;
+  if (isVoiced === undefined || isVoiced === other.autoEdit?.isVoiced) return {};
+  const later = timeOf(voiceEditedAt) - timeOf(other.voiceEditedAt);
+  return later > 0 || (later === 0 && !isVoiced)
+    ? { autoEdit: withVoice(other, isVoiced), voiceEditedAt }
+    : {};
+}
+
+/** A look that is needed on either computer is needed, until somebody has looked. */
+function laterLook(one: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
+  const { awaitsLook, lookedAt } = one;
+  if (!awaitsLook === !other.awaitsLook) return {};
+  const later = timeOf(lookedAt) - timeOf(other.lookedAt);
+  return later > 0 || (later === 0 && awaitsLook) ? { awaitsLook, lookedAt } : {};
+}
+
+/** Whether the one record shows more of the trade, or of the merge, than the other, which was written before its end. */
+function isFuller(one: ClipRecord, other: ClipRecord): boolean {
+  if (one.merge) return !!one.rawPath && !other.rawPath;
+  const more = one.segments.length - other.segments.length;
+  return more > 0 || (more === 0 && one.closedAt > other.closedAt);
+}
+
+/** The clip of this library, with what another computer has changed later. */
+export function withNews(clip: ClipRecord, described: ClipRecord): ClipRecord {
+  const { isFound, awaitsExport, status, renderRevision, failureReason, vault } = clip;
+  const other = withoutExport(described);
+  const [whole, part] = isFuller(other, clip) ? [{ ...other, isFound, awaitsExport }, clip] : [clip, other];
+  const exportNames = [...new Set([...exportNamesOf(clip), ...exportNamesOf(other)])];
+  return {
+    ...{ ...whole, ...laterFacts(part, whole) },
+    ...(exportNames.length > 0 && { exportNames }),
+    ...(vault && { vault: { ...vault, ...whole.vault, lastHeard: other.vault?.lastHeard } }),
+    // An export that is being made here goes on.
+    ...(status === "rendering" && { status, renderRevision, failureReason }),
+  };
+}
+
+/** Whether the folder's description lacks something that the library knows. */
+export const isUntold = (clip: ClipRecord, described: ClipRecord): boolean =>
+  isFuller(clip, described) || Object.keys(laterFacts(clip, described)).length > 0;

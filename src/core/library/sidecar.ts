@@ -2,13 +2,7 @@ import { lstat, open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
-import {
-  isOfOtherComputer,
-  markOfThisComputer,
-  markOfWriter,
-  parseJson,
-  writeFileAtomic,
-} from "../common/index.ts";
+import { isOfOtherComputer, markOfWriter, parseJson, writeFileAtomic } from "../common/index.ts";
 import { cameraFolderBeside, earlierFoldersBeside, folderNameFor } from "./clipFolder.ts";
 import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
@@ -31,11 +25,9 @@ interface ClipSidecar {
 export const sidecarPath = (folder: string): string => join(folder, "clip.json");
 
 export async function writeSidecar(folder: string, clip: ClipRecord): Promise<void> {
-  // No earlier than the change that it tells of, though the clock was set back.
-  const writtenAt = Math.max(Date.now(), clip.vault?.changes?.[markOfThisComputer()] ?? 0);
   const sidecar: ClipSidecar = {
     schemaVersion: CLIP_SIDECAR_VERSION,
-    writtenAt: new Date(writtenAt).toISOString(),
+    writtenAt: new Date().toISOString(),
     computer: markOfWriter(),
     clip,
   };
@@ -58,9 +50,9 @@ export async function sidecarOrigin(folder: string): Promise<SidecarOrigin> {
   return { writtenAt: Date.parse(writtenAt) || Number.POSITIVE_INFINITY, computer };
 }
 
-/** Whether another computer has written the folder's description since the library last took one of its. */
-export const isNewsFor = (clip: ListedClip, { writtenAt, computer }: SidecarOrigin): boolean =>
-  isOfOtherComputer(computer) && writtenAt > (clip.vault?.changes?.[computer!] ?? 0);
+/** Whether another computer has written this description of the clip, and the library has not read it yet. */
+export const isNewsFor = ({ vault }: ListedClip, { writtenAt, computer }: SidecarOrigin): boolean =>
+  isOfOtherComputer(computer) && writtenAt !== vault?.lastHeard;
 
 interface FoundClip extends SidecarOrigin {
   clip: ClipRecord;
@@ -93,8 +85,7 @@ export async function readSidecar(
   const computer = sidecar.computer ? String(sidecar.computer) : undefined;
   const isOfOther = isOfOtherComputer(computer);
   const writtenAt = Date.parse(String(sidecar.writtenAt)) || 0;
-  const { vault } = described;
-  if (isOfOther) described.vault = { ...vault, changes: { ...vault.changes, [computer!]: writtenAt } };
+  if (isOfOther) described.vault.lastHeard = writtenAt;
   const found = { ...(await movedClip(described, folder)), id, cloudSource: undefined };
   const clipsRoot = dirname(folder);
   const cameras = onceHere.has(folderNameFor(id))

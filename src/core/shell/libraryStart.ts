@@ -12,6 +12,7 @@ import {
   followExports,
   followFoundFolders,
   LayoutStore,
+  type StrangeFolders,
 } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { Shell } from "#desktop/shell.ts";
@@ -59,29 +60,40 @@ function faultNotice(
 
 const MOST_NAMED = 10;
 
-/** Answers a notice that names the folders in which no clip was found that can be shown. */
+/** Answers a notice that names the folders which are no clips of the library. */
 export async function reconcile(
   store: ClipStore,
   clipsRoot: string,
   reconciler: ClipReconciler,
 ): Promise<DesktopNotice | undefined> {
   try {
-    const unreadable = await followFoundFolders(store, clipsRoot, { isStart: true });
+    const strange = await followFoundFolders(store, clipsRoot, { isStart: true });
     const { removedIds } = await reconciler.run();
     if (removedIds.length > 0)
       console.warn(`[clips] Dropped ${removedIds.length} clip(s) whose media is no longer on disk.`);
-    if (unreadable.length === 0) return undefined;
-    const named = unreadable.slice(0, MOST_NAMED).map((name) => `"${name}"`);
-    const more = unreadable.length - named.length;
-    return {
-      level: "warning",
-      title: "Not every folder in Clips is in your library",
-      message: `Velmora cannot read which clip lies in ${named.join(", ")}${more > 0 ? ` and ${more} more` : ""}. All files were left as they are.`,
-    };
+    return strangeFoldersNotice(strange);
   } catch (error) {
     console.warn("[clips] Could not reconcile the library with the Clips folder:", describeError(error));
     return undefined;
   }
+}
+
+function strangeFoldersNotice({ unreadable, copies }: StrangeFolders): DesktopNotice | undefined {
+  const named = (names: readonly string[]) => {
+    const more = names.length - MOST_NAMED;
+    const quoted = names.slice(0, MOST_NAMED).map((name) => `"${name}"`);
+    return `${quoted.join(", ")}${more > 0 ? ` and ${more} more` : ""}`;
+  };
+  const sentences = [
+    unreadable.length > 0 && `Velmora cannot read which clip lies in ${named(unreadable)}.`,
+    copies.length > 0 && `Another version of a clip that you have lies in ${named(copies)}.`,
+  ].filter((sentence) => typeof sentence === "string");
+  if (sentences.length === 0) return undefined;
+  return {
+    level: "warning",
+    title: "Not every folder in Clips is in your library",
+    message: `${sentences.join(" ")} All files were left as they are.`,
+  };
 }
 
 /**

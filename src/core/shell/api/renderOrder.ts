@@ -3,6 +3,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
+import { laterThan } from "#model/laterTime.ts";
 import { layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { sameData } from "#model/sameData.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
@@ -92,7 +93,7 @@ async function renderHere(
   const circumstances = {
     layout,
     withoutCamera: effectiveEdit(clip).camera?.hidden,
-    completedAt: new Date().toISOString(),
+    completedAt: laterThan(clip.lastExport?.completedAt),
     encodeSeconds: (performance.now() - began) / 1000,
   };
   const completed = await clips.apply(clip.id, (latest) => ({

@@ -84,12 +84,6 @@ const captionOfOverlay = (overlay: TextOverlay): TextElement => ({
   position: captionPoint(overlay),
 });
 
-/** An edit is newer than those before it, whatever the clocks of the computers say that made them. */
-export function timeOfEdit(...before: (ClipUserEdit | undefined)[]): string {
-  const times = before.map((edit) => Date.parse(edit?.updatedAt ?? "") + 1 || 0);
-  return new Date(Math.max(Date.now(), ...times)).toISOString();
-}
-
 /**
  * The edit to be saved; none while the plan is illegal. Captions and camera are in it twice: exports read them from
  * `overlays` and `webcam`, the editor from `elements`.

@@ -2,6 +2,7 @@ import { createStore } from "zustand";
 import type { ClipRecord, ClipUserEdit, ListedClip } from "#model/clip.ts";
 import type { EditPlan } from "#model/editing/editSegments.ts";
 import { canvasRatioOf, recordedRatioOf } from "#model/exporting/chartPlace.ts";
+import { laterThan } from "#model/laterTime.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { clipName } from "#model/trades.ts";
@@ -22,13 +23,7 @@ import {
 } from "../model/history.ts";
 import { setPlayheadOutput } from "../model/playhead.ts";
 import { changedTo } from "../model/reconcile.ts";
-import {
-  automaticState,
-  createEditorState,
-  timeOfEdit,
-  toUserEdit,
-  withUnseenCamera,
-} from "../model/savedEdit.ts";
+import { automaticState, createEditorState, toUserEdit, withUnseenCamera } from "../model/savedEdit.ts";
 import { captionFrame } from "../model/textPlaces.ts";
 
 const AUTOSAVE_MS = 700;
@@ -272,7 +267,7 @@ export class ClipDocument {
 
   private async write(): Promise<void> {
     this.dropMissingLayout();
-    const edit = toUserEdit(this.state, timeOfEdit(this.clip.userEdit, this.lastSent));
+    const edit = toUserEdit(this.state, laterThan(this.clip.userEdit?.updatedAt, this.lastSent?.updatedAt));
     if (!edit || !held.has(this.clip.id)) return;
     clearTimeout(this.timer);
     this.store.setState({ saving: true });

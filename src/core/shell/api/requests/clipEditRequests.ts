@@ -10,6 +10,7 @@ import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#mo
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { withNotedLook } from "#model/exporting/exportFreshness.ts";
 import { renamedTo } from "#model/instruments.ts";
+import { laterThan } from "#model/laterTime.ts";
 import { isNamedAfterTrades } from "#model/trades.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipExporter } from "../clipExporter.ts";
@@ -80,7 +81,7 @@ export function clipEditRequests(
       if (clip.symbol === symbol && !isNamedAfterTrades(clip)) return { clip, cloud: "not-synced" };
       const renamed = await clips.apply(id, (latest) => ({
         ...renamedTo(symbol, latest),
-        symbolEditedAt: new Date().toISOString(),
+        symbolEditedAt: laterThan(latest.symbolEditedAt),
         cloudSymbol: latest.cloudSymbol ?? latest.symbol,
       }));
       projects.compare(id);
@@ -92,7 +93,8 @@ export function clipEditRequests(
       return { clip: clips.current(id), cloud: cloud ?? "not-synced" };
     },
 
-    noteLook: (id) => clips.apply(id, () => ({ awaitsLook: undefined })),
+    noteLook: (id) =>
+      clips.apply(id, ({ lookedAt }) => ({ awaitsLook: undefined, lookedAt: laterThan(lookedAt) })),
     readClip: (id) => media.latest(id),
     ensureClipPreview: (id) => media.ensurePreview(clips.current(id)),
 
