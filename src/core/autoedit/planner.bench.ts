@@ -1,24 +1,66 @@
+import type { ShownMoment } from "#model/captions/shownMoment.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { MarketBar } from "./barsCache.ts";
 import { type AutoEditInput, planAutoEdit } from "./planner.ts";
+import { profitLevelsAt } from "./tradeLevels.ts";
 
 const SECONDS = 3600;
 const FRAGMENT_SECONDS = 12;
-const LIMIT_MS = 20;
+const OPTIONS: AutoEditInput["options"] = {
+  targetSeconds: 10,
+  slowNearLevels: true,
+  keepEventsRealTime: true,
+  maxSpeed: 16,
+};
 
 /** The time that a plan takes, compared with the longest after which the editor still seems to answer at once. */
 export const figures = {
-  async "auto-edit-hour"() {
-    const input = restlessHour();
-    let fastest = Number.POSITIVE_INFINITY;
-    for (let run = 0; run < 20; run++) {
-      const start = performance.now();
-      planAutoEdit(input);
-      fastest = Math.min(fastest, performance.now() - start);
-    }
-    return { value: fastest, unit: "ms", baseline: LIMIT_MS };
-  },
+  "auto-edit-hour": async () => ({ value: fastest(20, restlessHour), unit: "ms", baseline: 20 }),
+  /** Nothing else is answered meanwhile. */
+  "auto-edit-weekend": async () => ({ value: fastest(3, longWeekend), unit: "ms", baseline: 1000, most: 1 }),
 };
+
+function fastest(runs: number, inputOf: () => AutoEditInput): number {
+  const times = Array.from({ length: runs }, () => {
+    const input = inputOf();
+    const start = performance.now();
+    planAutoEdit(input);
+    return performance.now() - start;
+  });
+  return Math.min(...times);
+}
+
+/** A position that was held for 60 hours, while its stop was moved as often as a clip keeps it. */
+function longWeekend(): AutoEditInput {
+  const seconds = 60 * SECONDS;
+  const samples = (count: number) =>
+    Array.from({ length: count }, (_, index) => ({ index, atSeconds: (seconds * index) / count }));
+  const clip: ShownMoment["clip"] = {
+    id: "weekend",
+    ...{ symbol: "ES", side: "long", quantity: 1, durationSeconds: seconds },
+    openedAt: "2026-01-02T10:00:00.000Z",
+    closedAt: "2026-01-04T22:00:00.000Z",
+    markers: [],
+    pnlTimeline: samples(1800).map(({ index, atSeconds }) => ({
+      atSeconds,
+      pnl: 500 * Math.sin(index / 90),
+      unit: "USD",
+    })),
+    levelTimeline: samples(500).map(({ index, atSeconds }) => ({
+      atSeconds,
+      stopLoss: { value: -600 + (index % 100), unit: "USD" },
+    })),
+  };
+  return {
+    sourceDurationSeconds: seconds,
+    timeline: buildMediaTimeline([{ startedAt: 0, endedAt: seconds }]),
+    trade: {},
+    markers: clip.markers,
+    pnlSamples: clip.pnlTimeline,
+    levelsAt: (second) => profitLevelsAt(clip, second),
+    options: OPTIONS,
+  };
+}
 
 /** The hour that takes longest to plan: price moves every second, and a short target needs the most cuts. */
 function restlessHour(): AutoEditInput {
@@ -40,6 +82,6 @@ function restlessHour(): AutoEditInput {
       { type: "exit", offsetSeconds: SECONDS - 60 },
     ],
     bars,
-    options: { targetSeconds: 10, slowNearLevels: true, keepEventsRealTime: true, maxSpeed: 16 },
+    options: OPTIONS,
   };
 }

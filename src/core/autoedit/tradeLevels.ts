@@ -1,4 +1,4 @@
-import { levelsInForce, momentOf } from "#model/captions/shownMoment.ts";
+import { levelsInForce, type ShownMoment } from "#model/captions/shownMoment.ts";
 import type { ClipRecord, ProtectiveLevel, Side } from "#model/clip.ts";
 import { classifyInstrument, type Instrument } from "#model/instruments.ts";
 import { isMoney } from "#model/pnlUnits.ts";
@@ -45,9 +45,9 @@ export interface ProfitLevels {
  * The levels at a second of the recording, as amounts of profit. One in another unit than the P&L readings cannot be
  * compared, and is left out.
  */
-export function profitLevelsAt(clip: Parameters<typeof momentOf>[0], second: number): ProfitLevels {
+export function profitLevelsAt(clip: ShownMoment["clip"], second: number): ProfitLevels {
   const unit = clip.pnlTimeline?.[0]?.unit;
-  const { takeProfit, stopLoss } = levelsInForce(momentOf(clip, second));
+  const { takeProfit, stopLoss } = levelsInForce({ clip, at: second });
   const amountOf = (level: ProtectiveLevel | undefined) => (level?.unit === unit ? level?.value : undefined);
   return {
     takeProfit: amountOf(takeProfit),

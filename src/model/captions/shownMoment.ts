@@ -15,16 +15,16 @@ type Levels = Omit<LevelSample, "atSeconds">;
 
 /** A moment of a recording and the trade that it shows: what captions and a layout's readouts read from. */
 export interface ShownMoment {
-  clip: Pick<ClipRecord, "markers" | "pnlTimeline" | "levelTimeline"> &
-    Partial<Pick<ClipRecord, "segments" | "holes">> &
-    Pick<TradedClip, "merge">;
+  clip: TradedClip &
+    Pick<ClipRecord, "markers" | "pnlTimeline" | "levelTimeline"> &
+    Partial<Pick<ClipRecord, "segments" | "holes">>;
   /** `levelsInForce` tells its levels. */
   trade: Omit<DrawnFacts, keyof Levels> & Pick<ClipTrade, "openedAt" | "shown" | "levels">;
   /** Source seconds. */
   at: number;
 }
 
-export const momentOf = (clip: TradedClip & ShownMoment["clip"], at: number): ShownMoment => ({
+export const momentOf = (clip: ShownMoment["clip"], at: number): ShownMoment => ({
   clip,
   at,
   trade: tradeAt(clip, at),
@@ -45,29 +45,32 @@ const pnlReadings = memoize(({ pnlTimeline = [] }: ShownMoment["clip"]) =>
     .sort((a, b) => a.atSeconds - b.atSeconds),
 );
 
-/** How many of the clip's P&L readings were taken by this moment. Halving finds it fast: a long trade has many thousands. */
-function countPnlReadings({ clip, at }: ShownMoment): number {
-  const readings = pnlReadings(clip);
-  let [from, to] = [0, readings.length];
+/** How many of the samples were taken by this moment. Halving finds it fast: a long trade has thousands. */
+function countTaken(samples: readonly { atSeconds: number }[], at: number): number {
+  let [from, to] = [0, samples.length];
   while (from < to) {
     const middle = Math.floor((from + to) / 2);
-    if (readings[middle]!.atSeconds <= at + EPSILON) from = middle + 1;
+    if (samples[middle]!.atSeconds <= at + EPSILON) from = middle + 1;
     else to = middle;
   }
   return from;
 }
 
+const nextOf = (samples: readonly { atSeconds: number }[], at: number): number =>
+  samples[countTaken(samples, at)]?.atSeconds ?? Number.POSITIVE_INFINITY;
+
 /** What the trade is worth: while it is open the last reading so far, and from its exit on its result. */
 export function openPnl(moment: ShownMoment): Partial<Pick<PnlSample, "pnl" | "unit">> | undefined {
   const showing = showingOf(moment);
   if (moment.at + EPSILON >= exitSeconds(moment)) return { pnl: showing.pnl, unit: showing.pnlUnit };
-  const last = pnlReadings(moment.clip)[countPnlReadings(moment) - 1];
+  const readings = pnlReadings(moment.clip);
+  const last = readings[countTaken(readings, moment.at) - 1];
   return last && isIn(showing, last.atSeconds) ? last : undefined;
 }
 
 export function nextPnlReading(moment: ShownMoment): number {
   const exit = exitSeconds(moment);
-  const next = pnlReadings(moment.clip)[countPnlReadings(moment)]?.atSeconds ?? Number.POSITIVE_INFINITY;
+  const next = nextOf(pnlReadings(moment.clip), moment.at);
   return exit > moment.at + EPSILON ? Math.min(next, exit) : next;
 }
 
@@ -75,12 +78,20 @@ export function nextPnlReading(moment: ShownMoment): number {
 const LEVELS_SETTLE_SECONDS = 3;
 
 /** Target and stop as they stood then. One that was not on the chart is absent. */
-export const levelsInForce = (moment: ShownMoment): Levels =>
-  levelsThrough(moment).findLast(({ atSeconds }) => atSeconds <= moment.at + EPSILON) ?? {};
+export function levelsInForce({ clip, at }: Pick<ShownMoment, "clip" | "at">): Levels {
+  const levels = levelsOf(clip);
+  return levels[countTaken(levels, at) - 1] ?? {};
+}
 
-export const nextLevels = (moment: ShownMoment): number =>
-  levelsThrough(moment).find(({ atSeconds }) => atSeconds > moment.at + EPSILON)?.atSeconds ??
-  Number.POSITIVE_INFINITY;
+export const nextLevels = ({ clip, at }: ShownMoment): number => nextOf(levelsOf(clip), at);
+
+/** All that the levels were, the oldest first. Each showing of a trade begins without any. */
+const levelsOf = memoize((clip: ShownMoment["clip"]): LevelSample[] =>
+  tradesOf(clip)
+    .flatMap(({ shown }) => shown)
+    .sort((a, b) => a.start - b.start)
+    .flatMap(({ start }) => [{ atSeconds: start }, ...levelsThrough(momentOf(clip, start))]),
+);
 
 /** All that the levels were in this showing of the trade. */
 function levelsThrough(moment: ShownMoment): LevelSample[] {

@@ -108,6 +108,11 @@ test.each<[string, Partial<ClipRecord>, (string | number)[]]>([
     },
     [-600, -600, -600, 200],
   ],
+  [
+    "of a merged trade that was entered without one, after one with a history",
+    { ...merged, levelTimeline: [stop(10.3, -600), stop(70, 200)] },
+    [-600, -600, -600, "—"],
+  ],
 ])("a stop %s is told as it stood", (_, facts, expected) => {
   const stopped = { ...clip, stopLoss: last, ...facts };
   const element = { id: "", kind: "stopLoss", z: 1, rect: { x: 0, y: 0, width: 1, height: 1 } } as const;
