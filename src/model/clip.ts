@@ -8,6 +8,7 @@ import {
 } from "./exporting/exportSettings.ts";
 import { boundedRectSchema, regionRectSchema, webcamPlacementSchema } from "./geometry.ts";
 import { PNL_UNITS, type PnlUnit } from "./pnlUnits.ts";
+import { asNoted, type Receipt, receiptsOf, receiptsSchema } from "./receipts.ts";
 
 /**
  * The clip record. Every stored record is read through `clipSchema`, which drops keys it does not list:
@@ -315,19 +316,7 @@ export type PositionShare = z.infer<typeof positionShareSchema>;
 const sha256 = z.string().regex(/^[0-9a-fA-F]{64}$/);
 
 export const clipSchema = z.object({
-  cloudProject: z
-    .object({
-      accountId: nonEmpty,
-      /** Absent where the cloud has no copy of the clip. */
-      revision: z.int().min(1).optional(),
-      savedEditFingerprint: z.string().optional(),
-      localEditsPending: z.boolean(),
-      /** When this computer has saved that edit, by its own clock. */
-      savedAt: z.string().optional(),
-      /** The clip's layout has a new design since. */
-      hasOldDesign: z.boolean().optional(),
-    })
-    .optional(),
+  cloudProject: receiptsSchema.optional(),
   cloudSource: z
     .object({
       accountId: nonEmpty,
@@ -468,13 +457,6 @@ export const clipSchema = z.object({
 });
 export type ClipRecord = z.infer<typeof clipSchema>;
 
-type CloudProject = NonNullable<ClipRecord["cloudProject"]>;
-
-/** The receipt of a clip whose cloud copy is gone. It names the edit that was saved last, should another computer upload one anew. */
-export const receiptOfGone = ({ cloudProject }: Pick<ClipRecord, "cloudProject">): Partial<ClipRecord> => ({
-  cloudProject: cloudProject && { ...cloudProject, revision: undefined },
-});
-
 /**
  * What every screen needs of a clip: all but what grows with its trade. Its fragments are only counted. Whoever exports,
  * uploads or edits a clip asks for the whole record.
@@ -485,18 +467,20 @@ export type ListedClip = Omit<
 > & {
   segments: { length: number };
   lastExport?: Omit<ExportOutcome, "segments">;
-  cloudProject?: Omit<CloudProject, "savedEditFingerprint">;
+  cloudProject?: ListedReceipt & { others?: ListedReceipt[] | undefined };
 };
+
+type ListedReceipt = Omit<Receipt, "savedEditFingerprint">;
 
 export function listedClip(clip: ClipRecord): ListedClip {
   const { pnlTimeline: _pnl, levelTimeline: _levels, markers: _markers, ...listed } = clip;
   const { segments: _played, ...lastExport } = clip.lastExport ?? {};
-  const { savedEditFingerprint: _edit, ...cloudProject } = clip.cloudProject ?? {};
+  const receipts = receiptsOf(clip).map(({ savedEditFingerprint: _edit, ...receipt }) => receipt);
   return {
     ...listed,
     segments: { length: clip.segments.length },
     ...(clip.lastExport && { lastExport: lastExport as ExportOutcome }),
-    ...(clip.cloudProject && { cloudProject: cloudProject as CloudProject }),
+    ...(clip.cloudProject && asNoted(receipts)),
   };
 }
 

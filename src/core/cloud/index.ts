@@ -12,9 +12,8 @@ export {
   editsPending,
   isOlderEdit,
   noteRedesign,
-  receiptAfterEdit,
   receiptAfterSave,
-  receiptOf,
+  receiptsAfterEdit,
 } from "./sources/receipt.ts";
 export { safeStorageSecretBox } from "./storage/secretBox.ts";
 export { sessionAddressCheck } from "./storage/sessionAddress.ts";

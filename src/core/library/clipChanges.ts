@@ -1,6 +1,7 @@
 import { EventEmitter } from "node:events";
-import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { laterThan } from "#model/laterTime.ts";
+import { receiptOfGone } from "#model/receipts.ts";
 import { withTickerOf } from "#model/trades.ts";
 import { withTimeLimit } from "../common/index.ts";
 import { FOLDER_IS_AWAY, isFolderAway } from "./clipFolder.ts";
@@ -76,7 +77,10 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
   /** A downloaded clip, whose cloud copy is gone, becomes one of this computer. */
   async takeIn(id: string, download: string): Promise<ClipRecord> {
     const moved = await this.vault.takeIn(this.current(id), download);
-    return this.apply(id, (latest) => ({ ...moved, ...receiptOfGone(latest) }));
+    return this.apply(id, (latest) => ({
+      ...moved,
+      ...receiptOfGone(latest, latest.cloudSource?.accountId),
+    }));
   }
 
   /** The folder tells what the library has lost of its clip, until a change is written there. */

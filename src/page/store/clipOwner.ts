@@ -1,4 +1,5 @@
 import type { ListedClip } from "#model/clip.ts";
+import { receiptOf } from "#model/receipts.ts";
 import { useAccountStore } from "./account/accountStore.ts";
 
 export const signedInAccountId = (): string | undefined =>
@@ -9,8 +10,9 @@ export function isSyncedClip(clipId: string): boolean {
   return cloud !== undefined && (cloud.state === "synced" || cloud.synced_at !== null);
 }
 
-/** The account that a clip's cloud copy belongs to; none for a clip that never left this computer. */
-export const clipOwner = (clip: ListedClip): string | undefined =>
-  clip.cloudSource?.accountId ??
-  clip.cloudProject?.accountId ??
-  (isSyncedClip(clip.id) ? signedInAccountId() : undefined);
+/** Whose cloud library has the clip: of several accounts, the one that is signed in. */
+export function clipOwner(clip: ListedClip): string | undefined {
+  const accountId = signedInAccountId();
+  const isSynced = receiptOf(clip, accountId) !== undefined || isSyncedClip(clip.id);
+  return clip.cloudSource?.accountId ?? (isSynced ? accountId : undefined);
+}

@@ -1,4 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { receiptOf } from "#model/receipts.ts";
 import type { AccountClips } from "./accountClips.ts";
 import { settledEdit } from "./savedEdit.ts";
 
@@ -9,12 +10,13 @@ import { settledEdit } from "./savedEdit.ts";
 export async function listAsDownload(owned: AccountClips, id: string, signal: AbortSignal): Promise<void> {
   const { accountId } = owned;
   const { project, clip: saved } = await settledEdit(owned, id, signal);
+  const known = owned.use.store.getClip(id);
   await owned.change(id, {
     cloudSource: {
       accountId,
       remote: true,
       downloadState: "pending",
-      projectRevision: owned.use.store.getClip(id)?.cloudProject?.revision,
+      projectRevision: known && receiptOf(known, accountId)?.revision,
       latestProjectRevision: project.revision,
       // An edit that the cloud lacks was made for these very recordings.
       sourceSha256: project.source.sha256,

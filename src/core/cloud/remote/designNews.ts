@@ -4,7 +4,7 @@ import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { parseCloudProjectRecipe } from "../project/recipe.ts";
 import { checkedProject, PROJECT_DEADLINE_MS } from "../project/savedProject.ts";
-import { isSavedWith, lacksDesign, receiptOf } from "../sources/receipt.ts";
+import { isSavedWith, lacksDesign } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 import { savedLayoutOf, settledEdit } from "./savedEdit.ts";
 
@@ -25,9 +25,7 @@ export async function sendNewsOfDesigns(owned: AccountClips): Promise<void> {
     const isKnown = shown.some((clip) => !isNewerDesign(layout, savedOf(clip)));
     // A clip whose copy was deleted, or whose edit waits to be saved, takes it nowhere.
     const isTold = () =>
-      store
-        .getClips(isSavedWith(layout.id))
-        .some((clip) => receiptOf(clip, accountId) && !lacksDesign(clip, accountId));
+      store.getClips(isSavedWith(layout.id, accountId)).some((clip) => !lacksDesign(clip, accountId));
     if (!messenger || isKnown || isTold()) continue;
     await sendWith(owned, messenger.id, layout).catch((error) => {
       // The next listing goes on with it.

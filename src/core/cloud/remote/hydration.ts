@@ -3,7 +3,8 @@ import { z } from "zod";
 import type { ProjectObject } from "#contract/service/clips.ts";
 import { DesktopApiError, isGone } from "#core/account/index.ts";
 import { describeError, isFilledFile, withTimeLimit } from "#core/common/index.ts";
-import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { receiptOf, receiptOfGone, withReceipt } from "#model/receipts.ts";
 import { abortable } from "../project/failures.ts";
 import { MAX_PROJECT_BYTES } from "../project/inputs.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
@@ -62,7 +63,9 @@ export class Hydration {
         if (isAway) this.tellUnchecked(error);
         return await this.mark(
           { downloadState: "ready", downloadedBytes: clip.cloudSource.totalBytes },
-          wasDeleted && !editsPending(clip, this.owned.accountId) ? receiptOfGone(clip) : undefined,
+          wasDeleted && !editsPending(clip, this.owned.accountId)
+            ? receiptOfGone(clip, this.owned.accountId)
+            : undefined,
         );
       }
       const failure = wasDeleted ? new Error(NOT_IN_CLOUD) : error;
@@ -244,6 +247,6 @@ export class Hydration {
     const { accountId } = this.owned;
     if (!editsPending(clip, accountId)) return {};
     const revision = revisionOf(clip, accountId);
-    return { cloudProject: { ...clip.cloudProject, accountId, revision, localEditsPending: true } };
+    return withReceipt(clip, { ...receiptOf(clip, accountId), accountId, revision, localEditsPending: true });
   }
 }

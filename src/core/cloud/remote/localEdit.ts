@@ -1,5 +1,6 @@
 import { isGone } from "#core/account/index.ts";
-import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { receiptOf, receiptOfGone } from "#model/receipts.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
 import { standingTo } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -20,7 +21,7 @@ export async function refreshLocalEdit(
   const { accountId } = owned;
   const current = () => {
     const clip = owned.use.store.getClip(id);
-    if (!clip || clip.cloudSource || clip.cloudProject?.accountId !== accountId)
+    if (!clip || clip.cloudSource || !receiptOf(clip, accountId))
       throw new Error("That saved clip is no longer in this library.");
     return clip;
   };
@@ -33,8 +34,8 @@ export async function refreshLocalEdit(
   // The clip is no longer synced.
   if (!saved) {
     // Before another computer uploads it anew: this one must not take that copy for its own.
-    if (before.cloudProject?.revision) await owned.use.account.cloud.noteGone(id).catch(() => {});
-    return owned.change(id, receiptOfGone(current()));
+    if (receiptOf(before, accountId)?.revision) await owned.use.account.cloud.noteGone(id).catch(() => {});
+    return owned.change(id, receiptOfGone(current(), accountId));
   }
   const standing = () => standingTo(saved, current(), accountId, takeLatest);
   if (standing() === "newer") throw new Error(OLDER_VERSION);

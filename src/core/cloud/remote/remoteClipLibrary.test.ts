@@ -485,7 +485,7 @@ test("a new design is saved with the clips of other computers, though those have
   await remote.refresh();
   await remote.ensure(id);
   await layouts.saveLayout({ ...withNumber, elements: [] });
-  await noteRedesign({ store, clips }, "layout");
+  await noteRedesign({ store, clips }, "layout", cloud.account.id);
   saveInCloud({ quantity: 3 }, withNumber);
   await remote.sendDesigns();
   expect(cloud.project).toMatchObject({
@@ -506,7 +506,7 @@ test("a new design goes to the cloud with a clip that was never opened here, whe
   await remote.sendDesigns();
   const before = cloud.project!;
   await layouts.saveLayout({ ...withNumber, elements: [] });
-  await noteRedesign({ store, clips }, "layout");
+  await noteRedesign({ store, clips }, "layout", cloud.account.id);
   for (let listing = 0; listing < 3; listing++) {
     await remote.sendDesigns();
     pass(31);
@@ -529,7 +529,7 @@ test("another name for a layout takes the place of no newer design that this com
   await remote.ensure(id);
   saveInCloud({}, { ...withNumber, elements: [], updatedAt: new Date().toISOString() });
   await layouts.saveLayout({ ...withNumber, name: "Renamed" });
-  await noteRedesign({ store, clips }, "layout");
+  await noteRedesign({ store, clips }, "layout", cloud.account.id);
   await remote.sendDesigns();
   expect(cloud.project).toMatchObject({ recipe: { layout: { elements: [] } } });
   expect(layouts.getLayout("layout")!.elements).toEqual([]);

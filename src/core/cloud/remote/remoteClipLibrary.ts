@@ -2,6 +2,7 @@ import { EventEmitter } from "node:events";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
+import { receiptOf } from "#model/receipts.ts";
 import { editsPending, lacksDesign, revisionOf } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import { ProjectConflict } from "../sync/steps/projectRules.ts";
@@ -95,7 +96,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
 
   /** The clip of this computer with its recording from the cloud, as its own folder is away. */
   async ensureAway(id: string): Promise<ClipRecord> {
-    const { cloudProject: owner } = this.options.store.getClip(id) ?? {};
+    const owner = this.ownerOf(id);
     if (!owner) throw new Error("That local clip has no saved cloud project.");
     const { owned } = this.signInOf(owner);
     await owned.within(EDIT_REFRESH_DEADLINE_MS, (signal) => listAsDownload(owned, id, signal));
@@ -104,8 +105,9 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
 
   /** The clip of this computer with the newest edit that was saved on any. */
   async refreshLocalProject(id: string, takeLatest = false): Promise<ClipRecord> {
-    const { cloudProject: owner, cloudSource } = this.options.store.getClip(id) ?? {};
-    if (!owner || cloudSource) throw new Error("That local clip has no saved cloud project.");
+    const owner = this.ownerOf(id);
+    if (!owner || this.options.store.getClip(id)?.cloudSource)
+      throw new Error("That local clip has no saved cloud project.");
     const purpose = takeLatest ? "take latest" : "open";
     return this.task(owner, id, purpose, EDIT_REFRESH_DEADLINE_MS, (owned, signal) =>
       refreshLocalEdit(owned, id, signal, takeLatest),
@@ -117,12 +119,11 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
    * when the cloud cannot be asked.
    */
   async follow(id: string): Promise<ClipRecord> {
-    const { cloudSource, cloudProject } = this.options.store.getClip(id) ?? {};
-    const owner = cloudSource ?? cloudProject;
+    const owner = this.ownerOf(id);
     if (!owner) throw new Error("That clip has no saved cloud project.");
     return this.task(owner, id, "follow", HYDRATION_DEADLINE_MS, async (owned, signal) => {
       const ticker = settleTicker(owned, id, signal);
-      const edited = cloudSource
+      const edited = owned.find(id)
         ? new Hydration(owned, id, signal, false).follow()
         : refreshLocalEdit(owned, id, signal, false);
       await Promise.all([ticker, edited]);
@@ -219,6 +220,13 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
       .finally(() => tasks.delete(id));
     tasks.set(id, { purpose, stop, result });
     return result;
+  }
+
+  /** Of several accounts that have a clip of this computer, the one that is signed in. */
+  private ownerOf(id: string): { accountId: string } | undefined {
+    const { store, account } = this.options;
+    const clip = store.getClip(id);
+    return clip && (clip.cloudSource ?? receiptOf(clip, account.session.accountId) ?? clip.cloudProject);
   }
 
   private signInOf({ accountId }: { accountId: string }): SignIn {

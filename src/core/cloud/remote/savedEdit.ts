@@ -8,6 +8,7 @@ import { withVoice } from "#model/exporting/voice.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { receiptOf, withReceipt } from "#model/receipts.ts";
 import { knownTicker, withLatestTickers } from "#model/trades.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
@@ -21,7 +22,6 @@ import {
   isOlderEdit,
   lacksVoiceAlone,
   noteRedesign,
-  receiptOf,
   receiptOfUnsaved,
   revisionOf,
 } from "../sources/receipt.ts";
@@ -123,7 +123,7 @@ async function savedAgain(
   await use.clips.apply(id, (latest) =>
     isReplaced(latest)
       ? {
-          cloudProject: receiptOfUnsaved(latest, project, accountId),
+          ...withReceipt(latest, receiptOfUnsaved(latest, project, accountId)),
           ...(lacksVoice(latest, saved) && { autoEdit: withVoice(latest, false) }),
         }
       : undefined,
@@ -184,7 +184,8 @@ export async function importLayout(owned: AccountClips, saved: SavedEdit): Promi
   const id = ours?.id ?? theirs.id;
   const payload = await layouts.saveLayout({ ...theirs, id }, theirs.updatedAt);
   owned.send({ type: "layouts-changed", payload });
-  if (ours && designOf(ours) !== designOf(theirs)) await noteRedesign({ store, clips }, id, true);
+  if (ours && designOf(ours) !== designOf(theirs))
+    await noteRedesign({ store, clips }, id, owned.accountId, true);
   return layouts.getLayout(id);
 }
 
@@ -242,12 +243,12 @@ export function fieldsOfSavedEdit(
   return {
     ...edit,
     ...withNotedLook(known, use.layouts.getLayouts()),
-    cloudProject: {
+    ...withReceipt(known, {
       accountId,
       revision: project.revision,
       savedEditFingerprint: isSame ? cloudEditFingerprint({ ...clip, ...edit }) : undefined,
       localEditsPending: false,
       hasOldDesign: hasOldDesign ?? false,
-    },
+    }),
   };
 }

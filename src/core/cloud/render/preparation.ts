@@ -3,6 +3,7 @@ import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { receiptOf } from "#model/receipts.ts";
 import type { CloudAccount } from "../cloudAccount.ts";
 import { abortable, CloudRenderFailure } from "../project/failures.ts";
 import {
@@ -11,7 +12,7 @@ import {
   prepareRemoteCloudRenderInputs,
 } from "../project/prepareInputs.ts";
 import { findCloudProject, readCloudProject } from "../project/savedProject.ts";
-import { isMadeOn, receiptOf } from "../sources/receipt.ts";
+import { isMadeOn } from "../sources/receipt.ts";
 import { sourceFingerprint } from "../sync/steps/projectRules.ts";
 
 /** Puts together what the service has to be told for a clip's export. */
@@ -126,7 +127,7 @@ export function isBehind(
   accountId: string | null,
 ): boolean {
   // Clips without a receipt were synced by versions that wrote none.
-  if (project === null || !clip.cloudProject) return false;
+  if (project === null || !receiptOf(clip, accountId)) return false;
   return !project || !isMadeOn(project, clip, accountId);
 }
 

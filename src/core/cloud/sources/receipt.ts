@@ -5,12 +5,12 @@ import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { asNoted, type Receipt, receiptOf, receiptsOf, withReceipt } from "#model/receipts.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 
 /**
- * A receipt is a clip's note of what the cloud library holds of its edit. Answers the fields that note on the latest
- * record that `published` was saved as `project`; undefined when that is not its project. A cloud export may have saved
- * an older design than its `layout`.
+ * The fields that note on the latest record that `published` was saved as `project`; undefined when that is not its project.
+ * A cloud export may have saved an older design than its `layout`.
  */
 export function receiptAfterSave(
   latest: ClipRecord,
@@ -31,11 +31,11 @@ export function receiptAfterSave(
   const latestProjectRevision = Math.max(revision, cloudSource?.latestProjectRevision ?? 0);
   return {
     ...(cloudSource && { cloudSource: { ...cloudSource, projectRevision: revision, latestProjectRevision } }),
-    cloudProject: {
+    ...withReceipt(latest, {
       ...{ accountId, revision, savedEditFingerprint, localEditsPending },
       savedAt: new Date().toISOString(),
       hasOldDesign: layout && saved.layout && isNewerDesign(layout, saved.layout),
-    },
+    }),
   };
 }
 
@@ -56,33 +56,24 @@ export const editFingerprintOf = (
 export const hasRecordingsOf = ({ cloudSource }: ClipRecord, { source, camera }: CloudClipProject): boolean =>
   cloudSource?.sourceSha256 === source.sha256 && cloudSource.cameraSha256 === camera?.sha256;
 
-/** The clip's receipt for this account. A clip has only one, so that of another account may have taken its place. */
-export const receiptOf = <Project extends { accountId: string }>(
-  { cloudProject }: { cloudProject?: Project },
-  accountId: string | null | undefined,
-): Project | undefined => (cloudProject?.accountId === accountId ? cloudProject : undefined);
-
-/** The receipt of a clip that is being edited: it tells whether the cloud has the new edit. */
-export function receiptAfterEdit(
+/** The receipts of a clip that is being edited: each tells whether its cloud library has the new edit. */
+export function receiptsAfterEdit(
   before: ClipRecord,
   edit: Partial<Pick<ClipRecord, "userEdit" | "autoEdit" | "template">>,
   accountId: string | null | undefined,
-): ClipRecord["cloudProject"] {
+): Pick<ClipRecord, "cloudProject"> {
   const fingerprint = cloudEditFingerprint({ ...before, ...edit });
-  if (!accountId || fingerprint === cloudEditFingerprint(before)) return before.cloudProject;
-  const receipt = receiptOf(before, accountId);
-  return {
-    ...receipt,
-    accountId,
-    localEditsPending: !isSameEdit(fingerprint, receipt?.savedEditFingerprint),
-  };
+  if (fingerprint === cloudEditFingerprint(before)) return {};
+  const receipts = receiptsOf(before);
+  if (accountId && !receiptOf(before, accountId)) receipts.push({ accountId, localEditsPending: true });
+  const isPending = ({ savedEditFingerprint }: Receipt) => !isSameEdit(fingerprint, savedEditFingerprint);
+  return asNoted(receipts.map((receipt) => ({ ...receipt, localEditsPending: isPending(receipt) })));
 }
 
 /** Whether the clip holds an edit that the account's cloud library lacks, or may lack. */
 export function editsPending(clip: ClipRecord, accountId: string | null): boolean {
-  if (!clip.cloudProject) return false;
   const receipt = receiptOf(clip, accountId);
-  if (!receipt) return true;
+  if (!receipt) return false;
   const { localEditsPending, savedEditFingerprint: saved } = receipt;
   return localEditsPending || (saved !== undefined && !isSameEdit(saved, cloudEditFingerprint(clip)));
 }
@@ -100,9 +91,9 @@ export function lacksVoiceAlone(clip: ClipRecord, accountId: string | null): boo
   );
 }
 
-/** Whether the cloud has a project of the clip, which is shown through this layout. */
-export const isSavedWith = (layoutId: string) => (clip: ListedClip) =>
-  clip.cloudProject?.revision !== undefined && effectiveEdit(clip).layoutId === layoutId;
+/** Whether the account's cloud library has a project of the clip, which is shown through this layout. */
+export const isSavedWith = (layoutId: string, accountId: string | null) => (clip: ListedClip) =>
+  receiptOf(clip, accountId)?.revision !== undefined && effectiveEdit(clip).layoutId === layoutId;
 
 /**
  * The layout has a new design, which the cloud's projects of its clips lack. They are saved anew, but still give way to a
@@ -111,12 +102,15 @@ export const isSavedWith = (layoutId: string) => (clip: ListedClip) =>
 export async function noteRedesign(
   { store, clips }: { store: Pick<ClipStore, "getClips">; clips: Pick<ClipChanges, "apply"> },
   layoutId: string,
+  accountId: string | null,
   isFromElsewhere = false,
 ): Promise<void> {
-  const isSaved = isSavedWith(layoutId);
+  const isSaved = isSavedWith(layoutId, accountId);
   const isSavedWithIt = (clip: ListedClip) => isSaved(clip) && !(clip.cloudSource && isFromElsewhere);
-  const note = ({ cloudProject }: ClipRecord) =>
-    cloudProject && { cloudProject: { ...cloudProject, hasOldDesign: true } };
+  const note = (clip: ClipRecord) => {
+    const receipt = receiptOf(clip, accountId);
+    return receipt && withReceipt(clip, { ...receipt, hasOldDesign: true });
+  };
   await Promise.all(store.getClips(isSavedWithIt).map(({ id }) => clips.apply(id, note)));
 }
 
@@ -179,8 +173,6 @@ export const receiptOfUnsaved = (
   localEditsPending: true,
 });
 
-type Receipt = NonNullable<ClipRecord["cloudProject"]> | undefined;
-
 export interface AnsweredProject {
   project: CloudClipProject;
   /** A cloud export that began on this computer has saved it. */
@@ -188,11 +180,11 @@ export interface AnsweredProject {
   /** Though this computer had one of a higher number: the clip was deleted in the cloud, and uploaded again. */
   isNewest: boolean;
   /** The clip's receipt when the cloud was asked. */
-  askedWith: Receipt;
+  askedWith: Receipt | undefined;
 }
 
 /** Whether this computer has saved the clip since it had the earlier receipt. A new design of its layout is no save. */
-export const hasSavedSince = (earlier: Receipt, latest: Receipt): boolean =>
+export const hasSavedSince = (earlier: Receipt | undefined, latest: Receipt | undefined): boolean =>
   earlier?.revision !== latest?.revision ||
   (earlier?.savedEditFingerprint !== latest?.savedEditFingerprint &&
     latest?.savedEditFingerprint !== undefined);

@@ -30,7 +30,7 @@ import { type Account, type Service, startService } from "#simulators/service/in
 import { planBadNetwork } from "#simulators/service/library/badNetwork.ts";
 import type { CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { seekCandidates } from "../sources/poster.ts";
-import { editFingerprintOf, noteRedesign, receiptAfterEdit, receiptAfterSave } from "../sources/receipt.ts";
+import { editFingerprintOf, noteRedesign, receiptAfterSave, receiptsAfterEdit } from "../sources/receipt.ts";
 import { CAMERA_NOT_CONSENTED } from "../sources/uploadSource.ts";
 import { JournalWriteError } from "./journal.ts";
 import type { UploadWish } from "./queueRules.ts";
@@ -109,7 +109,7 @@ const edit = (end: number): ClipUserEdit => ({
 const editTo = ({ id }: ClipRecord, end: number) =>
   rig.change(id, {
     userEdit: edit(end),
-    cloudProject: receiptAfterEdit(rig.clips.get(id)!, { userEdit: edit(end) }, service.trader.id),
+    ...receiptsAfterEdit(rig.clips.get(id)!, { userEdit: edit(end) }, service.trader.id),
   });
 const savedEnd = (clip: ClipRecord) =>
   (inCloud(clip)!.project!.recipe as { clip: ClipRecord }).clip.userEdit?.segments[0]?.end;
@@ -870,7 +870,7 @@ describe("a project", () => {
           rig.change(id, change(rig.clips.get(id)!)),
       },
     };
-    await noteRedesign(library, "layout");
+    await noteRedesign(library, "layout", service.trader.id);
     for (let hour = 0; hour < 3; hour++) await rig.later();
     expect([shown(), count(SAVE), count(UPLOADS)]).toEqual([0, 2, 3]);
   });

@@ -3,8 +3,9 @@ import { setTimeout as pause } from "node:timers/promises";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
-import { type ClipRecord, receiptOfGone } from "#model/clip.ts";
-import { isSaved, lacksDesign, receiptOf } from "../sources/receipt.ts";
+import type { ClipRecord } from "#model/clip.ts";
+import { receiptOf, receiptOfGone } from "#model/receipts.ts";
+import { isSaved, lacksDesign } from "../sources/receipt.ts";
 import { cameraRefusal } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -78,9 +79,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const change = (clipId: string, fields: (clip: ClipRecord) => Partial<ClipRecord> | undefined) =>
       void this.use.clips.changeClip(clipId, fields).catch(() => {});
     this.journal.on("post", (clipId) => change(clipId, () => ({})));
-    this.journal.on("gone", (clipId) =>
-      change(clipId, (clip) => receiptOf(clip, this.use.accountId) && receiptOfGone(clip)),
-    );
+    this.journal.on("gone", (clipId) => change(clipId, (clip) => receiptOfGone(clip, this.use.accountId)));
   }
 
   view(clipId: string): CloudClipView {

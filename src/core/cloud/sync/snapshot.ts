@@ -1,17 +1,14 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { asNoted, receiptsOf } from "#model/receipts.ts";
 
 /**
  * The clip as it was exported, to be saved as its project. The journal writes it with each step of the upload, so it lacks
  * what grows with the trade: no edit changes that, and `withRecording` takes it from the clip.
  */
 export function snapshotOf(exported: ClipRecord): ClipRecord {
-  const { pnlTimeline: _pnl, levelTimeline: _levels, cloudProject, ...snapshot } = exported;
-  const { savedEditFingerprint: _edit, ...receipt } = cloudProject ?? {};
-  return structuredClone({
-    ...snapshot,
-    segments: [],
-    ...(cloudProject && { cloudProject: receipt as typeof cloudProject }),
-  });
+  const { pnlTimeline: _pnl, levelTimeline: _levels, ...snapshot } = exported;
+  const receipts = receiptsOf(exported).map(({ savedEditFingerprint: _edit, ...receipt }) => receipt);
+  return structuredClone({ ...snapshot, segments: [], ...asNoted(receipts) });
 }
 
 /** The recording may have moved into the clip's folder since. */

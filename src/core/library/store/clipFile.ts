@@ -5,6 +5,7 @@ import { basename, dirname, extname, join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { gunzipSync, gzipSync } from "node:zlib";
 import { type ClipRecord, cameToBe, type ListedClip, listedClip, newestFirst } from "#model/clip.ts";
+import { asNoted, receiptsOf } from "#model/receipts.ts";
 import {
   isNodeError,
   type Logger,
@@ -20,7 +21,8 @@ import { type FailedReading, StoreFile, type StoreFileOptions } from "./storeFil
 type LongLists = Pick<ClipRecord, "segments" | "pnlTimeline" | "levelTimeline" | "markers"> & {
   /** What the last export plays. */
   played?: NonNullable<ClipRecord["lastExport"]>["segments"];
-  savedEditFingerprint?: string;
+  /** The edit that each account's cloud library has. */
+  savedEdits?: Record<string, string | undefined>;
 };
 
 /** Where a clip's long lists stand in their file. Until they are written there, `packed` holds them in memory. */
@@ -203,15 +205,18 @@ export class ClipFile {
     if (!listed) return undefined;
     const stored = this.clips.get(id)!;
     const clip = copyJson(listed);
-    const { lastExport, cloudProject } = clip;
-    const { played, savedEditFingerprint, ...lists } = this.listsOf(stored);
+    const { lastExport } = clip;
+    const { played, savedEdits, ...lists } = this.listsOf(stored);
     return {
       ...clip,
       ...lists,
       ...(lastExport && { lastExport: { ...lastExport, ...(played && { segments: played }) } }),
-      ...(cloudProject && {
-        cloudProject: { ...cloudProject, ...(savedEditFingerprint && { savedEditFingerprint }) },
-      }),
+      ...asNoted(
+        receiptsOf(clip).map((receipt) => ({
+          ...receipt,
+          savedEditFingerprint: savedEdits?.[receipt.accountId],
+        })),
+      ),
     } as ClipRecord;
   }
 
@@ -496,5 +501,9 @@ const listsIn = (clip: ClipRecord): LongLists => ({
   levelTimeline: clip.levelTimeline,
   markers: clip.markers,
   played: clip.lastExport?.segments,
-  savedEditFingerprint: clip.cloudProject?.savedEditFingerprint,
+  savedEdits:
+    clip.cloudProject &&
+    Object.fromEntries(
+      receiptsOf(clip).map(({ accountId, savedEditFingerprint }) => [accountId, savedEditFingerprint]),
+    ),
 });

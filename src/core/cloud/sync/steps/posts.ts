@@ -4,6 +4,7 @@ import { checkAnswer, DesktopApiError, isGone, toDesktopApiError } from "#core/a
 import { isoNow, parseTime, SerialQueue } from "#core/common/index.ts";
 import { exportOriginSchema } from "#model/clip.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
+import { receiptOf } from "#model/receipts.ts";
 import { cameraRefusal } from "../../sources/uploadSource.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type EntryPatch, heldVideo, isRunning, type JournalEntry, UNKNOWN_POST } from "../entry.ts";
@@ -34,7 +35,7 @@ const newestPostsSchema = z.object({ items: z.array(z.object({ id: z.string(), p
 
 type PostTools = Pick<
   Collaborators,
-  "api" | "journal" | "gate" | "clips" | "siteOrigin" | "clock" | "logger"
+  "accountId" | "api" | "journal" | "gate" | "clips" | "siteOrigin" | "clock" | "logger"
 >;
 
 /**
@@ -268,7 +269,10 @@ export class Posts {
     // This computer's own cloud export replaces the video and the edit, too, before it is heard of here.
     const clip = clips.getClip(clipId);
     if (clip?.renderRevision && clip.status !== "ready") return false;
-    const known = Math.max(entry.cloud.project_revision ?? 0, clip?.cloudProject?.revision ?? 0);
+    const known = Math.max(
+      entry.cloud.project_revision ?? 0,
+      (clip && receiptOf(clip, this.use.accountId)?.revision) ?? 0,
+    );
     const isEdited = known > 0 && (record.project_revision ?? 0) > known;
     return isEdited || isAnothersVideo(entry, record);
   }

@@ -6,7 +6,14 @@ import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { type ClipRecord, remoteClipNeedsDownload } from "#model/clip.ts";
 import { startService } from "#simulators/service/index.ts";
 import { takeTurns } from "./testing/turns.ts";
-import { editIn, editOf, renderAsTexts, type WholeComputer, wholeComputer } from "./testing/wholeComputer.ts";
+import {
+  editIn,
+  editOf,
+  numberedEdit,
+  renderAsTexts,
+  type WholeComputer,
+  wholeComputer,
+} from "./testing/wholeComputer.ts";
 
 /**
  * Two computers of one account live through deeds that overlap. Then the last word is public, or nothing with the reason
@@ -128,12 +135,7 @@ async function live(history: string): Promise<string[]> {
   };
   /** Each is done only where the page offers it. */
   const deeds: Record<string, (who: string, computer: WholeComputer) => unknown> = {
-    edit: (_, { request }) =>
-      request("saveClipEdit", id, {
-        ...{ sourceDurationSeconds: 60, estimatedDurationSeconds: 60, updatedAt: new Date().toISOString() },
-        segments: [{ start: 0, end: 60, speed: 1, kind: "context" }],
-        overlays: [{ id: "a", text: `${++edits}`, startSeconds: 0, endSeconds: 9, position: "top" }],
-      }),
+    edit: (_, { request }) => request("saveClipEdit", id, numberedEdit(++edits)),
     post(by, { clip, account, request }) {
       if (account.state.blockedReason() || clip?.status === "rendering") return;
       if (account.cloud.view(id).to_be_posted) return;

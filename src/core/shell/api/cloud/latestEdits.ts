@@ -3,6 +3,8 @@ import { OPENING_DEADLINE_MS } from "#core/cloud/index.ts";
 import { describeError, withTimeLimit } from "#core/common/index.ts";
 import { isFolderAway } from "#core/library/index.ts";
 import { type ClipRecord, type ListedClip, remoteClipNeedsDownload } from "#model/clip.ts";
+import { receiptOf } from "#model/receipts.ts";
+import { mayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import type { ProjectStates } from "./projectStates.ts";
@@ -36,10 +38,9 @@ export class LatestEdits {
     const { store, account, remote } = this.services;
     const accountId = account?.session.accountId;
     if (!remote || !accountId) return;
-    const isSynced = ({ id, cloudProject, cloudSource }: ListedClip) => {
-      const owner = cloudSource ?? (cloudProject?.revision ? cloudProject : undefined);
-      return ids.includes(id) && owner?.accountId === accountId;
-    };
+    const isSynced = (clip: ListedClip) =>
+      ids.includes(clip.id) &&
+      (clip.cloudSource ? mayUse(account, clip) : receiptOf(clip, accountId)?.revision !== undefined);
     const synced = store.getClips(isSynced).filter((clip) => !remoteClipNeedsDownload(clip));
     const answers = await Promise.allSettled(synced.map(({ id }) => remote.follow(id)));
     // A layout may have been changed on another computer, which tells of it with any of its clips.

@@ -11,11 +11,11 @@ import {
   ProjectConflict,
   readCloudProject,
   receiptAfterSave,
-  receiptOf,
 } from "#core/cloud/index.ts";
 import { describeError, exponentialBackoff, type RepeatPolicy, repeat } from "#core/common/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { receiptOf, withReceipt } from "#model/receipts.ts";
 import { assertMayUse } from "../cloudClips.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
@@ -107,10 +107,12 @@ export class ProjectStates {
     } catch (error) {
       // What was edited since counts as unsaved, or the older edit in the cloud might take its place.
       const edit = cloudEditFingerprint(exported);
-      const asUnsaved = ({ cloudProject: receipt, ...latest }: ClipRecord) =>
-        receipt?.accountId === accountId && !isSameEdit(edit, cloudEditFingerprint(latest))
-          ? { cloudProject: { ...receipt, localEditsPending: true } }
+      const asUnsaved = (latest: ClipRecord) => {
+        const receipt = receiptOf(latest, accountId);
+        return receipt && !isSameEdit(edit, cloudEditFingerprint(latest))
+          ? withReceipt(latest, { ...receipt, localEditsPending: true })
           : undefined;
+      };
       if (!isGone(error)) await clips.apply(exported.id, asUnsaved).catch(() => {});
       return undefined;
     }
@@ -171,15 +173,12 @@ export class ProjectStates {
       // The copy that it was saved in is gone, and another computer may have uploaded an older edit anew.
       if (receipt?.savedEditFingerprint) {
         const localEditsPending = receipt.localEditsPending || isOlderEdit(project, latest, accountId);
-        return { cloudProject: { ...receipt, revision: project.revision, localEditsPending } };
+        return withReceipt(latest, { ...receipt, revision: project.revision, localEditsPending });
       }
       const savedEditFingerprint = editFingerprintOf(project);
       const localEditsPending = !isSameEdit(savedEditFingerprint, cloudEditFingerprint(latest));
-      const baseline = account.cloud.savedProjectBaseline(latest);
-      // Another account's receipt had replaced this account's, and the clip may hold that account's edit.
-      if (baseline && !latest.cloudProject) return { cloudProject: { accountId, ...baseline } };
-      const revision = baseline?.revision ?? project.revision;
-      return { cloudProject: { accountId, revision, savedEditFingerprint, localEditsPending } };
+      const saved = { revision: project.revision, savedEditFingerprint, localEditsPending };
+      return withReceipt(latest, { accountId, ...(account.cloud.savedProjectBaseline(latest) ?? saved) });
     });
   }
 

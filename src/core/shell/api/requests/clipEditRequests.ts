@@ -1,6 +1,6 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
-import { receiptAfterEdit, sendTicker } from "#core/cloud/index.ts";
+import { receiptsAfterEdit, sendTicker } from "#core/cloud/index.ts";
 import { describeError, exists } from "#core/common/index.ts";
 import { ownFolder } from "#core/library/index.ts";
 import { ProxyQueue } from "#core/render/index.ts";
@@ -68,8 +68,8 @@ export function clipEditRequests(
       // The edit first: copying the footage can take longer than a closing window leaves.
       const stored = await clips.apply(id, (latest) => {
         const edit = { userEdit, template: template ?? latest.template };
-        const cloudProject = receiptAfterEdit(latest, edit, account?.session.accountId);
-        return { ...edit, ...withNotedLook(latest, layouts.getLayouts()), cloudProject };
+        const receipts = receiptsAfterEdit(latest, edit, account?.session.accountId);
+        return { ...edit, ...withNotedLook(latest, layouts.getLayouts()), ...receipts };
       });
       await sweepProxies(await media.adopt(stored));
       projects.changed(id);

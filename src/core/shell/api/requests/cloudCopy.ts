@@ -5,6 +5,7 @@ import { editsPending, OPENING_DEADLINE_MS } from "#core/cloud/index.ts";
 import type { RemovedFolder } from "#core/library/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { receiptsOf } from "#model/receipts.ts";
 import { clipName } from "#model/trades.ts";
 
 /** What the trader is told of the cloud copy of a clip that was deleted on this computer. */
@@ -37,18 +38,14 @@ export function cloudCopyNotice(
   leftTo: RemovedFolder["leftTo"],
 ): DesktopNotice | undefined {
   const name = clipName(clip);
-  const { cloudSource, cloudProject } = clip;
-  const owner = (cloudSource ?? cloudProject)?.accountId;
-  const hasReceipt = cloudSource !== undefined || cloudProject?.revision !== undefined;
-  const isOthers = owner !== undefined && owner !== state.ownerOfClips;
+  const owners = clip.cloudSource ? [clip.cloudSource] : receiptsOf(clip).filter(({ revision }) => revision);
+  const hasReceipt = owners.some(({ accountId }) => accountId === state.ownerOfClips);
   const entry = cloud.journal.get(clip.id);
-  if (typeof copy !== "object" && isOthers)
-    return hasReceipt
-      ? {
-          ...HERE_ONLY,
-          message: `${name} may still be in the cloud library of the account that it was synced to. ${ON_WEBSITE}`,
-        }
-      : undefined;
+  if (typeof copy !== "object" && !hasReceipt && owners.length > 0)
+    return {
+      ...HERE_ONLY,
+      message: `${name} may still be in the cloud library of the account that it was synced to. ${ON_WEBSITE}`,
+    };
   if (copy === "none" || (entry && entry.deletion_attempts !== null)) return undefined;
   if (copy) {
     const end = state.section().cloud.retention_ends_at;

@@ -1,4 +1,4 @@
-import { receiptAfterEdit } from "#core/cloud/index.ts";
+import { receiptsAfterEdit } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
 import { effectiveEdit, hasCameraSound } from "#model/effectiveEdit.ts";
 import { estimateExportCost } from "#model/exporting/exportEstimate.ts";
@@ -34,7 +34,7 @@ export function exportRequests(
       // The dialog has no choice to offer for a clip without sound.
       if (isNoted || !hasCameraSound(latest)) return undefined;
       const autoEdit = withVoice(latest, wanted);
-      return { autoEdit, cloudProject: receiptAfterEdit(latest, { autoEdit }, accountId) };
+      return { autoEdit, ...receiptsAfterEdit(latest, { autoEdit }, accountId) };
     });
   }
 

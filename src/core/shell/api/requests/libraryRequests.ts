@@ -81,7 +81,7 @@ export function libraryRequests(
     listLayouts: () => layouts.getLayouts(),
     async saveLayout(layout) {
       const saved = await layouts.saveLayout(layout);
-      void noteRedesign({ store, clips }, layout.id)
+      void noteRedesign({ store, clips }, layout.id, account?.state.ownerOfClips ?? null)
         .then(() => remote?.sendDesigns())
         .catch(() => {});
       return saved;

@@ -1,13 +1,14 @@
 import type { ClipProjectSyncState } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { receiptOf } from "#model/receipts.ts";
 
 /** What the record says of the clip's cloud project, until the core has been asked. */
 export function initialEditorCloudState(
-  { id, cloudProject: project }: ClipRecord,
+  clip: ClipRecord,
   accountId: string | null,
 ): ClipProjectSyncState | undefined {
-  if (!project?.revision || project.accountId !== accountId) return undefined;
-  return { clipId: id, state: project.localEditsPending ? "dirty" : "synced", revision: project.revision };
+  const { revision, localEditsPending } = receiptOf(clip, accountId) ?? {};
+  return revision ? { clipId: clip.id, state: localEditsPending ? "dirty" : "synced", revision } : undefined;
 }
 
 export function editorCloudSyncPresentation(

@@ -10,7 +10,7 @@ import { ClipChanges, ClipStore, ClipVault, LayoutStore } from "#core/library/in
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import type { RenderService } from "#core/render/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Service } from "#simulators/service/index.ts";
 import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
@@ -31,6 +31,11 @@ export const RENDERED = {
   settings: DEFAULT_EXPORT_SETTINGS,
 };
 
+export const numberedEdit = (number: number): ClipUserEdit => ({
+  ...{ sourceDurationSeconds: 60, estimatedDurationSeconds: 60, updatedAt: new Date().toISOString() },
+  segments: [{ start: 0, end: 60, speed: 1, kind: "context" }],
+  overlays: [{ id: "a", text: `${number}`, startSeconds: 0, endSeconds: 9, position: "top" }],
+});
 /** An edit is known by the number in its caption; without an edit it is 0. */
 export const editOf = (clip: Pick<ClipRecord, "userEdit"> | undefined): number =>
   Number(clip?.userEdit?.overlays[0]?.text ?? 0);
