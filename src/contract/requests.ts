@@ -20,10 +20,16 @@ export const LEAST_REGION_SIDE = 0.01;
 export const CLIP_SYMBOL_PATTERN = /^[A-Z0-9.:/\-_=!^&$#]{1,32}$/;
 
 const nonEmpty = z.string().min(1);
+const fraction = z.number().min(0).max(1);
 const seconds = z.number().min(0);
 
 const regionSide = z.number().min(LEAST_REGION_SIDE).max(1);
-const regionSchema = captureRegionSchema.safeExtend({ width: regionSide, height: regionSide });
+const regionSchema = captureRegionSchema.extend({
+  x: fraction,
+  y: fraction,
+  width: regionSide,
+  height: regionSide,
+});
 
 const sourceId = z.string().regex(/^(window|screen):\d+$/, "Source ID must come from the native catalog.");
 

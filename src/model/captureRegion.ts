@@ -1,36 +1,35 @@
 import { z } from "zod";
+import { isWholeFrame } from "./exporting/exportCanvas.ts";
 import { type Rect, regionRectSchema, type Size } from "./geometry.ts";
 
-/** Regions come from fractions of a pixel grid, so their far edge may pass 1 by a rounding error. */
-const FAR_EDGE = 1.001;
 /** In points. Whatever else a region leaves out there, such as other charts, grows and shrinks with the window. */
 const LARGEST_PANEL = 400;
+/** Windows and displays are told in whole points. */
+const ROUNDING_POINTS = 2;
 
 const points = z.number().positive();
 
 /** The part of a window or screen that clips show. */
-export const captureRegionSchema = regionRectSchema
-  .extend({
-    /** The source's size in points when the trader framed the region. Absent: framed in an earlier version. */
-    framedIn: z.object({ width: points, height: points }).optional(),
-  })
-  .refine(
-    ({ x, y, width, height }) =>
-      Math.min(x, y) >= 0 && Math.min(width, height) > 0 && Math.max(x + width, y + height) <= FAR_EDGE,
-  );
+export const captureRegionSchema = regionRectSchema.extend({
+  /** The source's size in points when the trader framed the region. Absent: framed in an earlier version. */
+  framedIn: z.object({ width: points, height: points }).optional(),
+});
 export type CaptureRegion = z.infer<typeof captureRegionSchema>;
 
+/** `scale` pixels of a picture make a point of the screen. Without it, the size is in points. */
+interface ScaledSize extends Size {
+  scale?: number;
+}
+
 /**
- * The region in a picture of any size, of which `scale` pixels make a point. Platforms do not shrink their panels with the
- * window, and one may show the account's balance: so each edge that the region leaves out keeps its size in points.
+ * The region in a picture of any size. Platforms do not shrink their panels with the window, and one may show the account's
+ * balance: so each edge that the region leaves out keeps its size in points.
  */
-export function regionIn(
-  { framedIn, ...region }: CaptureRegion,
-  { width, height, scale = 1 }: Size & { scale?: number },
-): Rect {
+export function regionIn({ framedIn, ...region }: CaptureRegion, picture: ScaledSize): Rect {
   if (!framedIn) return region;
-  const across = sideIn(region.x, region.width, framedIn.width, width / scale);
-  const down = sideIn(region.y, region.height, framedIn.height, height / scale);
+  const now = pointsOf(picture);
+  const across = sideIn(region.x, region.width, framedIn.width, now.width);
+  const down = sideIn(region.y, region.height, framedIn.height, now.height);
   return { x: across.start, y: down.start, width: across.length, height: down.length };
 }
 
@@ -41,3 +40,25 @@ function sideIn(start: number, length: number, framedIn: number, now: number) {
   const part = Math.min(1, length / 2 / (before + after));
   return { start: start + part * before, length: length - part * (before + after) };
 }
+
+/** Whether the region cannot leave out of this picture all that it left out when it was framed. */
+export function mayShowPanel(region: CaptureRegion, picture: ScaledSize): boolean {
+  const { framedIn } = region;
+  if (!framedIn) return !isWholeFrame(region);
+  const wanted = edgesOf(region, framedIn);
+  return edgesOf(regionIn(region, picture), pointsOf(picture)).some(
+    (edge, side) => edge < wanted[side]! - ROUNDING_POINTS,
+  );
+}
+
+const pointsOf = ({ width, height, scale = 1 }: ScaledSize): Size => ({
+  width: width / scale,
+  height: height / scale,
+});
+
+const edgesOf = ({ x, y, width, height }: Rect, size: Size): number[] => [
+  x * size.width,
+  (1 - x - width) * size.width,
+  y * size.height,
+  (1 - y - height) * size.height,
+];

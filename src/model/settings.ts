@@ -27,6 +27,14 @@ const seconds = (initial: number, least: number, most: number) =>
     .max(most)
     .catch(({ input }) => z.number().safeParse(input).data ?? initial);
 
+/** Regions come from fractions of a pixel grid, so their far edge may pass 1 by a rounding error. */
+const FAR_EDGE = 1.001;
+
+const storedRegionSchema = captureRegionSchema.refine(
+  ({ x, y, width, height }) =>
+    Math.min(x, y) >= 0 && Math.min(width, height) > 0 && Math.max(x + width, y + height) <= FAR_EDGE,
+);
+
 /**
  * Every setting: what may be chosen, and in `catch` what holds until then or in place of a damaged value. The type,
  * the defaults, the check of the page's changes and the reading of the state file follow from this.
@@ -64,7 +72,7 @@ export const settingsSchema = z.object({
   postingAccountId: z.string().optional().catch(undefined),
   guides: z.unknown().optional().transform(normaliseGuideSettings),
   defaultLayoutId: z.string().trim().min(1).optional().catch(undefined),
-  captureRegion: captureRegionSchema.optional().catch(undefined),
+  captureRegion: storedRegionSchema.optional().catch(undefined),
   /** The capture source of the last session. */
   selectedSource: selectedSourceSchema.optional().catch(undefined),
 });

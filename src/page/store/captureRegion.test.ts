@@ -4,7 +4,7 @@ import { describeCaptureRegion, parseCaptureRegion } from "./captureRegion.ts";
 
 test.each([
   [{ x: 0.5, y: 0, width: 0.50005, height: 1, note: "extra" }, true],
-  [{ x: 0.5, y: 0, width: 0.502, height: 1 }, false],
+  [{ x: 0.5, y: 0, width: 0.5002, height: 1 }, false],
   [{ x: 0, y: 0, width: 0, height: 1 }, false],
   [{ x: -0.1, y: 0, width: 1, height: 1 }, false],
   [{ x: "0", y: 0, width: 1, height: 1 }, false],

@@ -1,11 +1,17 @@
 import { type CaptureRegion, captureRegionSchema } from "#model/captureRegion.ts";
 import { isWholeFrame } from "#model/exporting/exportCanvas.ts";
-import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
+import { boundedRectSchema, formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
 
 /** The part of a capture source that becomes the clip, in fractions of the source. */
 
+const ROUNDING_SLACK = 0.0001;
+
+const regionSchema = captureRegionSchema
+  .extend(boundedRectSchema.shape)
+  .refine(({ x, y, width, height }) => Math.max(x + width, y + height) <= 1 + ROUNDING_SLACK);
+
 export const parseCaptureRegion = (value: unknown): CaptureRegion | undefined =>
-  captureRegionSchema.safeParse(value).data;
+  regionSchema.safeParse(value).data;
 
 /** In the units of the source's bounds; none without usable bounds. */
 function captureRegionSize(region: Rect, bounds: Size | undefined): Size | undefined {

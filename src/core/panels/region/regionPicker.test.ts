@@ -62,13 +62,20 @@ test("a stored region is restored, Escape cancels from anywhere", async () => {
   expect(desk.shortcuts.size).toBe(0);
 });
 
-test("a region that was framed in a larger source still leaves out as much, and is confirmed in this one", async () => {
-  const framedIn = { width: 3840, height: 1080 };
-  const { picked, opened } = start({ initial: { x: 0, y: 0, width: 0.9, height: 1, framedIn } });
+const LARGE = { width: 3840, height: 1080 };
+const HERE = { width: 1920, height: 1080 };
+const region = (width: number, framedIn?: typeof LARGE) => ({ x: 0, y: 0, width, height: 1, framedIn });
+
+test.each([
+  ["that was framed in a larger one stays as it was", region(0.9, LARGE), 1536, region(0.9, LARGE)],
+  ["that cannot leave out as much here is framed anew", region(0.8, LARGE), 1520, region(1520 / 1920, HERE)],
+  ["of an earlier version is framed anew", region(0.9), 1728, region(0.9, HERE)],
+])("confirmed as it is shown over a source, a region %s", async (_, initial, width, confirmed) => {
+  const { picked, opened } = start({ initial });
   await opened;
-  expect(lastUpdate()).toMatchObject({ rect: { x: 0, y: 0, width: 1920 - 384, height: 1080 } });
+  expect(lastUpdate()).toMatchObject({ rect: { x: 0, y: 0, width, height: 1080 } });
   say("intent", { type: "confirm" });
-  expect(await picked).toMatchObject({ region: { width: 0.8, framedIn: { width: 1920, height: 1080 } } });
+  expect(await picked).toMatchObject({ region: confirmed });
 });
 
 test("Enter confirms the rectangle from anywhere, once it has been seen", async () => {

@@ -9,7 +9,7 @@ import {
   type RegionPageUpdate,
 } from "#contract/panels.ts";
 import type { Shell } from "#desktop/shell.ts";
-import { type CaptureRegion, regionIn } from "#model/captureRegion.ts";
+import { type CaptureRegion, mayShowPanel, regionIn } from "#model/captureRegion.ts";
 import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
 import { type CaptureSurface, partInSight, surfaceForNativeSource } from "../captureSurface.ts";
 import { regionDocument } from "../documents.ts";
@@ -87,6 +87,8 @@ interface Framing {
   surface: CaptureSurface;
   inSight: Rect;
   focus: FocusOutcome;
+  /** The stored region. */
+  initial?: CaptureRegion;
   rect: Rect;
   preset: CaptureRegionPreset;
   drag?: RegionDragInFlight;
@@ -193,9 +195,8 @@ export class CaptureRegionPicker {
       surface,
       inSight: partInSight(surface.bounds, this.shell.displays()),
       focus,
-      rect:
-        (initial && fractionToRegion(regionIn(initial, surface.bounds), surface.bounds)) ??
-        presetRegion(preset, surface.bounds),
+      initial,
+      rect: restoredRect(initial, surface.bounds) ?? presetRegion(preset, surface.bounds),
       preset,
       loaded: false,
       lastPushed: "",
@@ -329,10 +330,16 @@ export class CaptureRegionPicker {
   }
 }
 
-function confirmed({ rect, surface, preset, focus }: Framing): RegionPick {
+const restoredRect = (region: CaptureRegion | undefined, size: Size): Rect | undefined =>
+  region && fractionToRegion(regionIn(region, size), size);
+
+function confirmed({ initial, rect, surface, preset, focus }: Framing): RegionPick {
   const { width, height } = surface.bounds;
   const fractions = regionToFraction(rect, surface.bounds);
-  const region = fractions && { ...fractions, framedIn: { width, height } };
+  const before = restoredRect(initial, surface.bounds);
+  // Framed anew in a small window, it would leave out as large a share of the next large one.
+  const isSame = before && regionRectEquals(rect, before) && !mayShowPanel(initial!, surface.bounds);
+  const region = isSame ? initial : fractions && { ...fractions, framedIn: { width, height } };
   if (region) return { status: "confirmed", region, preset, rect, surface, focus };
   const reason = "The source size was no longer usable when the region was confirmed.";
   return { status: "unavailable", reason, focus };

@@ -1,5 +1,6 @@
 import { Crop, RefreshCw } from "lucide-react";
 import type { CaptureSource } from "#contract/capture.ts";
+import { regionIn } from "#model/captureRegion.ts";
 import { boxStyle } from "../../logic/boxStyle.ts";
 import { describeCaptureRegion, useStoreFields } from "../../store/index.ts";
 import { Alert, Button, Card, classes } from "../../ui/index.ts";
@@ -17,8 +18,10 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
     regionPickerNotice,
     pickCaptureRegion,
   } = useStoreFields("captureRegion", "regionPickerOpen", "regionPickerNotice", "pickCaptureRegion");
-  const { title, detail, cropped } = describeCaptureRegion(region, source?.bounds);
   const { width = 0, height = 0 } = source?.bounds ?? {};
+  const isPlaced = width > 0 && height > 0;
+  const shown = region && isPlaced ? regionIn(region, { width, height }) : region;
+  const { title, detail, cropped } = describeCaptureRegion(shown, source?.bounds);
   return (
     <Card
       density="roomy"
@@ -27,13 +30,10 @@ export function RegionCard({ source, captureActive }: RegionCardProps) {
       data-tour="capture-region"
     >
       <div className="setup-region">
-        <div
-          className="setup-region-picture"
-          style={{ aspectRatio: width > 0 && height > 0 ? width / height : 16 / 9 }}
-        >
+        <div className="setup-region-picture" style={{ aspectRatio: isPlaced ? width / height : 16 / 9 }}>
           <span
-            className={classes("setup-region-frame", !region && "setup-region-frame--whole")}
-            style={region && boxStyle(region)}
+            className={classes("setup-region-frame", !shown && "setup-region-frame--whole")}
+            style={shown && boxStyle(shown)}
           />
         </div>
         <div className="setup-region-text">
