@@ -12,11 +12,15 @@ const CHART_WIDTH = 1280;
 const LIMITS = { pictures: 15, frames: 30 };
 
 const FIRST_WINDOW = 4711;
+/** Nothing else on the chart has it, so a test finds it in any frame. */
+const PANEL_COLOUR = "#ff00ff";
 
 /** The window and the screen that a trader's desktop would offer; both show the drawn chart. */
 export class DrawnDesktop implements Desktop {
   /** Epoch milliseconds until which no picture comes. */
   darkUntil = 0;
+  /** Epoch milliseconds until which pictures are black. */
+  lockedUntil = 0;
   /** The number of the chart's window, while it is open. */
   window: number | undefined = FIRST_WINDOW;
   size: Size;
@@ -78,8 +82,14 @@ export class DrawnDesktop implements Desktop {
         ({ size } = this);
         const canvas = painter.paint(now, this.run.seconds(now));
         if (this.run.scenario.clockMark) drawClockMark(canvas, now);
-        const { width, height, scale } = size;
-        return { width, height, scale, pixels: Buffer.from(canvas.data()) };
+        const { width, height, scale = 1 } = size;
+        const { right, bottom } = this.run.scenario.panel;
+        const context = canvas.getContext("2d");
+        context.fillStyle = PANEL_COLOUR;
+        context.fillRect(width - right * scale, 0, right * scale, height);
+        context.fillRect(0, height - bottom * scale, width, bottom * scale);
+        const pixels = now < this.lockedUntil ? Buffer.alloc(4 * width * height) : Buffer.from(canvas.data());
+        return { width, height, scale, pixels };
       },
     };
   }

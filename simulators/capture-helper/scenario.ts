@@ -22,6 +22,8 @@ export type ScenarioStep = { at: number } & (
   | { do: "hang" }
   /** No frame arrives for so long; the footage has a hole. */
   | { do: "gap"; seconds: number }
+  /** For so long every frame is black, as Windows may give them. */
+  | { do: "lock-screen"; seconds: number }
   /** `scale` is that of the screen which the window is on from now on. */
   | { do: "resize-window"; width: number; height: number; scale?: number }
   /** The chart's program is closed. Opened again, it has a window with another number. */
@@ -45,6 +47,8 @@ export interface Scenario {
   /** The recording's size in pixels. */
   width: number;
   height: number;
+  /** Points that the platform's account panel takes from the chart's right and lower edge, in a window of any size. */
+  panel: { right: number; bottom: number };
   /** "read" has the helper's own reader look at the drawn chart, which must then be 1280 pixels wide or more. */
   readings: "scripted" | "read";
   /** The share of scripted scans that can read the position's label. */
@@ -70,6 +74,7 @@ const DEFAULT_SCENARIO: Scenario = {
   seed: 27,
   width: 1280,
   height: 720,
+  panel: { right: 0, bottom: 0 },
   readings: "scripted",
   legibility: 0.8,
   clockMark: false,

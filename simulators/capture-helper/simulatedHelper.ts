@@ -77,6 +77,7 @@ export class SimulatedHelper {
     }
     if (step.do === "cut-short") cutNewestSegmentShort(join(this.cacheFolder, "manifests"));
     if (step.do === "gap") this.desktop.darkUntil = Date.now() + step.seconds * 1000;
+    if (step.do === "lock-screen") this.desktop.lockedUntil = Date.now() + step.seconds * 1000;
     if (step.do === "resize-window") this.desktop.size = step;
     if (step.do === "close-window") this.desktop.window = undefined;
     if (step.do === "open-window") this.desktop.window = step.number;

@@ -1,5 +1,5 @@
 import { type Source, SourceGone } from "./desktop.ts";
-import type { Picture } from "./picture.ts";
+import { isBlack, type Picture } from "./picture.ts";
 
 /** Two pictures are taken at a time: the system makes one while the other is copied. */
 const TAKES_UNDER_WAY = 2;
@@ -7,6 +7,9 @@ const TAKES_UNDER_WAY = 2;
 const FAILURE_PATIENCE_MS = 500;
 /** A source has stalled once it has been silent for this long. */
 export const SILENCE_PATIENCE_MS = 4_000;
+
+const BLACK =
+  "The system shows only black in place of the chart, as behind a locked screen. Recording goes on once the chart is back.";
 
 export interface Frame {
   picture: Picture;
@@ -99,6 +102,7 @@ export class Feed {
     let picture: Picture;
     try {
       picture = await this.source.take();
+      if (isBlack(picture)) throw new Error(BLACK);
     } catch (error) {
       this.failure = error as Error;
       if (this.stall) this.on.stall();
