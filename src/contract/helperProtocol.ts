@@ -131,6 +131,8 @@ export interface ManifestSegment {
   byteCount?: number;
   /** The part of its pictures that clips may show. */
   region?: Rect;
+  /** The window had too little room to leave out all that the trader's region did: a panel may show at the edge. */
+  mayShowPanel?: boolean;
 }
 
 /**

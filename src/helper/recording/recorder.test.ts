@@ -489,6 +489,24 @@ function platform(width: number, height: number, scale = 1): Picture {
 }
 const LARGE_WINDOW = platform(640, 360);
 const SMALL_WINDOW = platform(400, 240);
+const BESIDE_PANELS = {
+  ...{ x: 0, y: 0, width: 560 / 640, height: 300 / 360 },
+  framedIn: { width: 640, height: 360 },
+};
+
+/** Looks at each frame as a clip shows it. */
+function expectNoPanel(manifest: CaptureManifest): void {
+  const [width, height] = sizesOf(manifest)[0]!.split(",").map(Number);
+  const box = framedBox({ width: width!, height: height! }, readManifest({ ...manifest }).region);
+  const cut = `fps=5,scale=${width}:${height},crop=${box.width}:${box.height}:${box.x}:${box.y}`;
+  const play = ["-v", "error", "-i", "-", "-vf", cut, "-f", "rawvideo", "-pix_fmt", "gray", "-"];
+  for (const [index, { initializationPath, path }] of manifest.segments.entries()) {
+    const input = Buffer.concat([readFileSync(initializationPath), readFileSync(path)]);
+    const seen = execFileSync("ffmpeg", play, { input });
+    // Where pictures are scaled, the panel's edge is blurred.
+    expect(seen.every((grey) => grey < 150 && (index > 0 || grey > 90))).toBe(true);
+  }
+}
 
 test.each([
   ["is smaller in the next trade", 5, [LARGE_WINDOW, SMALL_WINDOW, SMALL_WINDOW]],
@@ -500,8 +518,7 @@ test.each([
 ] as const)(
   "a panel that the region left out is in no frame of a clip when the window %s",
   async (_, entry, [before, first, last]) => {
-    const region = { x: 0, y: 0, width: 560 / 640, height: 300 / 360, framedIn: { width: 640, height: 360 } };
-    start("rolling", { region, segmentSeconds: 1 });
+    start("rolling", { region: BESIDE_PANELS, segmentSeconds: 1 });
     film(0, 3, before);
     film(3, 6, first);
     mark("one", entry, 1);
@@ -511,18 +528,21 @@ test.each([
     end("one", 12);
     film(13, 15, last);
     const manifest = await completion();
-    const [width, height] = sizesOf(manifest)[0]!.split(",").map(Number);
-    const box = framedBox({ width: width!, height: height! }, readManifest({ ...manifest }).region);
-    const cut = `fps=5,scale=${width}:${height},crop=${box.width}:${box.height}:${box.x}:${box.y}`;
-    const play = ["-v", "error", "-i", "-", "-vf", cut, "-f", "rawvideo", "-pix_fmt", "gray", "-"];
-    for (const [index, { initializationPath, path }] of manifest.segments.entries()) {
-      const input = Buffer.concat([readFileSync(initializationPath), readFileSync(path)]);
-      const seen = execFileSync("ffmpeg", play, { input });
-      // Where pictures are scaled, the panel's edge is blurred.
-      expect(seen.every((grey) => grey < 150 && (index > 0 || grey > 90))).toBe(true);
-    }
+    expect(manifest.segments.some(({ mayShowPanel }) => mayShowPanel)).toBe(false);
+    expectNoPanel(manifest);
   },
 );
+
+test("a window that comes back on another screen is recorded once it has been drawn for that", async () => {
+  start("rolling", { region: BESIDE_PANELS, segmentSeconds: 1 });
+  film(0, 3, platform(640, 360, 1.5));
+  mark("one", 0);
+  recorder.interrupt();
+  film(3, 3.3, { ...platform(640, 360, 1.5), scale: 1 });
+  film(3.3, 6, LARGE_WINDOW);
+  await recorder.stop();
+  expectNoPanel(await completion());
+});
 
 test("the ring keeps its length and a trade's footage, and only that outlives the recorder", async () => {
   start("rolling", { bufferSeconds: 4 });

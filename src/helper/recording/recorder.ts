@@ -16,7 +16,10 @@ import { KeptTrades } from "./keptTrades.ts";
 import { type Segment, Take } from "./take.ts";
 
 const ROUNDING_SECONDS = 0.01;
-/** While a window is being resized, the video repeats its last picture, until the new size has stayed for this long. */
+/**
+ * While a window is being resized, the video repeats its last picture, until the new size has stayed for this long. By then
+ * its program has also drawn it for the screen that it is on, whose scale a region goes by.
+ */
 const RESIZE_REST_MS = 400;
 /** An open position's line may be gone for a moment, too, as when contracts are added. */
 const EXIT_REST_MS = 2_000;
@@ -62,7 +65,8 @@ export class Recorder {
   private lastRecorded: Frame | undefined;
   /** The video's size, and the moment since which the footage has it. */
   private video: Size & { since: number } = { width: 0, height: 0, since: 0 };
-  private source: Size & { since: number } = { width: 0, height: 0, since: 0 };
+  /** The source's size, and since when it has had it. */
+  private source: (Size & { since: number }) | undefined;
   private ring: Segment[] = [];
   private largestSegment = 0;
 
@@ -147,6 +151,10 @@ export class Recorder {
   }
 
   record(frame: Frame): void {
+    const { picture, takenAt } = frame;
+    if (!this.source || !sameSize(picture, this.source))
+      this.source = { ...sizeOf(picture), since: this.source ? takenAt : -Infinity };
+    const isAtRest = takenAt - this.source.since >= RESIZE_REST_MS;
     if (!this.wantsFrames) {
       // What showed after the last trade was no other one.
       this.endTake();
@@ -157,17 +165,15 @@ export class Recorder {
       return;
     }
     if (this.take?.open) this.writeFailure = undefined;
-    const { picture, takenAt } = frame;
-    if (!sameSize(picture, this.source)) this.source = { ...sizeOf(picture), since: takenAt };
     const pause = takenAt - (this.take?.last.takenAt ?? takenAt);
     // The computer has slept, or its clock was set forward.
     if (pause > SILENCE_PATIENCE_MS) this.interrupt();
     if (this.take && !this.take.write(frame)) this.framesDropped += 1;
     const isResized =
       this.take && (!sameSize(picture, this.take.last.picture) || !sameSize(this.sizeFor(frame), this.video));
-    if (isResized && takenAt - this.source.since >= RESIZE_REST_MS) this.endTake();
+    if (isResized && isAtRest) this.endTake();
     if (this.take) return;
-    if (takenAt < this.retryAt) {
+    if (takenAt < this.retryAt || !isAtRest) {
       this.interrupt();
       return;
     }

@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, truncateSync, writeFileSync } from "node:fs";
 import type { ManifestSegment } from "#contract/helperProtocol.ts";
-import { type CaptureRegion, regionIn } from "#model/captureRegion.ts";
+import { type CaptureRegion, mayShowPanel, regionIn } from "#model/captureRegion.ts";
 import type { Frame } from "../feed.ts";
 import { type Size, sameSize } from "../picture.ts";
 import { Encoder, type Fragment } from "./encoder.ts";
@@ -87,6 +87,7 @@ export class Take {
     // Without its initialisation file nothing of this take can be played.
     if (!existsSync(this.initializationPath)) throw new Error("its files were deleted");
     const startedAt = this.startedAt / 1000 + start;
+    const { region, size } = this.options;
     const segment = this.open ?? {
       path: `${this.options.stem}-${String(++this.segments).padStart(5, "0")}.m4s`,
       initializationPath: this.initializationPath,
@@ -94,7 +95,8 @@ export class Take {
       endedAt: startedAt,
       durationSeconds: 0,
       byteCount: 0,
-      region: regionIn(this.options.region, this.options.size),
+      region: regionIn(region, size),
+      mayShowPanel: mayShowPanel(region, this.last.picture),
     };
     const grown = {
       ...segment,

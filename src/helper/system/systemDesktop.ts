@@ -41,8 +41,7 @@ export class SystemDesktop implements Desktop {
     const screen = screens().find((each) => `screen:${each.id()}` === sourceId);
     if (screen) {
       const name = nameOf(screen);
-      const scaleOf = () => attempt(() => screen.scaleFactor());
-      const take = () => pictureOf(screen, "The display cannot be recorded", scaleOf);
+      const take = () => pictureOf(screen, "The display cannot be recorded", () => screen.scaleFactor());
       return { name: () => name, take };
     }
     const window = windows().find((each) => `window:${each.id()}` === sourceId && belongsTo(each, owner));
@@ -60,8 +59,8 @@ class WindowSource implements Source {
   private readonly owner: SourceOwner;
   private title = "";
   private trouble: Error | undefined;
-  /** In points. */
-  private width: number | undefined;
+  /** In points, as it was last told. */
+  private width = Infinity;
   private checkedAt = Number.NEGATIVE_INFINITY;
 
   constructor(private readonly window: Window) {
@@ -80,11 +79,18 @@ class WindowSource implements Source {
     return this.title;
   }
 
+  /**
+   * While a window goes to another screen or size, nobody knows whether the picture shows it before or after that. The
+   * larger scale is the safe one, as a region then leaves out more.
+   */
   async take(): Promise<Picture> {
     this.check();
     if (this.trouble) throw this.trouble;
-    const scaleOf = ({ width }: Image) => width / (this.width ?? width);
-    return pictureOf(this.window, "The window cannot be recorded", scaleOf);
+    const before = this.width;
+    return pictureOf(this.window, "The window cannot be recorded", (image) => {
+      this.width = pointsAcross(this.window);
+      return image.width / Math.min(before, this.width);
+    });
   }
 
   private check(): void {
@@ -180,7 +186,7 @@ function windowEntry(window: Window): SourceEntry {
 async function pictureOf(
   source: { captureImage(): Promise<Image> },
   failure: string,
-  scaleOf: (image: Image) => number | undefined,
+  scaleOf: (image: Image) => number,
 ): Promise<Picture> {
   try {
     const image = await source.captureImage();

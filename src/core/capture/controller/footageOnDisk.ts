@@ -96,7 +96,8 @@ function together(one: Delivery, other: Delivery): Delivery {
   const segments = mergeSegmentRefs(one.segments, other.segments);
   const last = segments.at(-1) === one.segments.at(-1) ? one : other;
   const region = shownInBoth(one.region, other.region);
-  return { ...last, segments, region, hasGaps: one.hasGaps || other.hasGaps };
+  const mayShowPanel = one.mayShowPanel || other.mayShowPanel;
+  return { ...last, segments, region, mayShowPanel, hasGaps: one.hasGaps || other.hasGaps };
 }
 
 export function manifestNames(folder: string): string[] {

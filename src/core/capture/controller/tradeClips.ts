@@ -142,6 +142,7 @@ export class TradeClips {
     const landed: ClipRecord = present({
       ...landedClip(current, delivery, { trade, left, framing }, adopted.segments),
       region: adopted.region,
+      awaitsLook: (hasGrown && delivery.mayShowPanel) || current.awaitsLook,
       webcamPath: adopted.webcamPath,
       webcamOffsetSeconds: adopted.webcamOffsetSeconds,
       webcamHasAudio: adopted.webcamHasAudio,

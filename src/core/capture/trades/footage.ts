@@ -16,6 +16,8 @@ export interface Delivery {
   hasGaps: boolean;
   /** The part of the window that clips may show; absent: all of it, or as the session framed it. */
   region?: Rect;
+  /** It may show a part of what the trader's region was to leave out. */
+  mayShowPanel?: boolean;
   manifestPath?: string;
   enteredAt?: number;
   exitedAt?: number;
@@ -29,6 +31,7 @@ export const readManifest = (manifest: JsonRecord): Delivery => ({
   segments: parseSegmentRefs(manifest.segments),
   hasGaps: manifest.hasGaps === true,
   region: parseRegions(manifest.segments),
+  mayShowPanel: recordsIn(manifest.segments).some(({ mayShowPanel }) => mayShowPanel === true),
   manifestPath: stringValue(manifest.manifestPath),
   enteredAt: finiteNumber(manifest.occurredAt),
   exitedAt: finiteNumber(manifest.exitOccurredAt),
@@ -54,12 +57,13 @@ function parseSegmentRef(entry: unknown): SegmentRef | undefined {
   return { path, initializationPath, startedAt, endedAt, durationSeconds };
 }
 
-function parseRegions(segments: unknown): Rect | undefined {
-  const told = Array.isArray(segments) ? segments.map((entry) => recordValue(entry)?.region) : [];
-  return told
-    .map((region) => effectiveRegion(regionRectSchema.safeParse(region).data))
+const recordsIn = (list: unknown): JsonRecord[] =>
+  Array.isArray(list) ? list.map((entry) => recordValue(entry) ?? {}) : [];
+
+const parseRegions = (segments: unknown): Rect | undefined =>
+  recordsIn(segments)
+    .map(({ region }) => effectiveRegion(regionRectSchema.safeParse(region).data))
     .reduce(shownInBoth, undefined);
-}
 
 /** A clip has one region, so it leaves out what any part of its footage has to. */
 export const shownInBoth = (one: Rect | undefined, other: Rect | undefined): Rect | undefined =>

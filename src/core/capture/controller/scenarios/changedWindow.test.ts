@@ -20,7 +20,7 @@ test("a window that is resized in a trade, and then closed with its program", {
     });
   try {
     await seen(2);
-    play({ at: 0, do: "resize-window", width: 480, height: 200, scale: 2 });
+    play({ at: 0, do: "resize-window", width: 480, height: 100, scale: 2 });
     play({ at: 0, do: "trade", quantity: 0 });
     await recorded(1);
     play({ at: 0, do: "trade", quantity: -1 });
@@ -28,12 +28,15 @@ test("a window that is resized in a trade, and then closed with its program", {
     play({ at: 0, do: "trade", quantity: 0 });
     await recorded(2);
     const sizes = store.getClips().map(({ segments }) => [...new Set(segments.map(pictureSize))]);
-    expect(sizes[0], "the newer trade").toEqual(["480x200"]);
+    expect(sizes[0], "the newer trade").toEqual(["480x100"]);
     expect(sizes[1]![0]).toBe("320x180");
-    // In points the window is smaller, and the region leaves out as much of it as before.
-    const [next, resized] = store.getClips().map(({ region }) => region!);
-    expect(resized).toMatchObject({ y: 0.2, width: 0.9 });
-    expect([next!.y * 100, (1 - next!.width) * 240]).toEqual([0.2 * 180, 0.1 * 320].map(about));
+    // In points the window is smaller. At its side the region leaves out as much as before, at its top it cannot.
+    const [next, resized] = store.getClips();
+    expect(resized).toMatchObject({ region: { y: 0.2, width: 0.9 }, awaitsLook: true });
+    expect(next).toMatchObject({
+      region: { y: about(0.6), width: about(1 - (0.1 * 320) / 240) },
+      awaitsLook: true,
+    });
 
     notices.length = 0;
     play({ at: 0, do: "close-window" });

@@ -17,7 +17,11 @@ const ROOT = join(import.meta.dirname, "../../../../..");
  * A running session with real parts: the simulated helper's process behind its backend, a library and clip folders.
  * `first` happens on the chart first; one process can play one scenario.
  */
-export async function openSimulatedSession(first: object, region?: CaptureRegion) {
+export async function openSimulatedSession(
+  first: object,
+  region?: CaptureRegion,
+  scenario: object = { width: 320, height: 180 },
+) {
   const folder = mkdtempSync(join(tmpdir(), "velmora-session-"));
   const videosFolder = join(folder, "Videos");
   const program = await buildHelper();
@@ -26,7 +30,7 @@ export async function openSimulatedSession(first: object, region?: CaptureRegion
   /** Makes the step happen on the chart now. */
   const play = (step: object) => {
     steps.push(step);
-    writeFileSync(`${scenarioFile}.new`, JSON.stringify({ width: 320, height: 180, legibility: 1, steps }));
+    writeFileSync(`${scenarioFile}.new`, JSON.stringify({ ...scenario, legibility: 1, steps }));
     // The helper may read it at any moment.
     renameSync(`${scenarioFile}.new`, scenarioFile);
   };
