@@ -41,7 +41,9 @@ export class AccountChannel {
   ) {
     this.commands = graph ? allCommands({ graph, logger, existingClips }) : {};
     graph?.state.on("change", ({ section }) => send({ type: "account-state", payload: section }));
-    graph?.cloudQueues.on("clip", (payload) => send({ type: "cloud-clip", payload }));
+    graph?.cloudQueues.on("clip", (payload) => {
+      if (graph.session.currentStatus === "active") send({ type: "cloud-clip", payload });
+    });
     graph?.staff.live.on("event", (payload) => send({ type: "developer-live", payload }));
     graph?.staff.live.on("state", (payload) => send({ type: "developer-live-state", payload }));
   }

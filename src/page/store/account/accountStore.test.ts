@@ -221,17 +221,10 @@ test("the answer to a staff command reaches whoever sent it, also when the sign-
   expect(await sent).toMatchObject({ type: "error" });
 });
 
-test("what the cloud holds is shown after a sign-out, too, until another account signs in", () => {
-  const held = { cloudClips: { a: cloud("a", "synced") } };
-  useAccountStore.setState({ ...held, postedClips: [post] });
-  for (const id of [null, "ann"]) {
-    become(id);
-    // The posts go at once: until the service has said who signs in, they may belong to another account.
-    expect(state()).toMatchObject({ ...held, postedClips: [] });
-  }
+test("what the cloud holds is shown to its own account alone", () => {
+  useAccountStore.setState({ cloudClips: { a: cloud("a", "synced") }, postedClips: [post] });
   become(null);
-  become("bob");
-  expect(state().cloudClips).toEqual({});
+  expect(state()).toMatchObject({ cloudClips: {}, postedClips: [] });
 });
 
 test("a bootstrap does not undo what was pushed while it was on its way", () => {

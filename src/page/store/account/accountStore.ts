@@ -16,7 +16,7 @@ const OWNED_ANSWERS = /^account\.profile\./;
 const STAFF_ANSWERS = /^developer\./;
 
 export const useAccountStore = create<AccountStoreState>((set, get) => {
-  /** Whose clips the store holds. */
+  /** Who is signed in, or was last. */
   let lastAccountId: string | null = null;
 
   function adopt(
@@ -28,7 +28,6 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     const before = get().section;
     const active = isSignedIn(section);
     const accountId = activeAccountId(section);
-    const isAnother = accountId !== null && accountId !== lastAccountId;
     lastAccountId = accountId ?? lastAccountId;
     const hasSignedIn = active && refusal === undefined;
     if (hasSignedIn) setFlag(EVER_SIGNED_IN_KEY);
@@ -41,10 +40,10 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         profile: null,
         profileSaving: false,
         profileError: null,
+        cloudClips: {},
         postedClips: [],
         morePostedClips: null,
       }),
-      ...(isAnother && { cloudClips: {} }),
       ...(isSignedIn(before) && !active && { signIn: IDLE }),
       ...(!section?.cloud.sync_enabled && { uploadPrompt: null }),
       ...(!section?.cloud.asks_anew && { consentDeclined: false }),

@@ -50,7 +50,7 @@ export interface AccountStoreState {
   /** "Continue without an account" was chosen, which holds until the next launch. */
   localOnly: boolean;
   signIn: SignInState;
-  /** The clips' cloud states by clip id. They stay after a sign-out, and go when another account signs in. */
+  /** What the signed-in account's cloud has of each clip, by clip id. */
   cloudClips: Record<string, CloudClipView>;
   /** The consent dialog is open. */
   consentPrompt: ConsentPrompt | null;
