@@ -9,12 +9,12 @@ import type {
 } from "#contract/account/section.ts";
 import type { Me } from "#contract/service/account.ts";
 import { describeError, isoNow, type Logger, SerialQueue, systemClock } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import type { AccountApiClient } from "../api/accountApi.ts";
 import { DesktopApiError, toAccountError } from "../errors/desktopApiError.ts";
 import type { SessionManager } from "../session/sessionManager.ts";
 import { AccountCache, type AccountFacts, type Consent, NO_FACTS, type Word } from "./accountCache.ts";
-import { accountOf, isNewClip, signedIn, signedOut } from "./newClips.ts";
+import { accountOf, hasOutlastedSignIn, isNewClip, signedIn, signedOut } from "./newClips.ts";
 import { NO_CLOUD_CLIPS, pendingReason, safeProfileFrom } from "./views.ts";
 
 /** The first wording of the consent dialog that covers all that is sent; a consent to an older one counts as none. */
@@ -44,6 +44,8 @@ export class AccountState extends EventEmitter<{
   change: [{ section: AccountSection }];
   /** Somebody else has signed in, and the service has yet to say what they have switched on. */
   "other-account": [];
+  /** It is known who has signed in, and what they allow. */
+  "signed-in": [];
 }> {
   private readonly cache: AccountCache;
   private cloud?: UploadQueue;
@@ -136,12 +138,19 @@ export class AccountState extends EventEmitter<{
    * Whether the clip is new and may be uploaded without a question, or is in the account's cloud library already. Any other
    * leaves this computer only when somebody chooses it.
    */
-  isNewClip(clip: ClipRecord): boolean {
+  isNewClip(clip: ListedClip): boolean {
     const { consent, ownerOfClips } = this;
     if (!consent?.auto_upload || ownerOfClips === null) return false;
     if (clip.cloudSource) return clip.cloudSource.accountId === ownerOfClips;
     const since = consent.auto_upload_since ?? consent.consented_at;
     return isNewClip(clip, ownerOfClips, since, this.cache.facts.sign_ins);
+  }
+
+  /** Whether the clip would have been uploaded by itself if its trader had not signed out before it was finished. */
+  wasMissed(clip: ListedClip): boolean {
+    const { ownerOfClips } = this;
+    const { sign_ins } = this.cache.facts;
+    return ownerOfClips !== null && hasOutlastedSignIn(clip, ownerOfClips, sign_ins) && this.isNewClip(clip);
   }
 
   /**
@@ -312,6 +321,7 @@ export class AccountState extends EventEmitter<{
     }
     await Promise.all([saved, remembered]);
     await this.refreshGate();
+    if (accountOf(sign_ins) !== id) this.emit("signed-in");
     if (wasPending && this.accountView().status === "active")
       await this.steerQueue((queue) => queue.tryAgain());
   }

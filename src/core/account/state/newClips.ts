@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { parseTime } from "#core/common/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 
 /** Whose clips are whose: an account's new ones may be uploaded without being chosen. */
 
@@ -29,9 +29,23 @@ export function signedIn(signIns: SignIns, account_id: string, now: string): Sig
   return [{ ...second, account_id: "", since: first.since }, ...later];
 }
 
+/** Whether the account signed out after the clip's trade had begun, and before the clip was finished. */
+export const hasOutlastedSignIn = (
+  { openedAt, vault, lastExport }: Pick<ListedClip, "openedAt" | "vault" | "lastExport">,
+  accountId: string,
+  signIns: SignIns,
+): boolean =>
+  signIns.some(
+    ({ account_id, until }) =>
+      account_id === accountId &&
+      until !== null &&
+      openedAt < until &&
+      until < (lastExport?.completedAt ?? vault?.adoptedAt ?? ""),
+  );
+
 /** Whether all that the clip shows was recorded here since then, and nothing of it while another account was signed in. */
 export function isNewClip(
-  { merge, openedAt, closedAt, isFound }: Pick<ClipRecord, "merge" | "openedAt" | "closedAt" | "isFound">,
+  { merge, openedAt, closedAt, isFound }: Pick<ListedClip, "merge" | "openedAt" | "closedAt" | "isFound">,
   accountId: string,
   since: string,
   signIns: SignIns,

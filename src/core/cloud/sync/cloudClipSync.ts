@@ -151,7 +151,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     if (wish.projectSnapshot && wish.projectSnapshot.id !== clipId)
       throw new Error("The saved project does not match this clip.");
     const copyIsWished = this.standing("everything", `copy of ${clipId}`);
-    const postIsWished = this.standing(`post of ${clipId}`);
+    const postIsWished = this.standing("every post", `post of ${clipId}`);
     const before = await this.entryOf(clipId);
     if (before.state === "synced" || before.error?.code === "not_found") await this.compareWithCloud();
     // What nobody has chosen gives way to what was said elsewhere.
@@ -300,7 +300,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     await journal.load();
     const reason = gate.blockedReason();
     if (reason) this.reconciler.reset();
-    if (reason && reason !== "not_signed_in") this.takeBack("everything");
+    if (reason && reason !== "not_signed_in") this.takeBack("every post");
     // What is to leave the cloud has waited for its account alone.
     if (this.wasSignedOut && reason !== "not_signed_in")
       for (const { clip_id, unpost_owed, deletion_attempts } of journal.all())

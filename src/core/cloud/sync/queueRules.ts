@@ -212,8 +212,9 @@ export const renderedInCloud = (
   },
 });
 
-const hasWish = ({ post, awaited_export, post_asked }: JournalEntry): boolean =>
-  post !== null || awaited_export !== null || post_asked !== null;
+const isToBePosted = ({ post, post_asked }: JournalEntry): boolean => post !== null || post_asked !== null;
+
+const hasWish = (entry: JournalEntry): boolean => isToBePosted(entry) || entry.awaited_export !== null;
 
 /**
  * What becomes of an entry whose post is taken back. Once the service was asked for it, nobody can say whether it is made,
@@ -246,8 +247,8 @@ export const isInLine = ({ state }: JournalEntry): boolean =>
 export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryPatch | null {
   if (reason) {
     const waits = (isInLine(entry) || isRunning(entry)) && entry.deletion_attempts === null;
-    // A wish outlasts a sign-in that has run out, but not sync that was switched off on another computer.
-    const ended = reason !== "not_signed_in" && hasWish(entry) ? NO_WISH : null;
+    // What is to be posted outlasts a sign-in that has run out, but no sign-out. An upload waits for its account.
+    const ended = reason !== "not_signed_in" && isToBePosted(entry) ? { post: null } : null;
     if (waits) return { state: "blocked", blocked_reason: reason, error: null, ...ended };
     // Signing out ends the consent first, and the sign-in after it.
     const isOutdated =

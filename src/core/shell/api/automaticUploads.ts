@@ -29,6 +29,21 @@ export async function uploadRecording(
   if (taken) await account.cloud.enqueue(clip.id, { ...taken, unasked: true }).catch(() => {});
 }
 
+/** Queues what its trader would have found in the cloud if they had not signed out before it was finished. */
+export async function uploadMissed(
+  services: Pick<Services, "store" | "vault" | "account">,
+  events: PageEvents,
+  isExporting: (clipId: string) => boolean,
+): Promise<void> {
+  const { store, account } = services;
+  if (!account) return;
+  await Promise.all([store.whole, account.cloud.journal.load()]);
+  const { cloud, state } = account;
+  for (const clip of store.getClips((clip) => state.wasMissed(clip) && !cloud.journal.get(clip.id)))
+    if (clip.lastExport) await uploadExport(account, events, clip, state.ownerOfClips);
+    else await uploadRecording(services, { type: "clip-updated", payload: clip }, isExporting);
+}
+
 /**
  * Queues a finished export, with the edit that `exported` holds as its project, for the account that it was made under. It
  * may be awaited under another name than the one under which it was made.

@@ -2,6 +2,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { eventually } from "#core/common/testing/eventually.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { type Account, startService } from "#simulators/service/index.ts";
+import { onlineDesk } from "./testing/onlineDesk.ts";
 import { editIn, editOf, numberedEdit, renderAsTexts, wholeComputer } from "./testing/wholeComputer.ts";
 
 /** Two people trade on one computer, each with an account. Whatever one of them does, the other finds all as it was. */
@@ -60,3 +61,61 @@ test("what one posts is made on the edit that their own notebook has saved", asy
   await eventually(() => expect(editIn(copyOf(trader)?.post?.video)).toBe(2));
   expect(editOf(saved().clip)).toBe(2);
 });
+
+test("without an account nothing is told of the last one's cloud library, nor ordered there", async () => {
+  const { trader, desk, id, come, copyOf } = await couple();
+  await come(trader);
+  await desk.request("renderClip", id, "clean", undefined, "upload");
+  await eventually(() => expect(desk.account.cloud.view(id).state).toBe("synced"));
+  await desk.send({ type: "account.logout" });
+  const { account } = desk;
+  account.events.length = 0;
+  account.cloudQueues.emit("clip", account.cloud.view(id));
+  expect(account.events).toEqual([]);
+  expect(await desk.send({ type: "account.cloud.list" })).toMatchObject({ clips: [] });
+  expect(await desk.send({ type: "account.cloud.delete-cloud-copy", clip_id: id })).toMatchObject({
+    error: { code: "not_signed_in" },
+  });
+  await come(trader);
+  await account.cloud.idle();
+  expect(copyOf(trader)).toBeDefined();
+});
+
+test.each([
+  ["a new clip", "nobody", false],
+  ["a new clip", "the partner", false],
+  ["a clip that was chosen", "nobody", true],
+  ["a clip that was chosen", "the partner", true],
+])(
+  "%s that is exported while %s is signed in is synced once its trader is back",
+  async (_, who, isChosen) => {
+    const { state, trader, staff: partner, hold, start, record, store, pass } = await onlineDesk();
+    const application = await start();
+    const { signIn, send, exporter } = application;
+    await signIn();
+    await send({ type: "account.cloud.enable", ...CONSENT, auto_upload: !isChosen });
+    pass(60);
+    const now = new Date().toISOString();
+    const { id } = await record({ openedAt: now, closedAt: now });
+    const goOn = hold();
+    const share = isChosen ? "upload" : undefined;
+    const exported = exporter.export(id, { trigger: isChosen ? "manual" : "automatic", share });
+    if (isChosen)
+      await eventually(async () => expect(await application.cloud.awaitedExports()).toHaveLength(1));
+    pass(1);
+    await send({ type: "account.logout" });
+    if (who === "the partner") {
+      await signIn(partner);
+      await send({ type: "account.cloud.enable", ...CONSENT });
+    }
+    pass(1);
+    goOn();
+    await exported;
+    expect(store.getClip(id)?.status).toBe("ready");
+    await application.cloud.idle();
+    if (who === "the partner") await send({ type: "account.logout" });
+    await signIn();
+    await eventually(() => expect(state.clips.find(trader, id)?.objects).toHaveProperty("export"));
+    expect(state.clips.find(partner, id)).toBeUndefined();
+  },
+);

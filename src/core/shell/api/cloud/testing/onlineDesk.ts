@@ -13,6 +13,7 @@ import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import type { Service } from "#simulators/service/index.ts";
 import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
 import { ampleRoom } from "../../../testing/ampleRoom.ts";
+import { uploadMissed } from "../../automaticUploads.ts";
 import { ClipExporter } from "../../clipExporter.ts";
 import { ClipMedia } from "../../clipMedia.ts";
 import type { PageEvents } from "../../pageEvents.ts";
@@ -142,7 +143,9 @@ export async function onlineDesk({
       refresh: async () => {},
       dispose() {},
     } as unknown as RemoteClipLibrary;
-    const upkeep = startCloudUpkeep(account, remote, renders, cloudExports.rendering, settleWishes);
+    const upkeep = startCloudUpkeep(account, remote, renders, cloudExports.rendering, settleWishes, () =>
+      uploadMissed(services, events, exporter.isExporting),
+    );
     upkeep.pageArrived();
     return Object.assign(account, {
       renders,
