@@ -45,6 +45,8 @@ export interface AccountGraphInput {
     getClip(clipId: string): ClipRecord | undefined;
     getListedClip(clipId: string): ListedClip | undefined;
     isClipMissing(clipId: string): boolean;
+    /** When the newest clip of this computer was recorded. */
+    lastRecordedAt(): string | undefined;
   };
   logger?: Logger;
 }
@@ -99,7 +101,14 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     logger,
   });
   session.on("status", () => void activity.flush());
-  const state = new AccountState(directory, api, session, logger, input.isFromBackup);
+  const state = new AccountState(
+    directory,
+    api,
+    session,
+    logger,
+    input.isFromBackup,
+    input.library.lastRecordedAt,
+  );
   const secretBox = safeStorageSecretBox(keychain);
   const checkSessionAddress = sessionAddressCheck(
     runtimeEnvironmentFor(input) === "development" ? api.origin : undefined,

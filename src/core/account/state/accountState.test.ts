@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { expect, test, vi } from "vitest";
 import { eventually } from "#core/common/testing/eventually.ts";
+import { rawClip } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { NO_CLOUD_CLIPS } from "./views.ts";
 
@@ -294,4 +295,22 @@ test("a whole library that changes at once is told in one section", async () => 
   changeClip();
   await new Promise(setImmediate);
   expect(events).toHaveLength(1);
+});
+
+test("what was recorded before an “on” is not new, though it was dated by a clock that was ahead", async () => {
+  const { rig, state } = await consented();
+  const trade = (minutes: number) => {
+    const time = new Date(Date.now() + minutes * 60_000).toISOString();
+    return { ...rawClip({ id: "a" }), openedAt: time, closedAt: time };
+  };
+  const earlier = trade(240);
+  expect(state.isNewClip(earlier)).toBe(true);
+  rig.library.lastRecordedAt = () => earlier.closedAt;
+  const { state: restarted, send: tell } = await rig.launch();
+  for (const auto_upload of [false, true]) await tell({ type: "account.cloud.preferences", auto_upload });
+  expect([trade(1), earlier, trade(241)].map((clip) => restarted.isNewClip(clip))).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });

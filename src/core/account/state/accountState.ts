@@ -8,13 +8,27 @@ import type {
   CloudSyncSummary,
 } from "#contract/account/section.ts";
 import type { Me } from "#contract/service/account.ts";
-import { describeError, isoNow, type Logger, SerialQueue, systemClock } from "#core/common/index.ts";
+import {
+  describeError,
+  isoNow,
+  type Logger,
+  parseTime,
+  SerialQueue,
+  systemClock,
+} from "#core/common/index.ts";
 import type { ListedClip } from "#model/clip.ts";
 import type { AccountApiClient } from "../api/accountApi.ts";
 import { DesktopApiError, toAccountError } from "../errors/desktopApiError.ts";
 import type { SessionManager } from "../session/sessionManager.ts";
 import { AccountCache, type AccountFacts, type Consent, NO_FACTS, type Word } from "./accountCache.ts";
-import { accountOf, hasOutlastedSignIn, isNewClip, signedIn, signedOut } from "./newClips.ts";
+import {
+  accountOf,
+  hasOutlastedSignIn,
+  isNewClip,
+  signedIn,
+  signedOut,
+  signInsOfOthers,
+} from "./newClips.ts";
 import { NO_CLOUD_CLIPS, pendingReason, safeProfileFrom } from "./views.ts";
 
 /** The first wording of the consent dialog that covers all that is sent; a consent to an older one counts as none. */
@@ -65,6 +79,8 @@ export class AccountState extends EventEmitter<{
     private readonly session: SessionManager,
     private readonly logger: Logger,
     isFromBackup = false,
+    /** When the newest clip of this computer was recorded. */
+    private readonly lastRecordedAt: () => string | undefined = () => undefined,
   ) {
     super();
     this.cache = new AccountCache(directory, logger, isFromBackup);
@@ -199,8 +215,8 @@ export class AccountState extends EventEmitter<{
     });
     if (offPresses !== this.offPresses) return this.rebuild();
     this.logger.info("cloud_sync_enabled", { copy_version, media_tracks: media_tracks_enabled });
-    const consented_at = isoNow(systemClock);
-    await this.adopt(me, { word: { copy_version, consented_at, media_tracks_enabled, auto_upload } });
+    const word = { copy_version, consented_at: this.now(), media_tracks_enabled, auto_upload };
+    await this.adopt(me, { word });
     return this.rebuild();
   }
 
@@ -215,7 +231,7 @@ export class AccountState extends EventEmitter<{
       auto_upload,
     });
     const isSwitchedOn = auto_upload && !consent.auto_upload;
-    const auto_upload_since = isSwitchedOn ? isoNow(systemClock) : consent.auto_upload_since;
+    const auto_upload_since = isSwitchedOn ? this.now() : consent.auto_upload_since;
     const saved = this.say({ ...consent, media_tracks_enabled, auto_upload, auto_upload_since });
     await Promise.all([saved, this.refreshGate()]);
     return this.rebuild();
@@ -223,7 +239,7 @@ export class AccountState extends EventEmitter<{
 
   /** The uploads stop at once, and what was to be posted no longer is, however long the service takes for the rest. */
   async signOut(lastRequests: () => Promise<unknown>): Promise<void> {
-    const sign_ins = signedOut(this.cache.facts.sign_ins, isoNow(systemClock));
+    const sign_ins = signedOut(this.cache.facts.sign_ins, this.now());
     const saved = this.cache.change({ sign_ins });
     // A post that is on its way is called off by this, and then has to be taken down, too.
     const told = this.refreshGate().then(lastRequests);
@@ -249,6 +265,15 @@ export class AccountState extends EventEmitter<{
       if (accountId !== null && this.cache.facts.words[accountId] === "off")
         await this.adopt(await this.switchSync(false));
     });
+  }
+
+  /**
+   * The time by which clips are new to an account, or another's. It is later than all that was recorded until now, also where
+   * that was dated by a clock that was ahead: then the next clips may have to be chosen, but no earlier one goes unasked.
+   */
+  private now(): string {
+    const last = parseTime(this.lastRecordedAt()) ?? 0;
+    return new Date(Math.max(systemClock.now(), last + 1)).toISOString();
   }
 
   /** The cached facts serve only the account they are about; while nobody is signed in they say who was last. */
@@ -311,7 +336,7 @@ export class AccountState extends EventEmitter<{
       safe_profile: safeProfileFrom(me),
       cloud: { server_sync_enabled: me.cloud.sync_enabled, retention_ends_at: me.cloud.retention_ends_at },
       words: now ? { ...others, [id]: now } : others,
-      sign_ins: this.session.isLeaving ? sign_ins : signedIn(sign_ins, id, isoNow(systemClock)),
+      sign_ins: this.session.isLeaving ? sign_ins : signedIn(sign_ins, id, this.now()),
       fetched_at: known.fetched_at ?? fetched_at,
     });
     const remembered = this.session.rememberAccountId(id);
@@ -342,6 +367,7 @@ export class AccountState extends EventEmitter<{
     clearImmediate(this.clipsChanged);
     this.clipsChanged = undefined;
     const { consent, facts } = this;
+    const others = signInsOfOthers(facts.sign_ins, facts.account_id);
     const blocked_reason = this.blockedReason();
     const content = {
       version: ACCOUNT_CONTRACT_VERSION,
@@ -353,6 +379,9 @@ export class AccountState extends EventEmitter<{
         consent,
         asks_anew: this.word === "over" && facts.cloud.server_sync_enabled,
         retention_ends_at: facts.cloud.retention_ends_at,
+        ...(others.length > 0 && {
+          others_signed_in: others.map(({ since, until }) => ({ since, until })),
+        }),
         blocked_reason,
         sync_summary: this.cloud?.summary() ?? NO_CLOUD_CLIPS,
       },

@@ -1,6 +1,6 @@
 import { z } from "zod";
-import { parseTime } from "#core/common/index.ts";
 import type { ListedClip } from "#model/clip.ts";
+import { wasRecordedDuring } from "#model/trades.ts";
 
 /** Whose clips are whose: an account's new ones may be uploaded without being chosen. */
 
@@ -43,19 +43,16 @@ export const hasOutlastedSignIn = (
       until < (lastExport?.completedAt ?? vault?.adoptedAt ?? ""),
   );
 
+export const signInsOfOthers = (signIns: SignIns, accountId: string | null): SignIns =>
+  signIns.filter(({ account_id }) => account_id !== accountId);
+
 /** Whether all that the clip shows was recorded here since then, and nothing of it while another account was signed in. */
-export function isNewClip(
-  { merge, openedAt, closedAt, isFound }: Pick<ListedClip, "merge" | "openedAt" | "closedAt" | "isFound">,
+export const isNewClip = (
+  clip: Pick<ListedClip, "merge" | "openedAt" | "closedAt" | "isFound">,
   accountId: string,
   since: string,
   signIns: SignIns,
-): boolean {
-  if (isFound) return false;
-  const at = (time: string | null) => parseTime(time) ?? Infinity;
-  const others = signIns.filter(({ account_id }) => account_id !== accountId);
-  return (merge?.parts ?? [{ openedAt, closedAt }]).every(
-    (trade) =>
-      at(trade.closedAt) >= at(since) &&
-      !others.some((other) => at(trade.closedAt) > at(other.since) && at(trade.openedAt) < at(other.until)),
-  );
-}
+): boolean =>
+  !clip.isFound &&
+  (clip.merge?.parts ?? [clip]).every(({ closedAt }) => closedAt >= since) &&
+  !wasRecordedDuring(clip, signInsOfOthers(signIns, accountId));
