@@ -200,7 +200,7 @@ export class CameraRecording {
     this.awaitsNewFile = false;
     this.waitingFile?.destroy();
     if (this.file?.writableCorked) this.waitingFile = this.file;
-    else this.file?.end();
+    else this.endEarlier(this.file);
     this.file = createWriteStream(path);
     this.file.cork();
     this.file.on("open", (descriptor) => {
@@ -250,9 +250,15 @@ export class CameraRecording {
 
   private writeWhatIsKept(): void {
     if (!this.session.isKept()) return;
-    this.waitingFile?.end();
+    this.endEarlier(this.waitingFile);
     this.waitingFile = undefined;
     this.file?.uncork();
+  }
+
+  /** The file ended when the present one began. */
+  private endEarlier(file: WriteStream | undefined): void {
+    const endedAt = this.startedAt / 1000;
+    file?.end(() => void utimes(file.path, endedAt, endedAt).catch(() => {}));
   }
 
   /**

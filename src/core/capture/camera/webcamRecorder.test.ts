@@ -8,6 +8,7 @@ import { removeFolder } from "#core/common/testing/removeFolder.ts";
 import { ffmpegOutput } from "#core/render/testing/testFootage.ts";
 import { createChromiumShell } from "#desktop/chromium/index.ts";
 import type { Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
+import { simulatedCameraShell } from "../controller/testing/simulatedCameraPage.ts";
 import { findCameraRecording } from "./cameraFiles.ts";
 import { WEBCAM_PARTITION } from "./hiddenPage.ts";
 import { WebcamRecorder } from "./webcamRecorder.ts";
@@ -170,6 +171,23 @@ test("while the microphone is off the files have no sound, also after the camera
     webcamHasAudio: true,
     voiced: [{ start: 0, end: expect.closeTo(starts[1]!, 1) }, { start: expect.closeTo(starts[3]!, 1) }],
   });
+});
+
+test("each file tells by the session's clock when it ended, also after the system's was set", async () => {
+  const { shell: simulated, pages: simulatedPages } = simulatedCameraShell();
+  const camera = new WebcamRecorder(simulated);
+  const hour = 3_600_000;
+  const { path, startedAtMs = 0 } = await camera.start(input({}, { now: () => Date.now() + hour }));
+  simulatedPages[0]!.record(1, 2000);
+  await firstPictures(camera);
+  await seconds(0.1);
+  camera.beginNewFile();
+  simulatedPages[0]!.record(2, 2000);
+  const begunAnew = camera.getState().startedAtMs!;
+  await expect.poll(() => statSync(path!).mtimeMs).toBeCloseTo(begunAnew, -1);
+  await camera.stop();
+  const found = await findCameraRecording(folder, startedAtMs, begunAnew);
+  expect(found).toMatchObject({ webcamPath: path });
 });
 
 test("a camera that stalls costs its picture, not the voice, and films again once it gives pictures", async () => {

@@ -37,7 +37,7 @@ export interface CaptureControllerEvents {
 
 /** Runs capture sessions and turns what the helper sees on the chart into clips. */
 export class CaptureController extends EventEmitter<CaptureControllerEvents> {
-  private readonly now: () => number;
+  private readonly clock: SteadyClock;
   private readonly unavailable?: BackendUnavailable;
   private readonly announcer: Announcer;
   private readonly settings: SessionSettings;
@@ -70,7 +70,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     );
     const settings = new SessionSettings(library);
     const snapshots = new OpenTradeSnapshots(library, announcer);
-    this.now = now;
+    this.clock = clock;
     this.announcer = announcer;
     this.settings = settings;
     this.native = new NativeSession(backend, captureCacheFolder(videosFolder), settings, library, announcer);
@@ -259,7 +259,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
 
   private showPreview(result: JsonObject): void {
     const { state } = this.session;
-    const frame = readPreview(result, state.type === "idle" ? "" : state.request.sourceId, this.now());
+    const frame = readPreview(result, state.type === "idle" ? "" : state.request.sourceId, this.clock.now());
     if (frame) this.announcer.publish({ type: "capture-preview", payload: frame });
   }
 
@@ -286,8 +286,9 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
       exit:
         desk.goneSince === undefined
           ? undefined
-          : { remainingSeconds: desk.remainingHoldSeconds(this.now()) },
+          : { remainingSeconds: desk.remainingHoldSeconds(this.clock.now()) },
       unavailable: this.unavailable,
+      clockChange: this.clock.change,
     };
   }
 }

@@ -256,8 +256,41 @@ export class CaptureSession {
     const { camera, footage, announcer } = this.parts;
     this.expireHeldClose();
     camera.tellChanges();
-    for (const work of [footage.shortenCamera(), this.keepRoom()])
+    for (const work of [footage.shortenCamera(), this.keepRoom(), this.followClock()])
       work.catch((error) => announcer.recordError(error));
+  }
+
+  /**
+   * The system's clock was set, perhaps right at last. The session begins anew by it, as soon as no trade is under way: each
+   * keeps the time that it began with.
+   */
+  private async followClock(): Promise<void> {
+    const { clock, trades, footage, native, camera } = this.parts;
+    const { signal } = this.wanted;
+    const isDue = () =>
+      this.state.type === "recording" &&
+      this.isOn &&
+      clock.change !== 0 &&
+      !trades.open &&
+      footage.awaitedClipIds.length === 0;
+    if (!isDue()) return;
+    await this.transitions.run(async () => {
+      if (!isDue() || this.state.type !== "recording") return;
+      const { request, startedAt } = this.state;
+      await native.stopWatcher();
+      // A trade may have begun at this very moment.
+      await this.readings.run(async () => {});
+      if (!isDue()) {
+        this.watcher = await native.startWatcher(request.sourceId);
+        return;
+      }
+      await native.stopCapture();
+      await camera.stop();
+      const began = isoTime(Date.parse(startedAt) + clock.change);
+      clock.restart();
+      trades.begin();
+      await this.open(request, signal, began);
+    });
   }
 
   private async keepRoom(): Promise<void> {

@@ -9,6 +9,7 @@ import type { AppSettings } from "#model/settings.ts";
 import { knownTicker, tickerOf } from "#model/trades.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Trade } from "../trades/trade.ts";
+import { isoTime } from "../trades/tradeClip.ts";
 import type { HelperReport } from "./helperReports.ts";
 import type { SessionState } from "./sessionState.ts";
 
@@ -27,6 +28,8 @@ export interface CaptureFacts {
   /** Present while the open trade's exit is being confirmed. */
   exit?: { remainingSeconds?: number };
   unavailable?: BackendUnavailable;
+  /** By how many milliseconds the clock that people see was set since the session began. */
+  clockChange: number;
 }
 
 type Headline = Pick<CaptureStatus, "phase" | "message" | "activeTradeId">;
@@ -46,7 +49,9 @@ export function describeStatus(facts: CaptureFacts): CaptureStatus {
   }
   if (state.type === "idle") return { ...always, phase: "idle" };
   const own = headline(facts);
-  const startedAt = "startedAt" in state ? state.startedAt : undefined;
+  const { clockChange } = facts;
+  const startedAt =
+    "startedAt" in state && state.startedAt && isoTime(Date.parse(state.startedAt) + clockChange);
   // The helper's words are fresher than ours when it speaks of the same thing.
   const agrees = report.phase === own.phase && report.activeTradeId === own.activeTradeId;
   return present({
@@ -61,6 +66,7 @@ export function describeStatus(facts: CaptureFacts): CaptureStatus {
     stalled: false,
     ...(startedAt && { startedAt, outputDirectory: facts.outputDirectory }),
     ...report,
+    lastFrameAt: report.lastFrameAt && report.lastFrameAt + clockChange,
     phase: own.phase,
     activeTradeId: own.activeTradeId,
     message: agrees && state.type === "recording" && !facts.exit ? report.message : own.message,
@@ -68,9 +74,10 @@ export function describeStatus(facts: CaptureFacts): CaptureStatus {
 }
 
 export function describeOverlay(facts: CaptureFacts): CaptureOverlayState {
-  const { trade, entryPrice } = facts;
+  const { trade, entryPrice, clockChange } = facts;
   const { phase } = headline(facts);
-  if (trade && phase === "in-trade") return { mode: "in-trade", entryPrice, ...liveFigures(trade) };
+  if (trade && phase === "in-trade")
+    return { mode: "in-trade", entryPrice, ...liveFigures(trade, clockChange) };
   if (!trade || phase !== "post-roll") return { mode: "idle" };
   const { symbol, direction: side, maxQuantity: quantity } = trade.session;
   return { mode: "processing", ...summary({ ...trade.outcome, symbol, side, quantity }) };
@@ -114,19 +121,14 @@ function bufferingMessage({ recordMode }: AppSettings, watcher: ChartWatcherStat
     : "Rolling buffer active; chart detector is not connected";
 }
 
-function liveFigures({
-  session,
-  metadata,
-  typedLevels,
-  storedInstrument,
-  heldSince,
-}: Trade): Partial<CaptureOverlayState> {
+function liveFigures(trade: Trade, clockChange: number): Partial<CaptureOverlayState> {
+  const { session, metadata, typedLevels, storedInstrument } = trade;
   const { symbol, currentDirection, currentQuantity } = session;
   return {
     ...summary({ ...metadata, symbol, side: currentDirection, quantity: currentQuantity }),
     takeProfit: metadata.takeProfit,
     stopLoss: metadata.stopLoss,
-    tradeStartedAt: heldSince,
+    tradeStartedAt: trade.heldSince + clockChange,
     levelsSource: typedLevels ? "manual" : "chart",
     manualLevels: typedLevels,
     currentDirection,
