@@ -206,7 +206,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   async adoptRendered(exported: ClipRecord, revision: number | undefined): Promise<void> {
     const { accountId, journal, gate, clips } = this.use;
     const video = await checksumOfFile(exported.exportPath ?? "").catch(() => undefined);
-    if ((await this.entryOf(exported.id)).deletion_attempts !== null) {
+    if ((await this.entryOf(exported.id)).deletion) {
       // The deletion may have taken this computer's own export for that of another, and kept it.
       const cloud = { source_checksum: video?.sha256, project_revision: revision };
       await journal.update(exported.id, { ...TO_BE_DELETED, cloud });
@@ -221,7 +221,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       if (reason !== "not_signed_in" && (reason || hasCamera) && !this.hasVideo(exported.id)) {
         await this.deleteRendered(exported.id);
         // The chart alone may still go there.
-        const isGone = journal.of(exported.id).deletion_attempts === null;
+        const isGone = !journal.of(exported.id).deletion;
         return void (isGone && !reason && (await this.enqueue(exported.id, { source: "raw" })));
       }
     }
@@ -248,8 +248,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
    * was there before stays, unless it is to be deleted as well: that must not take the render for another computer's.
    */
   async forgetRendered(clipId: string): Promise<void> {
-    const { deletion_attempts } = await this.entryOf(clipId);
-    if (deletion_attempts !== null || !this.hasVideo(clipId)) await this.deleteRendered(clipId);
+    const { deletion } = await this.entryOf(clipId);
+    if (deletion || !this.hasVideo(clipId)) await this.deleteRendered(clipId);
   }
 
   /** The upload session stays, so the transfer can go on where it stopped. */
@@ -264,9 +264,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   }
 
   async retry(clipId: string): Promise<CloudClipView> {
-    const { state, error, source, media_tracks_included, deletion_attempts } = await this.entryOf(clipId);
+    const { state, error, source, media_tracks_included, deletion } = await this.entryOf(clipId);
     if (state !== "error" && state !== "blocked" && state !== "paused") return this.view(clipId);
-    if (deletion_attempts !== null) return this.requestDeletion(clipId);
+    if (deletion) return this.requestDeletion(clipId);
     // The refusal told the trader to widen the consent and try again.
     const includeMediaTracks = media_tracks_included || error?.remedy === "camera consent";
     return this.enqueue(clipId, { includeMediaTracks, source: source ?? undefined });
@@ -303,8 +303,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     if (reason && reason !== "not_signed_in") this.takeBack("every post");
     // What is to leave the cloud has waited for its account alone.
     if (this.wasSignedOut && reason !== "not_signed_in")
-      for (const { clip_id, unpost_owed, deletion_attempts } of journal.all())
-        if (unpost_owed || deletion_attempts !== null) this.worker.hurry(clip_id);
+      for (const { clip_id, take_down, deletion } of journal.all())
+        if (take_down || deletion) this.worker.hurry(clip_id);
     this.wasSignedOut = reason === "not_signed_in";
     this.worker.obeyGate();
     await this.endUnasked();
@@ -421,7 +421,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Tries once more, without waiting for its turn, what was asked to be taken down. Never fails. */
   async takeDownPosts(): Promise<void> {
-    const waiting = this.journal.all().filter(({ unpost_owed }) => unpost_owed);
+    const waiting = this.journal.all().filter(({ take_down }) => take_down);
     await Promise.allSettled(waiting.map(({ clip_id }) => this.worker.posts.takeDown(clip_id)));
   }
 
@@ -480,8 +480,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** Whether the trader has given the clip to the cloud library, and not taken it back. */
   private isWanted(clipId: string): boolean {
-    const { state, deletion_attempts, awaited_export } = this.journal.of(clipId);
-    return awaited_export !== null || (state !== "local_only" && deletion_attempts === null);
+    const { state, deletion, awaited_export } = this.journal.of(clipId);
+    return awaited_export !== null || (state !== "local_only" && !deletion);
   }
 
   private async deleteRendered(clipId: string): Promise<void> {
@@ -534,9 +534,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
 
   /** An entry that only held a wish goes with it: it would read as if the clip had been taken out of the cloud. */
   private end(entry: JournalEntry, patch: EntryPatch): Promise<void> {
-    const { clip_id, state, awaited_export, cloud, posted, unpost_owed } = entry;
+    const { clip_id, state, awaited_export, cloud, posted, take_down } = entry;
     const heldOnlyWish =
-      state === "local_only" && awaited_export && !cloud.cloud_created && !posted && !unpost_owed;
+      state === "local_only" && awaited_export && !cloud.cloud_created && !posted && !take_down;
     return heldOnlyWish ? this.journal.remove(clip_id) : this.journal.update(clip_id, patch);
   }
 
@@ -549,7 +549,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
       queued_at: isoNow(this.use.clock),
       post_seen_at: this.use.api.serviceTime,
       // Also if another upload takes the place of the deletion.
-      unpost_owed: posted !== null || post_asked !== null || undefined,
+      take_down: posted !== null || post_asked !== null ? { attempts: 0 } : undefined,
     });
     await Promise.all([written, this.worker.now(clipId)]);
     return this.view(clipId);

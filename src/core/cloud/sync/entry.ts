@@ -69,17 +69,15 @@ const postSchema = z.object({
 });
 export const UNKNOWN_POST = postSchema.parse({});
 
-/** What is wished. */
-const wishes = {
+/** What is to be uploaded, and how that stands. */
+const queueSchema = z.object({
+  clip_id: z.string().min(1),
   /** What the trader chose to send. */
   source: fileChoice,
   /** Nobody chose this upload: it ends with "Sync new clips automatically". */
   unasked: flag,
   /** The export, by its render revision, that is to be uploaded once it is made. */
   awaited_export: text,
-  post_attempts: count,
-  /** The trader has taken its post down, which the service has yet to confirm. */
-  unpost_owed: flag,
   /**
    * The service's time when the trader saw the clip's post last, and pressed what waits: a post, the end of one, or a
    * deletion. It replaces nothing newer.
@@ -90,14 +88,6 @@ const wishes = {
    * changed the record. While this is not null, the clip counts as posted when that is taken back.
    */
   post_asked: text,
-  /** Null unless the cloud copy is to be deleted: a deletion that failed must never come back as an upload. */
-  deletion_attempts: z.int().min(0).nullable().default(null),
-};
-
-/** How its upload stands. */
-const queueSchema = z.object({
-  ...wishes,
-  clip_id: z.string().min(1),
   state: z.enum(CLOUD_SYNC_STATES),
   blocked_reason: z.enum(CLOUD_BLOCKED_REASONS).nullable().default(null),
   error: desktopAccountErrorSchema.nullable().default(null),
@@ -122,36 +112,42 @@ const queueSchema = z.object({
   updated_at: z.string(),
 });
 
-/** What is to be posted at the end of the clip's upload. */
-export interface WishedPost {
-  /** As `heldVideo` names it; null for the one that is uploaded next. */
-  video: string | null;
-}
-
 const flatSchema = z.object({
   ...queueSchema.shape,
   post_when_synced: flag,
   post_video: text,
+  post_attempts: count,
+  unpost_owed: flag,
+  deletion_attempts: z.int().min(0).nullable().default(null),
   ...cloudSchema.shape,
   ...postSchema.shape,
   posted: flag,
 });
 
-export const entrySchema = flatSchema.transform(({ posted, post_when_synced, post_video, ...entry }) => ({
+export const entrySchema = flatSchema.transform((entry) => ({
   ...queueSchema.parse(entry),
-  post: post_when_synced ? ({ video: post_video } as WishedPost) : null,
+  /** To be posted at the end of the upload. The video is as `heldVideo` names it; null for the one that is uploaded next. */
+  post: entry.post_when_synced ? { video: entry.post_video, attempts: entry.post_attempts } : null,
+  /** The trader has taken its post down, which the service has yet to confirm. */
+  take_down: entry.unpost_owed ? { attempts: entry.post_attempts } : null,
+  /** The cloud copy is to be deleted. This outlasts a failure, which must never come back as an upload. */
+  deletion: entry.deletion_attempts === null ? null : { attempts: entry.deletion_attempts },
   cloud: cloudSchema.parse(entry),
-  posted: posted ? postSchema.parse(entry) : null,
+  posted: entry.posted ? postSchema.parse(entry) : null,
 }));
 
-export const flat = ({ cloud, posted, post, ...entry }: JournalEntry): z.input<typeof flatSchema> => ({
-  ...entry,
-  ...cloud,
-  ...(posted ?? UNKNOWN_POST),
-  posted: posted !== null,
-  post_when_synced: post !== null,
-  post_video: post?.video ?? null,
-});
+export function flat(entry: JournalEntry): z.input<typeof flatSchema> {
+  const { cloud, posted, post, take_down, deletion, ...queue } = entry;
+  return {
+    ...{ ...queue, ...cloud, ...(posted ?? UNKNOWN_POST) },
+    posted: posted !== null,
+    post_when_synced: post !== null,
+    post_video: post?.video ?? null,
+    post_attempts: (post ?? take_down)?.attempts ?? 0,
+    unpost_owed: take_down !== null,
+    deletion_attempts: deletion?.attempts ?? null,
+  };
+}
 
 export type JournalEntry = z.infer<typeof entrySchema>;
 /** A member that is undefined stays as it is. */

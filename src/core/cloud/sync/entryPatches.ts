@@ -5,7 +5,7 @@ import { type EntryPatch, NO_COPY } from "./entry.ts";
 export const NOT_POSTED = {
   posted: null,
   post_asked: null,
-  unpost_owed: false,
+  take_down: null,
 } as const satisfies EntryPatch;
 
 export const METADATA_OWED = { metadata_uploaded: false, metadata_attempts: 0 } as const satisfies EntryPatch;
@@ -37,7 +37,7 @@ export const OUT_OF_QUEUE = {
   upload: null,
   bytes_sent: 0,
   bytes_total: 0,
-  deletion_attempts: null,
+  deletion: null,
   queued_at: null,
 } as const satisfies EntryPatch;
 
@@ -45,7 +45,7 @@ export const OUT_OF_QUEUE = {
 export const TO_BE_DELETED = {
   ...NO_WISH,
   state: "deletion_pending",
-  deletion_attempts: 0,
+  deletion: { attempts: 0 },
   blocked_reason: null,
   error: null,
 } as const satisfies EntryPatch;

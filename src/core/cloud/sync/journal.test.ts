@@ -38,12 +38,12 @@ test.each([true, false])("a session outlives a restart only sealed (keychain: %s
 test("what a backup's journal still owes waits for the trader, also after the next start", async () => {
   const { directory, open, path } = journals();
   const before = open();
-  const post = { post: { video: null }, source: "raw" } as const;
+  const post = { post: { video: null, attempts: 0 }, source: "raw" } as const;
   await before.update("waiting", { ...post, state: "queued" });
   await before.update("running", { state: "uploading" });
   await before.update("unposted", { ...post, state: "synced" });
   await before.update("exported", { state: "synced", awaited_export: "1" });
-  await before.update("leaving", { state: "deletion_pending", deletion_attempts: 0 });
+  await before.update("leaving", { state: "deletion_pending", deletion: { attempts: 0 } });
   await new CloudSyncJournal({ directory, isFromBackup: true }).load();
   expect(storedJournal(path)).toMatchObject({
     waiting: {
@@ -61,7 +61,7 @@ test("what a backup's journal still owes waits for the trader, also after the ne
 test("a backup that is copied over the journal while it is in use brings no wish back", async () => {
   const { open, path } = journals();
   const journal = open();
-  await journal.update("a", { state: "queued", post: { video: null } });
+  await journal.update("a", { state: "queued", post: { video: null, attempts: 0 } });
   const backup = readFileSync(path);
   await journal.update("a", { state: "synced", post: null });
   writeFileSync(path, backup);
@@ -84,10 +84,10 @@ test("a journal that is copied to a new computer, on which Velmora has begun to 
 
 test("what another computer's journal still owes waits for the trader, as both may go on with it", async () => {
   const { open, path } = journals();
-  await open().update("a", { state: "queued", post: { video: null } });
+  await open().update("a", { state: "queued", post: { video: null, attempts: 0 } });
   const own = open();
   await own.load();
-  expect(own.of("a")).toMatchObject({ state: "queued", post: { video: null } });
+  expect(own.of("a")).toMatchObject({ state: "queued", post: { video: null, attempts: 0 } });
   const copied = readFileSync(path, "utf8").replace(/"computer":"[^"]+"/, '"computer":"the old one"');
   writeFileSync(path, copied);
   for (const start of ["first", "second"]) {

@@ -325,11 +325,11 @@ export class CloudSyncJournal extends EventEmitter<{
   }
 }
 
-const postOf = ({ posted, post, unpost_owed, deletion_attempts }: JournalEntry) => [
+const postOf = ({ posted, post, take_down, deletion }: JournalEntry) => [
   posted !== null,
   post !== null,
-  unpost_owed,
-  deletion_attempts !== null,
+  take_down !== null,
+  deletion !== null,
 ];
 
 function* flatEntries(entries: readonly JournalEntry[]) {

@@ -95,7 +95,7 @@ export function enqueued(
     source,
     project_snapshot,
     media_tracks_included: includeMediaTracks,
-    deletion_attempts: null,
+    deletion: null,
     blocked_reason: blockedReason,
     error: null,
     queued_at: entry.queued_at ?? now,
@@ -111,8 +111,7 @@ const newPost = (
   video: string | null,
   post_seen_at: string,
 ): EntryPatch => ({
-  post: { video },
-  post_attempts: 0,
+  post: { video, attempts: 0 },
   post_seen_at,
   post_asked: post_asked && "",
   // Why the last post was not made no longer counts.
@@ -145,7 +144,7 @@ export const REPLACED = "replaced";
 
 /** What is to be posted already stays the same video, now that another one may be uploaded next. */
 const postBefore = (entry: JournalEntry): EntryPatch["post"] =>
-  entry.post && { video: entry.post.video ?? heldVideo(entry) ?? REPLACED };
+  entry.post && { ...entry.post, video: entry.post.video ?? heldVideo(entry) ?? REPLACED };
 
 /** The trader wants this export to be uploaded, or also posted. */
 export function awaiting(
@@ -184,7 +183,10 @@ export function afterExport(
     !isBeingSent &&
     isSameVideo(earlier.lastExport, exported.lastExport);
   if (isAwaited || isMadeAnew)
-    return { awaited_export: isAnotherAwaited ? undefined : null, post: { video: exportRevision(exported) } };
+    return {
+      awaited_export: isAnotherAwaited ? undefined : null,
+      post: { video: exportRevision(exported), attempts: 0 },
+    };
   return isAnotherAwaited ? {} : { awaited_export: null, post: postBefore(entry) };
 }
 
@@ -231,9 +233,8 @@ export const calledOff = ({ post_asked, posted }: JournalEntry, pressedAt: strin
 /** The trader takes the clip's post down. */
 export const postEnded = (pressedAt: string): EntryPatch => ({
   post: null,
-  unpost_owed: true,
+  take_down: { attempts: 0 },
   post_seen_at: pressedAt,
-  post_attempts: 0,
 });
 
 /** Whether the clip waits for its turn, for the first time or after a failure. */
@@ -246,7 +247,7 @@ export const isInLine = ({ state }: JournalEntry): boolean =>
  */
 export function gated(entry: JournalEntry, reason: BlockedReason | null): EntryPatch | null {
   if (reason) {
-    const waits = (isInLine(entry) || isRunning(entry)) && entry.deletion_attempts === null;
+    const waits = (isInLine(entry) || isRunning(entry)) && !entry.deletion;
     // What is to be posted outlasts a sign-in that has run out, but no sign-out. An upload waits for its account.
     const ended = reason !== "not_signed_in" && isToBePosted(entry) ? { post: null } : null;
     if (waits) return { state: "blocked", blocked_reason: reason, error: null, ...ended };
@@ -285,7 +286,7 @@ const wasRecordedHere = (clip: ListedClip | undefined): boolean => clip !== unde
 /** Once the consent has ended, no upload or post that was asked for under it begins by itself, not even after a new one. */
 export function withdrawn(entry: JournalEntry, clip: ClipOfEntry): EntryPatch | null {
   const gone = { ...NO_WISH, queued_at: null } as const;
-  if (entry.deletion_attempts !== null) return null;
+  if (entry.deletion) return null;
   if (isInLine(entry) || isRunning(entry) || entry.state === "blocked")
     return isUnfinishedCopy(entry, clip)
       ? TO_BE_DELETED
@@ -303,7 +304,7 @@ export const isWithdrawn = ({ state, queued_at, cloud }: JournalEntry): boolean 
  * trader.
  */
 export function broughtBack(entry: JournalEntry): EntryPatch | null {
-  if (entry.deletion_attempts !== null) return null;
+  if (entry.deletion) return null;
   const isWaiting = isInLine(entry) || isRunning(entry) || entry.state === "blocked";
   return {
     ...(isWaiting && { state: "paused", blocked_reason: null, error: null }),
@@ -317,9 +318,9 @@ export function broughtBack(entry: JournalEntry): EntryPatch | null {
 
 /** What becomes of an upload that nobody chose, once new clips are no longer uploaded by themselves. */
 export function endedUnasked(entry: JournalEntry, clip: ClipOfEntry): EntryPatch | null {
-  const { unasked, state, cloud, post, deletion_attempts } = entry;
+  const { unasked, state, cloud, post, deletion } = entry;
   if (!unasked || state === "local_only" || cloud.synced_at !== null) return null;
-  if (post || deletion_attempts !== null) return null;
+  if (post || deletion) return null;
   return isUnfinishedCopy(entry, clip) ? TO_BE_DELETED : OUT_OF_QUEUE;
 }
 
@@ -331,7 +332,7 @@ export const pageOf = (public_id: string, siteOrigin: string) => ({
 
 /** Whether the cloud copy is still to be deleted. One that the service has kept waits for the trader. */
 export const isLeaving = (entry: JournalEntry): boolean =>
-  entry.state === "deletion_pending" || (entry.deletion_attempts !== null && isRetried(entry));
+  entry.state === "deletion_pending" || (entry.deletion !== null && isRetried(entry));
 
 /**
  * How the clip's entry follows the service's record of its post; null when it agrees already. While a post or its end
@@ -343,7 +344,7 @@ export function postedAs(
   siteOrigin: string,
 ): EntryPatch | null {
   const { posted } = entry;
-  const isWaiting = entry.unpost_owed || entry.post !== null || isLeaving(entry);
+  const isWaiting = entry.take_down || entry.post || isLeaving(entry);
   if (isWaiting || (post ? posted?.public_id : !posted)) return null;
   return post ? { posted: { ...(posted ?? UNKNOWN_POST), ...pageOf(cloud_id, siteOrigin) } } : NOT_POSTED;
 }
@@ -365,9 +366,9 @@ export const GONE_WITH_IT: EntryPatch = {
 };
 
 /** The service no longer has the clip. What is wished of it stands. */
-export const withoutCopy = ({ state, deletion_attempts, awaited_export }: JournalEntry): EntryPatch => ({
+export const withoutCopy = ({ state, deletion, awaited_export }: JournalEntry): EntryPatch => ({
   ...NO_CLOUD_COPY,
-  ...((state === "synced" || deletion_attempts !== null) && { ...OUT_OF_QUEUE, awaited_export }),
+  ...((state === "synced" || deletion) && { ...OUT_OF_QUEUE, awaited_export }),
 });
 
 /**
@@ -378,7 +379,7 @@ export function postEndedElsewhere(
   entry: JournalEntry,
   record: CloudClipRecord | undefined,
 ): EntryPatch | null {
-  const { post, unpost_owed, posted, post_asked } = entry;
+  const { post, take_down, posted, post_asked } = entry;
   if (!post) return null;
   if (!record)
     return {
@@ -386,7 +387,7 @@ export function postEndedElsewhere(
       ...OUT_OF_QUEUE,
       ...notPosted("The clip was deleted from your cloud library meanwhile."),
     };
-  if (record.post || unpost_owed) return null;
+  if (record.post || take_down) return null;
   if (posted) return { ...NOT_POSTED, ...notPosted("Its post was removed elsewhere meanwhile.") };
   // The service may have posted it without its answer having arrived here.
   const mayHaveBeenPosted = post_asked && post_asked !== record.updated_at;

@@ -52,7 +52,7 @@ function askedJob(entry: JournalEntry, { blockedReason }: Facts): Job | null {
 }
 
 function repeatedJob(entry: JournalEntry, { blockedReason, owesProject }: Facts): Job | null {
-  if (isRetried(entry)) return entry.deletion_attempts === null ? "upload" : "delete";
+  if (isRetried(entry)) return entry.deletion ? "delete" : "upload";
   if (blockedReason) return null;
   // The service refused an old token, but the user is still signed in.
   if (entry.state === "blocked" && entry.blocked_reason === "not_signed_in")

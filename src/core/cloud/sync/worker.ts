@@ -256,7 +256,7 @@ export class Worker {
       await step.run({ ...this.use, posts: this.posts, parcel }, clipId, signal);
       if (name === "upload") this.outage = { until: 0, away: 0 };
       // An earlier post may still be made, and is to be taken down after that.
-      if (name === "take-down" && journal.of(clipId).unpost_owed)
+      if (name === "take-down" && journal.of(clipId).take_down)
         run.rest = { until: this.posts.openUntil(clipId, "made"), away: 0 };
       // The step has given the clip's record a new version.
       if (journal.of(clipId).post_asked) await journal.update(clipId, { post_asked: "" });

@@ -127,14 +127,14 @@ export async function deleteCloudClip(
   clip_id: string,
   assertUnchanged: () => Promise<void>,
 ): Promise<void> {
-  const { state, deletion_attempts, posted, unpost_owed } = journal.of(clip_id);
+  const { state, deletion, posted, take_down } = journal.of(clip_id);
   if (state !== "deletion_pending") {
     // The trader has asked for something else while the deletion waited.
-    if (deletion_attempts === null) return;
+    if (!deletion) return;
     await journal.update(clip_id, { state: "deletion_pending" });
   }
   await assertUnchanged();
-  if (posted || unpost_owed)
+  if (posted || take_down)
     await api
       .call((client) => client.unpostClip(clip_id))
       .then(() => journal.update(clip_id, NOT_POSTED))

@@ -74,7 +74,7 @@ export class Posts {
       this.assertCameraMayShow(clipId, meant);
       const owed = record && !hasTold && tradesOwed(this.use, record);
       if (owed) return tellTrades(this.use, clipId, owed).then(() => ask(true));
-      if (entry.unpost_owed) await journal.update(clipId, { unpost_owed: false });
+      if (entry.take_down) await journal.update(clipId, { take_down: null });
       return this.publish(clipId, record);
     };
     return this.inTurn(clipId, ask);
@@ -119,7 +119,7 @@ export class Posts {
           state: "update_pending",
           queued_at: isoNow(clock),
           // It counts as a try: otherwise two computers could replace each other's video for ever.
-          post_attempts: entry.post_attempts + 1,
+          post: { ...entry.post, attempts: entry.post.attempts + 1 },
         });
       const owed = !hasTold && tradesOwed(this.use, record);
       // The post may be taken back while the service is told.
@@ -135,10 +135,10 @@ export class Posts {
       const { api, journal, clock, logger } = this.use;
       const entry = journal.get(clip_id);
       // The post is down already, or the trader wants it to stay.
-      if (entry?.unpost_owed === false) return;
+      if (entry && !entry.take_down) return;
       const record = this.pressed.delete(clip_id) || !entry ? undefined : await this.recordOf(clip_id);
       const isAnew = record && (await this.isPostedAnew(clip_id, record));
-      if (isAnew && !this.mayBeOwn(clip_id, record)) return journal.update(clip_id, { unpost_owed: false });
+      if (isAnew && !this.mayBeOwn(clip_id, record)) return journal.update(clip_id, { take_down: null });
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
       const isFinal = this.openUntil(clip_id, "made") <= clock.now();
       if (journal.get(clip_id))
@@ -169,7 +169,7 @@ export class Posts {
     const { record } = answer;
     const claimsCopy = entry.posted || entry.cloud.cloud_created;
     const found = record
-      ? postedAs({ ...entry, post: null, unpost_owed: false }, record, siteOrigin)
+      ? postedAs({ ...entry, post: null, take_down: null }, record, siteOrigin)
       : claimsCopy && withoutCopy(entry);
     if (!found) return;
     const change = record ? (record.post ? "post_found" : "post_gone") : "cloud_copy_gone";
@@ -213,9 +213,9 @@ export class Posts {
     } else if (!isAnothersVideo(asked, record)) {
       await this.inTurn(clip_id, async () => {
         const entry = journal.of(clip_id);
-        const { posted, unpost_owed } = entry;
+        const { posted, take_down } = entry;
         const isSameVideo = posted?.posted_video === null || posted?.posted_video === heldVideo(entry);
-        if (isSameVideo && !unpost_owed) await this.publish(clip_id);
+        if (isSameVideo && !take_down) await this.publish(clip_id);
       });
     }
     const { posted } = journal.of(clip_id);
@@ -292,7 +292,7 @@ export class Posts {
   private async publish(clip_id: string, record?: CloudClipRecord): Promise<PublicClip> {
     const { api, journal, clips, siteOrigin, logger } = this.use;
     const asked = journal.of(clip_id);
-    const isWanted = () => !journal.of(clip_id).unpost_owed;
+    const isWanted = () => !journal.of(clip_id).take_down;
     const options = { timeoutMs: POST_DEADLINE_MS, isWanted };
     this.publishing.add(clip_id);
     let posted: PublicClip;
@@ -329,10 +329,10 @@ export class Posts {
       // What was pressed before the service made it knows of it, too.
       post_seen_at: posted?.posted_at,
       // Meanwhile the trader may have wished for another video, or taken this one back and wished for it anew.
-      post: isHeldVideoToBePosted(latest) && !latest.unpost_owed ? null : undefined,
+      post: isHeldVideoToBePosted(latest) && !latest.take_down ? null : undefined,
       // A failed upload keeps its reason, and so does a post that was taken back meanwhile.
-      error: latest.state === "error" || latest.unpost_owed ? undefined : null,
-      ...(latest.unpost_owed && isAfterPress(latest, posted?.posted_at) && GONE_WITH_IT),
+      error: latest.state === "error" || latest.take_down ? undefined : null,
+      ...(latest.take_down && isAfterPress(latest, posted?.posted_at) && GONE_WITH_IT),
     });
     logger.info("cloud_clip_posted", { clip_id });
     // An answer without content is a post all the same.

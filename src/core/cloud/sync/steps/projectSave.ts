@@ -175,7 +175,7 @@ async function putProject(
     throwIfAborted(signal);
     prepared.assertOwner();
     // The trader may have deleted the cloud copy since.
-    const isWanted = () => journal.of(clipId).deletion_attempts === null && explicit?.isWanted?.() !== false;
+    const isWanted = () => !journal.of(clipId).deletion && explicit?.isWanted?.() !== false;
     const options = { signal, totalTimeoutMs: PROJECT_DEADLINE_MS, isWanted };
     return checkedProject(await api.call((client) => client.putClipProject(clipId, body, options)));
   };

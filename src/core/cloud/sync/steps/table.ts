@@ -52,15 +52,15 @@ const isSynced = ({ state }: JournalEntry) => state === "synced";
 export const STEPS = {
   delete: {
     isOwed: ({ state }) => state === "deletion_pending",
-    tries: ({ deletion_attempts }) => deletion_attempts ?? 0,
+    tries: ({ deletion }) => deletion?.attempts ?? 0,
     run: ({ posts }, clipId) => posts.deleteCopy(clipId),
     failureEvent: "cloud_clip_delete_failed",
-    failed({ state, deletion_attempts }, error) {
+    failed({ state, deletion }, error) {
       // The trader may have asked for something else meanwhile. After a sign-out the deletion waits until its account
       // is back.
-      if (state !== "deletion_pending" || deletion_attempts === null || accountRefusal(error)) return {};
-      const tries = counted(deletion_attempts, error);
-      return { state: "error", error: settled(error, tries), deletion_attempts: tries };
+      if (state !== "deletion_pending" || !deletion || accountRefusal(error)) return {};
+      const attempts = counted(deletion.attempts, error);
+      return { state: "error", error: settled(error, attempts), deletion: { attempts } };
     },
   },
   upload: {
@@ -85,13 +85,15 @@ export const STEPS = {
   /** Needs no consent, and is tried until it succeeds. */
   "take-down": {
     // A deletion that is under way takes the post along.
-    isOwed: (entry) => entry.unpost_owed && !isLeaving(entry),
-    tries: ({ post_attempts }) => post_attempts,
+    isOwed: (entry) => entry.take_down !== null && !isLeaving(entry),
+    tries: ({ take_down }) => take_down?.attempts ?? 0,
     run: ({ posts }, clipId) => posts.takeDown(clipId),
     failureEvent: "cloud_clip_unpost_failed",
     // After a sign-out it waits until its account is back.
-    failed: ({ post_attempts }, error) =>
-      accountRefusal(error) ? {} : { post_attempts: counted(post_attempts, error) },
+    failed: ({ take_down }, error) =>
+      take_down && !accountRefusal(error)
+        ? { take_down: { attempts: counted(take_down.attempts, error) } }
+        : {},
   },
   poster: {
     isOwed: (entry) => isSynced(entry) && !entry.thumbnail_uploaded,
@@ -122,16 +124,16 @@ export const STEPS = {
   },
   post: {
     // A take-down that is still owed goes first.
-    isOwed: (entry) => isSynced(entry) && entry.post !== null && !entry.awaited_export && !entry.unpost_owed,
-    tries: ({ post_attempts }) => post_attempts,
+    isOwed: (entry) => isSynced(entry) && entry.post !== null && !entry.awaited_export && !entry.take_down,
+    tries: ({ post }) => post?.attempts ?? 0,
     run: ({ posts }, clipId) => posts.postAsWished(clipId),
     failureEvent: "cloud_clip_post_failed",
-    failed({ post, post_attempts }, error) {
+    failed({ post }, error) {
       // It was taken back while the service failed.
       if (!post) return {};
-      const tries = counted(post_attempts, error);
-      const lasting = settled(error, tries);
-      return { error: lasting, post_attempts: tries, post: isPassing(lasting) ? post : null };
+      const attempts = counted(post.attempts, error);
+      const lasting = settled(error, attempts);
+      return { error: lasting, post: isPassing(lasting) ? { ...post, attempts } : null };
     },
   },
 } as const satisfies Record<string, Step>;

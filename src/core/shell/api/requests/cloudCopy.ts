@@ -46,12 +46,12 @@ export function cloudCopyNotice(
       ...HERE_ONLY,
       message: `${name} may still be in the cloud library of the account that it was synced to. ${ON_WEBSITE}`,
     };
-  if (copy === "none" || (entry && entry.deletion_attempts !== null)) return undefined;
+  if (copy === "none" || entry?.deletion) return undefined;
   if (copy) {
     const end = state.section().cloud.retention_ends_at;
     const until = end ? ` until ${dayOf(end)}` : "";
     const edit = editsPending(clip, state.ownerOfClips) ? ` ${LOST_EDIT[leftTo ?? "nowhere"]}` : "";
-    return copy.post && !entry?.unpost_owed
+    return copy.post && !entry?.take_down
       ? {
           level: "warning",
           title: "Deleted here, but still posted",
@@ -59,7 +59,7 @@ export function cloudCopyNotice(
         }
       : { ...HERE_ONLY, message: `${name} stays in your cloud library${until}. ${ON_WEBSITE}${edit}` };
   }
-  if (entry?.posted && !entry.unpost_owed)
+  if (entry?.posted && !entry.take_down)
     return {
       level: "warning",
       title: "Deleted here, but it may still be posted",

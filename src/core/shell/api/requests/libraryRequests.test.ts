@@ -62,7 +62,7 @@ test("whoever deletes a clip is told where it still is, also when signed out, an
   await journal.update("being taken down", {
     cloud: { source_uploaded: true },
     posted: UNKNOWN_POST,
-    unpost_owed: true,
+    take_down: { attempts: 0 },
   });
   await journal.update("being replaced", {
     state: "paused",
@@ -184,7 +184,7 @@ test("a clip that is deleted just before a quit is not posted at the next start,
   await cloud.journal.update("a", {
     state: "synced",
     cloud: { source_uploaded: true },
-    post: { video: null },
+    post: { video: null, attempts: 0 },
   });
   const store = { getClip: () => rawClip({ id: "a" }), removeClip: () => new Promise(() => {}) };
   const renders = { abandon: vi.fn(async () => {}) };
