@@ -10,5 +10,6 @@ export { CredentialStore } from "./session/credentialStore.ts";
 export { loadInstallation } from "./session/installation.ts";
 export { SessionManager } from "./session/sessionManager.ts";
 export { publicClipPageUrl, SitePages } from "./sitePages.ts";
+export { AccountCache } from "./state/accountCache.ts";
 export { AccountState } from "./state/accountState.ts";
 export * from "./state/views.ts";

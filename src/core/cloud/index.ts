@@ -18,6 +18,6 @@ export {
 export { safeStorageSecretBox } from "./storage/secretBox.ts";
 export { sessionAddressCheck } from "./storage/sessionAddress.ts";
 export { AccountQueues } from "./sync/accountQueues.ts";
-export { JournalWriteError } from "./sync/journal.ts";
+export { holdBackJournals, JournalWriteError } from "./sync/journal.ts";
 export { fileAfterExport } from "./sync/queueRules.ts";
 export { DesignConflict, type ExplicitSave, ProjectConflict } from "./sync/steps/projectRules.ts";

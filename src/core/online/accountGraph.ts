@@ -3,6 +3,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import {
   AccountApiClient,
+  AccountCache,
   AccountState,
   ActivityService,
   accountDirectoryFor,
@@ -17,6 +18,7 @@ import {
 } from "#core/account/index.ts";
 import {
   AccountQueues,
+  holdBackJournals,
   LibrarySources,
   type LibrarySourcesOptions,
   readCloudProject,
@@ -101,21 +103,20 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     logger,
   });
   session.on("status", () => void activity.flush());
-  const state = new AccountState(
-    directory,
-    api,
-    session,
-    logger,
-    input.isFromBackup,
-    input.library.lastRecordedAt,
-  );
+  const facts = new AccountCache(directory, logger);
+  await facts.load();
+  // What these settings still owe may have been done and taken back since, or another computer goes on with it.
+  if (input.isFromBackup || facts.isOfOtherComputer) {
+    await holdBackJournals(directory);
+    await facts.askAnew();
+  }
+  const state = new AccountState(facts, api, session, logger, input.library.lastRecordedAt);
   const secretBox = safeStorageSecretBox(keychain);
   const checkSessionAddress = sessionAddressCheck(
     runtimeEnvironmentFor(input) === "development" ? api.origin : undefined,
   );
   const queueOptions = {
     directory,
-    isFromBackup: input.isFromBackup,
     secretBox,
     accountId,
     api,
@@ -131,7 +132,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     siteOrigin,
     logger,
   };
-  const cloudQueues = new AccountQueues(queueOptions, await state.lastAccountId());
+  const cloudQueues = new AccountQueues(queueOptions, facts.facts.account_id);
   state.attachCloud(cloudQueues);
   const keychainKnown = Promise.resolve(input.keychainReady).then(() => {
     const { reason } = credentials.persistence();

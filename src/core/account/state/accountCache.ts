@@ -58,26 +58,21 @@ export const NO_FACTS: AccountFacts = {
   fetched_at: null,
 };
 
-/** The last known facts of an account, for a start without a network. The file is read once; then memory is the truth. */
+/** The last known facts of an account, for a start without a network. Once the file is read, memory is the truth. */
 export class AccountCache {
   facts = NO_FACTS;
   private readonly path: string;
   private readonly lane = new SerialQueue();
-  private loaded?: Promise<void>;
   /** The file tells nothing that is not known here. */
   private isKnown = false;
+  /** The file came with settings that were copied from there. */
+  isOfOtherComputer = false;
 
   constructor(
     directory: string,
     private readonly logger: Logger,
-    private readonly isFromBackup: boolean,
   ) {
     this.path = join(directory, "account-state.json");
-  }
-
-  load(): Promise<void> {
-    this.loaded ??= this.read();
-    return this.loaded;
   }
 
   /** The new facts hold at once, also if they cannot be written. Never fails. */
@@ -99,12 +94,21 @@ export class AccountCache {
     });
   }
 
+  /** To be called where a consent may have been withdrawn since, or was given for another computer's camera. */
+  askAnew(): Promise<void> {
+    const words = Object.entries(this.facts.words);
+    return this.change({
+      words: Object.fromEntries(words.map(([id, word]) => [id, typeof word === "object" ? "over" : word])),
+    });
+  }
+
   /** Resolves when the facts are on disk as they are here, even if a backup was copied over them meanwhile. */
   async close(): Promise<void> {
     if (this.isKnown) await this.change({});
   }
 
-  private async read(): Promise<void> {
+  /** To be called once, before anybody asks for the facts. */
+  async load(): Promise<void> {
     const bytes = await readFileOrNull(this.path).catch((error) => {
       this.logger.warn("account_state_read_failed", { error: describeError(error) });
     });
@@ -113,20 +117,13 @@ export class AccountCache {
       const file = JSON.parse(bytes.toString());
       this.facts = file?.words ? cacheSchema.parse(file) : fromEarlier(earlierSchema.parse(file));
       this.isKnown = true;
-      // The consent may have been withdrawn since, and no other computer's covers the camera of this one.
-      if (this.isFromBackup || isOfOtherComputer(file.computer))
-        await this.change({ words: askedAnew(this.facts.words) });
+      this.isOfOtherComputer = isOfOtherComputer(file.computer);
     } catch (error) {
       const quarantined = (await quarantineFile(this.path, systemClock)) !== null;
       this.logger.warn("account_state_cache_invalid", { error: describeError(error), quarantined });
     }
   }
 }
-
-const askedAnew = (words: AccountFacts["words"]): AccountFacts["words"] =>
-  Object.fromEntries(
-    Object.entries(words).map(([id, word]) => [id, typeof word === "object" ? "over" : word]),
-  );
 
 const isWithdrawn = (before: Word, now: Word | undefined): boolean =>
   typeof before === "object" &&

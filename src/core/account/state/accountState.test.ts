@@ -76,9 +76,10 @@ test("a withdrawn consent does not come back from the file", async () => {
 });
 
 test.each(["a backup", "another computer"])(
-  "a consent that comes with settings from %s is asked for anew",
+  "settings from %s upload nothing by themselves, and ask again for the consent to that",
   async (source) => {
-    const { rig, dispose, send } = await consented();
+    const { rig, dispose, send, cloud } = await consented();
+    await cloud.journal.update("a", { state: "paused" });
     const older = readFileSync(rig.file("account-state.json"), "utf8");
     await send({ type: "account.cloud.preferences", media_tracks_enabled: false });
     await dispose();
@@ -87,9 +88,13 @@ test.each(["a backup", "another computer"])(
       rig.file("account-state.json"),
       isFromBackup ? older : older.replace(/"computer": "[^"]+"/, '"computer": "the old one"'),
     );
+    const journal = rig.file("cloud-sync-journal.json");
+    writeFileSync(journal, readFileSync(journal, "utf8").replace('"paused"', '"queued"'));
     for (const start of [{ isFromBackup }, {}]) {
-      const { state } = await rig.launch(undefined, undefined, true, start);
+      const { state, cloud } = await rig.launch(undefined, undefined, true, start);
       expect(state.section().cloud).toMatchObject({ sync_enabled: false, consent: null, asks_anew: true });
+      expect(cloud.journal.summary().paused).toBe(1);
+      expect(cloud.journal.summary(() => false).paused).toBe(0);
     }
   },
 );

@@ -20,7 +20,7 @@ import type { ListedClip } from "#model/clip.ts";
 import type { AccountApiClient } from "../api/accountApi.ts";
 import { DesktopApiError, toAccountError } from "../errors/desktopApiError.ts";
 import type { SessionManager } from "../session/sessionManager.ts";
-import { AccountCache, type AccountFacts, type Consent, NO_FACTS, type Word } from "./accountCache.ts";
+import { type AccountCache, type AccountFacts, type Consent, NO_FACTS, type Word } from "./accountCache.ts";
 import {
   accountOf,
   hasOutlastedSignIn,
@@ -61,7 +61,6 @@ export class AccountState extends EventEmitter<{
   /** It is known who has signed in, and what they allow. */
   "signed-in": [];
 }> {
-  private readonly cache: AccountCache;
   private cloud?: UploadQueue;
   /** The service hears of "on" and "off" in the order in which they were pressed. */
   private readonly telling = new SerialQueue();
@@ -74,16 +73,14 @@ export class AccountState extends EventEmitter<{
   private clipsChanged?: NodeJS.Immediate;
 
   constructor(
-    directory: string,
+    private readonly cache: AccountCache,
     private readonly api: AccountApiClient,
     private readonly session: SessionManager,
     private readonly logger: Logger,
-    isFromBackup = false,
     /** When the newest clip of this computer was recorded. */
-    private readonly lastRecordedAt: () => string | undefined = () => undefined,
+    private readonly lastRecordedAt: () => string | undefined,
   ) {
     super();
-    this.cache = new AccountCache(directory, logger, isFromBackup);
     api.bindGate(this);
     session.on("status", ({ status }) => {
       this.rebuild();
@@ -112,17 +109,10 @@ export class AccountState extends EventEmitter<{
     return this.built && !this.clipsChanged ? this.built.section : this.rebuild();
   }
 
-  /** The section, once the saved sign-in and the saved facts have been read. Sends no request. */
+  /** The section, once the saved sign-in has been read. Sends no request. */
   async hydrate(): Promise<AccountSection> {
-    await this.cache.load();
     await this.session.hydrate();
     return this.rebuild();
-  }
-
-  /** Whom the saved facts are about, signed in or not. */
-  async lastAccountId(): Promise<string | null> {
-    await this.cache.load();
-    return this.cache.facts.account_id;
   }
 
   /** Why no upload may start; null when one may. */

@@ -11,7 +11,6 @@ interface Options extends Omit<QueueOptions, "accountId" | "journal" | "gate"> {
     refresh(): unknown;
   };
   directory: string;
-  isFromBackup?: boolean | undefined;
   secretBox: SecretBox;
   /** Who is signed in. */
   accountId(): string | null;

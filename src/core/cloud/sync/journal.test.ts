@@ -4,7 +4,7 @@ import { expect, onTestFinished, test } from "vitest";
 import { sha256Of } from "#core/common/index.ts";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import { safeStorageSecretBox } from "../storage/secretBox.ts";
-import { CloudSyncJournal, JournalWriteError } from "./journal.ts";
+import { CloudSyncJournal, holdBackJournals, JournalWriteError } from "./journal.ts";
 
 const storedJournal = (path: string) => JSON.parse(readFileSync(path, "utf8")).clips;
 
@@ -35,7 +35,7 @@ test.each([true, false])("a session outlives a restart only sealed (keychain: %s
   expect(await second.sessionUri(second.of("a").upload!)).toBe(keychain ? address : null);
 });
 
-test("what a backup's journal still owes waits for the trader, also after the next start", async () => {
+test("what the journals of a backup still owe waits for the trader, whichever account they belong to", async () => {
   const { directory, open, path } = journals();
   const before = open();
   const post = { post: { video: null, attempts: 0 }, source: "raw" } as const;
@@ -44,7 +44,14 @@ test("what a backup's journal still owes waits for the trader, also after the ne
   await before.update("unposted", { ...post, state: "synced" });
   await before.update("exported", { state: "synced", awaited_export: "1" });
   await before.update("leaving", { state: "deletion_pending", deletion: { attempts: 0 } });
-  await new CloudSyncJournal({ directory, isFromBackup: true }).load();
+  const signIn = (accountId: string, last: string) =>
+    new CloudSyncJournal({
+      ...{ directory, accountId },
+      before: { accountId: last, closed: Promise.resolve() },
+    }).load();
+  await signIn("bob", "ada");
+  await holdBackJournals(directory);
+  await signIn("ada", "bob");
   expect(storedJournal(path)).toMatchObject({
     waiting: {
       state: "paused",
@@ -80,23 +87,6 @@ test("a journal that is copied to a new computer, on which Velmora has begun to 
   writeFileSync(path, copied);
   await journal.close();
   expect(storedJournal(path)).toMatchObject({ a: { state: "synced" } });
-});
-
-test("what another computer's journal still owes waits for the trader, as both may go on with it", async () => {
-  const { open, path } = journals();
-  await open().update("a", { state: "queued", post: { video: null, attempts: 0 } });
-  const own = open();
-  await own.load();
-  expect(own.of("a")).toMatchObject({ state: "queued", post: { video: null, attempts: 0 } });
-  const copied = readFileSync(path, "utf8").replace(/"computer":"[^"]+"/, '"computer":"the old one"');
-  writeFileSync(path, copied);
-  for (const start of ["first", "second"]) {
-    const journal = open();
-    await journal.load();
-    expect(journal.of("a"), start).toMatchObject({ state: "paused", post: null });
-    expect([journal.summary().paused, journal.summary(() => false).paused]).toEqual([1, 0]);
-  }
-  expect(readFileSync(path, "utf8")).not.toContain("the old one");
 });
 
 /** As the first version wrote it. Whatever has come since must be read from a file that lacks it. */

@@ -1,5 +1,5 @@
 import { EventEmitter } from "node:events";
-import { mkdir, stat } from "node:fs/promises";
+import { mkdir, readdir, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { isDeepStrictEqual } from "node:util";
@@ -9,10 +9,8 @@ import {
   type Clock,
   describeError,
   isNodeError,
-  isOfOtherComputer,
   isoNow,
   type Logger,
-  markOfWriter,
   moveFile,
   quarantineFile,
   readFileOrNull,
@@ -44,13 +42,13 @@ const fileSchema = z.object({
   /** The account that the journal belongs to; absent from what earlier versions wrote. */
   account_id: z.string().nullish(),
   clips: z.record(z.string(), z.unknown()),
-  /** The one that wrote it; absent from what earlier versions wrote. */
-  computer: z.string().optional(),
   /** Names this writing to the file of changes. */
   writing: z.string().optional(),
 });
 
 const FILE_NAME = "cloud-sync-journal.json";
+/** The folder for the journals of other accounts. */
+const ASIDE = "cloud-sync";
 /** Reading pauses after this many entries, so that the page's requests are not held up. */
 const ENTRIES_PER_TURN = 200;
 
@@ -64,8 +62,6 @@ export class JournalWriteError extends Error {
 
 interface Options {
   directory: string;
-  /** The folder comes from a backup: what its journal owes may have been done since, and taken back. */
-  isFromBackup?: boolean | undefined;
   /** Whose clips these are; null until somebody has signed in. */
   accountId?: string | null;
   /** Who used the folder before, in case its journal does not say so, and when their queue has stopped writing it. */
@@ -225,8 +221,6 @@ export class CloudSyncJournal extends EventEmitter<{
         stored = await this.stored();
       }
       this.owner ??= stored?.account_id ?? undefined;
-      // The folder may also have been copied from another computer, which has gone on, or still does.
-      const isFromBackup = this.options.isFromBackup || isOfOtherComputer(stored?.computer);
       const unreadable: string[] = [];
       const entries: JournalEntry[] = [];
       for (const [clip_id, entry] of Object.entries(stored?.clips ?? {})) {
@@ -238,7 +232,6 @@ export class CloudSyncJournal extends EventEmitter<{
             // An upload that was running when the application ended begins again.
             ...(isRunning(known) && { state: "queued" }),
             ...triedAgain(known),
-            ...(isFromBackup && broughtBack(known)),
           };
           entries.push({ ...patched(known, resumed), clip_id });
           if (known.post_asked !== null) this.unanswered.add(clip_id);
@@ -251,13 +244,13 @@ export class CloudSyncJournal extends EventEmitter<{
         this.file = "unreadable";
         return;
       }
-      const isOutdated = stored && ((accountId && !stored.account_id) || isFromBackup);
+      const isUnnamed = stored && accountId && !stored.account_id;
       // The first change need not write the file of many years anew.
-      if (stored?.writing && !isOutdated)
+      if (stored?.writing && !isUnnamed)
         await this.changes.begin(stored.writing, (await stat(this.filePath)).size).catch(() => {});
       this.file = "known";
-      // From now on the file names its account, and is none of a backup.
-      if (isOutdated) await this.write().catch(() => {});
+      // From now on the file names its account.
+      if (isUnnamed) await this.write().catch(() => {});
       return;
     } catch (thrown) {
       const error = describeError(thrown);
@@ -288,7 +281,7 @@ export class CloudSyncJournal extends EventEmitter<{
   }
 
   private folderOf(accountId: string): string {
-    return join(this.options.directory, "cloud-sync", sha256Of(accountId));
+    return join(this.options.directory, ASIDE, sha256Of(accountId));
   }
 
   private async write(): Promise<void> {
@@ -317,11 +310,21 @@ export class CloudSyncJournal extends EventEmitter<{
   private async writeWhole(): Promise<void> {
     const writing = ChangesFile.newName();
     const account_id = this.owner;
-    await writeFileAtomic(
-      this.filePath,
-      journalText({ version: 1, account_id, computer: markOfWriter(), writing }, flatEntries(this.all())),
-    );
+    const text = journalText({ version: 1, account_id, writing }, flatEntries(this.all()));
+    await writeFileAtomic(this.filePath, text);
     await this.changes.begin(writing, (await stat(this.filePath)).size);
+  }
+}
+
+/** Lets what the folder's journals still owe wait for the trader, whichever account they belong to. */
+export async function holdBackJournals(directory: string): Promise<void> {
+  const aside = await readdir(join(directory, ASIDE)).catch(() => []);
+  for (const folder of [directory, ...aside.map((name) => join(directory, ASIDE, name))]) {
+    const journal = new CloudSyncJournal({ directory: folder });
+    await journal.load();
+    const held = journal.all().map((entry) => journal.update(entry.clip_id, broughtBack(entry) ?? {}));
+    await Promise.all(held).catch(() => {});
+    await journal.close();
   }
 }
 
