@@ -20,6 +20,6 @@ test.each([
   const seen = [x * picture.width, y * picture.height, width * picture.width, height * picture.height];
   expect(seen.map(Math.round)).toEqual(pixels);
   expect(mayShowPanel(framed, picture)).toBe(mayShow);
-  expect(regionIn(region, picture), "framed in an earlier version").toEqual(region);
+  expect(regionIn(region, picture), "framed in a source of unknown size").toEqual(region);
   expect(mayShowPanel(region, picture)).toBe(!isWholeFrame(region));
 });

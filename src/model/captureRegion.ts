@@ -11,7 +11,7 @@ const points = z.number().positive();
 
 /** The part of a window or screen that clips show. */
 export const captureRegionSchema = regionRectSchema.extend({
-  /** The source's size in points when the trader framed the region. Absent: framed in an earlier version. */
+  /** The source's size in points when the trader framed the region. Absent: the region takes the same part of a source of any size. */
   framedIn: z.object({ width: points, height: points }).optional(),
 });
 export type CaptureRegion = z.infer<typeof captureRegionSchema>;

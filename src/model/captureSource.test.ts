@@ -28,7 +28,7 @@ test.each<[string, SelectedSource, SelectedSource[], string | undefined]>([
     undefined,
   ],
   ["two windows could be it", chart, [restarted, { ...restarted, id: "window:8" }], undefined],
-  ["an earlier build saved no process", { ...chart, processId: undefined }, [restarted], "window:9"],
+  ["its process was not saved", { ...chart, processId: undefined }, [restarted], "window:9"],
   ["a display has another number", display, [{ ...display, id: "screen:2" }], "screen:2"],
   ["another display has the number", display, [{ ...display, name: "DP-2" }], undefined],
 ])("the source of an earlier session when %s", (_, saved, sources, found) => {

@@ -114,15 +114,15 @@ const exportOutcomeSchema = z.object({
   outputPath: nonEmpty,
   /** The layout that the file shows; null for none. */
   layoutId: z.string().nullable().optional(),
-  /** The file was made without the removed camera. Earlier builds kept it in layouts. */
+  /** The file was made without the removed camera. Where this is absent, a layout may show it all the same. */
   withoutCamera: z.boolean().optional(),
-  /** The camera's picture or sound is in the file. Earlier builds did not note it. */
+  /** The camera's picture or sound is in the file; absent where nobody noted it. */
   showsTrader: z.boolean().optional(),
   fileBytes: z.number(),
   encodeSeconds: z.number(),
   /**
-   * The edit and the layout by their `updatedAt`, what both show together, and the ticker, as the export read them. Earlier
-   * builds did not note them.
+   * The edit and the layout by their `updatedAt`, what both show together, and the ticker, as the export read them. Absent
+   * from exports in libraries up to schema 4.
    */
   madeFrom: z
     .object({ edit: time.optional(), layout: time.optional(), look: z.string(), symbol: z.string() })
@@ -148,7 +148,7 @@ export type ExportOrigin = z.infer<typeof exportOriginSchema>;
 
 /**
  * Everything an edit holds. The bounds are for what the page saves: a stored edit is read without them, so that none is
- * lost that an earlier build saved.
+ * lost.
  */
 export function editSchema({ isStored }: { isStored: boolean }) {
   const bounded = <Schema>(schema: Schema, withBounds: (schema: Schema) => Schema): Schema =>
@@ -227,7 +227,7 @@ export function editSchema({ isStored }: { isStored: boolean }) {
             /** The part of the finished picture that it magnifies. */
             source: box,
             frame: box,
-            /** Where the source was picked, and the frame placed. Absent: in the edit's own picture, as in earlier builds. */
+            /** Where the source was picked, and the frame placed. Absent: in the edit's own picture. */
             pickedIn: pictureShapeSchema.optional(),
             placedIn: pictureShapeSchema.optional(),
             style: z.object({

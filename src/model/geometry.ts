@@ -113,7 +113,7 @@ export const webcamPlacementSchema = z.object({
   source: regionRectSchema.optional(),
   cornerRadius: z.number().optional(),
   fit: z.enum(["cover", "contain"]).optional(),
-  /** Width over height of the canvas that the frame was placed on. Absent: the edit's own, as in earlier builds. */
+  /** Width over height of the canvas that the frame was placed on. Absent: the edit's own. */
   canvasRatio: z.number().positive().optional(),
 });
 export type WebcamPlacement = z.infer<typeof webcamPlacementSchema>;

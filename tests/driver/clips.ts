@@ -70,7 +70,7 @@ export async function clipsOnDisk(home: string): Promise<ClipRecord[]> {
   return store.getClips();
 }
 
-/** As an earlier version has stored it. */
+/** As schema 4 has it. */
 export function writeLibrary(home: string, clips: ClipRecord[]): void {
   mkdirSync(join(home, "user-data"), { recursive: true });
   writeFileSync(join(home, "user-data/velmora-state.json"), JSON.stringify({ schemaVersion: 4, clips }));

@@ -81,7 +81,7 @@ export const desktopAccountErrorSchema = z.object({
   /** Recording, library and exports on this computer are untouched. */
   local_is_safe: z.boolean(),
   next_action: sentences,
-  /** Absent from what earlier versions have stored. */
+  /** Journals may lack it; `storedEntrySchema` tells it then. */
   verdict: z.enum(VERDICTS).optional(),
   remedy: z.enum(REMEDIES).optional(),
 });

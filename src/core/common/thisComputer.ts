@@ -28,7 +28,7 @@ export function markOfWriter(): string | undefined {
   return machine ? mark : undefined;
 }
 
-/** Whether a file was certainly written by another computer. Those of earlier versions do not tell. */
+/** Whether a file was certainly written by another computer. Not every one tells who wrote it. */
 export function isOfOtherComputer(writer: unknown): boolean {
   const own = markOfWriter();
   return writer !== undefined && own !== undefined && writer !== own;

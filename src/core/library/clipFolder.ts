@@ -14,7 +14,7 @@ export const captureFolderBeside = (clipsRoot: string): string =>
 export const cameraFolderBeside = (clipsRoot: string): string =>
   join(captureFolderBeside(clipsRoot), "Webcam");
 
-/** Where earlier versions of all these computers kept their recordings. */
+/** Where all these computers kept their recordings, up to schema 4 of the library. */
 export const earlierFoldersBeside = (clipsRoot: string): { cache: string; camera: string } => ({
   cache: join(dirname(clipsRoot), "CaptureCache"),
   camera: join(dirname(clipsRoot), "Webcam"),

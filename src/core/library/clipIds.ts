@@ -28,7 +28,7 @@ const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 export const isClipId = (id: string): boolean => UUID.test(id);
 
-/** Earlier builds named a clip "clip-" and its session's id. */
+/** Libraries up to schema 4 may have ids of "clip-" and the session's id. */
 export const isLegacyId = (clipId: string): boolean =>
   clipId.startsWith(LEGACY_PREFIX) && clipId.length > LEGACY_PREFIX.length;
 

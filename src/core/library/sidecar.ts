@@ -17,7 +17,7 @@ const BEGINNING_BYTES = 200;
 interface ClipSidecar {
   schemaVersion: typeof CLIP_SIDECAR_VERSION;
   writtenAt: string;
-  /** The one that wrote it, where computers share the folder. Earlier versions named none. */
+  /** The one that wrote it, where computers share the folder; absent where none is named. */
   computer?: string;
   clip: ClipRecord;
 }

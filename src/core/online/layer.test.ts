@@ -243,7 +243,7 @@ test.each<[AccountCommand, object, object]>([
   expect(await send(command)).toMatchObject(answer);
 });
 
-test("the one journal of an earlier build goes to the account that used it last, and to no other", async () => {
+test("a journal that names no account goes to the one that used it last, and to no other", async () => {
   const { rig, send, dispose } = await signedIn();
   await send({ type: "account.logout" });
   await dispose();

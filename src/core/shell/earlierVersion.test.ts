@@ -8,7 +8,7 @@ import { buildServices } from "./start.ts";
 import { ampleRoom } from "./testing/ampleRoom.ts";
 import { standInShell } from "./testing/standInShell.ts";
 
-/** All that an earlier version had stored of a trader's work when the power failed. These files are never changed. */
+/** A library of schema 4, and all else that was stored of a trader's work when the power failed. These files are never changed. */
 const STORED = join(import.meta.dirname, "testing/earlierVersion");
 const HOME = "/home/ada";
 const STATE = "userData/velmora-state.json";
@@ -28,7 +28,7 @@ function losses(before: unknown, now: unknown, place = ""): string[] {
   return membersOf(before).flatMap(([name, value]) => losses(value, members.get(name), `${place}/${name}`));
 }
 
-test("what an earlier version has stored is all there after a start, also once it is written again", async () => {
+test("a library of schema 4 is all there after a start, also once it is written again", async () => {
   for (const level of ["info", "warn"] as const) vi.spyOn(console, level).mockImplementation(() => {});
   // Without a connection, and with a sign-in that has run out, nothing but the start itself changes what is stored.
   vi.stubGlobal("fetch", () => Promise.reject(new Error("There is no connection.")));
@@ -43,7 +43,7 @@ test("what an earlier version has stored is all there after a start, also once i
     existsSync(join(home, name)) ? readFileSync(join(home, name), "utf8") : "null";
   for (const name of files) writeFileSync(join(home, name), textOf(name).replaceAll(HOME, home));
   const contents = () => Object.fromEntries(files.map((name) => [name, JSON.parse(textOf(name))]));
-  /** As `contents`, with the clips and the open trade where earlier versions have them. */
+  /** As `contents`, with the clips and the open trade where schema 4 has them. */
   const contentsNow = async () => {
     const stored = new ClipStore(join(home, STATE));
     await stored.load();

@@ -99,7 +99,7 @@ function levelsThrough(moment: ShownMoment): LevelSample[] {
   const read = (moment.clip.levelTimeline ?? [])
     .filter(({ atSeconds }) => atSeconds >= start && atSeconds < end)
     .sort((a, b) => a.atSeconds - b.atSeconds);
-  // Earlier versions kept only the last ones.
+  // Clips in libraries up to schema 4 may have only the last ones.
   if (read.length === 0) return [{ atSeconds: start, takeProfit, stopLoss }];
   const settledAt = (entrySeconds(moment) ?? start) + LEVELS_SETTLE_SECONDS;
   const first = Math.max(

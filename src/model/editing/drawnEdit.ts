@@ -8,7 +8,7 @@ import { coversOther, drawnRegion } from "./pinnedRegion.ts";
 
 type Layout = Pick<ClipLayout, "aspect"> & Partial<ClipLayout>;
 
-/** A camera's place with the canvas it was placed on. Earlier builds did not note that: it was the edit's own. */
+/** A camera's place with the canvas it was placed on: the edit's own, where none is noted. */
 export function notedPlacement(
   clip: ListedClip,
   placement: WebcamPlacement,

@@ -12,7 +12,7 @@ const edit = (fields: Partial<ClipUserEdit> = {}) => ({
   updatedAt: at(10),
   ...fields,
 });
-/** As earlier builds noted it. */
+/** As in libraries up to schema 4. */
 const oldFile = { completedAt: at(40), encodeSeconds: 15, settings: {} };
 /** The file of a clip with this edit. */
 const fileOf = (userEdit?: object, design?: ClipLayout) => ({
@@ -61,21 +61,17 @@ test.each<[string, object, boolean, string?]>([
   ["renamed after it, with the ticker in a caption", { symbol: "ES", userEdit: symbolCaption }, true],
   ["renamed after it, with the ticker in its layout", { symbol: "ES", ...inLayout }, true],
   ["renamed, and back again", { symbolEditedAt: at(50), ...inLayout }, false],
-  ["edited before it, by an earlier build", { lastExport: oldFile }, false],
+  ["that notes only its end, edited before it", { lastExport: oldFile }, false],
   [
-    "edited while it ran in an earlier build",
+    "that notes only its end, edited while it ran",
     { userEdit: edit({ updatedAt: at(30) }), lastExport: oldFile },
     true,
   ],
-  ["made through its layout by an earlier build", inLayoutOfOld, false],
-  ["made by an earlier build before its layout changed", inLayoutOfOld, true, at(30)],
+  ["that notes only its end, made through its layout", inLayoutOfOld, false],
+  ["that notes only its end, made before its layout changed", inLayoutOfOld, true, at(30)],
+  ["whose camera was taken out, but may be in its layout", { ...filmed, ...inLayoutOfOld }, true],
   [
-    "whose camera was taken out, which earlier builds left in its layout",
-    { ...filmed, ...inLayoutOfOld },
-    true,
-  ],
-  [
-    "renamed after an earlier build made it, with the ticker in its layout",
+    "that notes only its end, renamed after it, with the ticker in its layout",
     { symbolEditedAt: at(50), ...inLayoutOfOld },
     true,
   ],
@@ -86,7 +82,7 @@ test.each<[string, object, boolean, string?]>([
   expect(clipNeedsExport(clip, [{ ...layout, background, updatedAt }])).toBe(stale);
 });
 
-test("a file of an earlier build shows the clip also after an equal edit was saved, and only then", () => {
+test("a file that notes only its end shows the clip also after an equal edit was saved, and only then", () => {
   const resaved = (fields: object, before = {}) => {
     const clip = { ...inLayout, status: "ready", symbol: "NQ", ...before } as unknown as ClipRecord;
     const layouts = [{ ...layout, updatedAt: at(10) }];

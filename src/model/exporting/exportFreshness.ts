@@ -12,7 +12,7 @@ import { hasOtherVoice } from "./voice.ts";
 
 /** The layout that the clip's last file shows, whichever its edit names; null for none. */
 export function layoutIdOfFile({ lastExport, layoutId }: ListedClip): string | null {
-  // Earlier builds noted the last export's layout on the clip itself.
+  // In libraries up to schema 4 the clip itself tells it.
   const { layoutId: noted = layoutId ?? null } = lastExport ?? {};
   return noted;
 }
@@ -67,8 +67,8 @@ export const versionsIn = (
 });
 
 /**
- * Earlier builds noted of an export only when it was done. To be stored with a clip's next edit, which may be an equal one:
- * after an undo, or from another computer.
+ * In libraries up to schema 4 an export tells only when it was done. To be stored with the clip's next edit, which may be an
+ * equal one: after an undo, or from another computer.
  */
 export function withNotedLook(clip: ClipRecord, layouts: readonly ClipLayout[]): Partial<ClipRecord> {
   const { lastExport } = clip;
@@ -87,7 +87,7 @@ export const clipNeedsExport = (clip: ListedClip, layouts: readonly ClipLayout[]
   // After a failure nobody knows what the file shows.
   !clip.lastExport || clip.status !== "ready" || isOutdated(clip.lastExport, clip, layouts);
 
-/** Whether two exports of a clip look and sound alike. Of those of earlier builds nobody knows. */
+/** Whether two exports of a clip look and sound alike. Nobody knows it of those that do not tell what they were made from. */
 export function isSameVideo(one: ExportOrigin | undefined, other: ExportOrigin | undefined): boolean {
   const contentOf = ({ layoutId, madeFrom, withoutCamera = false, settings }: ExportOrigin) => {
     const { edit: _edit, layout: _layout, ...shown } = madeFrom ?? {};
@@ -115,7 +115,7 @@ export function isOutdated(
   const { camera } = effectiveEdit(clip);
   const layout = layouts.find(({ id }) => id === layoutId);
   if ((layoutId && !layout) || hasOtherVoice(exported, clip)) return true;
-  // Earlier builds drew a camera that the user had taken out in the layout's own box.
+  // In libraries up to schema 4, a camera that was taken out was still drawn in the layout's own box.
   if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !withoutCamera) return true;
 
   if (madeFrom) {
@@ -127,7 +127,7 @@ export function isOutdated(
     const isUnchanged = hasDesignOf(design, layout) && edit === clip.userEdit?.updatedAt;
     return !isUnchanged && look !== lookOf(clip, layout);
   }
-  // Earlier builds noted only when they were done.
+  // In libraries up to schema 4 it tells only when it was done.
   const startedAt = Date.parse(exported.completedAt) - exported.encodeSeconds * 1000;
   const changes = [
     clip.userEdit?.updatedAt,

@@ -32,7 +32,7 @@ const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1)!;
 
 /** The names that the clip's exports have had, with that of a new one. */
 export function exportNamesOf({ exportNames = [], lastExport }: ClipRecord, newPath = ""): string[] {
-  // Earlier builds noted only the last.
+  // Libraries up to schema 4 know only the last.
   const names = [...exportNames, ...[lastExport?.outputPath ?? "", newPath].map(fileNameOf)];
   return [...new Set(names.filter(Boolean))];
 }

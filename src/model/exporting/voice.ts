@@ -7,7 +7,7 @@ type Video = Pick<ExportOrigin, "settings">;
 
 const hasVoice = (video: Video | undefined): boolean => video?.settings.includeCameraAudio !== false;
 
-/** Earlier builds noted it with no edit: a voice that was left out of the last video, or of the public one, stays out. */
+/** Where no edit tells it, a voice that was left out of the last video, or of the public one, stays out. */
 export const isVoiced = (
   { autoEdit, lastExport }: Pick<ListedClip, "autoEdit" | "lastExport">,
   posted: Video | undefined,

@@ -105,7 +105,7 @@ export function withStarterDesign(layout: ClipLayout): ClipLayout {
 
 export const builtInLayouts = (): ClipLayout[] => JSON.parse(JSON.stringify(BUILT_IN_LAYOUTS));
 
-/** Where the starters of earlier versions had the camera. */
+/** Where the starters had the camera up to schema 4 of the library. */
 const EARLIER_CAMERAS: Readonly<Record<string, Box>> = {
   "builtin-desktop-chart-focus": [0.026, 0.618, 0.2, 0.3556],
   "builtin-mobile-vertical": [0.055, 0.045, 0.33, 0.1856],

@@ -103,7 +103,7 @@ test.each([
   ["had sync on goes on", "consent", true, { sync_enabled: true, asks_anew: false }],
   ["had seen it end elsewhere is asked anew", "consent", false, { sync_enabled: false, asks_anew: true }],
   ["had it off stays off", "off", true, { sync_enabled: false, asks_anew: false }],
-])("whoever %s with the file of an earlier version", async (_, said, server_sync_enabled, cloud) => {
+])("whoever %s with a file that has one consent", async (_, said, server_sync_enabled, cloud) => {
   const { rig, dispose } = await consented();
   await dispose();
   const { id } = rig.trader;

@@ -19,9 +19,9 @@ interface Claims {
 }
 
 /**
- * Earlier versions recorded into one folder, also where computers share it. And the library may have been copied from a
- * computer that broke down in a trade. Moves this computer's own trades from there to where they are recovered or released
- * like all others. Answers the names of their manifests.
+ * Moves this computer's own trades to where they are recovered or released like all others, and answers the names of their
+ * manifests. They may lie in the folder into which all computers recorded up to schema 4 of the library, or in that of a
+ * computer that broke down in a trade, and whose library was copied here.
  */
 export async function takeOverEarlier(videosFolder: string, claims: Claims): Promise<string[]> {
   const earlier = earlierFoldersBeside(defaultClipsRoot(videosFolder));

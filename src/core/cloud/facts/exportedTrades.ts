@@ -2,7 +2,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { tradesIn } from "#model/trades.ts";
 
-/** The edit may have changed since the export. Those of earlier builds did not note what they had played. */
+/** The edit may have changed since the export, which notes what it plays, but in libraries up to schema 4. */
 export const playedByExport = (clip: ClipRecord) =>
   clip.lastExport?.segments ?? effectiveEdit(clip).plan?.segments;
 

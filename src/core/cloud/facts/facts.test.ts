@@ -9,7 +9,7 @@ import { toPutClipMetadataRequest } from "./clipMetadata.ts";
 import { cloudFactsMatch, toCreateClipRequest } from "./clipRequests.ts";
 import { factsOwed } from "./mergedFacts.ts";
 
-/** As the clips of earlier versions have it. */
+/** As clips in libraries up to schema 4 have it. */
 const STORED_ESTIMATE =
   "The result is estimated: what a part of the position had made could not be read before it was closed.";
 

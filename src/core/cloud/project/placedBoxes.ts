@@ -8,9 +8,8 @@ import { asOlderDesign } from "#model/layouts/designAge.ts";
 import { type ClipLayout, fitOf } from "#model/layouts/layout.ts";
 
 /**
- * The service and earlier builds draw an edit's camera and regions only as plain boxes in the exported picture. So a
- * recipe has those boxes, and in `placed` the camera and regions as the user placed them, for the editor of another
- * computer.
+ * The service draws an edit's camera and regions only as plain boxes in the exported picture. So a recipe has those boxes,
+ * and in `placed` the camera and regions as the user placed them, for the editor of another computer.
  */
 
 type Edit = NonNullable<ClipRecord["userEdit"]>;

@@ -94,8 +94,8 @@ function showsWholeSession({
 }: ClipRecord): boolean {
   if (!webcamPath) return false;
   if (!vault || !isInside(webcamPath, vault.directory)) return true;
-  // The first versions copied the whole session's camera into the clip's folder. If it is in the cloud already, it is
-  // not sent again.
+  // Up to schema 4 of the library, a clip's folder got the whole session's camera. Where that is in the cloud already, it
+  // is not sent again.
   return !cloudProject && webcamOffsetSeconds < -LONGEST_CAMERA_LEAD_SECONDS;
 }
 

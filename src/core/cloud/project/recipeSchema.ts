@@ -45,7 +45,7 @@ const editPlan = z.looseObject({
   segments: z.array(editSegment).min(1).max(CLOUD_MAX_EDIT_SEGMENTS),
 });
 
-/** These travel in the clip's `autoEdit`: earlier builds and the service refuse a new field beside the others. */
+/** These travel in the clip's `autoEdit`: the service refuses a new field beside the others. */
 export const CARRIED_FIELDS = ["merge", "continuesClipId"] as const;
 
 const clipFields = {

@@ -426,7 +426,7 @@ test("a layout has the design that was saved last on any computer, and is there 
   // The other computer has cut the clip with the design that it still has.
   const old = { ...withNumber, updatedAt: monday };
   expect(await open(old)).toEqual({ shown: 0, isToBeSaved: true, isEdited: false });
-  // An earlier version there gave it another id.
+  // It came there from the cloud, and got another id.
   expect(await open({ ...old, id: `cloud-${id}-1` })).toMatchObject({ shown: 0, isToBeSaved: true });
   // The clip is being edited here.
   await layouts.saveLayout(withNumber, monday);

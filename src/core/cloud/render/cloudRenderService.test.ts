@@ -178,7 +178,7 @@ test("without a keychain the sessions are not stored, but asked for again", asyn
   expect(computer.state.renders.all).toHaveLength(1);
 });
 
-test("a request that an earlier build saved goes on in its own sessions", async () => {
+test("a request that was saved with plain addresses goes on in its own sessions", async () => {
   const computer = await setUp();
   await computer.interruptAt(UPLOAD);
   const [{ sealedUploads, ...entry }] = computer.saved();

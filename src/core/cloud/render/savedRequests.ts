@@ -23,7 +23,7 @@ export interface CloudRenderJobEntry extends PreparedInputs {
   accountId: string;
   /** The idempotency key of the job's creation. */
   requestId: string;
-  /** The recipe's layout as the service is told of it. Earlier builds told it the recipe's own. */
+  /** The recipe's layout as the service is told of it; absent where it was told the recipe's own. */
   drawnLayout?: ClipLayout;
   outputPath: string;
   previewPath: string;
@@ -38,7 +38,7 @@ export interface CloudRenderJobEntry extends PreparedInputs {
   jobId?: string;
   /** The upload sessions, sealed; absent where this computer cannot seal. */
   sealedUploads?: string;
-  /** The upload sessions unsealed, as earlier builds saved them. */
+  /** The upload sessions in plain text, as they are no longer saved. */
   uploads?: unknown;
   sourceReused?: boolean;
   submitted?: boolean;

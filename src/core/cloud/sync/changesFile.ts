@@ -8,8 +8,8 @@ type Change = readonly [key: string, entry: unknown];
 
 /**
  * Beside a file that has become too large to be written for each change: a line for each entry that has changed since.
- * The first line names the writing that they belong to. To any other they would not apply, as when an earlier version,
- * which does not know them, has written the file.
+ * The first line names the writing that they belong to. To any other they would not apply, as when a backup was
+ * copied over the file.
  */
 export class ChangesFile {
   /** The large file as it was last written here. */

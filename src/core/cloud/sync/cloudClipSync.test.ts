@@ -1052,7 +1052,7 @@ describe("a project", () => {
     }
   });
 
-  test("of a recording has that poster also where an earlier version has sent the exported still", async () => {
+  test("of a recording has that poster also where the exported still was sent before", async () => {
     const [rawPath, still] = [join(folder.path, "white.mp4"), join(folder.path, "black.jpg")];
     await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=1", rawPath);
     await ffmpeg("-f", "lavfi", "-i", "color=black:s=64x48:d=1", "-frames:v", "1", still);
@@ -1071,7 +1071,7 @@ describe("a project", () => {
   });
 
   test.each(["before", "after"])(
-    "of an earlier version's recording leaves the video and poster of another computer that are listed %s it is looked at",
+    "of a recording whose poster may be another's leaves the video and poster of another computer that are listed %s it is looked at",
     async (when) => {
       const rawPath = join(folder.path, "white.mp4");
       await ffmpeg("-f", "lavfi", "-i", "color=white:s=64x48:d=1", rawPath);
@@ -1430,7 +1430,7 @@ describe("a post", () => {
   test.each([
     ["is made", false],
     ["gives way to a newer export", true],
-  ])("that an earlier version of Velmora has left waiting %s", async (_, isReplaced) => {
+  ])("that waits in a journal without the name of its video %s", async (_, isReplaced) => {
     const clip = rig.addClip(1000, { exportPath: rig.file(500, ".mp4") });
     service.faults.fail(POST, { status: 503, times: 99 });
     await upload(clip, { source: "export", postWhenSynced: true });

@@ -8,8 +8,8 @@ import { isRecord } from "#model/isRecord.ts";
 import { SHA256_HEX } from "../storage/checksums.ts";
 
 /**
- * Where one clip stands with the cloud library. Entries are stored flat, as earlier versions write and read them. Members
- * with a default may be missing from an older file.
+ * Where one clip stands with the cloud library. Entries are stored flat, as version 1 of the journal has them. Members with
+ * a default may be missing there.
  */
 
 const count = z.int().min(0).default(0);
@@ -103,7 +103,7 @@ const queueSchema = z.object({
   /** The clip as it was exported; it is saved as the project in place of the live record. */
   project_snapshot: z.custom<ClipRecord>(isRecord).nullable().default(null),
   thumbnail_uploaded: flag,
-  /** Absent from what earlier versions wrote. Their poster of a recording may show an export that was to stay here. */
+  /** Where a journal lacks it, the poster of a recording may show an export that was to stay here. */
   thumbnail_is_of_video: z.literal(true).default(true),
   thumbnail_attempts: count,
   metadata_uploaded: flag,
@@ -163,10 +163,10 @@ export function patched(entry: JournalEntry, { cloud, ...patch }: EntryPatch): J
 
 export const MAX_AUTO_RETRIES = 6;
 
-/** How a refusal begins of which earlier versions stored the sentence alone. */
+/** How a refusal begins of which a journal may have the sentence alone. */
 const CAMERA_REFUSED = "This export includes your camera track";
 
-/** Reads an entry of any version. */
+/** Reads also an entry that lacks what was added to version 1 of the journal. */
 export const storedEntrySchema = z.preprocess((stored) => {
   if (!isRecord(stored)) return stored;
   const { attempts, post_when_synced } = stored;
@@ -182,7 +182,7 @@ export const storedEntrySchema = z.preprocess((stored) => {
     ...stored,
     ...(error && { error }),
     ...(isPosterDoubtful && { thumbnail_uploaded: false }),
-    // The first versions kept the flag when the post had long been refused, or the upload given up.
+    // There the flag was kept when the post had long been refused, or the upload given up.
     post_when_synced: post_when_synced === true && (!error || isPassing(error)),
   };
 }, entrySchema);

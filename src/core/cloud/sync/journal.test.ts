@@ -89,7 +89,7 @@ test("a journal that is copied to a new computer, on which Velmora has begun to 
   expect(storedJournal(path)).toMatchObject({ a: { state: "synced" } });
 });
 
-/** As the first version wrote it. Whatever has come since must be read from a file that lacks it. */
+/** What every journal of version 1 has. Whatever was added must be read from a file that lacks it. */
 const entry = {
   ...{ clip_id: "a", state: "synced", blocked_reason: null, error: null, attempts: 0 },
   ...{ bytes_sent: 0, bytes_total: 0, media_tracks_included: false, cloud_created: false, upload: null },
@@ -97,7 +97,7 @@ const entry = {
   ...{ synced_at: null, queued_at: null, updated_at: "2026-01-02T10:00:00.000Z" },
 };
 
-test("a journal of an earlier version is taken over, and a change that comes before the load joins it", async () => {
+test("a journal that lacks all that was added is taken over, and a change that comes before the load joins it", async () => {
   const { open, path } = journals();
   const error = {
     code: "profile_handle_required",
@@ -137,7 +137,7 @@ test("a journal of an earlier version is taken over, and a change that comes bef
   });
 });
 
-test("what an earlier version knows of a clip is written as it was, and of every other clip as much", async () => {
+test("what a journal tells of a clip is written as it was, and of every other clip as much", async () => {
   const { open, path } = journals();
   const known = {
     ...entry,
@@ -248,7 +248,7 @@ test("a change that cannot be written stands, is reported, and goes with the nex
   expect([journal.lastError(), storedJournal(path).a?.state]).toEqual([null, "paused"]);
 });
 
-test("in a large journal a change costs only itself, is there after a kill, and gives way to what an earlier version wrote", async () => {
+test("in a large journal a change costs only itself, is there after a kill, and gives way to a file that replaces the whole", async () => {
   const { open, path } = journals();
   const first = open();
   const ids = Array.from({ length: 500 }, (_, index) => `clip-${index}`);
@@ -273,8 +273,8 @@ test("in a large journal a change costs only itself, is there after a kill, and 
   const atStart = readFileSync(path, "utf8");
   await next.update("clip-7", { state: "queued" });
   expect(readFileSync(path, "utf8")).toBe(atStart);
-  const { writing: _unknownToIt, ...ofEarlierVersion } = JSON.parse(readFileSync(path, "utf8"));
-  writeFileSync(path, JSON.stringify(ofEarlierVersion));
+  const { writing: _, ...unnamed } = JSON.parse(readFileSync(path, "utf8"));
+  writeFileSync(path, JSON.stringify(unnamed));
   const last = open();
   await last.load();
   expect(last.get("clip-7")?.state).toBe("paused");

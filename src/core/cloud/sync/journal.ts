@@ -39,7 +39,7 @@ import { viewOf } from "./view.ts";
 
 const fileSchema = z.object({
   version: z.literal(1),
-  /** The account that the journal belongs to; absent from what earlier versions wrote. */
+  /** The account that the journal belongs to. Where none is named, it is that of whoever was signed in last. */
   account_id: z.string().nullish(),
   clips: z.record(z.string(), z.unknown()),
   /** Names this writing to the file of changes. */
@@ -184,7 +184,7 @@ export class CloudSyncJournal extends EventEmitter<{
   /** Resolves when every change so far has been written, or has failed to be. What follows stays in memory. */
   close(): Promise<void> {
     return this.writes.run(async () => {
-      // Earlier versions read this file alone, and a backup may have been copied over it.
+      // The file is to tell everything by itself, and a backup may have been copied over it.
       const isOutdated = this.entries.size > 0 && !this.changes.isSpare(await fileBytes(this.filePath));
       if (this.file === "known" && isOutdated) await this.writeWhole().catch(() => {});
       this.file = "closed";

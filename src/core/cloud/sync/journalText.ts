@@ -1,7 +1,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 
 /**
- * The journal's file is JSON, as every version reads it. A line for each entry lets one of many years be read and written
+ * The journal's file is JSON. A line for each entry lets one of many years be read and written
  * with pauses for everything else.
  */
 
@@ -25,7 +25,7 @@ export function* journalText(
   yield Buffer.from(`${lines.join("")}\n${END}\n`);
 }
 
-/** The content of such a file, or of one that an earlier version has written. */
+/** The content of such a file, or of JSON with other line breaks. */
 export async function parseJournal(bytes: Buffer): Promise<unknown> {
   let from = bytes.indexOf("\n") + 1;
   const head = bytes.toString("utf8", 0, from).trimEnd();

@@ -220,7 +220,7 @@ const hasWish = (entry: JournalEntry): boolean => isToBePosted(entry) || entry.a
 
 /**
  * What becomes of an entry whose post is taken back. Once the service was asked for it, nobody can say whether it is made,
- * and an earlier version has given way to it: then nothing of the clip stays public.
+ * and has replaced the clip's last post: then nothing of the clip stays public.
  */
 export const calledOff = ({ post_asked, posted }: JournalEntry, pressedAt: string): EntryPatch => ({
   post: null,

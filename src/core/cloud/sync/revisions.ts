@@ -11,7 +11,7 @@ export const exportRevision = (clip: ClipRecord): string | null =>
 export function projectRevision(clip: ClipRecord, mediaTracks: boolean): string {
   const { userEdit, autoEdit, template, layoutId, lastExport, merge } = clip;
   const edit = [userEdit, autoEdit, template, layoutId, lastExport?.settings];
-  // Earlier versions saved merged clips without their trades, and those are to be saved anew.
+  // A merged clip whose project lacks its trades is to be saved anew.
   const typed = merge?.parts.flatMap(({ symbol, symbolEditedAt }) => (symbolEditedAt ? symbol : [])) ?? [];
   const trades = merge ? [merge.mergedAt, ...typed] : [];
   const state = canonicalJson([

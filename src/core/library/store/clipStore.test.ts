@@ -183,7 +183,7 @@ describe("reading", () => {
       { pnlTimeline: [{ atSeconds: 1, pnl: 5, unit: "USD" }] },
     ],
     [
-      "footage of an earlier build is named",
+      "footage that is no list of segments is named",
       { segments: undefined, segmentPaths: ["/old/1.mp4", "/old/2.mp4"] },
       {
         hasGaps: true,
@@ -295,7 +295,7 @@ describe("reading", () => {
   });
 });
 
-describe("ids of earlier builds", () => {
+describe("ids that tell the session", () => {
   const legacyId = "clip-session-1700000000000-1";
   const newId = "94792a7a-8688-576e-956a-be1455d57c79";
 

@@ -54,7 +54,7 @@ test.each([
     expect(onDisk()).toMatchObject({ schemaVersion: 2, layouts: [{}, { id: SQUARE }] });
 });
 
-test("starters that an earlier version wrote look as this one draws them, unless the user has changed them", async () => {
+test("starters that were stored as they looked then look as they do now, unless the user has changed them", async () => {
   const written = (id: string, fields: object) => {
     const [chart] = builtInLayouts().find((layout) => layout.id === id)!.elements;
     const time = "2026-01-01T00:00:00.000Z";

@@ -21,7 +21,7 @@ export interface MigratedClips extends ClipIdMigration {
   changed: boolean;
 }
 
-/** Gives clips with an id of earlier builds the one that their session has today, and renames their folders to match. */
+/** Gives clips whose id tells their session the one that it has today, and renames their folders to match. */
 export async function migrateLegacyClipIds(
   clips: readonly ClipRecord[],
   deletedClipIds: readonly string[],

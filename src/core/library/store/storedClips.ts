@@ -45,7 +45,7 @@ export function readListedClip(entry: unknown): ListedClip | undefined {
   return { ...listed, segments: { length: isRecord(segments) ? Number(segments.length) : 0 } };
 }
 
-/** Brings a record of an earlier build into today's form. */
+/** Brings a record of any schema into today's form. */
 function migrateClip(entry: Record<string, unknown>): Record<string, unknown> {
   const { entryPrice: _entry, exitPrice: _exit, segmentPaths, ...record } = entry;
   if (!Array.isArray(record.segments)) {

@@ -10,7 +10,7 @@ export type StoreSettingsPatch = SettingsPatch &
 
 export const freshSettings = (): AppSettings => settingsSchema.parse({});
 
-/** Pre-roll and post-roll defaults of the first builds; nobody chose them. */
+/** Pre-roll and post-roll defaults of schema 1; nobody chose them. */
 const FIRST_DEFAULTS = { preRollSeconds: 120, postRollSeconds: 30 };
 
 /** Reads stored settings of any shape: a damaged one falls back to its default, and costs no other. */
@@ -24,7 +24,7 @@ export function normaliseSettings(stored: unknown, schemaVersion: number): AppSe
     settings.preRollSeconds = DEFAULT_SETTINGS.preRollSeconds;
     settings.postRollSeconds = DEFAULT_SETTINGS.postRollSeconds;
   }
-  // Earlier versions kept a mode that nobody had chosen, which outlasted the end of cloud rendering.
+  // Up to schema 4, a mode that nobody had chosen was kept, and outlasted the end of cloud rendering.
   if (!("renderingOffUntold" in known) && !settings.cloudRenderingEnabled)
     settings.exportSettings.exportMode = undefined;
   return settings;

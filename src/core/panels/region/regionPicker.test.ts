@@ -69,7 +69,7 @@ const region = (width: number, framedIn?: typeof LARGE) => ({ x: 0, y: 0, width,
 test.each([
   ["that was framed in a larger one stays as it was", region(0.9, LARGE), 1536, region(0.9, LARGE)],
   ["that cannot leave out as much here is framed anew", region(0.8, LARGE), 1520, region(1520 / 1920, HERE)],
-  ["of an earlier version is framed anew", region(0.9), 1728, region(0.9, HERE)],
+  ["that was framed in one of unknown size is framed anew", region(0.9), 1728, region(0.9, HERE)],
 ])("confirmed as it is shown over a source, a region %s", async (_, initial, width, confirmed) => {
   const { picked, opened } = start({ initial });
   await opened;

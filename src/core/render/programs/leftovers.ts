@@ -50,7 +50,7 @@ async function endProgramsIn(tempRoot: string): Promise<void> {
 export const unfinishedName = (name: string, extension: string): string =>
   `.${name}-${process.pid}-${uniqueMilliseconds()}-${markOfThisComputer()}.tmp${extension}`;
 
-/** Earlier versions named no computer. */
+/** One without a computer's mark is of this one. */
 const UNFINISHED_NAME = /^\..+-(\d+)-\d+(?:-(computer-\w+))?\.tmp\b/;
 
 let lastMilliseconds = 0;

@@ -169,7 +169,7 @@ function middleFirst(segments: readonly SegmentRef[]): SegmentRef[] {
   return [middle ?? inOrder.at(-1)!, ...inOrder];
 }
 
-/** Deletes a clip's still, also one of an earlier version, which no later start would look for. */
+/** Deletes a clip's still, also one in the folder that all computers shared, where no later start looks for it. */
 export async function removeStill(path = ""): Promise<void> {
   if (STILL.test(basename(path))) await rm(path, { force: true });
 }

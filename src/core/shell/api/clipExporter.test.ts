@@ -518,7 +518,7 @@ test.each([
   },
 );
 
-test("a camera that an earlier build placed in one layout keeps its proportions in the file of another", async () => {
+test("a camera that was placed in one layout, without a note of its canvas, keeps its proportions in the file of another", async () => {
   const { store, exporter, renders } = await setUp();
   const frame = { x: 0, y: 0.5, width: 0.64, height: 0.36 };
   const userEdit = {

@@ -191,7 +191,7 @@ export class ExportRun {
     // The public version may lack the voice that a later file has.
     const { includeCameraAudio: hasVoice = true } = clip.lastExport?.settings ?? {};
     const isAsQuiet = !hasVoice || isVoiced(clip, this.posted);
-    // Of a file of an earlier build nobody knows that it shows no face. A new one says so.
+    // A file that does not tell whether it shows a face may have one. A new one tells it.
     const mayGo = !showsTrader(clip) || account?.state.mediaTracksConsented();
     return isInLayout && isAsQuiet && mayGo && (await isFilledFile(clip.exportPath)) ? clip : undefined;
   }

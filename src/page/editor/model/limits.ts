@@ -57,7 +57,7 @@ export function sanitizeRect(rect: Rect): Rect | undefined {
   return Math.min(width, height) < MIN_REGION_FRACTION ? undefined : { x, y, width, height };
 }
 
-/** A stored box within the limits. Merges made by earlier builds may hold boxes that are too small. */
+/** A stored box within the limits. Merges in libraries up to schema 4 may hold boxes that are too small. */
 export const keptRect = (rect: Rect): Rect =>
   sanitizeRect(rect) ?? clampWebcamRect(rect, MIN_REGION_FRACTION);
 

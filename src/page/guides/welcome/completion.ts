@@ -1,6 +1,6 @@
 import { readFlag, setFlag } from "../../logic/browserStorage.ts";
 
-/** Older versions kept the completion only here; the settings are what counts now. */
+/** The page's storage tells it from before the settings did, which are what counts now. */
 const WELCOME_COMPLETED_KEY = "velmora.welcome.v1.completed";
 
 export const hasCompletedWelcome = (): boolean => readFlag(WELCOME_COMPLETED_KEY);

@@ -59,7 +59,7 @@ test("a trade under way belongs to the computer that records it", async () => {
   expect(existsSync(clip!.webcamPath!)).toBe(true);
 });
 
-test("what an earlier version has left of a trade is recovered by its own computer alone", async () => {
+test("what is left of a trade in the folder into which all computers recorded is recovered by its own computer alone", async () => {
   const { desk } = await deskInTrade();
   const cache = captureCacheFolder(desk.videosFolder);
   const earlier = dirname(cache);

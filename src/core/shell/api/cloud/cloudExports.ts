@@ -205,7 +205,7 @@ export class CloudExports {
     const { services, account } = this;
     const { clip, accountId, outputPath } = entry;
     const { layout } = entry.recipe;
-    // A request that an earlier build has sent may have drawn the camera in the layout's own box.
+    // Without a `drawnLayout`, the service may have drawn the camera in the layout's own box.
     const withoutCamera = effectiveEdit(clip).camera?.hidden && !hasCameraBox(layout);
     const result = await cloudResult(job, outputPath);
     const still = this.stillOf(services.clips.current(clip.id), result);
