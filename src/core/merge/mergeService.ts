@@ -266,7 +266,7 @@ export class ClipMergeService {
     if (!keepsFaces && camera?.filmed.length && faceless.length > 0)
       warn(
         `The merged clip lacks the camera of ${faceless.join(", ")}`,
-        "Without an edit a clip's own video shows no camera. Place it in the clip's editor, and merge again.",
+        "To include it, place the camera in the clip's editor and merge again.",
       );
     const recorded = sources.map(({ clip, probe }) => ({ ...clip, recordedSize: probe.picture }));
     const mayShowMore = (clip: ClipRecord) =>
@@ -275,7 +275,7 @@ export class ClipMergeService {
     if (uncovered)
       warn(
         `The merged clip may show more of ${uncovered}`,
-        "It is framed like its first clip. Look in the editor for what layouts, regions, captions and crops hide in the clips' own videos.",
+        "Check in the editor that everything you had covered is still hidden.",
       );
   }
 
@@ -322,7 +322,7 @@ export class ClipMergeService {
     } catch (error) {
       if (this.deletedOf([clip])) throw error;
       losses.push(
-        `${tickerOf(clip)}: the camera recording at ${path} could not be used (${describeError(error)}), so the merged clip has neither its picture nor its sound.`,
+        `${tickerOf(clip)}: the camera recording at ${path} could not be used (${describeError(error)}), so the merged clip lacks its picture and sound.`,
       );
       return [{ durationSeconds }];
     }
