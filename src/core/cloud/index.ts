@@ -9,7 +9,6 @@ export type { CloudRenderJobEntry } from "./render/savedRequests.ts";
 export { LibrarySources, type LibrarySourcesOptions } from "./sources/librarySources.ts";
 export {
   editFingerprintOf,
-  editsPending,
   isOlderEdit,
   noteRedesign,
   receiptAfterSave,

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { z } from "zod";
+import { cloudLacks } from "#contract/projectState.ts";
 import type { ProjectObject } from "#contract/service/clips.ts";
 import { DesktopApiError, isGone } from "#core/account/index.ts";
 import { describeError, isFilledFile, withTimeLimit } from "#core/common/index.ts";
@@ -8,7 +9,7 @@ import { receiptOf, receiptOfGone, withReceipt } from "#model/receipts.ts";
 import { abortable } from "../project/failures.ts";
 import { MAX_PROJECT_BYTES } from "../project/inputs.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
-import { editsPending, revisionOf, standingTo } from "../sources/receipt.ts";
+import { revisionOf, standingTo } from "../sources/receipt.ts";
 import { holdsFile, SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
 import type { AccountClips, CloudClip } from "./accountClips.ts";
 import { ensureClipThumbnail } from "./clipThumbnail.ts";
@@ -63,7 +64,7 @@ export class Hydration {
         if (isAway) this.tellUnchecked(error);
         return await this.mark(
           { downloadState: "ready", downloadedBytes: clip.cloudSource.totalBytes },
-          wasDeleted && !editsPending(clip, this.owned.accountId)
+          wasDeleted && cloudLacks(clip, this.owned.accountId) === "nothing"
             ? receiptOfGone(clip, this.owned.accountId)
             : undefined,
         );
@@ -245,7 +246,7 @@ export class Hydration {
 
   private pendingReceipt(clip: CloudClip): Partial<ClipRecord> {
     const { accountId } = this.owned;
-    if (!editsPending(clip, accountId)) return {};
+    if (cloudLacks(clip, accountId) === "nothing") return {};
     const revision = revisionOf(clip, accountId);
     return withReceipt(clip, { ...receiptOf(clip, accountId), accountId, revision, localEditsPending: true });
   }

@@ -1,3 +1,4 @@
+import { cloudLacks } from "#contract/projectState.ts";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { isGone, isPassing, toDesktopApiError } from "#core/account/index.ts";
 import { isFilledFile } from "#core/common/index.ts";
@@ -7,7 +8,6 @@ import { receiptOf } from "#model/receipts.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { totalsOf, withLatestTickers } from "#model/trades.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
-import { editsPending } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 import { lacksVoice, type SavedEdit, savedLayoutOf, settledEdit, tradeLinksOf } from "./savedEdit.ts";
 import { followTickers, type ListedRecord, renameMergedTrades } from "./tickers.ts";
@@ -63,7 +63,7 @@ export async function listCloudClips(
   };
   // An edit that was made here stays, and the version is read once, for its layout alone.
   const isUnread = (clip: ClipRecord) =>
-    !editsPending(clip, owned.accountId) ||
+    cloudLacks(clip, owned.accountId) === "nothing" ||
     owned.versionsRead.get(clip.id) !== listed.get(clip.id)?.project_revision;
   const behind = owned.use.store
     .getClips(isOlder)
@@ -84,7 +84,7 @@ async function adopt(owned: AccountClips, cloud: CloudClipRecord): Promise<boole
   if (known?.cloudSource?.accountId === owned.accountId) return true;
   const other = store.getClip(id);
   // It holds an edit that its account's cloud library lacks.
-  if (other?.cloudSource && editsPending(other, other.cloudSource.accountId)) return false;
+  if (other?.cloudSource && cloudLacks(other, other.cloudSource.accountId) !== "nothing") return false;
   const clip = placeholder(cloud, owned.accountId);
   if (!clip?.cloudSource) return false;
   if (Number.isSafeInteger(revision)) clip.cloudSource.latestProjectRevision = revision!;

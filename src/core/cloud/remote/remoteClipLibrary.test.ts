@@ -6,6 +6,7 @@ import { expect, onTestFinished, test } from "vitest";
 import type { AccountCommand } from "#contract/account/commands.ts";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { cloudEditFingerprint } from "#contract/editFingerprint.ts";
+import { cloudLacks } from "#contract/projectState.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
 import { isInside, sha256Of } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
@@ -24,7 +25,7 @@ import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { toPnlReading } from "../facts/pnlReading.ts";
 import { portableClipMetadata, portableSettings } from "../project/recipe.ts";
-import { editFingerprintOf, editsPending, lacksDesign, noteRedesign } from "../sources/receipt.ts";
+import { editFingerprintOf, lacksDesign, noteRedesign } from "../sources/receipt.ts";
 import { RemoteClipLibrary } from "./remoteClipLibrary.ts";
 
 const DOWNLOAD = "GET /storage/objects/:token";
@@ -419,7 +420,11 @@ test("a layout has the design that was saved last on any computer, and is there 
     const clip = await remote.ensure(id);
     expect([clip.layoutId, layouts.getLayouts().length]).toEqual(["layout", count]);
     const shown = layouts.getLayout("layout")!.elements.length;
-    return { shown, isToBeSaved: lacksDesign(clip, trader.id), isEdited: editsPending(clip, trader.id) };
+    return {
+      shown,
+      isToBeSaved: lacksDesign(clip, trader.id),
+      isEdited: cloudLacks(clip, trader.id) !== "nothing",
+    };
   };
   const tuesday = { ...cleaned, updatedAt: "2026-03-03T10:00:00.000Z" };
   expect(await open(tuesday)).toEqual({ shown: 0, isToBeSaved: false, isEdited: false });
@@ -471,7 +476,7 @@ test("a listed clip brings the new design of its layout, and one that was delete
     saveInCloud({ userEdit }, layout);
     const clip = await remote.ensure(id);
     expect([layouts.getLayout("layout"), effectiveEdit(clip).layoutId]).toEqual([undefined, "layout"]);
-    expect(editsPending(clip, trader.id)).toBe(false);
+    expect(cloudLacks(clip, trader.id)).toBe("nothing");
   }
 });
 
@@ -780,7 +785,7 @@ test.each(["another computer", "this computer"])(
     expect(stored().symbol).toBe("MES1!");
     // Its project still has the old ticker.
     const opened = await (stored().cloudSource ? remote.ensure(id) : remote.refreshLocalProject(id));
-    expect([opened.symbol, editsPending(opened, trader.id)]).toEqual(["MES1!", false]);
+    expect([opened.symbol, cloudLacks(opened, trader.id)]).toEqual(["MES1!", "nothing"]);
 
     const chooseOffline = () =>
       change({ symbol: "CL1!", symbolEditedAt: new Date().toISOString(), cloudSymbol: stored().symbol });

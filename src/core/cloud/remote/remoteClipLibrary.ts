@@ -1,9 +1,10 @@
 import { EventEmitter } from "node:events";
 import type { DesktopEvent } from "#contract/desktopApi.ts";
+import { cloudLacks } from "#contract/projectState.ts";
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { receiptOf } from "#model/receipts.ts";
-import { editsPending, lacksDesign, revisionOf } from "../sources/receipt.ts";
+import { lacksDesign, revisionOf } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import { ProjectConflict } from "../sync/steps/projectRules.ts";
 import { AccountClips, NOT_THE_OWNER, type RemoteLibraryOptions } from "./accountClips.ts";
@@ -176,7 +177,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     const isOwed = (clip: ClipRecord) =>
       clip.cloudSource?.accountId === accountId &&
       lacksDesign(clip, accountId) &&
-      !editsPending(clip, accountId) &&
+      cloudLacks(clip, accountId) === "nothing" &&
       !refusedDesigns.has(clip.id);
     const save = async (id: string) => {
       const clip = owned.find(id);

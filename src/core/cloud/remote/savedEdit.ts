@@ -1,4 +1,5 @@
 import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
+import { cloudLacks } from "#contract/projectState.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { parseTime } from "#core/common/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
@@ -17,10 +18,8 @@ import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../proje
 import {
   type AnsweredProject,
   editFingerprintOf,
-  editsPending,
   hasSavedSince,
   isOlderEdit,
-  lacksVoiceAlone,
   noteRedesign,
   receiptOfUnsaved,
   revisionOf,
@@ -61,7 +60,7 @@ export async function settledEdit(
   if (recipe.layout && owned.use.layouts.getLayout(recipe.layout.id)) await importLayout(owned, saved);
   if (clip.autoEdit?.isVoiced === false && owned.use.store.getClip(id))
     await owned.use.clips.apply(id, (latest) =>
-      latest.autoEdit?.isVoiced === undefined && editsPending(latest, owned.accountId)
+      latest.autoEdit?.isVoiced === undefined && cloudLacks(latest, owned.accountId) !== "nothing"
         ? { autoEdit: withVoice(latest, false) }
         : undefined,
     );
@@ -226,7 +225,7 @@ export function fieldsOfSavedEdit(
 ): Partial<ClipRecord> {
   // A layout that is missing here or there stays named. It may hide a part of the recording, so no video is made without it.
   const savedId = recipe.layout?.id ?? clip.userEdit?.selectedLayoutId;
-  const isVoiceNews = lacksVoice(clip, known) || lacksVoiceAlone(known, accountId);
+  const isVoiceNews = lacksVoice(clip, known) || cloudLacks(known, accountId) === "voice";
   const isVoiced = isVoiceNews ? known.autoEdit?.isVoiced : undefined;
   const layoutId = layout?.id ?? savedId;
   const edit = {

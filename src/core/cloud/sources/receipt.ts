@@ -1,4 +1,5 @@
 import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
+import { cloudLacks } from "#contract/projectState.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipChanges, ClipStore } from "#core/library/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
@@ -70,27 +71,6 @@ export function receiptsAfterEdit(
   return asNoted(receipts.map((receipt) => ({ ...receipt, localEditsPending: isPending(receipt) })));
 }
 
-/** Whether the clip holds an edit that the account's cloud library lacks, or may lack. */
-export function editsPending(clip: ClipRecord, accountId: string | null): boolean {
-  const receipt = receiptOf(clip, accountId);
-  if (!receipt) return false;
-  const { localEditsPending, savedEditFingerprint: saved } = receipt;
-  return localEditsPending || (saved !== undefined && !isSameEdit(saved, cloudEditFingerprint(clip)));
-}
-
-/**
- * Whether all that the cloud lacks of the clip's edit is whether the trader is heard. That goes with any edit, so it keeps no
- * newer one away.
- */
-export function lacksVoiceAlone(clip: ClipRecord, accountId: string | null): boolean {
-  const saved = receiptOf(clip, accountId)?.savedEditFingerprint;
-  return (
-    saved !== undefined &&
-    editsPending(clip, accountId) &&
-    isSameEdit(saved, cloudEditFingerprint(clip), ["isVoiced"])
-  );
-}
-
 /** Whether the account's cloud library has a project of the clip, which is shown through this layout. */
 export const isSavedWith = (layoutId: string, accountId: string | null) => (clip: ListedClip) =>
   receiptOf(clip, accountId)?.revision !== undefined && effectiveEdit(clip).layoutId === layoutId;
@@ -119,10 +99,6 @@ export const lacksDesign = (clip: ClipRecord, accountId: string | null): boolean
   const { revision, savedEditFingerprint, hasOldDesign } = receiptOf(clip, accountId) ?? {};
   return revision !== undefined && (hasOldDesign ?? savedEditFingerprint === undefined);
 };
-
-/** Whether the account's cloud library is known to hold the very edit that the clip shows. */
-export const isSaved = (clip: ClipRecord, accountId: string | null): boolean =>
-  Boolean(receiptOf(clip, accountId)?.revision) && !editsPending(clip, accountId);
 
 /** The newest version of the clip's project that this computer has had. */
 export const revisionOf = (clip: ClipRecord, accountId: string | null): number | undefined =>
@@ -206,8 +182,7 @@ export function standingTo(
   if (isLate || (project.revision < revision && !isNewest)) return "newer";
   // A clip that was never downloaded has no edit of its own.
   const isHere = !clip.cloudSource || clip.cloudSource.sourceSha256 !== undefined;
-  const isEdited = editsPending(clip, accountId) && !lacksVoiceAlone(clip, accountId);
-  if (isHere && !takeLatest && (isOurExport || isEdited))
+  if (isHere && !takeLatest && (isOurExport || cloudLacks(clip, accountId) === "edit"))
     return clip.cloudSource && !hasRecordingsOf(clip, project) ? "edited-before" : "edited";
   return revision === project.revision && isMadeOn(project, clip, accountId) ? "same" : "older";
 }

@@ -1,11 +1,12 @@
 import { EventEmitter } from "node:events";
 import { setTimeout as pause } from "node:timers/promises";
 import type { CloudClipView } from "#contract/account/section.ts";
+import { projectStateOf } from "#contract/projectState.ts";
 import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { receiptOf, receiptOfGone } from "#model/receipts.ts";
-import { isSaved, lacksDesign } from "../sources/receipt.ts";
+import { lacksDesign } from "../sources/receipt.ts";
 import { cameraRefusal } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -161,7 +162,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // An edit that was saved while the clip was exported is not replaced by the older one that the export shows.
     const snapshotNow = () => {
       const clip = wish.projectSnapshot && clips.getClip(clipId);
-      const exported = clip && isSaved(clip, accountId) ? clip : wish.projectSnapshot;
+      const exported =
+        clip && projectStateOf(clip, accountId).state === "synced" ? clip : wish.projectSnapshot;
       return exported && snapshotOf(exported);
     };
     const { awaited_export, post } = before;
@@ -230,7 +232,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const latest = clips.getClip(exported.id);
     // The render has stored its older edit over one that was saved meanwhile, which is therefore saved again: the clip's, or
     // the one before it.
-    const isSavedNow = latest && isSaved({ ...latest, cloudProject }, accountId);
+    const isSavedNow = latest && projectStateOf({ ...latest, cloudProject }, accountId).state === "synced";
     const saved = isSavedNow ? snapshotOf(latest) : journal.of(exported.id).project_snapshot;
     const isOlder = (saved?.userEdit?.updatedAt ?? "") < (exported.userEdit?.updatedAt ?? "");
     await journal.update(exported.id, {

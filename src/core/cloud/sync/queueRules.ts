@@ -1,4 +1,5 @@
 import type { AccountErrorRecord, DesktopAccountErrorCode } from "#contract/account/errors.ts";
+import { cloudLacks } from "#contract/projectState.ts";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { accountError, isPassing, publicClipPageUrl, toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
@@ -6,7 +7,7 @@ import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { isSameVideo } from "#model/exporting/exportFreshness.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
 import { tradesOfExport } from "../facts/exportedTrades.ts";
-import { editsPending, lacksDesign } from "../sources/receipt.ts";
+import { lacksDesign } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import {
   type EntryPatch,
@@ -403,7 +404,7 @@ export function postEndedElsewhere(
 export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord, accountId: string | null): boolean =>
   (lacksDesign(clip, accountId) ||
     entry.cloud.project_fingerprint !== projectRevision(clip, entry.media_tracks_included)) &&
-  (entry.cloud.project_fingerprint === null || !editsPending(clip, accountId));
+  (entry.cloud.project_fingerprint === null || cloudLacks(clip, accountId) === "nothing");
 
 /** Another computer has put its own video in the place of the one that was sent from here. */
 export function isAnothersVideo({ cloud, upload }: JournalEntry, { objects }: CloudClipRecord): boolean {

@@ -1,5 +1,6 @@
 import type { ClipProjectSyncState } from "#contract/desktopApi.ts";
 import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
+import { projectStateOf } from "#contract/projectState.ts";
 import { isGone, isPassing, toDesktopApiError } from "#core/account/index.ts";
 import {
   type CloudRenderJobEntry,
@@ -183,13 +184,7 @@ export class ProjectStates {
   }
 
   private stateOf(clip: ClipRecord): ClipProjectSyncState {
-    const { id: clipId, cloudSource } = clip;
-    const receipt = receiptOf(clip, this.accountId);
-    if (!receipt?.revision) return { clipId, state: "not-synced" };
-    const dirty =
-      receipt.localEditsPending || !isSameEdit(receipt.savedEditFingerprint, cloudEditFingerprint(clip));
-    const latestRevision = cloudSource?.latestProjectRevision;
-    return { clipId, state: dirty ? "dirty" : "synced", revision: receipt.revision, latestRevision };
+    return projectStateOf(clip, this.accountId);
   }
 
   private tell(payload: ClipProjectSyncState): ClipProjectSyncState {

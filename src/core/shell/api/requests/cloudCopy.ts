@@ -1,7 +1,8 @@
 import type { DesktopNotice } from "#contract/desktopApi.ts";
+import { cloudLacks } from "#contract/projectState.ts";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { isGone } from "#core/account/index.ts";
-import { editsPending, OPENING_DEADLINE_MS } from "#core/cloud/index.ts";
+import { OPENING_DEADLINE_MS } from "#core/cloud/index.ts";
 import type { RemovedFolder } from "#core/library/index.ts";
 import type { AccountGraph } from "#core/online/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -50,7 +51,8 @@ export function cloudCopyNotice(
   if (copy) {
     const end = state.section().cloud.retention_ends_at;
     const until = end ? ` until ${dayOf(end)}` : "";
-    const edit = editsPending(clip, state.ownerOfClips) ? ` ${LOST_EDIT[leftTo ?? "nowhere"]}` : "";
+    const edit =
+      cloudLacks(clip, state.ownerOfClips) !== "nothing" ? ` ${LOST_EDIT[leftTo ?? "nowhere"]}` : "";
     return copy.post && !entry?.take_down
       ? {
           level: "warning",

@@ -1,11 +1,12 @@
 import { Check, CloudUpload, RefreshCw, TriangleAlert, X } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
+import { projectStateOf } from "#contract/projectState.ts";
 import { desktop } from "../../../store/desktop.ts";
 import { activeAccountId, errorMessage, useAccountStore } from "../../../store/index.ts";
 import { Button, FieldError, IconButton, Popover } from "../../../ui/index.ts";
 import { isDirty } from "../clipDocument.ts";
 import { useClip, useDocument, useEditor } from "../context.ts";
-import { editorCloudSyncPresentation, initialEditorCloudState } from "./cloudSyncView.ts";
+import { editorCloudSyncPresentation } from "./cloudSyncView.ts";
 import { askForAccess, useUploadButton } from "./sharing.ts";
 
 /** The upload button. Once the clip is in the cloud, it tells whether this edit is. Give it the account as its key. */
@@ -105,7 +106,7 @@ export function EditorCloudSync() {
             <X />
           </IconButton>
           <p className="vl-muted">{view.message}</p>
-          {status?.state === "error" && <FieldError>{status.error}</FieldError>}
+          {status.state === "error" && <FieldError>{status.error}</FieldError>}
           {upload.notice && <p className="ce-note">{upload.notice}</p>}
           {view.conflict && (
             <>
@@ -151,7 +152,7 @@ export function EditorCloudSync() {
 function useProjectStatus(uploadLabel: string) {
   const clip = useClip();
   const accountId = useAccountStore((state) => activeAccountId(state.section));
-  const [status, setStatus] = useState(() => initialEditorCloudState(clip, accountId));
+  const [status, setStatus] = useState(() => projectStateOf(clip, accountId));
   const project = JSON.stringify([clip.cloudProject, clip.cloudSource?.latestProjectRevision]);
   // biome-ignore lint/correctness/useExhaustiveDependencies: the project and the upload are the reasons to ask again
   useEffect(() => {

@@ -1,22 +1,10 @@
 import type { ClipProjectSyncState } from "#contract/desktopApi.ts";
-import type { ClipRecord } from "#model/clip.ts";
-import { receiptOf } from "#model/receipts.ts";
-
-/** What the record says of the clip's cloud project, until the core has been asked. */
-export function initialEditorCloudState(
-  clip: ClipRecord,
-  accountId: string | null,
-): ClipProjectSyncState | undefined {
-  const { revision, localEditsPending } = receiptOf(clip, accountId) ?? {};
-  return revision ? { clipId: clip.id, state: localEditsPending ? "dirty" : "synced", revision } : undefined;
-}
 
 export function editorCloudSyncPresentation(
-  status: ClipProjectSyncState | undefined,
+  { state, revision = 0, latestRevision = 0 }: ClipProjectSyncState,
   localEdits: boolean,
   saving: boolean,
 ) {
-  const { state, revision = 0, latestRevision = 0 } = status ?? {};
   const busy = saving || state === "saving";
   const synced = state === "synced" || state === "dirty" || revision > 0;
   const dirty = localEdits || state === "dirty";

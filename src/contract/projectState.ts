@@ -1,0 +1,27 @@
+import type { ClipRecord } from "#model/clip.ts";
+import { receiptOf } from "#model/receipts.ts";
+import type { ClipProjectSyncState } from "./desktopApi.ts";
+import { cloudEditFingerprint, isSameEdit } from "./editFingerprint.ts";
+
+/**
+ * What the account's cloud library lacks of the clip's edit, as far as is known. Whether the trader is heard goes with any
+ * edit, so a "voice" alone keeps no newer one away.
+ */
+export function cloudLacks(
+  clip: ClipRecord,
+  accountId: string | null | undefined,
+): "nothing" | "voice" | "edit" {
+  const { savedEditFingerprint: saved, localEditsPending } = receiptOf(clip, accountId) ?? {};
+  const edit = cloudEditFingerprint(clip);
+  if (saved === undefined || isSameEdit(saved, edit)) return localEditsPending ? "edit" : "nothing";
+  return isSameEdit(saved, edit, ["isVoiced"]) ? "voice" : "edit";
+}
+
+/** The same as the editor shows it, while no save runs or has failed. */
+export function projectStateOf(clip: ClipRecord, accountId: string | null): ClipProjectSyncState {
+  const { id: clipId, cloudSource } = clip;
+  const { revision } = receiptOf(clip, accountId) ?? {};
+  if (!revision) return { clipId, state: "not-synced" };
+  const state = cloudLacks(clip, accountId) === "nothing" ? "synced" : "dirty";
+  return { clipId, state, revision, latestRevision: cloudSource?.latestProjectRevision };
+}
