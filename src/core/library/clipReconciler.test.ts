@@ -424,7 +424,7 @@ describe("settings from a backup are known to be older", () => {
     return store.isFromBackup(await libraryTimeIn(clipsRoot));
   };
 
-  test.each(["this version", "the version before the last update"])(
+  test.each(["schema 5", "schema 4"])(
     "though only clips of other computers have changed since (%s)",
     async (version) => {
       const settings = dirname(drive);
@@ -436,7 +436,7 @@ describe("settings from a backup are known to be older", () => {
       onTestFinished(() => void vi.useRealTimers());
       await new ClipChanges(store, vault()).apply(A, () => ({}));
       expect(await open()).toBe(false);
-      if (version === "this version") writeFileSync(join(settings, "state-clips.jsonl"), backup);
+      if (version === "schema 5") writeFileSync(join(settings, "state-clips.jsonl"), backup);
       else writeFileSync(join(settings, "state.json"), JSON.stringify(earlier));
       expect(await open()).toBe(true);
       await followFoundFolders(store, clipsRoot, { isStart: true });
@@ -526,7 +526,7 @@ describe("a lost library", () => {
     });
     for (const id of [A, B]) await addClipIn(join(clipsRoot, id), id, edited(1));
     const backup = readFileSync(clipsPath(), "utf8");
-    const clipsOfEarlierBuild = store.getClips();
+    const clipsInState = store.getClips();
     vi.setSystemTime(Date.now() + 3_600_000);
     onTestFinished(() => void vi.useRealTimers());
     await addClipIn(join(clipsRoot, A), A, edited(2));
@@ -535,12 +535,12 @@ describe("a lost library", () => {
     for (const damaged of [backup, "", withDamagedEdit]) {
       const putBack = () => {
         writeFileSync(clipsPath(), damaged);
-        if (!damaged) writeFileSync(statePath(), JSON.stringify({ clips: clipsOfEarlierBuild }));
+        if (!damaged) writeFileSync(statePath(), JSON.stringify({ clips: clipsInState }));
       };
       putBack();
       const opened = new ClipStore(statePath(), { logger: silentLogger });
       await opened.load();
-      expect(opened.isFromBackup(await libraryTimeIn(clipsRoot))).toBe(damaged === backup);
+      expect(opened.isFromBackup(await libraryTimeIn(clipsRoot))).toBe(damaged !== withDamagedEdit);
       putBack();
       await reopen(clipsRoot);
       expect([editOf(A), editOf(B)]).toEqual([2, 1]);

@@ -108,7 +108,6 @@ export class ClipStore {
   private lastWriteError: string | undefined;
   /** When the library that was loaded had been written, in epoch milliseconds. */
   private loadedFrom = 0;
-  private isTimeNoted = false;
   /** The clips that were read without their edit or their footage, which their folders may tell. */
   private readonly incomplete: string[] = [];
   /** What the state file holds. One that has the clips, too, has to be replaced. */
@@ -227,7 +226,7 @@ export class ClipStore {
    * this computer's own library: another one that shares the clips is no backup.
    */
   isFromBackup(folderTime: number): boolean {
-    return this.isTimeNoted && folderTime > this.loadedFrom + CERTAINLY_LATER_MS;
+    return this.loadedFrom > 0 && folderTime > this.loadedFrom + CERTAINLY_LATER_MS;
   }
 
   /** The deleted clips whose folders may still be there. */
@@ -446,7 +445,6 @@ export class ClipStore {
     });
     this.incomplete.push(...this.clips.withoutLists.filter((id) => this.clips.listed(id)?.vault));
     this.loadedFrom = this.clips.writtenAt;
-    this.isTimeNoted = this.loadedFrom > 0;
 
     const trade = await this.tradeFile.readJson();
     if (trade.type === "read" && isRecord(trade.value))
@@ -536,10 +534,11 @@ export class ClipStore {
   ): Promise<void> {
     if (stored.openTrade) this.trade = this.readTrade(stored, this.file);
     const legacy: ClipRecord[] = [];
-    let count = 0;
+    let [count, latestTime] = [0, ""];
     // A value that is no list is kept with what cannot be read.
     for (const entry of [stored.clips ?? []].flat().reverse()) {
       const clip = readStoredClip(entry);
+      if (clip) latestTime = [latestTime, ...timesOf(clip)].sort().at(-1)!;
       if (!clip) rejected.unshift(entry);
       else if (isLegacyId(clip.id)) legacy.unshift(clip);
       else this.clips.put(withNewerEdit(clip, this.clips.listed(clip.id)));
@@ -561,8 +560,8 @@ export class ClipStore {
         );
     }
     if (this.incomplete.length > 0) this.file.keepOriginal();
-    // Also where that file was copied over a newer library: the journal beside it is as old.
-    this.loadedFrom = latestTimeIn(this.listClips()) + FOLDER_DELAY_MS;
+    // The file does not say when it was written. It may have been copied over a newer library, which is beside it.
+    this.loadedFrom = Date.parse(latestTime || "1970") + FOLDER_DELAY_MS;
   }
 
   private readTrade(stored: Record<string, unknown>, file: StoreFile): OpenTrade {
@@ -595,12 +594,9 @@ const CERTAINLY_LATER_MS = 60_000;
 /** A clip's folder was written so long after such a file, at most, but on the slowest disks. */
 const FOLDER_DELAY_MS = 10_000;
 
-/** The file does not say when it was written. It was not before the latest time that it tells. */
-function latestTimeIn(clips: readonly ListedClip[]): number {
-  const times = clips.flatMap(({ vault, userEdit, lastExport }) => [
-    vault?.adoptedAt ?? "",
-    userEdit?.updatedAt ?? "",
-    lastExport?.completedAt ?? "",
-  ]);
-  return Date.parse(times.sort().at(-1) || "1970");
-}
+/** The library was not written before these. */
+const timesOf = ({ vault, userEdit, lastExport }: ListedClip): string[] => [
+  vault?.adoptedAt ?? "",
+  userEdit?.updatedAt ?? "",
+  lastExport?.completedAt ?? "",
+];
