@@ -195,11 +195,10 @@ export async function buildServices(
     cutCamera: (...part) => renderer.cutCamera(...part),
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
-  const folderTime = await libraryTimeIn(clipsRoot);
+  const isOutdated = store.isOutdated(await libraryTimeIn(clipsRoot));
   const isFromBackup = store.isFromBackup(await ownLibraryTimeIn(clipsRoot));
   const compared = store.whole.then(() => reconcile(store, clipsRoot, reconciler));
   // With the clips of many years, the window opens meanwhile and shows the newest. But what is outdated must not be edited.
-  const isOutdated = store.isOutdated(folderTime);
   if (isOutdated) store.readRest();
   if (isOutdated || store.isWhole) await compared;
   store.whole = compared.then(() => {});
