@@ -21,7 +21,6 @@ import {
   hasSavedSince,
   isOlderEdit,
   noteRedesign,
-  receiptOfUnsaved,
   revisionOf,
 } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -56,11 +55,11 @@ export async function settledEdit(
   const saved = await readSavedEdit(owned, id, signal, totalTimeoutMs);
   if (!saved.isOurExport && (await savedAgain(owned, saved)))
     return settledEdit(owned, id, signal, totalTimeoutMs);
-  const { recipe, clip } = saved;
-  if (recipe.layout && owned.use.layouts.getLayout(recipe.layout.id)) await importLayout(owned, saved);
-  if (clip.autoEdit?.isVoiced === false && owned.use.store.getClip(id))
-    await owned.use.clips.apply(id, (latest) =>
-      latest.autoEdit?.isVoiced === undefined && cloudLacks(latest, owned.accountId) !== "nothing"
+  const { store, clips, layouts } = owned.use;
+  if (layouts.getLayout(saved.recipe.layout?.id ?? "")) await importLayout(owned, saved);
+  if (store.getListedClip(id))
+    await clips.apply(id, (latest) =>
+      lacksVoice(latest, saved.clip) && cloudLacks(latest, owned.accountId) !== "nothing"
         ? { autoEdit: withVoice(latest, false) }
         : undefined,
     );
@@ -122,7 +121,10 @@ async function savedAgain(
   await use.clips.apply(id, (latest) =>
     isReplaced(latest)
       ? {
-          ...withReceipt(latest, receiptOfUnsaved(latest, project, accountId)),
+          ...withReceipt(latest, {
+            ...{ accountId, revision: expectedRevision, localEditsPending: true },
+            savedEditFingerprint: editFingerprintOf(project, latest),
+          }),
           ...(lacksVoice(latest, saved) && { autoEdit: withVoice(latest, false) }),
         }
       : undefined,
@@ -160,8 +162,8 @@ export function savedLayoutOf({
 }
 
 /**
- * Which trades the clip shows. An earlier build's project may not tell what is known here, and none tells the tickers that
- * were typed since.
+ * Which trades the clip shows. Not every project tells what is known here, and none tells the tickers that were typed
+ * since.
  */
 export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> => ({
   ...Object.fromEntries(CARRIED_FIELDS.map((field) => [field, clip[field] ?? known[field]])),
@@ -189,8 +191,8 @@ export async function importLayout(owned: AccountClips, saved: SavedEdit): Promi
 }
 
 /**
- * Earlier versions gave a layout another id on each computer, which named the clip that it came with, and knew it again by
- * its looks.
+ * A layout that was saved under the name of the clip with which it had come to another computer, as up to schema 4 of the
+ * library. It is known again by its looks.
  */
 function importedBefore(
   { use: { store, layouts } }: AccountClips,
@@ -212,9 +214,9 @@ export const factsLackedBy = (known: ClipRecord, { clip }: SavedEdit): Partial<C
     ).map((field) => [field, clip[field]]),
   );
 
-/** Whether the saved edit does not know that the voice was left out here: the copy that told it was deleted meanwhile. */
-export const lacksVoice = ({ autoEdit }: ClipRecord, known: ClipRecord): boolean =>
-  autoEdit?.isVoiced === undefined && known.autoEdit?.isVoiced === false;
+/** Whether the one edit does not know that the voice was left out of the other. It stays out. */
+export const lacksVoice = (one: ClipRecord, other: ClipRecord): boolean =>
+  one.autoEdit?.isVoiced === undefined && other.autoEdit?.isVoiced === false;
 
 /** The fields that make a record hold the saved edit, with the receipt that says so. */
 export function fieldsOfSavedEdit(
@@ -236,7 +238,6 @@ export function fieldsOfSavedEdit(
     layoutId,
     userEdit: clip.userEdit && { ...clip.userEdit, selectedLayoutId: layoutId },
   };
-  // Earlier versions gave a layout another id on each computer.
   const isSame = layoutId === savedId && isVoiced === undefined;
   const hasOldDesign = !isSame || (layout && recipe.layout && isNewerDesign(layout, recipe.layout));
   return {

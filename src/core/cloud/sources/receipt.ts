@@ -116,7 +116,7 @@ export function namesEdit(clip: ClipRecord, accountId: string | null): boolean {
  */
 export function isMadeOn(project: CloudClipProject, clip: ClipRecord, accountId: string | null): boolean {
   const saved = receiptOf(clip, accountId)?.savedEditFingerprint;
-  // Where a layout was left out, or an earlier version has saved the clip, the number is all that is known.
+  // Where the edit was taken with another layout or voice, the number is all that is known.
   return saved === undefined
     ? revisionOf(clip, accountId) === project.revision
     : isSameEdit(editFingerprintOf(project, clip), saved);
@@ -136,18 +136,6 @@ export function isOlderEdit(project: CloudClipProject, clip: ClipRecord, account
     !isMadeOn(project, clip, accountId)
   );
 }
-
-/** The receipt of a clip whose edit is to be saved over that of the project. */
-export const receiptOfUnsaved = (
-  clip: ClipRecord,
-  project: CloudClipProject,
-  accountId: string,
-): Receipt => ({
-  accountId,
-  revision: project.revision,
-  savedEditFingerprint: editFingerprintOf(project, clip),
-  localEditsPending: true,
-});
 
 export interface AnsweredProject {
   project: CloudClipProject;
