@@ -60,11 +60,13 @@ export function PrivacyCard({ boot, access }: PrivacyCardProps) {
           : "Screen Recording is the only required grant."
       }
       help={
-        <Badge>
-          <code>
-            {granted}/{rows.length}
-          </code>
-        </Badge>
+        rows.length > 0 && (
+          <Badge>
+            <code>
+              {granted}/{rows.length}
+            </code>
+          </Badge>
+        )
       }
     >
       {permissionsError && (
