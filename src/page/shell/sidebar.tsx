@@ -73,13 +73,14 @@ export function Sidebar() {
       </nav>
 
       <div className="sidebar-foot">
-        <AccountRail onSignIn={exitLocalOnly} />
+        {/* Above the card, whose buttons would move otherwise. */}
         {active && (
           <p className="recording-lamp" role="status">
             <span className="vl-dot vl-dot--error vl-dot--pulse" />
             Recording
           </p>
         )}
+        <AccountRail onSignIn={exitLocalOnly} />
         <PrivacyLine />
       </div>
     </aside>
