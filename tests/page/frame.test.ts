@@ -278,6 +278,19 @@ test("a toast goes after six seconds, one with a button after twelve, and none w
   await expect.poll(() => toasts.count()).toBe(0);
 });
 
+test("a notice in the title bar leaves the engine's status free", async () => {
+  await open({ inWorkspace: true });
+  await page.locator(".clip-thumbnail").first().click();
+  await page.evaluate(() => {
+    const message = "/Videos/Velmora/Clips".repeat(20);
+    window.stub.push({ type: "notice", payload: { level: "info", title: "Clip saved", message } });
+  });
+  const notice = (await page.locator(".toast").boundingBox())!;
+  const status = (await page.locator(".engine-status").boundingBox())!;
+  expect(notice.y).toBeLessThan(status.y + status.height);
+  expect(notice.x).toBeGreaterThan(status.x + status.width);
+});
+
 test.each([740, 540])("no notice comes under a pointer that rests at a height of %i", async (y) => {
   await open({ inWorkspace: true });
   await page.mouse.move(1100, y);

@@ -100,7 +100,12 @@ function Toast({ toast: { id, level, title, message, action }, buttons }: ToastP
           {action.label}
         </Button>
       )}
-      <IconButton label="Dismiss notification" size={buttons} onClick={() => dismissToast(id)}>
+      <IconButton
+        label="Dismiss notification"
+        size={buttons}
+        className="toast-close"
+        onClick={() => dismissToast(id)}
+      >
         <X />
       </IconButton>
     </div>
