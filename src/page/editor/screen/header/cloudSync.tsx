@@ -76,6 +76,7 @@ export function EditorCloudSync() {
       </Button>
     );
   }
+  const Unsaved = status?.state === "error" ? TriangleAlert : CloudUpload;
   const saveLabel = view.conflict ? "Replace cloud version" : "Save edited changes";
   return (
     <Popover
@@ -93,9 +94,7 @@ export function EditorCloudSync() {
           hint={view.warning ? "Edited changes are not saved to cloud" : "View cloud sync status"}
         >
           <span className="vl-truncate">{label}</span>
-          {view.warning && (
-            <TriangleAlert className="ce-warning" role="img" aria-label="Edited changes not saved to cloud" />
-          )}
+          {view.warning && <Unsaved role="img" aria-label="Edited changes not saved to cloud" />}
         </Button>
       )}
     >

@@ -48,8 +48,7 @@ export function Header() {
             {formatPnl(clip.pnl, clip.pnlUnit)}
           </strong>
         )}
-        <span className="ce-space" />
-        <ExportStatus />
+        <ClipWarning />
         <PostControls key={`post-${accountEpoch}`} />
         <span className="ce-rule" />
         <SaveStatus />
@@ -77,20 +76,38 @@ export function Header() {
 }
 
 function UploadNotice() {
-  const { id } = useClip();
   const { notice } = useUploadButton();
-  const view = useAccountStore((state) => state.cloudClips[id]);
+  return (
+    notice && (
+      <p role="status" className="ce-status ce-upload-notice">
+        <Info /> {notice}
+      </p>
+    )
+  );
+}
+
+/** What the clip's post or last export lacks of what is on the stage: one sentence, for what matters most. */
+function ClipWarning() {
+  const clip = useClip();
+  const { notice } = useUploadButton();
+  const view = useAccountStore((state) => state.cloudClips[clip.id]);
   const { isPublicOlder, isWaitingOlder } = useOlderPosts();
-  const isChanging = useWaitsForPost(id) || view?.to_be_taken_down;
+  const isChanging = useWaitsForPost(clip.id) || view?.to_be_taken_down;
   const advice = isChanging ? "" : " Replace it under Posted.";
   const older = isPublicOlder ? `Your public page shows an earlier version.${advice}` : undefined;
   const instead = notice ? "" : " To post this one instead, press “Waiting to post” and then “Post”.";
   const waiting = isWaitingOlder ? `An earlier version waits to be posted.${instead}` : undefined;
-  const problem = waiting ?? (notice ? undefined : (sharingProblem(view) ?? older));
-  if (!notice && !problem) return null;
+  const post = waiting ?? (notice ? undefined : (sharingProblem(view) ?? older));
+  const fault = useExportFault(clip);
+  const text = post ?? (fault && EXPORT_FAULTS[fault].label);
   return (
-    <p role="status" className={classes("ce-status ce-upload-notice", problem && "ce-status--warning")}>
-      {problem ? <TriangleAlert /> : <Info />} {notice} {problem}
+    <p
+      role="status"
+      className="ce-status ce-status--warning ce-clip-warning"
+      title={post ?? (fault && EXPORT_FAULTS[fault].detail)}
+    >
+      {text && <TriangleAlert />}
+      <span>{text}</span>
     </p>
   );
 }
@@ -111,18 +128,6 @@ function SaveStatus() {
     <span role="status" className={classes("ce-status ce-save", tone)}>
       {mark}
       <span className="vl-truncate">{text}</span>
-    </span>
-  );
-}
-
-function ExportStatus() {
-  const fault = useExportFault(useClip());
-  if (!fault) return null;
-  const { label, detail } = EXPORT_FAULTS[fault];
-  return (
-    <span role="status" className="ce-status ce-status--warning ce-outdated" title={detail}>
-      <TriangleAlert />
-      <span className="vl-truncate">{label}</span>
     </span>
   );
 }

@@ -48,8 +48,9 @@ export function PostControls() {
   const layout = useVelmoraStore(({ boot }) => boot?.layouts.find(({ id }) => id === layoutId));
   /** Why the last post was not made. Its text sends the trader here. */
   const refusal = cloud?.state !== "error" && sharingProblem(cloud);
-  const isPublicOlder = useOlderPosts().isPublicOlder || isEditedSincePosted(clip, layout, cloud, publicPost);
-  const isOlder = isPublicOlder || Boolean(refusal);
+  /** Nothing but this button tells it. */
+  const isOthersOlder = isEditedSincePosted(clip, layout, cloud, publicPost);
+  const isOlder = useOlderPosts().isPublicOlder || isOthersOlder || Boolean(refusal);
   // Only the list of the posts tells when another computer has posted the clip, and that may be anew.
   const isUntold = posted && publicId !== undefined && !cloud?.posted_video;
   const knownSince = cloud?.updated_at;
@@ -141,7 +142,7 @@ export function PostControls() {
             {...props}
             variant="ghost"
             density="compact"
-            icon={isOlder ? <TriangleAlert /> : <Check />}
+            icon={isOthersOlder ? <TriangleAlert /> : <Check />}
             busy={busy}
             hint="Manage this published clip"
           >
