@@ -246,7 +246,9 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     left?.close();
     const owned = accountId ? new AccountClips(accountId, this.options, send) : undefined;
     void owned?.removeLeftovers();
-    const found = store.whole.then(() => owned?.followDownloads());
+    const found = Promise.all([store.whole, accountId && this.takeStarters(accountId)]).then(() =>
+      owned?.followDownloads(),
+    );
     this.signIn = owned && {
       found,
       owned,
@@ -263,6 +265,11 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
       if (left) this.tellDownloadsOf(left);
     });
     return this.signIn;
+  }
+
+  private async takeStarters(accountId: string): Promise<void> {
+    const payload = await this.options.layouts.belongTo(accountId).catch(() => undefined);
+    if (payload) this.emit("event", { type: "layouts-changed", payload });
   }
 
   /** They take their room also where that account never signs in again, and nobody else sees them. */

@@ -103,6 +103,10 @@ export async function wholeComputer(
     );
   }
   const still = (_: unknown, path?: string) => write(path ?? join(folder, `${randomUUID()}.jpg`));
+  const renderClip = async (...[clip, , outputPath, , settings]: Parameters<RenderService["renderClip"]>) => {
+    await write(outputPath, videoOf(clip, settings!));
+    return { ...RENDERED, settings, outputPath, fileBytes: 40 };
+  };
   const renderer = {
     probe: async () => PROBED,
     probeClipSource: async () => PROBED,
@@ -110,10 +114,8 @@ export async function wholeComputer(
     materializeClipPreview: async ({ id }: ClipRecord, path: string) => ({ path: await write(path, id) }),
     writeThumbnail: (clip: ClipRecord, _: unknown, path?: string) => still(clip, path),
     runFfmpegCapture: async (args: string[]) => ({ code: 0, path: await write(args.at(-1)!) }),
-    async renderClip(...[clip, , outputPath, , settings]: Parameters<RenderService["renderClip"]>) {
-      await write(outputPath, videoOf(clip, settings!));
-      return { ...RENDERED, settings, outputPath, fileBytes: 40 };
-    },
+    renderClip,
+    renderClipWithLayout: renderClip,
   };
   Object.assign(rig.library, {
     renderer,
