@@ -29,17 +29,18 @@ export function signedIn(signIns: SignIns, account_id: string, now: string): Sig
   return [{ ...second, account_id: "", since: first.since }, ...later];
 }
 
-/** Whether the account signed out after the clip's trade had begun, and before the clip was finished. */
+/** Whether the account signed out after the clip's trade, and before the clip was finished. */
 export const hasOutlastedSignIn = (
-  { openedAt, vault, lastExport }: Pick<ListedClip, "openedAt" | "vault" | "lastExport">,
+  { closedAt, vault, lastExport }: Pick<ListedClip, "closedAt" | "vault" | "lastExport">,
   accountId: string,
   signIns: SignIns,
 ): boolean =>
   signIns.some(
-    ({ account_id, until }) =>
+    ({ account_id, since, until }) =>
       account_id === accountId &&
       until !== null &&
-      openedAt < until &&
+      since <= closedAt &&
+      closedAt <= until &&
       until < (lastExport?.completedAt ?? vault?.adoptedAt ?? ""),
   );
 
