@@ -16,10 +16,7 @@ import { KeptTrades } from "./keptTrades.ts";
 import { type Segment, Take } from "./take.ts";
 
 const ROUNDING_SECONDS = 0.01;
-/**
- * While a window is being resized, the video repeats its last picture, until the new size has stayed for this long. By then
- * its program has also drawn it for the screen that it is on, whose scale a region goes by.
- */
+/** While a window is being resized, the video repeats its last picture, until the new size has stayed for this long. */
 const RESIZE_REST_MS = 400;
 /** An open position's line may be gone for a moment, too, as when contracts are added. */
 const EXIT_REST_MS = 2_000;
@@ -59,14 +56,13 @@ export class Recorder {
   /** The takes that may still write, the oldest first. */
   private readonly unfinished = new Set<Take>();
   private flushed: Promise<void> = Promise.resolve();
-  private retryAt = 0;
+  private nextTakeAt = 0;
   /** Since when a position shows whose trade is not marked yet, with the frames of it that are not recorded. */
   private opening: { since: number; frames: Frame[] } | undefined;
   private lastRecorded: Frame | undefined;
   /** The video's size, and the moment since which the footage has it. */
   private video: Size & { since: number } = { width: 0, height: 0, since: 0 };
-  /** The source's size, and since when it has had it. */
-  private source: (Size & { since: number }) | undefined;
+  private source: Size & { since: number } = { width: 0, height: 0, since: 0 };
   private ring: Segment[] = [];
   private largestSegment = 0;
 
@@ -152,9 +148,12 @@ export class Recorder {
 
   record(frame: Frame): void {
     const { picture, takenAt } = frame;
-    if (!this.source || !sameSize(picture, this.source))
-      this.source = { ...sizeOf(picture), since: this.source ? takenAt : -Infinity };
-    const isAtRest = takenAt - this.source.since >= RESIZE_REST_MS;
+    if (!sameSize(picture, this.source)) {
+      // Its program may still draw the window for the last screen, with larger panels than this one's scale tells.
+      if ((picture.scale ?? 1) < (this.source.scale ?? 0))
+        this.nextTakeAt = Math.max(this.nextTakeAt, takenAt + RESIZE_REST_MS);
+      this.source = { ...sizeOf(picture), since: takenAt };
+    }
     if (!this.wantsFrames) {
       // What showed after the last trade was no other one.
       this.endTake();
@@ -171,9 +170,9 @@ export class Recorder {
     if (this.take && !this.take.write(frame)) this.framesDropped += 1;
     const isResized =
       this.take && (!sameSize(picture, this.take.last.picture) || !sameSize(this.sizeFor(frame), this.video));
-    if (isResized && isAtRest) this.endTake();
+    if (isResized && takenAt - this.source.since >= RESIZE_REST_MS) this.endTake();
     if (this.take) return;
-    if (takenAt < this.retryAt || !isAtRest) {
+    if (takenAt < this.nextTakeAt) {
       this.interrupt();
       return;
     }
@@ -255,7 +254,7 @@ export class Recorder {
         if (isFullDisk(reason)) this.makeRoom(0);
         if (this.take !== take) return;
         this.restarts += 1;
-        this.retryAt = this.now() + RETRY_MS;
+        this.nextTakeAt = this.now() + RETRY_MS;
         this.endTake();
       },
     });
