@@ -39,6 +39,12 @@ function clipOn({ home }: OnlineComputer, symbol: string): ClipRecord {
   return clip;
 }
 
+function filmed(clip: ClipRecord): ClipRecord {
+  const webcamPath = join(clip.vault!.directory, "camera.mp4");
+  ffmpeg(..."-f lavfi -i color=magenta:s=160x120:r=10:d=4 -f lavfi -i sine=440:d=4".split(" "), webcamPath);
+  return { ...clip, webcamPath, webcamHasAudio: true };
+}
+
 async function start(computer: OnlineComputer, clips: ClipRecord[] = [], consents = true) {
   if (clips.length > 0) writeLibrary(computer.home, clips);
   await computer.open();
@@ -61,6 +67,9 @@ testOn(
     await start(desk, [clip]);
     const { page } = desk;
     await openInEditor(page, clip);
+    const stage = () =>
+      page.evaluate("JSON.stringify(document.querySelector('.ce-stage').getBoundingClientRect())");
+    const picture = await stage();
     const upload = service.faults.hold(FINALIZE);
     await page.click(button("Post"));
     await page.locate(button("Waiting to post"), 90_000);
@@ -78,6 +87,7 @@ testOn(
     expect(published(service, clip)).toBe(first);
 
     await page.waitForText("Your public page shows an earlier version.");
+    expect(await stage()).toBe(picture);
     await page.click(button("Posted"));
     await page.click({ role: "menuitem", name: "Post this version" });
     const second = await exportOf(desk, clip);
@@ -153,9 +163,9 @@ testOn(
 );
 
 testOn(
-  "the first Post goes on once its consent is given, and an export says whether it is posted",
+  "the first Post, of a filmed trade, goes on once its consent is given, and an export says whether it is posted",
   async ({ service, desk }) => {
-    const [posted, next] = [clipOn(desk, "AAA"), clipOn(desk, "BBB")];
+    const [posted, next] = [filmed(clipOn(desk, "AAA")), clipOn(desk, "BBB")];
     await start(desk, [posted, next], false);
     const { page } = desk;
     await openInEditor(page, posted);
@@ -184,15 +194,13 @@ testOn(
 testOn(
   "a filmed trade is posted without face and voice under a consent to the chart, and its next version has neither",
   async ({ service, desk }) => {
-    const clip = clipOn(desk, "XYZ");
-    const webcamPath = join(clip.vault!.directory, "camera.mp4");
-    ffmpeg(..."-f lavfi -i color=magenta:s=160x120:r=10:d=4 -f lavfi -i sine=440:d=4".split(" "), webcamPath);
+    const clip = filmed(clipOn(desk, "XYZ"));
     const { segments } = clip.autoEdit!;
     const lengths = { sourceDurationSeconds: 4, estimatedDurationSeconds: 3 };
     const updatedAt = "2026-01-02T11:00:00.000Z";
     // The camera was taken out, which leaves its sound.
     const userEdit = { ...lengths, segments, overlays: [], tracks: [], elements: [], updatedAt };
-    await start(desk, [{ ...clip, webcamPath, webcamHasAudio: true, userEdit }]);
+    await start(desk, [{ ...clip, userEdit }]);
     const { page } = desk;
     await openInEditor(page, clip);
     await page.click(button("Export"));

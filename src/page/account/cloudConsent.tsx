@@ -5,7 +5,14 @@ import { wasRecordedDuring } from "#model/trades.ts";
 import { countClips } from "../logic/clipFacts.ts";
 import { formatMegabytes } from "../logic/formats.ts";
 import { SYNC_BUTTON } from "../logic/posting.ts";
-import { type ConsentChoice, isRemoteClip, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import {
+  type ConsentChoice,
+  type ConsentPrompt,
+  isRemoteClip,
+  useAccountStore,
+  useShowsTrader,
+  useVelmoraStore,
+} from "../store/index.ts";
 import { Button, Dialog } from "../ui/index.ts";
 import "./cloud.css";
 
@@ -28,20 +35,23 @@ const NEVER_SENT = [
 ];
 
 export function CloudConsentHost() {
-  return useAccountStore((state) => state.consentPrompt) && <CloudConsentDialog />;
+  const prompt = useAccountStore((state) => state.consentPrompt);
+  return prompt && <CloudConsentDialog prompt={prompt} />;
 }
 
-function CloudConsentDialog() {
+function CloudConsentDialog({ prompt: { clipId, goOn } }: { prompt: ConsentPrompt }) {
   const library = useVelmoraStore((state) => state.boot?.clips) ?? [];
   const clips = library.filter((clip) => !isRemoteClip(clip));
   const isReading = useVelmoraStore((state) => (state.boot?.olderClips ?? 0) > 0);
   const pending = useAccountStore((state) => state.consentSubmitting);
   const othersSignedIn = useAccountStore((state) => state.section?.cloud.others_signed_in) ?? [];
   const others = clips.filter((clip) => wasRecordedDuring(clip, othersSignedIn)).length;
+  /** "Post" was pressed for a video that no consent to the chart alone covers. */
+  const postsTrader = useShowsTrader(library.find(({ id }) => id === clipId)) && goOn !== undefined;
   const { closeCloudConsent, enableCloudSync } = useAccountStore.getState();
   const [choice, setChoice] = useState<ConsentChoice>({
     autoUpload: true,
-    mediaTracks: false,
+    mediaTracks: postsTrader,
     uploadExisting: false,
   });
 
@@ -103,7 +113,7 @@ function CloudConsentDialog() {
         {option(
           "mediaTracks",
           MEDIA_TRACKS_LABEL,
-          "Off by default. When on, camera video and audio recorded with a clip are uploaded together with it.",
+          `${postsTrader ? "The video that you post has your face or voice in it, and needs this." : "Off by default."} When on, camera video and audio recorded with a clip are uploaded together with it.`,
         )}
         {option(
           "uploadExisting",

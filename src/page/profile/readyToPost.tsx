@@ -20,7 +20,7 @@ export function ReadyToPost() {
   const cloud = useAccountStore((state) => state.cloudClips);
   const posts = useAccountStore((state) => state.postedClips);
   const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
-  const { openUploadPrompt } = useAccountStore.getState();
+  const { openUploadPrompt, openCloudConsent } = useAccountStore.getState();
   const [asking, setAsking] = useState<ListedClip>();
   const newest = clips.find(({ id, cloudSource }) => !cloudSource && !isInCloud(cloud[id]));
   const ready = clips
@@ -31,6 +31,7 @@ export function ReadyToPost() {
     <Card
       title="Ready to post"
       description={`Posting publishes the export already in your cloud library, so only synced clips are here.${syncing ? "" : " Cloud sync is off, so nothing can be posted yet."}`}
+      actions={!syncing && <Button onClick={() => openCloudConsent()}>Turn on cloud sync</Button>}
       data-tour="profile-ready"
     >
       {ready.length === 0 ? (

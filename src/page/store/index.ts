@@ -5,6 +5,7 @@ export {
   type AccountStoreState,
   activeAccountId,
   type ConsentChoice,
+  type ConsentPrompt,
   isSignedIn,
   type UploadSource,
 } from "./account/state.ts";

@@ -1,7 +1,7 @@
 import { type AccountActions, isSignedIn, outcomeOf, refusalOf, withCloudClip } from "./state.ts";
 
 /** The version of the consent dialog's wording. It is recorded with every consent. */
-const COPY_VERSION = 5;
+const COPY_VERSION = 6;
 
 export const cloudActions: AccountActions<
   | "searchTickers"

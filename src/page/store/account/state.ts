@@ -29,7 +29,7 @@ export type UploadSource = "raw" | "export";
 type FieldsOf<Type extends AccountCommand["type"]> = Omit<Extract<AccountCommand, { type: Type }>, "type">;
 
 /** What has asked for the consent to cloud sync, and goes on once it is given. */
-interface ConsentPrompt {
+export interface ConsentPrompt {
   clipId?: string;
   /** Absent: the clip's upload. */
   goOn?: () => void;
