@@ -95,7 +95,7 @@ function ClipWarning() {
   const isChanging = useWaitsForPost(clip.id) || view?.to_be_taken_down;
   const advice = isChanging ? "" : " Replace it under Posted.";
   const older = isPublicOlder ? `Your public page shows an earlier version.${advice}` : undefined;
-  const instead = notice ? "" : " To post this one instead, press “Waiting to post” and then “Post”.";
+  const instead = notice ? "" : " Call it off to post this one.";
   const waiting = isWaitingOlder ? `An earlier version waits to be posted.${instead}` : undefined;
   const post = waiting ?? (notice ? undefined : (sharingProblem(view) ?? older));
   const fault = useExportFault(clip);
