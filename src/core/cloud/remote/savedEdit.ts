@@ -56,7 +56,8 @@ export async function settledEdit(
   if (!saved.isOurExport && (await savedAgain(owned, saved)))
     return settledEdit(owned, id, signal, totalTimeoutMs);
   const { store, clips, layouts } = owned.use;
-  if (layouts.getLayout(saved.recipe.layout?.id ?? "")) await importLayout(owned, saved);
+  const { layout } = saved.recipe;
+  if (layout && layouts.getLayout(layout.id)) await importLayout(owned, saved);
   if (store.getListedClip(id))
     await clips.apply(id, (latest) =>
       lacksVoice(latest, saved.clip) && cloudLacks(latest, owned.accountId) !== "nothing"

@@ -1,8 +1,8 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 
 /**
- * The journal's file is JSON. A line for each entry lets one of many years be read and written
- * with pauses for everything else.
+ * The journal's file is JSON. A line for each entry lets one of many years be read and written with pauses for everything
+ * else.
  */
 
 const ENTRIES_PER_TURN = 200;
