@@ -321,6 +321,8 @@ export const clipSchema = z.object({
     .object({
       accountId: nonEmpty,
       remote: z.literal(true),
+      /** It was recorded on this computer, and its own folder is away. */
+      isAway: z.boolean().optional(),
       downloadState: z.enum(["pending", "downloading", "ready", "failed"]),
       downloadedBytes: z.number().min(0).optional(),
       totalBytes: z.number().min(0).optional(),

@@ -106,13 +106,13 @@ async function cloneOrCopy(source: string, destination: string): Promise<void> {
   await copyFile(source, destination, constants.COPYFILE_FICLONE);
 }
 
-/** Another drive gets a copy, which has its name only once it is whole. */
+/** Another drive gets a copy, which has its name only once it is whole. The folder around it may be a link to that drive. */
 export async function moveFolder(from: string, to: string): Promise<void> {
   try {
     await moveFile(from, to);
   } catch (error) {
     if (!isNodeError(error, "EXDEV")) throw error;
-    const part = `${dirname(to)}-${basename(to)}.part`;
+    const part = `${await realpath(dirname(to))}-${basename(to)}.part`;
     await rm(part, { recursive: true, force: true });
     await cp(from, part, { recursive: true });
     await moveFile(part, to);

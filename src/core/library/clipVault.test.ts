@@ -1,8 +1,10 @@
 import {
   existsSync,
   mkdirSync,
+  type PathLike,
   readdirSync,
   readFileSync,
+  realpathSync,
   renameSync,
   rmSync,
   type StatsFs,
@@ -12,7 +14,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { rename, rm, statfs } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { beforeEach, describe, expect, onTestFinished, test, vi } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { silentLogger } from "../common/index.ts";
@@ -256,6 +258,24 @@ describe("deleting", () => {
     expect(await vault.remove("a")).toEqual({ removed: true, leftTo: "nowhere", directory, bytes: 13 });
     expect(await vault.remove("a")).toEqual({ removed: false, directory, bytes: 0 });
     expect(existsSync(join(cache, "1.m4s"))).toBe(true);
+  });
+
+  test("takes a download to the drive that the Clips folder is a link to", async () => {
+    const [drive, download] = [join(folder, "drive"), join(folder, "download")];
+    for (const each of [join(drive, "Clips"), download]) mkdirSync(each, { recursive: true });
+    symlinkSync(join(drive, "Clips"), vault.root());
+    writeFileSync(join(download, "raw.mp4"), "footage");
+    const isOnDrive = (path: PathLike) => realpathSync(dirname(String(path))).startsWith(drive);
+    vi.mocked(rename).mockImplementation(async (from, to) => {
+      if (isOnDrive(from) !== isOnDrive(to))
+        throw Object.assign(new Error("Another drive"), { code: "EXDEV" });
+      renameSync(from, to);
+    });
+    onTestFinished(() => void vi.mocked(rename).mockReset());
+    const clip = rawClip({ id: "a", rawPath: join(download, "raw.mp4") });
+    expect(await vault.removeDownload(clip, download)).toMatchObject({ removed: true });
+    expect(readdirSync(folder).sort()).toEqual([".clip-folders", "Clips", "cache", "drive"]);
+    expect(readdirSync(drive)).toEqual(["Clips"]);
   });
 
   test("deletes what cannot go to the trash", async () => {

@@ -253,15 +253,21 @@ export class ClipVault {
     });
   }
 
-  /** Removes a downloaded clip as any other: what can be played goes to the trash, and can be put back from there. */
+  /**
+   * Removes a downloaded clip as any other: what can be played goes to the trash, and can be put back from there. A folder of
+   * its own that is away goes once it is back.
+   */
   async removeDownload(clip: ClipRecord, download: string): Promise<RemovedFolder> {
+    const { isAway = false } = clip.cloudSource ?? {};
     try {
-      if (await isFilledFile(clip.rawPath)) await this.takeIn(clip, download);
-      else await rm(download, { recursive: true, force: true });
+      const isPlayable = await isFilledFile(clip.rawPath);
+      if (isPlayable && !isAway) await this.takeIn(clip, download);
+      else if (!isPlayable || !(await this.isTrashed(download)))
+        await rm(download, { recursive: true, force: true });
     } catch (error) {
       return { removed: false, directory: download, bytes: 0, error: describeError(error) };
     }
-    return this.remove(clip.id, { hadFolder: false });
+    return this.remove(clip.id, { hadFolder: isAway });
   }
 
   /**

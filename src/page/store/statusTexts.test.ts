@@ -32,8 +32,8 @@ test.each([
   expect(clipStatus(clip, stage, ratio).label).toBe(label);
 });
 
-test("a clip whose folder is away is not called another device's", () => {
-  const away = { ...remoteClip, cloudSource: { ...remoteClip.cloudSource!, projectRevision: 1 } };
+test("a clip of this computer whose folder is away is not called another device's", () => {
+  const away = { ...remoteClip, cloudSource: { ...remoteClip.cloudSource!, isAway: true } };
   expect([remoteClip, away].map((clip) => clipStatus(clip).detail)).toEqual([
     "Recorded on another device. Open this clip to download its recording and edit it.",
     "Its recording is not on this computer now. Open this clip to download its recording and edit it.",

@@ -46,9 +46,9 @@ export function clipStatus(
   if (remoteClipNeedsDownload(clip)) {
     const { label, message, failed } = remoteClipDownloadPresentation(clip);
     if (failed) return { label, detail: message, badge: "vl-badge--warning" };
-    // What has been on this computer before may have been recorded here, and its folder be away.
-    const wasHere = clip.cloudSource?.projectRevision !== undefined;
-    const origin = wasHere ? "Its recording is not on this computer now." : "Recorded on another device.";
+    const origin = clip.cloudSource?.isAway
+      ? "Its recording is not on this computer now."
+      : "Recorded on another device.";
     return {
       label,
       detail: `${origin} Open this clip to download its recording and edit it.`,

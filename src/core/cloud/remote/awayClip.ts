@@ -15,6 +15,7 @@ export async function listAsDownload(owned: AccountClips, id: string, signal: Ab
     cloudSource: {
       accountId,
       remote: true,
+      isAway: true,
       downloadState: "pending",
       projectRevision: known && receiptOf(known, accountId)?.revision,
       latestProjectRevision: project.revision,

@@ -124,6 +124,7 @@ export class Hydration {
       cloudSource: {
         accountId: owned.accountId,
         remote: true,
+        isAway: latest.cloudSource.isAway,
         downloadState: "ready",
         versionUpdate: false,
         downloadedBytes: totalBytes,

@@ -1,5 +1,5 @@
 import { randomBytes, randomUUID } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
@@ -10,7 +10,14 @@ import { cloudLacks } from "#contract/projectState.ts";
 import type { ObjectKind } from "#contract/service/clips.ts";
 import { isInside, sha256Of } from "#core/common/index.ts";
 import { eventually } from "#core/common/testing/eventually.ts";
-import { ClipChanges, ClipStore, ClipVault, followFoundFolders, LayoutStore } from "#core/library/index.ts";
+import {
+  ClipChanges,
+  ClipStore,
+  ClipVault,
+  finishDeletions,
+  followFoundFolders,
+  LayoutStore,
+} from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { accountRig } from "#core/online/testing/accountRig.ts";
 import { testLayout } from "#core/render/testing/testFootage.ts";
@@ -245,6 +252,32 @@ test("a clip whose folder is away is downloaded, and keeps an edit that the clou
   expect(stored()).toMatchObject({ quantity: 7, cloudProject: { localEditsPending: true } });
   expect(readFileSync(stored().rawPath!)).toEqual(recording);
 });
+
+test.each(["", ", though it was never downloaded"])(
+  "a clip that is deleted while its folder is away stays deleted when that returns%s",
+  async (circumstance) => {
+    const { remote, vault, store, trash, original, trader, faults, stored, id } = await setUp();
+    const directory = vault.directoryFor(id);
+    const place = { directory, adoptedAt: "2026", fileCount: 1, sourceBytes: 1, cameraCopied: false };
+    const cloudProject = { accountId: trader.id, revision: 1, localEditsPending: false };
+    const own = { ...original, vault: place, cloudProject };
+    await store.upsertClip(own);
+    if (circumstance) faults.fail(DOWNLOAD, { status: 404 });
+    await remote.ensureAway(id).catch(() => {});
+    const clip = stored();
+    await store.removeClip(id);
+    await remote.removeCache(clip, (download) => vault.removeDownload(clip, download));
+    expect(existsSync(remote.directoryFor(clip))).toBe(false);
+
+    rmSync(trash, { recursive: true, force: true });
+    mkdirSync(directory, { recursive: true });
+    await vault.writeSidecar(own);
+    await followFoundFolders(store, vault.root(), { isStart: true });
+    expect(store.getClips()).toEqual([]);
+    await finishDeletions(store, vault);
+    expect(existsSync(directory)).toBe(false);
+  },
+);
 
 test("a clip whose news a listing is bringing opens all the same from the cloud, or with the latest edit if that is chosen", async () => {
   const { remote, vault, store, faults, original, trader, id, recording, saveInCloud, pass } = await setUp();

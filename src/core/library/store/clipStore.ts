@@ -326,7 +326,7 @@ export class ClipStore {
     if (!clip) return false;
     this.dropClips([id]);
     // Also a download goes to the trash by way of the Clips folder.
-    if (!clip.cloudSource || clip.rawPath)
+    if (!clip.cloudSource || clip.cloudSource.isAway || clip.rawPath)
       this.state = {
         ...this.state,
         unfinishedDeletions: [...this.getUnfinishedDeletions(), id],
