@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, renameSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
@@ -70,3 +70,28 @@ test.each([
     expect((await readSidecar(directory))?.clip).toEqual({ ...clip, symbol: "GC" });
   },
 );
+
+test("late work on a deleted clip removes the folder that it has made, and not the one that was put back from the trash", async () => {
+  const folder = temporaryFolder(onTestFinished);
+  const store = new ClipStore(join(folder, "library.json"));
+  const vault = new ClipVault(join(folder, "Clips"), {
+    isDeleted: (id) => store.isClipDeleted(id),
+    moveToTrash: async (path) => renameSync(path, join(folder, "trash")),
+  });
+  const clips = new ClipChanges(store, vault);
+  const directory = vault.directoryFor("a");
+  mkdirSync(directory, { recursive: true });
+  const place = { directory, adoptedAt: "2026", fileCount: 0, sourceBytes: 0, cameraCopied: false };
+  await store.upsertClip(rawClip({ id: "a", vault: place }));
+  await clips.apply("a", () => ({ quantity: 7 }));
+  await store.removeClip("a");
+  await expect(clips.apply("a", () => ({}))).rejects.toThrow("no longer in the library");
+  expect(await vault.remove("a")).toMatchObject({ leftTo: "trash" });
+
+  mkdirSync(join(directory, "exports"), { recursive: true });
+  await expect(clips.assertKept("a")).rejects.toThrow();
+  expect(existsSync(directory)).toBe(false);
+  renameSync(join(folder, "trash"), directory);
+  await expect(clips.assertKept("a")).rejects.toThrow();
+  expect(readdirSync(directory)).toEqual(["clip.json"]);
+});

@@ -3,11 +3,11 @@ import type { ClipRecord } from "#model/clip.ts";
 import { laterThan } from "#model/laterTime.ts";
 import { receiptOfGone } from "#model/receipts.ts";
 import { withTickerOf } from "#model/trades.ts";
-import { withTimeLimit } from "../common/index.ts";
+import { exists, withTimeLimit } from "../common/index.ts";
 import { FOLDER_IS_AWAY, isFolderAway } from "./clipFolder.ts";
 import type { ClipVault } from "./clipVault.ts";
 import { isUntold, withNews } from "./sharedClip.ts";
-import { isNewsFor, readSidecar, sidecarOrigin } from "./sidecar.ts";
+import { isNewsFor, readSidecar, sidecarOrigin, sidecarPath } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 import { withNewerEdit } from "./store/newerEdit.ts";
 
@@ -115,9 +115,14 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
       await this.apply(id, (other) => withTickerOf(clip, other));
   }
 
-  /** Fails when the clip was deleted. Work that ended later may have made its folder anew, so that is removed again. */
+  /**
+   * Fails when the clip was deleted. Work that ended later may have made its folder anew, so that is removed again. One that
+   * describes the clip is still on its way to the trash, or was put back from there.
+   */
   async assertKept(id: string): Promise<void> {
-    if (this.store.isClipDeleted(id)) await this.vault.remove(id);
+    const isMadeAnew =
+      this.store.isClipDeleted(id) && !(await exists(sidecarPath(this.vault.directoryFor(id))));
+    if (isMadeAnew) await this.vault.remove(id);
     this.current(id);
   }
 }
