@@ -2,7 +2,7 @@ import type { CloudClipRecord, UpdateClipRequest } from "#contract/service/clips
 import { type CallOptions, isGone, toDesktopApiError } from "#core/account/index.ts";
 import { describeError } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { isNamedAfterTrades } from "#model/trades.ts";
+import { asEdited, isNamedAfterTrades, tradesOf, withOnly } from "#model/trades.ts";
 import { cloudFactsMatch } from "../../facts/clipRequests.ts";
 import { cloudTickerOf } from "../../facts/cloudTicker.ts";
 import { withoutLocalDetails } from "../../facts/localPathGuard.ts";
@@ -97,10 +97,20 @@ export async function correctCloudSymbol({ api, journal }: RecordTools, clip: Cl
   if (entry) await journal.update(id, changedBy(entry, record)).catch(() => {});
 }
 
-/** A merged clip with the trades that its record tells; undefined where another computer's video shows only some. */
+/**
+ * A merged clip with the trades that its record tells. Another computer's video may show only some: those of the latest edit,
+ * or of the time that the record tells.
+ */
 async function toldOf({ api, journal }: Pick<RecordTools, "api" | "journal">, clip: ClipRecord) {
   const record = await api.call((client) => client.getClip(clip.id));
-  return [asHeld(clip, journal.of(clip.id)), clip].find((each) => each && cloudFactsMatch(record, each));
+  const [from, until] = [record.opened_at, record.closed_at].map((time) => Date.parse(time ?? ""));
+  const inItsTime = tradesOf(clip).filter(
+    ({ openedAt, closedAt }) => Date.parse(openedAt) >= from! && Date.parse(closedAt) <= until!,
+  );
+  const ids = inItsTime.map(({ id }) => id);
+  return [asHeld(clip, journal.of(clip.id)), asEdited(clip), withOnly(clip, ids)].find(
+    (each) => each && cloudFactsMatch(record, each),
+  );
 }
 
 export async function sendMetadata({ api, journal, logger }: RecordTools, parcel: Parcel): Promise<void> {

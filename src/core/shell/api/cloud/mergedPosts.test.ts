@@ -262,6 +262,34 @@ test.each([
   },
 );
 
+test("a ticker that another computer corrects for the only trade that a merged clip's video shows stays corrected", async () => {
+  const laptop = await start();
+  const lookAround = async () => {
+    vi.setSystemTime(Date.now() + 61_000);
+    for (const computer of [laptop, desk]) {
+      await computer.look();
+      await computer.account.cloud.idle();
+    }
+  };
+  try {
+    await desk.store.upsertClip({ ...lesson, rawPath: desk.clip!.rawPath });
+    await desk.account.cloud.enqueue(lesson.id);
+    await play(0, 30);
+    await post();
+    await eventually(async () => {
+      await lookAround();
+      expect(laptop.clip?.merge).toBeDefined();
+      expect(laptop.store.getClip(lesson.id)).toBeDefined();
+    });
+    await laptop.request("setClipSymbol", lesson.id, "MES1!");
+    for (let times = 0; times < 3; times++) await lookAround();
+    expect(told()).toEqual({ ...LESSON, symbol: "MES1!" });
+    expect([desk, laptop].map(({ clip }) => clipName(clip!))).toEqual(Array(2).fill("MES1! + NQ1!"));
+  } finally {
+    await laptop.end();
+  }
+});
+
 test("a clip that another computer has merged is named after the ticker that was typed here for its trade before", async () => {
   const laptop = await start();
   try {
