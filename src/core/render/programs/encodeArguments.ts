@@ -1,11 +1,14 @@
 import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 
-/** By itself x264 keeps four frames waiting for its look ahead, of 7 MB each at 1080p. With fewer than three it is slower. */
-const FEW_WAITING_FRAMES = ["-x264-params", "sync-lookahead=3"];
+/**
+ * By itself x264 keeps four frames waiting for its look ahead, of 7 MB each at 1080p. With fewer than three it is slower. And
+ * it keeps three more frames to refer to, of 10 MB each, which make no video smaller or better.
+ */
+const FEW_FRAMES_IN_MEMORY = ["-x264-params", "sync-lookahead=3:b-pyramid=0"];
 
 export const x264Arguments = (preset: string, crf: number): string[] => [
   ...["-c:v", "libx264", "-preset", preset, "-crf", String(crf)],
-  ...FEW_WAITING_FRAMES,
+  ...FEW_FRAMES_IN_MEMORY,
 ];
 
 /** VideoToolbox's own quality scale. */
