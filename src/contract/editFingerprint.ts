@@ -70,7 +70,7 @@ const isWholeRecording = (plan: Partial<EditPlan> | undefined): boolean =>
   });
 
 /** These fields travel with an edit, and are no part of it. */
-const BESIDE_THE_EDIT = ["updatedAt", "createdAt", "merge", "continuesClipId"];
+const BESIDE_THE_EDIT = ["updatedAt", "createdAt", "merge", "continuesClipId", "windowSizes"];
 
 function canonical(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(canonical);

@@ -4,7 +4,7 @@
  */
 
 import type { CaptureRegion } from "#model/captureRegion.ts";
-import type { Rect } from "#model/geometry.ts";
+import type { Rect, Size } from "#model/geometry.ts";
 
 /** The version of the line protocol that the core and its capture helper speak. */
 export const CAPTURE_PROTOCOL_VERSION = 2;
@@ -133,6 +133,8 @@ export interface ManifestSegment {
   region?: Rect;
   /** The window had too little room to leave out all that the trader's region did: a panel may show at the edge. */
   mayShowPanel?: boolean;
+  /** The window's size in points. */
+  window?: Size;
 }
 
 /**

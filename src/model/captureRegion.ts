@@ -1,18 +1,16 @@
-import { z } from "zod";
+import type { z } from "zod";
 import { isWholeFrame } from "./exporting/exportCanvas.ts";
-import { type Rect, regionRectSchema, type Size } from "./geometry.ts";
+import { type Rect, regionRectSchema, type Size, sizeSchema } from "./geometry.ts";
 
 /** In points. Whatever else a region leaves out there, such as other charts, grows and shrinks with the window. */
 const LARGEST_PANEL = 400;
 /** Windows and displays are told in whole points. */
 const ROUNDING_POINTS = 2;
 
-const points = z.number().positive();
-
 /** The part of a window or screen that clips show. */
 export const captureRegionSchema = regionRectSchema.extend({
   /** The source's size in points when the trader framed the region. Absent: the region takes the same part of a source of any size. */
-  framedIn: z.object({ width: points, height: points }).optional(),
+  framedIn: sizeSchema.optional(),
 });
 export type CaptureRegion = z.infer<typeof captureRegionSchema>;
 
@@ -51,7 +49,7 @@ export function mayShowPanel(region: CaptureRegion, picture: ScaledSize): boolea
   );
 }
 
-const pointsOf = ({ width, height, scale = 1 }: ScaledSize): Size => ({
+export const pointsOf = ({ width, height, scale = 1 }: ScaledSize): Size => ({
   width: width / scale,
   height: height / scale,
 });

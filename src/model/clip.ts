@@ -6,7 +6,7 @@ import {
   exportResolutionOutcomeSchema,
   exportSettingsSchema,
 } from "./exporting/exportSettings.ts";
-import { boundedRectSchema, regionRectSchema, webcamPlacementSchema } from "./geometry.ts";
+import { boundedRectSchema, regionRectSchema, sizeSchema, webcamPlacementSchema } from "./geometry.ts";
 import { PNL_UNITS, type PnlUnit } from "./pnlUnits.ts";
 import { asNoted, type Receipt, receiptsOf, receiptsSchema } from "./receipts.ts";
 
@@ -388,7 +388,9 @@ export const clipSchema = z.object({
   levelTimeline: z.array(levelSampleSchema).optional(),
   /** The part of the source the clip was framed with; absent: all of it. */
   region: regionRectSchema.optional(),
-  recordedSize: z.object({ width: z.number().positive(), height: z.number().positive() }).optional(),
+  recordedSize: sizeSchema.optional(),
+  /** The sizes in points that the recorded window had, one unless it was resized. Absent: nobody knows. */
+  windowSizes: z.array(sizeSchema).optional(),
   webcamPath: z.string().optional(),
   /** Camera start relative to the clip's first frame; negative when the camera was already rolling. */
   webcamOffsetSeconds: z.number().optional(),

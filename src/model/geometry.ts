@@ -23,10 +23,8 @@ export const FULL_SOURCE: Readonly<Rect> = { x: 0, y: 0, width: 1, height: 1 };
 export const rectsMatch = (a: Rect, b: Rect, tolerance: number): boolean =>
   (["x", "y", "width", "height"] as const).every((side) => Math.abs(a[side] - b[side]) <= tolerance);
 
-export interface Size {
-  width: number;
-  height: number;
-}
+export const sizeSchema = z.object({ width: z.number().positive(), height: z.number().positive() });
+export type Size = z.infer<typeof sizeSchema>;
 
 /** The rectangle `inner`, given as fractions of `outer`, as fractions of what `outer` lies in. */
 export const rectWithin = (outer: Rect, inner: Rect): Rect => ({

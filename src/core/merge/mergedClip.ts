@@ -36,6 +36,7 @@ import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox, showsCamera } from "#model/layouts/layoutCamera.ts";
 import { tickerOf, totalsOf } from "#model/trades.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
+import { chartSizesOf, differentSizes } from "#model/windowSizes.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
 /** The library record of a merged clip: everything its source clips knew, laid out on the joined recording. */
@@ -108,6 +109,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     }),
     ...(region && { region }),
     ...(width > 0 && height > 0 && { recordedSize: { width, height } }),
+    ...joinedWindows(clips, region),
     ...(first.layoutId && { layoutId: first.layoutId }),
     ...(clips.some(({ isFound }) => isFound) && { isFound: true }),
     vault: {
@@ -138,6 +140,12 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
     },
     status: "raw",
   };
+}
+
+/** The joined recording shows each window whole, or only what its clip's region frames. Unknown, if one of them is. */
+function joinedWindows(clips: readonly ClipRecord[], region: Rect | undefined): Partial<ClipRecord> {
+  const sizes = clips.map((clip) => (region ? clip.windowSizes : chartSizesOf(clip)) ?? []);
+  return sizes.every((known) => known.length > 0) ? { windowSizes: differentSizes(sizes.flat()) } : {};
 }
 
 /**

@@ -1,6 +1,6 @@
 import { appendFileSync, existsSync, truncateSync, writeFileSync } from "node:fs";
 import type { ManifestSegment } from "#contract/helperProtocol.ts";
-import { type CaptureRegion, mayShowPanel, regionIn } from "#model/captureRegion.ts";
+import { type CaptureRegion, mayShowPanel, pointsOf, regionIn } from "#model/captureRegion.ts";
 import type { Frame } from "../feed.ts";
 import { type Size, sameSize } from "../picture.ts";
 import { Encoder, type Fragment } from "./encoder.ts";
@@ -97,6 +97,7 @@ export class Take {
       byteCount: 0,
       region: regionIn(region, size),
       mayShowPanel: mayShowPanel(region, this.last.picture),
+      window: pointsOf(this.last.picture),
     };
     const grown = {
       ...segment,

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { boundedRectSchema, type Fit, type Size } from "../geometry.ts";
+import { boundedRectSchema, type Fit, type Size, sizeSchema } from "../geometry.ts";
 
 /** A user's design for exported clips of one shape, as it is stored. */
 
@@ -44,8 +44,11 @@ export const layoutElementSchema = z.strictObject({
   /** Lower values are drawn first. */
   z: z.number().min(-10_000).max(10_000),
   hidden: z.boolean().optional(),
-  /** The part of the chart's or camera's picture that is shown. */
-  crop: boundedRectSchema.optional(),
+  /**
+   * The part of the chart's or camera's picture that is shown. Of a chart it notes the size in points that it was set in:
+   * what it leaves out there, such as a panel with the balance, it leaves out in windows of other sizes, too.
+   */
+  crop: boundedRectSchema.extend({ framedIn: sizeSchema.optional() }).optional(),
   fit: z.enum(["cover", "contain"]).optional(),
   /** Fraction of the box's shorter side; 0.5 draws an ellipse. */
   cornerRadius: z.number().min(0).max(0.5).optional(),

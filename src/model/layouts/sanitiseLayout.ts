@@ -1,6 +1,6 @@
 import type { z } from "zod";
 import { clamp } from "../clamp.ts";
-import { FULL_SOURCE, type Rect } from "../geometry.ts";
+import { FULL_SOURCE, type Rect, sizeSchema } from "../geometry.ts";
 import { isRecord } from "../isRecord.ts";
 import { DEFAULT_LAYOUT_BACKGROUND } from "./builtInLayouts.ts";
 import {
@@ -114,6 +114,10 @@ export function sanitiseElement(
     const { rect, changed: repaired } = sanitiseRect(stored, FULL_SOURCE);
     return mark(rect, repaired);
   };
+  const readCrop = (stored: unknown) => {
+    const framedIn = isRecord(stored) ? sizeSchema.safeParse(stored.framedIn).data : undefined;
+    return { ...readRect(stored), ...(framedIn && { framedIn }) };
+  };
   /** An optional field: kept as `usable` gives it, dropped when that gives nothing. */
   const keep = <T>(stored: unknown, usable: (stored: unknown) => T | undefined): T | undefined => {
     const kept = stored === undefined ? undefined : usable(stored);
@@ -138,7 +142,7 @@ export function sanitiseElement(
     rect: readRect(value.rect),
     z: mark(finiteOr(value.z, 0), !Number.isFinite(value.z)),
     hidden: value.hidden === true || undefined,
-    crop: keep(value.crop, readRect),
+    crop: keep(value.crop, readCrop),
     fit: keep(value.fit, valid(shape.fit)),
     cornerRadius: keep(value.cornerRadius, nearest(shape.cornerRadius, 0)),
     label: keep(value.label, valid(shape.label)),

@@ -6,6 +6,7 @@ import { cameraSecondAt } from "#model/editing/cameraClock.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
 import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
 import { type ClipLayout, fitOf, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
+import { layoutInWindow } from "#model/layouts/layoutInWindow.ts";
 import { LAYOUT_FONT, LAYOUT_LINE_HEIGHT, layoutTextAt, layoutTextLook } from "#model/layouts/layoutText.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { boxStyle, percent } from "../logic/boxStyle.ts";
@@ -32,7 +33,8 @@ export interface LayoutSurfaceProps {
 
 /** A miniature of the picture that an export through this layout shows. Everything in it is a fraction of its size. */
 export function LayoutSurface(props: LayoutSurfaceProps) {
-  const { layout, clip, renderMedia, still = false, className, style } = props;
+  const { clip, renderMedia, still = false, className, style } = props;
+  const layout = clip ? layoutInWindow(props.layout, clip) : props.layout;
   const { atSeconds = still && clip ? clip.durationSeconds / 2 : 0 } = props;
   const background = toCssColor({ ...(parseCssColor(layout.background) ?? BLACK), a: 255 });
   return (

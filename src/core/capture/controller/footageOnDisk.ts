@@ -97,7 +97,8 @@ function together(one: Delivery, other: Delivery): Delivery {
   const last = segments.at(-1) === one.segments.at(-1) ? one : other;
   const region = shownInBoth(one.region, other.region);
   const mayShowPanel = one.mayShowPanel || other.mayShowPanel;
-  return { ...last, segments, region, mayShowPanel, hasGaps: one.hasGaps || other.hasGaps };
+  const windowSizes = [...(one.windowSizes ?? []), ...(other.windowSizes ?? [])];
+  return { ...last, segments, region, mayShowPanel, windowSizes, hasGaps: one.hasGaps || other.hasGaps };
 }
 
 export function manifestNames(folder: string): string[] {

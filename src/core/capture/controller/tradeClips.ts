@@ -4,6 +4,7 @@ import type { ClipRecord, ListedClip, SegmentRef } from "#model/clip.ts";
 import { withCarriedEdit } from "#model/editing/laterFootage.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { tickerOf, withTickerOf } from "#model/trades.ts";
+import { differentSizes } from "#model/windowSizes.ts";
 import { present } from "../trades/fieldChecks.ts";
 import { type Delivery, footageMissingFrom, mergeSegmentRefs, shownInBoth } from "../trades/footage.ts";
 import { landedClip, withTrade } from "../trades/landedClip.ts";
@@ -143,6 +144,7 @@ export class TradeClips {
       ...landedClip(current, delivery, { trade, left, framing }, adopted.segments),
       region: adopted.region,
       awaitsLook: (hasGrown && delivery.mayShowPanel) || current.awaitsLook,
+      windowSizes: differentSizes([...(current.windowSizes ?? []), ...(delivery.windowSizes ?? [])]),
       webcamPath: adopted.webcamPath,
       webcamOffsetSeconds: adopted.webcamOffsetSeconds,
       webcamHasAudio: adopted.webcamHasAudio,

@@ -1,7 +1,7 @@
 import type { SegmentRef } from "#model/clip.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { effectiveRegion } from "#model/exporting/exportCanvas.ts";
-import { commonRect, type Rect, regionRectSchema } from "#model/geometry.ts";
+import { commonRect, type Rect, regionRectSchema, type Size, sizeSchema } from "#model/geometry.ts";
 import { finiteNumber, type JsonRecord, recordValue, stringValue } from "./fieldChecks.ts";
 
 /** The recorded fragments of one trade, in time order. */
@@ -18,6 +18,8 @@ export interface Delivery {
   region?: Rect;
   /** It may show a part of what the trader's region was to leave out. */
   mayShowPanel?: boolean;
+  /** The sizes in points that the window had. */
+  windowSizes?: Size[];
   manifestPath?: string;
   enteredAt?: number;
   exitedAt?: number;
@@ -32,6 +34,7 @@ export const readManifest = (manifest: JsonRecord): Delivery => ({
   hasGaps: manifest.hasGaps === true,
   region: parseRegions(manifest.segments),
   mayShowPanel: recordsIn(manifest.segments).some(({ mayShowPanel }) => mayShowPanel === true),
+  windowSizes: recordsIn(manifest.segments).flatMap(({ window }) => sizeSchema.safeParse(window).data ?? []),
   manifestPath: stringValue(manifest.manifestPath),
   enteredAt: finiteNumber(manifest.occurredAt),
   exitedAt: finiteNumber(manifest.exitOccurredAt),

@@ -6,6 +6,7 @@ import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import { FULL_SOURCE, fitPicture, ratioOf, rectsMatch } from "#model/geometry.ts";
 import { asOlderDesign } from "#model/layouts/designAge.ts";
 import { type ClipLayout, fitOf } from "#model/layouts/layout.ts";
+import { layoutInWindow } from "#model/layouts/layoutInWindow.ts";
 
 /**
  * The service draws an edit's camera and regions only as plain boxes in the exported picture. So a recipe has those boxes,
@@ -46,7 +47,7 @@ const ROUNDING = 0.001;
  */
 export function layoutForService(layout: ClipLayout, clip: ClipRecord): ClipLayout {
   const recorded = { width: recordedRatioOf(clip), height: 1 };
-  const elements = layout.elements.map((element) => {
+  const elements = layoutInWindow(layout, clip).elements.map((element) => {
     const { rect, crop = FULL_SOURCE } = element;
     if (fitOf(element) !== "fill-right") return element;
     const { source } = fitPicture(recorded, crop, ratioOf(layoutCanvas(layout.aspect), rect), "fill-right");

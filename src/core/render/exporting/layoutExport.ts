@@ -5,6 +5,7 @@ import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import type { Rect, Size } from "#model/geometry.ts";
 import { type ClipLayout, fitOf, isMediaKind, type LayoutElement } from "#model/layouts/layout.ts";
 import { cameraInExport, composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
+import { layoutInWindow } from "#model/layouts/layoutInWindow.ts";
 import { cameraPicture, drawCameraPicture } from "../drawing/cameraPicture.ts";
 import { buildCaptions } from "../drawing/captions.ts";
 import {
@@ -37,7 +38,11 @@ export async function exportWithLayout(
   const canvas = layoutCanvas(layout.aspect);
   const lane = request.clip.userEdit?.webcam;
   // A hidden camera keeps its place, so that a warning can say why nothing is drawn there.
-  const composed = composeLayoutForCamera(layout, request.clip, lane && { ...lane, hidden: false });
+  const composed = composeLayoutForCamera(
+    layoutInWindow(layout, request.clip),
+    request.clip,
+    lane && { ...lane, hidden: false },
+  );
   return exportClip(runtime, request, {
     baseCanvas: canvas,
     framing: "fit",

@@ -1,5 +1,6 @@
 import { ArrowDown, ArrowUp, Copy, Trash2 } from "lucide-react";
 import type { ReactNode } from "react";
+import type { CaptureRegion } from "#model/captureRegion.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { FULL_SOURCE } from "#model/geometry.ts";
 import {
@@ -8,8 +9,10 @@ import {
   type LayoutElement,
   type LayoutElementKind,
 } from "#model/layouts/layout.ts";
+import { cropInWindow } from "#model/layouts/layoutInWindow.ts";
 import { layoutTextAt, layoutTextLook, layoutValueAt } from "#model/layouts/layoutText.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
+import { chartSizesOf } from "#model/windowSizes.ts";
 import { canvasSize, NEW_LAYOUT_BACKGROUND } from "../../logic/layoutDocument.ts";
 import { clampRect, MIN_ELEMENT_SIZE, moveInside } from "../../logic/layoutGeometry.ts";
 import {
@@ -111,7 +114,7 @@ export function ElementInspector({ element, layout, clip, atSeconds, designer }:
         />
       </Group>
       {isMediaKind(kind) ? (
-        <FramingFields element={element} change={change} />
+        <FramingFields element={element} clip={clip} change={change} />
       ) : (
         <TypeFields element={element} layout={layout} isBlank={designer.selectedIsBlank} change={change} />
       )}
@@ -159,8 +162,11 @@ interface FieldsProps {
 
 const SMALLEST_CROP = 0.05;
 
-function FramingFields({ element, change }: FieldsProps) {
-  const { fit = "cover", crop = FULL_SOURCE, cornerRadius = 0 } = element;
+/** A chart's crop is shown as the clip in context has it, and kept with the size of that clip's chart. */
+function FramingFields({ element, clip, change }: FieldsProps & Pick<ElementInspectorProps, "clip">) {
+  const { kind, fit = "cover", crop = FULL_SOURCE as CaptureRegion, cornerRadius = 0 } = element;
+  const [size, ...others] = clip ? chartSizesOf(clip) : [crop.framedIn];
+  const framedIn = others.length > 0 ? undefined : size;
   return (
     <Group title="Source framing">
       <Field label="Fit">
@@ -175,9 +181,11 @@ function FramingFields({ element, change }: FieldsProps) {
       </Field>
       <RectFields
         labels={["Crop X", "Crop Y", "Crop W", "Crop H"]}
-        rect={crop}
+        rect={clip ? cropInWindow(crop, clip) : crop}
         smallest={SMALLEST_CROP}
-        onChange={(next) => change({ crop: moveInside(next, SMALLEST_CROP) })}
+        onChange={(next) =>
+          change({ crop: { ...moveInside(next, SMALLEST_CROP), ...(kind === "chart" && { framedIn }) } })
+        }
       />
       <Button size="small" onClick={() => change({ crop: { ...FULL_SOURCE } })}>
         Reset crop to the full frame
