@@ -97,7 +97,8 @@ export class PreviewPlayer {
     video.addEventListener("loadedmetadata", () => {
       if (!sourceOf()?.proxyKey) this.listener.onOpened(sizeOf(video));
     });
-    for (const type of ["loadedmetadata", "loadeddata", "canplay", "seeked"])
+    // "resize" can come after the picture that has the new size, which would be stretched until the next one.
+    for (const type of ["loadedmetadata", "loadeddata", "canplay", "seeked", "resize"])
       video.addEventListener(type, () => this.onSettled(slot));
     // A hidden window gets no frames, but these events still come.
     for (const type of ["timeupdate", "ended"])
