@@ -347,9 +347,11 @@ test("a merge says what it no longer covers, as it looks like its first clip", a
   await store.upsertClip(clip("laid out", { rawPath: paths.seven, layoutId: "mine" }));
   const uncovered = async (...ids: string[]) => {
     events.length = 0;
-    await service.merge(ids);
+    const { clipId } = await service.merge(ids);
     await service.settled();
-    return events.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
+    const titles = events.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
+    expect(store.getClip(clipId)!.awaitsLook ?? false).toBe(titles.length > 0);
+    return titles;
   };
   expect(await uncovered("laid out", "covered")).toEqual(["The merged clip may show more of COVERED"]);
   expect(await uncovered("covered", "laid out")).toEqual(["The merged clip may show more of LAID OUT"]);

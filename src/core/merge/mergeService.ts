@@ -238,10 +238,19 @@ export class ClipMergeService {
       ...typedTicker(card.merge?.parts[index]),
     }));
     const lostFootage = lostFootageOf(sources);
+    const uncovered = sources
+      .map(({ clip, probe }) => ({ ...clip, recordedSize: probe.picture }))
+      .filter(
+        (clip) => uncoveredIn({ clip: planned, layout }, { clip, layout: this.layoutOf(clip) }).length > 0,
+      )
+      .map(tickerOf)
+      .join(", ");
+    const awaitsLook = uncovered !== "" || sources.some(({ clip }) => clip.awaitsLook);
     const merged: ClipRecord = {
       ...planned,
       merge: { ...planned.merge!, parts },
       ...(lostFootage.length > 0 && { lostFootage }),
+      ...(awaitsLook && { awaitsLook }),
       symbol,
       symbolEditedAt,
       cloudSymbol,
@@ -268,10 +277,6 @@ export class ClipMergeService {
         `The merged clip lacks the camera of ${faceless.join(", ")}`,
         "To include it, place the camera in the clip's editor and merge again.",
       );
-    const recorded = sources.map(({ clip, probe }) => ({ ...clip, recordedSize: probe.picture }));
-    const mayShowMore = (clip: ClipRecord) =>
-      uncoveredIn({ clip: merged, layout }, { clip, layout: this.layoutOf(clip) }).length > 0;
-    const uncovered = recorded.filter(mayShowMore).map(tickerOf).join(", ");
     if (uncovered)
       warn(
         `The merged clip may show more of ${uncovered}`,

@@ -4,7 +4,7 @@ import type { WebcamPlacement } from "../geometry.ts";
 import { withStarterCamera } from "../layouts/builtInLayouts.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
 import { frameOnCanvas } from "../webcamPlacement.ts";
-import { coversOther, drawnRegion } from "./pinnedRegion.ts";
+import { drawnRegion } from "./pinnedRegion.ts";
 
 type Layout = Pick<ClipLayout, "aspect"> & Partial<ClipLayout>;
 
@@ -60,20 +60,4 @@ export function withDrawnBoxes<Clip extends ListedClip>(
     element.kind === "region" ? (drawnRegion(element, picture, recordedRatio) ?? []) : element,
   );
   return { ...clip, userEdit: { ...userEdit, elements } };
-}
-
-/** Whether the clip's shape cuts off the part of the chart that a pinned region shows. */
-export function lacksRegion(clip: ListedClip, template: ClipTemplate): boolean {
-  const { userEdit: drawn } = withDrawnBoxes(clip, template, undefined);
-  return drawn?.elements?.length !== clip.userEdit?.elements?.length;
-}
-
-/** Whether a pinned region was placed in another shape, and may no longer cover what it did there. */
-export function movesRegion(clip: ListedClip, template: ClipTemplate): boolean {
-  const { userEdit } = clip;
-  const picture = { template, aspect: userEdit?.aspect };
-  const isMoved = userEdit?.elements?.some(
-    (element) => element.kind === "region" && coversOther(element, picture, recordedRatioOf(clip)),
-  );
-  return isMoved ?? false;
 }

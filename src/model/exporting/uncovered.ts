@@ -1,8 +1,10 @@
 import { hasOpaqueCaption } from "../captions/look.ts";
+import { mayShowPanel } from "../captureRegion.ts";
 import type { ListedClip } from "../clip.ts";
-import { hasPinnedRegion } from "../editing/pinnedRegion.ts";
+import { coversOther, drawnRegion } from "../editing/pinnedRegion.ts";
 import { effectiveEdit } from "../effectiveEdit.ts";
 import {
+  commonRect,
   containedIn,
   FULL_SOURCE,
   isWithin,
@@ -11,12 +13,16 @@ import {
   rectsMatch,
   rectWithin,
 } from "../geometry.ts";
-import type { ClipLayout } from "../layouts/layout.ts";
-import { hidesOfChart, uncovers } from "../layouts/uncovers.ts";
+import { hasDesignOf } from "../layouts/designAge.ts";
+import type { ClipLayout, LayoutElement } from "../layouts/layout.ts";
+import { layoutInWindow } from "../layouts/layoutInWindow.ts";
+import { areAlike, chartSizesOf } from "../windowSizes.ts";
 import { chartIn, haveSameShape, recordedRatioOf } from "./chartPlace.ts";
+import { framedSourceGeometry, isWholeFrame } from "./exportCanvas.ts";
+import { layoutIdOfFile } from "./exportFreshness.ts";
 
-/** What a video hides of its recording. In another picture it may lie elsewhere, or be missing. */
-export type Cover = "layout" | "region" | "caption" | "camera crop";
+/** What hides a part of a clip's recording. In another picture it may lie elsewhere, or be missing. */
+export type Cover = "layout" | "region" | "cut-off region" | "moved region" | "caption" | "camera crop";
 
 /** A clip as a video shows it. */
 export interface Shown {
@@ -25,30 +31,86 @@ export interface Shown {
   layout: ClipLayout | undefined;
 }
 
-const PLACE_EPSILON = 0.01;
-
-/** The covers of the first video that may not cover the same in the second one. */
-export function uncoveredIn(other: Shown, own: Shown): Cover[] {
-  const [ownId, otherId] = [own, other].map(({ clip, layout }) => layout?.id ?? effectiveEdit(clip).layoutId);
-  const isSameLayout = ownId === otherId;
-  const lies = isSameLayout && (ownId !== undefined || liesAsIn(other.clip, own.clip));
-  const isLost: Record<Cover, boolean> = {
-    layout:
-      ownId !== undefined && (isSameLayout ? isReshaped(own, other) : isLayoutLost(own.layout, other.layout)),
-    region: ownId === undefined && hasPinnedRegion(own.clip) && !lies,
-    caption: hasOpaqueCaption(own.clip) && !lies,
-    "camera crop": showsMoreOfCamera(own.clip, other.clip),
-  };
-  return (Object.keys(isLost) as Cover[]).filter((cover) => isLost[cover]);
+/** What covers a part of the recording in its own picture, and may not cover the same in the video. */
+export function uncoveredIn(video: Shown, own: Shown): Cover[] {
+  const [id, ownId] = [video, own].map(({ clip, layout }) => layout?.id ?? effectiveEdit(clip).layoutId);
+  const lies = id === ownId && (id !== undefined || liesAsIn(video.clip, own.clip));
+  const isLayoutLost = id === ownId ? isMoved(video, own) : isLeft(own, video);
+  const covers: (Cover | false | undefined)[] = [
+    ownId === undefined ? lostRegion(video.clip, own.clip, id === undefined) : isLayoutLost && "layout",
+    !lies && hasOpaqueCaption(own.clip) && "caption",
+    showsMoreOfCamera(own.clip, video.clip) && "camera crop",
+  ];
+  return covers.filter((cover) => cover !== false && cover !== undefined);
 }
 
-const isReshaped = ({ clip, layout }: Shown, other: Shown): boolean =>
-  layout !== undefined &&
-  hidesOfChart(layout) &&
-  !haveSameShape(recordedRatioOf(clip), recordedRatioOf(other.clip));
+/**
+ * Whether somebody has to look at the video before it is shared: it may show what its layout hides, and nobody has looked at
+ * one of such a window since the layout was changed.
+ */
+export function needsLook(video: Shown, clips: readonly ListedClip[]): boolean {
+  const { layout } = video;
+  const isProof = (clip: ListedClip) =>
+    !clip.awaitsLook &&
+    layoutIdOfFile(clip) === layout?.id &&
+    hasDesignOf(clip.lastExport?.madeFrom?.layout, layout) &&
+    !uncoveredIn(video, { clip, layout }).includes("layout");
+  return mayMiss(video) && !clips.some(isProof);
+}
 
-const isLayoutLost = (own: ClipLayout | undefined, other: ClipLayout | undefined): boolean =>
-  !own || (other ? uncovers(other, own) : hidesOfChart(own));
+/** Whether the layout may miss what it is to hide: its boxes do not follow what they cover, and its crops only so far. */
+function mayMiss({ clip, layout }: Shown): boolean {
+  const [size, ...others] = chartSizesOf(clip);
+  const isKept = ({ crop = FULL_SOURCE }: LayoutElement) =>
+    isWholeFrame(crop) || (size !== undefined && others.length === 0 && !mayShowPanel(crop, size));
+  return layout !== undefined && chartsOf(layout).some((chart) => isCovered(chart, layout) || !isKept(chart));
+}
+
+const isMoved = (video: Shown, own: Shown): boolean =>
+  mayMiss(video) && !haveSameWindow(video.clip, own.clip);
+
+/** Whether a clip that leaves its own layout for another, or for none, may show what that crops away, or lays a box over. */
+function isLeft({ layout: own, clip }: Shown, video: Shown): boolean {
+  if (!own) return true;
+  const shown: Pick<LayoutElement, "crop">[] = video.layout
+    ? chartsOf(layoutInWindow(video.layout, video.clip))
+    : [{}];
+  return chartsOf(layoutInWindow(own, clip)).some(
+    (chart) =>
+      isCovered(chart, own) ||
+      shown.some(({ crop = FULL_SOURCE }) => !isWithin(crop, chart.crop ?? FULL_SOURCE)),
+  );
+}
+
+const chartsOf = ({ elements }: ClipLayout): LayoutElement[] =>
+  elements.filter(({ kind, hidden }) => kind === "chart" && !hidden);
+
+const isCovered = (chart: LayoutElement, { elements }: ClipLayout): boolean =>
+  elements.some(
+    ({ background, hidden, rect, z }) =>
+      background !== undefined && !hidden && z > chart.z && commonRect(rect, chart.rect) !== undefined,
+  );
+
+function haveSameWindow(one: ListedClip, other: ListedClip): boolean {
+  const [sizes, others] = [one, other].map((clip) => {
+    const known = chartSizesOf(clip);
+    const { recordedSize, region } = clip;
+    return known.length === 0 && recordedSize ? [framedSourceGeometry(recordedSize, region)] : known;
+  });
+  return one.id === other.id || (sizes!.length > 0 && areAlike(sizes!, others!));
+}
+
+/** A layout shows no pinned region. In another shape one is missing, or lies elsewhere. */
+function lostRegion(video: ListedClip, own: ListedClip, showsRegions: boolean): Cover | undefined {
+  const regions = own.userEdit?.elements?.filter((element) => element.kind === "region") ?? [];
+  if (regions.length === 0) return undefined;
+  if (!showsRegions) return "region";
+  if (video.id !== own.id) return liesAsIn(video, own) ? undefined : "moved region";
+  const picture = { template: video.template, aspect: video.userEdit?.aspect };
+  const ratio = recordedRatioOf(video);
+  if (regions.some((region) => !drawnRegion(region, picture, ratio))) return "cut-off region";
+  return regions.some((region) => coversOther(region, picture, ratio)) ? "moved region" : undefined;
+}
 
 function showsMoreOfCamera(own: ListedClip, other: ListedClip): boolean {
   const [before, after] = [own, other].map((clip) => effectiveEdit(clip).camera);
@@ -58,6 +120,8 @@ function showsMoreOfCamera(own: ListedClip, other: ListedClip): boolean {
   ];
   return Boolean(own.webcamPath && before && after && !before.hidden && !isWithin(shown, hidden));
 }
+
+const PLACE_EPSILON = 0.01;
 
 /** Whether the clip's recording, which may have been fitted into a joined one, has the same place on the canvas as by itself. */
 function liesAsIn(joined: ListedClip, clip: ListedClip): boolean {

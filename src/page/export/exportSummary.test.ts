@@ -5,7 +5,6 @@ import { DEFAULT_EXPORT_SETTINGS, EXPORT_RESOLUTIONS } from "#model/exporting/ex
 import { FULL_SOURCE } from "#model/geometry.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { uncovers } from "#model/layouts/uncovers.ts";
 import { createLayout } from "../logic/layoutDocument.ts";
 import { devClip } from "../testing/clips.ts";
 import {
@@ -140,9 +139,8 @@ test("another layout says beforehand that it may show what the clip's own hides"
     );
   expect([warns(cropped, whole), warns(covered, whole)]).toEqual([true, true]);
   expect([warns(cropped, { ...cropped, id: "too" }), warns(covered, covered)]).toEqual([false, false]);
-  expect(BUILT_IN_LAYOUTS.flatMap((own) => BUILT_IN_LAYOUTS.filter((other) => uncovers(other, own)))).toEqual(
-    [],
-  );
+  const starters = BUILT_IN_LAYOUTS.map((layout) => ({ ...layout, name: "Mine" }));
+  expect(starters.filter((own) => BUILT_IN_LAYOUTS.some((other) => warns(own, other)))).toEqual([]);
 });
 
 test("a shape that cuts off what a pinned region shows is said beforehand to show what that covers", () => {

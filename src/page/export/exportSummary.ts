@@ -1,6 +1,5 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
-import { type ClipTemplate, type ExportAspect, hasMedia, type ListedClip } from "#model/clip.ts";
-import { lacksRegion, movesRegion } from "#model/editing/drawnEdit.ts";
+import { type ExportAspect, hasMedia, type ListedClip } from "#model/clip.ts";
 import { REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { CLIP_EXPORT_ASPECT_LABELS, exportResolutionOf } from "#model/exporting/exportCanvas.ts";
@@ -48,8 +47,7 @@ export function summarizeExport(
     clip.hasGaps &&
       "The retained footage has a gap, so the exported clip will jump where segments are missing.",
     ...(preview?.warnings ?? []),
-    target.kind === "template" && regionWarning(clip, target.template),
-    ...(target.kind === "layout" ? uncoveredWarnings(clip, target.layout, ownLayout) : []),
+    ...uncoveredWarnings(clip, target, ownLayout),
   ];
   return {
     shape,
@@ -65,24 +63,24 @@ export function summarizeExport(
   };
 }
 
-function regionWarning(clip: ListedClip, template: ClipTemplate): string | undefined {
-  if (lacksRegion(clip, template)) return REGION_CUT_OFF;
-  return movesRegion(clip, template)
-    ? "A pinned region was placed in another shape. Look in the editor whether it still covers what it should."
-    : undefined;
-}
-
-const uncoveredWarnings = (clip: ListedClip, layout: ClipLayout, own: ClipLayout | undefined): string[] => {
+function uncoveredWarnings(clip: ListedClip, target: ExportTarget, own: ClipLayout | undefined): string[] {
   const warnings: Record<Cover, string> = {
+    layout: `This layout may show what ${own ? `“${own.name}” hides` : "your deleted layout hid"} of the chart. Look at it in the editor first.`,
     region:
       "A layout shows no pinned region: what yours covers will be seen. Choose “Current editor layout” to keep it covered.",
+    "cut-off region": REGION_CUT_OFF,
+    "moved region":
+      "A pinned region was placed in another shape. Look in the editor whether it still covers what it should.",
     caption:
       "In this layout your caption may no longer cover what it hides now. “Current editor layout” keeps it in its place.",
-    layout: `This layout may show what “${own?.name}” hides of the chart. Look at it in the editor first.`,
     "camera crop": "",
   };
-  return uncoveredIn({ clip, layout }, { clip, layout: own }).map((cover) => warnings[cover]);
-};
+  const video =
+    target.kind === "layout"
+      ? { clip, layout: target.layout }
+      : { clip: { ...clip, template: target.template }, layout: undefined };
+  return uncoveredIn(video, { clip, layout: own }).map((cover) => warnings[cover]);
+}
 
 function sizeWarning(
   planned: ExportResolutionOutcome | undefined,

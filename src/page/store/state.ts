@@ -178,8 +178,11 @@ interface AppActions {
   setClipSymbol(clipId: string, symbol: string): Promise<"updated" | "failed" | "not-synced">;
   /** Somebody has looked at the clip. */
   noteLook(clipId: string): Promise<void>;
-  /** Asks whoever posts the clip to look at it first, if nobody has. False when it is not to be posted now. */
-  askForLook(clipId: string): Promise<boolean>;
+  /**
+   * Asks whoever posts the clip, perhaps in a new video through this layout, to look at it first, if nobody has. False when it
+   * is not to be posted now.
+   */
+  askForLook(clipId: string, layout?: ClipLayout): Promise<boolean>;
   deleteClip(clip: ListedClip): Promise<void>;
   toggleMergeSelection(clipId: string): void;
   moveMergeSelection(from: number, to: number): void;

@@ -305,30 +305,29 @@ test("a trade that found no room on the disk is exported later", async () => {
   await expect.poll(() => store.getClips()[0]).toMatchObject({ status: "ready", awaitsExport: undefined });
 });
 
-test("the first video of a smaller window is to be looked at where a layout leaves something out", async () => {
-  const { store, renders, capture, notices } = await setUp();
+test("the first video of each window is to be looked at where a layout leaves something out", async () => {
+  const { store, renders, capture } = await setUp();
   const segments = await footage(1);
   const hours: [number, string][] = [
     [900, PLAIN!.id],
-    [700, PLAIN!.id],
     [900, CROPPED.id],
     [880, CROPPED.id],
     [700, CROPPED.id],
-    [700, CROPPED.id],
+    [900, CROPPED.id],
   ];
-  const warned: boolean[] = [];
+  const asked: boolean[] = [];
   for (const [hour, [height, defaultLayoutId]] of hours.entries()) {
     await store.updateSettings({ defaultLayoutId });
-    const openedAt = `2126-09-04T1${hour}:00:00.000Z`;
-    const recordedSize = { width: 1600, height };
-    await capture({ ...trade(segments), id: `${hour}`, openedAt, recordedSize });
+    const id = `${hour}`;
+    await capture({ ...trade(segments), id, windowSizes: [{ width: 1600, height }] });
     await started(renders, hour + 1);
-    const before = notices().length;
     await renders[hour]!.finish();
-    await expect.poll(() => notices().slice(before)).toContain("Clip saved");
-    warned.push(notices().slice(before).includes("Look at this video before you share it"));
+    await expect.poll(() => store.getClip(id)?.status).toBe("ready");
+    asked.push(store.getClip(id)!.awaitsLook ?? false);
+    // Somebody looks.
+    await store.upsertClip({ ...store.getClip(id)!, awaitsLook: undefined });
   }
-  expect(warned).toEqual([false, false, false, false, true, false]);
+  expect(asked).toEqual([false, true, false, true, false]);
 });
 
 test("what waits on a drive that is away is exported once that is back, and not called lost", async () => {

@@ -1,7 +1,6 @@
 import { expect, test } from "vitest";
 import type { ClipRecord, RegionElement } from "#model/clip.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
-import type { ClipLayout } from "#model/layouts/layout.ts";
 import { type ExportResult, exportedFields } from "./exportResult.ts";
 
 /** A region at the chart's left edge, which a narrow picture cuts off. */
@@ -23,19 +22,4 @@ test.each([
   const times = { completedAt: "", encodeSeconds: 1 };
   const { lastExport } = exportedFields(clip as unknown as ClipRecord, result, { layout, ...times });
   expect(lastExport!.warnings).toEqual(warnings);
-});
-
-test("a layout that hides a part of the chart may miss it once the recorded window has changed its size", () => {
-  const [builtIn] = BUILT_IN_LAYOUTS;
-  const crop = { x: 0, y: 0.1, width: 1, height: 0.9 };
-  const elements = builtIn!.elements.map((each) => (each.kind === "chart" ? { ...each, crop } : each));
-  const warned = (layout: ClipLayout, ...takes: string[]) => {
-    const segments = takes.map((initializationPath) => ({ initializationPath }));
-    const clip = { template: "clean", segments } as unknown as ClipRecord;
-    const made = { layout, completedAt: "", encodeSeconds: 1 };
-    return exportedFields(clip, { settings: {} } as ExportResult, made).lastExport!.warnings !== undefined;
-  };
-  const hiding = { ...builtIn!, elements };
-  expect([warned(hiding, "1", "1", "2"), warned(hiding, "1", "1")]).toEqual([true, false]);
-  expect(warned(builtIn!, "1", "2")).toBe(false);
 });

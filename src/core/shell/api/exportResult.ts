@@ -1,14 +1,13 @@
 import type { RenderResult } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { lacksRegion } from "#model/editing/drawnEdit.ts";
 import { describeLost, withoutLost } from "#model/editing/lostFootage.ts";
 import { REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { wouldShowTrader } from "#model/exporting/cameraConsent.ts";
 import { versionsIn } from "#model/exporting/exportFreshness.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
+import { uncoveredIn } from "#model/exporting/uncovered.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { hidesOfChart } from "#model/layouts/uncovers.ts";
 
 /** What a finished export leaves on its clip, wherever it was rendered. */
 
@@ -55,22 +54,15 @@ export const exportedFields = (
 /** An export that the user has cancelled is no failure. The clip counts as not exported: an earlier file may differ. */
 export const CANCELLED_EXPORT = { status: "raw", awaitsExport: undefined, failureReason: undefined } as const;
 
-const MAY_BE_UNCOVERED =
-  "The chart's window changed its size in this trade, or its recording was interrupted. The layout may not hide all that it should, so look at the video before you share it.";
-
-/** In a window of another size, which is fitted into the video, a layout does not find what it hides at its place. */
-const mayBeResized = ({ segments }: ClipRecord): boolean =>
-  new Set(segments.map(({ initializationPath }) => initializationPath)).size > 1;
-
 function warningsOf(
   exported: ClipRecord,
   { lostFootage = [], warnings = [] }: ExportResult,
   layout: ExportCircumstances["layout"],
 ): string[] | undefined {
+  const video = { clip: exported, layout };
   const all = [
     ...(lostFootage.length > 0 ? [describeLost(lostFootage)] : []),
-    ...(!layout && lacksRegion(exported, exported.template) ? [REGION_CUT_OFF] : []),
-    ...(layout && hidesOfChart(layout) && mayBeResized(exported) ? [MAY_BE_UNCOVERED] : []),
+    ...(uncoveredIn(video, video).includes("cut-off region") ? [REGION_CUT_OFF] : []),
     ...warnings,
   ];
   return all.length > 0 ? all : undefined;

@@ -10,9 +10,9 @@ import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { keptChoices, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
+import { needsLook } from "#model/exporting/uncovered.ts";
 import { isVoiced, withVoice } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { hidesOfChart } from "#model/layouts/uncovers.ts";
 import { exportChoicesOf } from "#model/settings.ts";
 import { clipName } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
@@ -31,9 +31,6 @@ export interface ExportTools extends RenderTools {
 }
 
 type Look = Pick<ExportRequest, "template" | "layout">;
-
-/** A window that is smaller by less uncovers nothing that could be read. */
-const SAME_SIZE = 0.95;
 
 /** One export, from the press to its video, and to what the video was wished for. */
 export class ExportRun {
@@ -215,14 +212,6 @@ export class ExportRun {
     if (!fromCloud) void this.upload(asExported(completed, clip), owner);
 
     for (const notice of exportedNotices(completed, result, fromCloud, trigger)) events.notify(notice);
-    if (this.isAutomatic && this.mayShowMore(order))
-      events.notify({
-        level: "warning",
-        title: "Look at this video before you share it",
-        message:
-          "The chart's window is smaller than in the trade before. What your layout leaves out may show at the edge.",
-        clipId: clip.id,
-      });
     // By itself a file manager would cover the chart, and take the keyboard from whoever trades there.
     if (order.settings.revealWhenDone && !this.isAutomatic) shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
@@ -242,8 +231,12 @@ export class ExportRun {
       layout ??= isUntouched
         ? this.savedLayout(store.getSettings().defaultLayoutId)
         : chosenLayout(layouts, shown);
+      // Whoever posts a video was asked before.
+      const isAsked = this.request.share === "post";
+      const mustBeSeen = !isAsked && needsLook({ clip: shown, layout }, store.newestClips(Infinity));
       return {
         renderRevision,
+        awaitsLook: latest.awaitsLook || mustBeSeen || undefined,
         template: this.asked ? latest.template : (template ?? latest.template),
         layoutId: layout && (isAutomatic ? layout.id : latest.layoutId),
         status: "rendering",
@@ -282,19 +275,6 @@ export class ExportRun {
     const ownLayout = this.savedLayout(clip.userEdit?.selectedLayoutId);
     const source = withNotedCamera({ ...clip, recordedSize: plan.recordedSize }, ownLayout);
     return { clip: source, template, layout, settings, outputPath };
-  }
-
-  /** In a smaller window a header keeps its height, and reaches beyond the part that a layout leaves out. */
-  private mayShowMore({ clip, layout }: RenderOrder): boolean {
-    const { recordedSize: size, openedAt } = clip;
-    if (!size || !layout || !hidesOfChart(layout)) return false;
-    const [{ recordedSize: before } = {}] = this.use.services.store.newestClips(
-      1,
-      (other) => other.openedAt < openedAt && !other.cloudSource && !other.merge,
-    );
-    return (
-      before !== undefined && Math.min(size.width / before.width, size.height / before.height) < SAME_SIZE
-    );
   }
 
   /** Says on the clip why it has no new video, and rejects where that is a failure. */

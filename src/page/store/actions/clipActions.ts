@@ -1,4 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { needsLook } from "#model/exporting/uncovered.ts";
 import { isSyncedClip } from "../clipOwner.ts";
 import { desktop } from "../desktop.ts";
 import { withoutClips } from "../events.ts";
@@ -81,9 +82,10 @@ export const clipActions: ActionGroup<
     }
   },
 
-  async askForLook(clipId) {
-    const clip = get().boot?.clips.find(({ id }) => id === clipId);
-    if (!clip?.awaitsLook) return true;
+  async askForLook(clipId, layout) {
+    const clips = get().boot?.clips ?? [];
+    const clip = clips.find(({ id }) => id === clipId);
+    if (!clip?.awaitsLook && !(clip && needsLook({ clip, layout }, clips))) return true;
     const mayPost = await new Promise<boolean>((answer) => set({ lookQuestion: { clip, answer } }));
     set({ lookQuestion: undefined });
     if (mayPost) await get().noteLook(clipId);

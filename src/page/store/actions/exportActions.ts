@@ -80,7 +80,8 @@ export const exportActions: ActionGroup<
       if (!dialog) return;
       const clip = clipOf(dialog.clipId);
       if (!clip) return set({ exportDialog: undefined });
-      if (chosen.postToProfile && !(await get().askForLook(clip.id))) return;
+      const layout = dialog.target.kind === "layout" ? dialog.target.layout : undefined;
+      if (chosen.postToProfile && !(await get().askForLook(clip.id, layout))) return;
       const settings: ExportSettings = isRemoteClip(clip) ? { ...chosen, exportMode: "cloud" } : chosen;
       set({ exportDialog: undefined });
       try {

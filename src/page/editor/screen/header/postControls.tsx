@@ -16,7 +16,7 @@ import {
 } from "../../../logic/posting.ts";
 import { isSignedIn, useAccountStore, useShowsTrader, useVelmoraStore } from "../../../store/index.ts";
 import { Button, Menu } from "../../../ui/index.ts";
-import { useClip, useDocument, useEditor } from "../context.ts";
+import { useClip, useDocument, useEditor, useSelectedLayout } from "../context.ts";
 import type { Editor } from "../editor.ts";
 import { askForAccess, useOlderPosts, useUploadButton } from "./sharing.ts";
 
@@ -28,6 +28,7 @@ export function PostControls() {
   const editor = useEditor();
   const clip = useClip();
   const clipId = clip.id;
+  const shownLayout = useSelectedLayout();
   const { section, cloudClips, postedClips, unposting, unpostClip, openPostedClip } = useAccountStore();
   const cloud = cloudClips[clipId];
   const { isAsked: exporting, ratio } = useRunningExport(clip);
@@ -70,7 +71,7 @@ export function PostControls() {
     if (waits) setPhase("idle");
   }, [waits]);
   const runPost = async () => {
-    if (!(await useVelmoraStore.getState().askForLook(clipId))) return;
+    if (!(await useVelmoraStore.getState().askForLook(clipId, shownLayout))) return;
     editor.document.notify(undefined);
     setPhase("posting");
     if (await postFromStage(editor)) void check();

@@ -1,0 +1,47 @@
+import { expect, test } from "vitest";
+import type { ListedClip } from "../clip.ts";
+import type { Size } from "../geometry.ts";
+import { BUILT_IN_LAYOUTS } from "../layouts/builtInLayouts.ts";
+import type { ClipLayout, LayoutElement } from "../layouts/layout.ts";
+import { needsLook } from "./uncovered.ts";
+
+const [LARGE, SMALL] = [
+  { width: 1600, height: 900 },
+  { width: 800, height: 600 },
+];
+const recorded = (id: string, ...windowSizes: Size[]) =>
+  ({ id, template: "clean", windowSizes }) as ListedClip;
+
+const chart: LayoutElement = { id: "chart", kind: "chart", rect: { x: 0, y: 0, width: 1, height: 1 }, z: 0 };
+const layout = (...elements: LayoutElement[]) =>
+  ({ ...BUILT_IN_LAYOUTS[0], id: "mine", elements }) as ClipLayout;
+const crop = { x: 0, y: 0, width: 0.8, height: 1 };
+const cropped = layout({ ...chart, crop: { ...crop, framedIn: LARGE } });
+const early = layout({ ...chart, crop });
+const boxed = layout(chart, {
+  ...{ id: "box", kind: "text", text: " ", background: "#000", z: 1 },
+  rect: { x: 0.8, y: 0, width: 0.2, height: 1 },
+});
+
+test.each([
+  ["a crop that keeps its points", cropped, [SMALL], false],
+  ["a crop for which the window has no room", cropped, [{ width: 400, height: 600 }], true],
+  ["a crop in a window that was resized", cropped, [LARGE, SMALL], true],
+  ["a crop in a window of unknown size", cropped, [], true],
+  ["a crop of an earlier version", early, [LARGE], true],
+  ["a box over the chart", boxed, [LARGE], true],
+  ...BUILT_IN_LAYOUTS.map((each) => [`the starter ${each.name}`, each, [LARGE, SMALL], false] as const),
+] as const)("%s: the video is to be looked at first", (_, shownIn, sizes, isAsked) => {
+  const clip = recorded("new", ...sizes);
+  expect(needsLook({ clip, layout: shownIn }, [])).toBe(isAsked);
+});
+
+test("a look counts for the videos of such a window, until the layout is changed", () => {
+  const exported = { layoutId: "mine", madeFrom: { layout: boxed.updatedAt } };
+  const seen = { ...recorded("seen", LARGE), lastExport: exported } as ListedClip;
+  const isAsked = (window: Size, clips: ListedClip[], design = boxed) =>
+    needsLook({ clip: recorded("new", window), layout: design }, clips);
+  expect([isAsked(LARGE, [seen]), isAsked(SMALL, [seen])]).toEqual([false, true]);
+  expect(isAsked(LARGE, [{ ...seen, awaitsLook: true }])).toBe(true);
+  expect(isAsked(LARGE, [seen], { ...boxed, updatedAt: "2026-02-01T00:00:00.000Z" })).toBe(true);
+});
