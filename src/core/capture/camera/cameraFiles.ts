@@ -1,25 +1,20 @@
 import { mkdir, open, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { SourceRange } from "#model/effectiveEdit.ts";
-import { sameData } from "#model/sameData.ts";
+import { type Presence, readPresence, stretchesOf } from "./presence.ts";
 import type { CameraFacts, JoinCameras } from "./types.ts";
 
-/**
- * A recording is named after the moment of its first picture, so that it can still be used after a crash. It shows the
- * trader throughout, unless its name says that it has the voice alone, and has a sound track only if the microphone was on.
- * So the files alone tell when the trader was seen and heard.
- */
+/** A recording is named after the moment of its first picture, so that it can still be used after a crash. */
 
-const NAME = /^webcam-(\d+)(-voice)?\.webm$/;
+const NAME = /^webcam-(\d+)\.webm$/;
 const JOINED_FOLDER = "joined";
 const LEAST_PART_MS = 500;
-/** A camera starts and ends a moment before or after the screen recording. */
-const UNNOTICED_MS = 2000;
+/** Footage may last a little longer than it was said to. */
+const MARGIN_MS = 2000;
 /** So much of a file is read to learn which streams it has. */
 const HEADER_BYTES = 4096;
 
-export const cameraFileName = (startedAtMs: number, isFilmed = true): string =>
-  `webcam-${Math.round(startedAtMs)}${isFilmed ? "" : "-voice"}.webm`;
+export const cameraFileName = (startedAtMs: number): string => `webcam-${Math.round(startedAtMs)}.webm`;
 
 export async function cameraRecordings(folder: string): Promise<string[]> {
   const names = await readdir(folder, { recursive: true }).catch(() => []);
@@ -29,8 +24,8 @@ export async function cameraRecordings(folder: string): Promise<string[]> {
 }
 
 /**
- * The camera's recording of these moments, in epoch milliseconds. A long session, a full disk, sleep, a crash or a loose
- * cable begins another file: those of one trade are joined, and where that fails the one that shows most is taken.
+ * The camera's recording of these moments, in epoch milliseconds. A long session, a full disk, sleep or a crash begins
+ * another file: those of one trade are joined, and where that fails the one that shows most is taken.
  */
 export async function findCameraRecording(
   folder: string,
@@ -40,75 +35,71 @@ export async function findCameraRecording(
 ): Promise<CameraFacts | undefined> {
   const parts = await findParts(folder, fromMs, untilMs);
   if (parts.length === 0) return undefined;
-  const describe = (path: string, startedAtMs: number, shown: readonly CameraPart[]): CameraFacts => {
-    const when = (isPart: (part: CameraPart) => boolean) =>
-      stretchesOf(shown.filter(isPart), fromMs, untilMs);
-    const filmed = when(({ isFilmed }) => isFilmed);
-    const voiced = when(({ hasSound }) => hasSound);
-    const isThroughout = filmed[0]?.start === 0 && filmed[0].end * 1000 > untilMs - fromMs;
-    return {
-      webcamPath: path,
-      webcamOffsetSeconds: Math.round(startedAtMs - fromMs) / 1000,
-      webcamHasAudio: voiced.length > 0,
-      ...(!isThroughout && { filmed }),
-      ...(voiced.length > 0 && !sameData(voiced, filmed) && { voiced }),
-    };
-  };
+  let recording: Recording = parts.reduce((most, part) => (part.shownMs > most.shownMs ? part : most));
   const worthJoining = parts.filter(({ shownMs }) => shownMs >= LEAST_PART_MS);
   try {
     if (joinCameras && worthJoining.length > 1) {
       const path = join(folder, JOINED_FOLDER, cameraFileName(fromMs));
       await mkdir(dirname(path), { recursive: true });
       const startedAtMs = await joinCameras(worthJoining, path, fromMs, untilMs);
-      return describe(path, startedAtMs, worthJoining);
+      recording = { path, startedAtMs, endedAtMs: untilMs };
     }
   } catch {}
-  const most = parts.reduce((longest, part) => (part.shownMs > longest.shownMs ? part : longest));
-  return describe(most.path, most.startedAtMs, [most]);
+
+  const { path, startedAtMs, endedAtMs } = recording;
+  const notes = await readPresence(folder);
+  const inClip = (isSo: (presence: Presence) => boolean): SourceRange[] =>
+    stretchesOf(notes, isSo, Math.max(fromMs, startedAtMs), endedAtMs).map(({ start, end }) => ({
+      start: (start - fromMs) / 1000,
+      end: (end - fromMs + (end === untilMs ? MARGIN_MS : 0)) / 1000,
+    }));
+  const isThroughout = ([first]: SourceRange[]) =>
+    first?.start === 0 && first.end > (untilMs - fromMs) / 1000;
+  const [filmed, voiced] = [inClip(({ seen }) => seen), inClip(({ heard }) => heard)];
+  return {
+    webcamPath: path,
+    webcamOffsetSeconds: Math.round(startedAtMs - fromMs) / 1000,
+    webcamHasAudio: voiced.length > 0 && parts.some(({ hasSound }) => hasSound),
+    ...(!isThroughout(filmed) && { filmed }),
+    ...(!isThroughout(voiced) && { voiced }),
+  };
 }
 
-/** When these recordings ran, in seconds since `fromMs`. What lasted to the end goes on, as footage may be a little longer. */
-function stretchesOf(parts: readonly CameraPart[], fromMs: number, untilMs: number): SourceRange[] {
-  const stretches: SourceRange[] = [];
-  for (const { startedAtMs, endedAtMs } of parts) {
-    const startMs = startedAtMs - fromMs > UNNOTICED_MS ? startedAtMs : fromMs;
-    const endMs = untilMs - endedAtMs > UNNOTICED_MS ? endedAtMs : untilMs + UNNOTICED_MS;
-    const [start, end] = [(startMs - fromMs) / 1000, (endMs - fromMs) / 1000];
-    const last = stretches.at(-1);
-    if (last && start - last.end <= UNNOTICED_MS / 1000) last.end = end;
-    else stretches.push({ start, end });
-  }
-  return stretches;
-}
-
-interface CameraPart {
+interface Recording {
   path: string;
   startedAtMs: number;
   endedAtMs: number;
+}
+
+interface CameraPart extends Recording {
+  /** For how long the trader is seen or heard in it. */
   shownMs: number;
-  isFilmed: boolean;
   hasSound: boolean;
 }
 
-/** The recordings that show something of that time, the earliest first. */
+/** The recordings in which the trader is seen or heard between these moments, the earliest first. */
 export async function findParts(folder: string, fromMs: number, untilMs: number): Promise<CameraPart[]> {
-  const files = (await readdir(folder).catch(() => []))
-    .map((name) => ({ name, startedAtMs: Number(NAME.exec(name)?.[1]) }))
-    .filter(({ startedAtMs }) => startedAtMs < untilMs)
-    .sort((a, b) => a.startedAtMs - b.startedAtMs);
+  const notes = await readPresence(folder);
+  const starts = (await readdir(folder).catch(() => []))
+    .map((name) => Number(NAME.exec(name)?.[1]))
+    .filter((startedAtMs) => startedAtMs < untilMs)
+    .sort((a, b) => a - b);
   const parts: CameraPart[] = [];
-  for (const [index, { name, startedAtMs }] of files.entries()) {
-    const path = join(folder, name);
+  for (const [index, startedAtMs] of starts.entries()) {
+    const path = join(folder, cameraFileName(startedAtMs));
+    // There is one camera, so each recording had ended when the next began.
+    const endedAtMs = starts[index + 1] ?? untilMs;
+    const there = stretchesOf(
+      notes,
+      ({ seen, heard }) => seen || heard,
+      Math.max(startedAtMs, fromMs),
+      endedAtMs,
+    );
     const file = await stat(path).catch(() => undefined);
     // The camera was stopped before its first picture was written.
-    if (!file?.size) continue;
-    // There is one camera, so each recording had ended when the next began.
-    const endedAtMs = Math.min(file.mtimeMs, files[index + 1]?.startedAtMs ?? untilMs);
-    const shownMs = endedAtMs - Math.max(startedAtMs, fromMs);
-    if (shownMs < 0) continue;
-    const [isFilmed, isVoiced] = [!NAME.exec(name)?.[2], await hasSound(path)];
-    if (isFilmed || isVoiced)
-      parts.push({ path, startedAtMs, endedAtMs, shownMs, isFilmed, hasSound: isVoiced });
+    if (!file?.size || there.length === 0) continue;
+    const shownMs = there.reduce((sum, { start, end }) => sum + end - start, 0);
+    parts.push({ path, startedAtMs, endedAtMs, shownMs, hasSound: await hasSound(path) });
   }
   return parts;
 }

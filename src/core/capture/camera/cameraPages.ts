@@ -6,8 +6,6 @@ import recording from "./pages/recording.js?raw";
 export interface RecordingPageSettings {
   chunkIntervalMs: number;
   wantsSound: boolean;
-  /** Whether the microphone is on; one that is off is opened, but not recorded. */
-  isHeard: boolean;
   prefersVp8: boolean;
   camera: CameraDevice | null;
 }

@@ -1,7 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
-import { createWriteStream, fdatasync, futimes, type WriteStream } from "node:fs";
-import { utimes } from "node:fs/promises";
+import { createWriteStream, fdatasync, type WriteStream } from "node:fs";
 import { join } from "node:path";
 import { withTimeLimit } from "#core/common/index.ts";
 import type { ShellWindow } from "#desktop/shell.ts";
@@ -9,37 +8,35 @@ import type { CameraDevice } from "#model/settings.ts";
 import { cameraFileName } from "./cameraFiles.ts";
 import { recordingPage } from "./cameraPages.ts";
 import { type CameraShell, loadAndAwait, openHiddenPage } from "./hiddenPage.ts";
+import { notePresence, type Presence } from "./presence.ts";
 import type { CameraStartInput } from "./types.ts";
 
 const STOP_TIMEOUT_MS = 8_000;
+const MICROPHONE_TIMEOUT_MS = 8_000;
 const CHUNK_INTERVAL_MS = 1_000;
 const PACE_TOLERANCE_MS = 1_000;
 
-/** What the hidden page tells once it records. */
-interface ReadyReport {
-  /** Epoch milliseconds of the first frame. */
-  startedAt?: number;
+/** What the hidden page tells of the camera or the microphone: at first, and whenever it begins or ceases to give anything. */
+export interface DeviceReport {
+  /** Why nothing comes of it. */
+  problem?: string;
+  /** It gave something before. */
+  isLost?: boolean;
+  /** Epoch milliseconds of its first or its last picture or sound. */
+  since: number;
+  label?: string;
   width?: number;
   height?: number;
-  label?: string;
   deviceId?: string;
-  /** The camera gives pictures. Without any, the microphone is recorded alone. */
-  filmed?: boolean;
-  audio?: boolean;
-  audioError?: string;
-}
-
-export interface RecordingStart extends ReadyReport {
-  path: string;
-  startedAt: number;
 }
 
 interface RecordingListener {
+  /** Whether the microphone is on, and may be opened. */
+  mayHear(): boolean;
   /** The recording has ended by itself; what was written stays. */
   failed(message: string): void;
-  /** It goes on in another file. */
-  begunAnew(start: RecordingStart): void;
-  soundLost(reason: string): void;
+  /** Camera, microphone or file have changed. */
+  changed(): void;
   /** The recording has missed some time, as in sleep: what follows would be shown too early. */
   fellBehind(): void;
 }
@@ -61,18 +58,20 @@ export class CameraRecording {
   bytesWritten = 0;
   /** Where the file lies; known once the first picture has come. */
   path?: string;
+  /** When the file begins, by the session's time. */
+  startedAt = 0;
+  camera?: DeviceReport;
+  microphone?: DeviceReport;
+  /** It has begun, and has told of its devices. */
+  isReady = false;
   private window: ShellWindow | undefined;
   /** Corked, so that its pieces wait in memory, until they are to be kept. */
   private file: WriteStream | undefined;
   /** The file before it, if that waits, too: the next trade's clip may begin in it. */
   private waitingFile: WriteStream | undefined;
   private descriptor = 0;
-  /** When the first picture was taken, by the session's time. */
-  private startedAt = 0;
-  private ready = false;
+  private noted: Presence = { seen: false, heard: false };
   private ended = false;
-  /** The newest file. */
-  private begun!: RecordingStart;
   private isFlushing = false;
   private awaitsNewFile = false;
   private newestPieceAt = 0;
@@ -80,7 +79,8 @@ export class CameraRecording {
   private savedUntil = 0;
   private saved = deferred<void>();
   private readonly channel = `velmora:webcam:${randomUUID()}`;
-  private readonly started = deferred<RecordingStart>();
+  private readonly started = deferred<void>();
+  private readonly microphoneAnswered = deferred<void>();
   private readonly stopped = deferred<void>();
 
   constructor(
@@ -91,11 +91,19 @@ export class CameraRecording {
     this.started.promise.catch(() => {});
   }
 
-  async start(settings: { wantsSound: boolean; camera: CameraDevice | null }): Promise<RecordingStart> {
+  get isSeen(): boolean {
+    return this.window !== undefined && this.camera !== undefined && !this.camera.problem;
+  }
+
+  get isHeard(): boolean {
+    const isGiving = this.microphone !== undefined && !this.microphone.problem;
+    return this.window !== undefined && isGiving && this.listener.mayHear();
+  }
+
+  async start(settings: { wantsSound: boolean; camera: CameraDevice | null }): Promise<void> {
     const window = this.openPage();
     const page = recordingPage({
       ...settings,
-      isHeard: this.session.wanted().microphoneEnabled,
       chunkIntervalMs: CHUNK_INTERVAL_MS,
       prefersVp8: this.shell.info.platform === "win32",
     });
@@ -106,13 +114,20 @@ export class CameraRecording {
       "The camera did not produce video within 20 seconds.",
     );
     if (this.file?.pending) await once(this.file, "open");
-    this.ready = true;
-    return this.begun;
+    await this.microphoneAnswers();
+    this.isReady = true;
   }
 
   /** Tells the page whether to record the microphone. Until then it records silence. */
   tellMicrophone(): void {
-    this.window?.send(`${this.channel}:microphone`, this.session.wanted().microphoneEnabled);
+    this.window?.send(`${this.channel}:microphone`, this.listener.mayHear());
+    this.notePresence();
+  }
+
+  /** Resolves once the page has told what comes of a microphone that is on. */
+  async microphoneAnswers(): Promise<void> {
+    if (!this.listener.mayHear()) return;
+    await withTimeLimit(this.microphoneAnswered.promise, MICROPHONE_TIMEOUT_MS, "No answer.").catch(() => {});
   }
 
   /** Goes on in a new file without missing a picture. That can take seconds, in which asking again changes nothing. */
@@ -129,14 +144,14 @@ export class CameraRecording {
 
   /** Gives up a camera that is still being opened. */
   stopWaiting(): void {
-    if (!this.ready) this.window?.destroy();
+    if (!this.isReady) this.window?.destroy();
   }
 
   /** Stops recording; the file is complete when this resolves. */
   async end(): Promise<void> {
-    const { window, file, path } = this;
-    const endedAt = this.session.now() / 1000;
+    const { window, file } = this;
     this.window = undefined;
+    this.notePresence();
     if (window && !window.isDestroyed()) {
       window.send(`${this.channel}:stop`, null);
       await withTimeLimit(this.stopped.promise, STOP_TIMEOUT_MS, "No answer.").catch(() => {});
@@ -151,7 +166,6 @@ export class CameraRecording {
         if (file.writableCorked) file.destroy();
         else file.end();
       });
-    if (path) await utimes(path, endedAt, endedAt).catch(() => {});
     this.ended = true;
     this.saved.resolve();
   }
@@ -162,7 +176,8 @@ export class CameraRecording {
       velmoraWebcam: {
         ready: { send: `${channel}:ready` },
         failed: { send: `${channel}:error` },
-        audioFailed: { send: `${channel}:audio-error` },
+        camera: { send: `${channel}:camera` },
+        microphone: { send: `${channel}:audio` },
         fellBehind: { send: `${channel}:behind` },
         chunk: { send: `${channel}:chunk` },
         stopped: { send: `${channel}:stopped` },
@@ -172,12 +187,18 @@ export class CameraRecording {
       },
     });
     this.window = window;
-    window.receive(`${channel}:ready`, (report) => this.openFile((report ?? {}) as ReadyReport));
+    window.receive(`${channel}:ready`, (startedAt) => this.openFile(Number(startedAt)));
+    window.receive(`${channel}:camera`, (report) => {
+      this.camera = report as DeviceReport;
+      this.changed(this.camera);
+    });
+    window.receive(`${channel}:audio`, (report) => {
+      this.microphone = report as DeviceReport;
+      this.microphoneAnswered.resolve();
+      this.changed(this.microphone);
+    });
     window.receive(`${channel}:error`, (text) =>
       this.fail(text ? String(text) : "The camera page reported an unknown failure."),
-    );
-    window.receive(`${channel}:audio-error`, (text) =>
-      this.listener.soundLost(text ? String(text) : "The input device disconnected."),
     );
     window.receive(`${channel}:behind`, (recordedMs) => this.checkPace(Number(recordedMs)));
     window.receive(`${channel}:chunk`, (bytes) => this.append(bytes));
@@ -188,19 +209,16 @@ export class CameraRecording {
   }
 
   /** Waits for nothing: the first piece of the recording may come right behind the page's report. */
-  private openFile(report: ReadyReport): void {
-    this.tellMicrophone();
-    const { outputDirectory, now } = this.session;
-    // The page knows only the system's clock, which may have been set since the session began.
-    const age = typeof report.startedAt === "number" ? Date.now() - report.startedAt : 0;
-    const startedAt = now() - age;
+  private openFile(pageTimeMs: number): void {
+    const { outputDirectory } = this.session;
+    const startedAt = this.sessionTime(pageTimeMs);
     this.startedAt = startedAt;
-    const path = join(outputDirectory, cameraFileName(startedAt, report.filmed));
+    const path = join(outputDirectory, cameraFileName(startedAt));
     this.path = path;
     this.awaitsNewFile = false;
     this.waitingFile?.destroy();
     if (this.file?.writableCorked) this.waitingFile = this.file;
-    else this.endEarlier(this.file);
+    else this.file?.end();
     this.file = createWriteStream(path);
     this.file.cork();
     this.file.on("open", (descriptor) => {
@@ -211,10 +229,26 @@ export class CameraRecording {
         ? this.fail(`Could not write camera recording: ${message}`)
         : this.fail(message, "writing the camera recording"),
     );
-    const start = { ...report, path, startedAt };
-    this.begun = start;
-    if (this.ready) this.listener.begunAnew(start);
-    else this.started.resolve(start);
+    this.tellMicrophone();
+    this.started.resolve();
+    this.listener.changed();
+  }
+
+  /** The page knows only the system's clock, which may have been set since the session began. */
+  private sessionTime(pageTimeMs: number): number {
+    return this.session.now() - (Date.now() - pageTimeMs);
+  }
+
+  private changed({ since }: DeviceReport): void {
+    this.notePresence(this.sessionTime(since));
+    this.listener.changed();
+  }
+
+  private notePresence(sinceMs = this.session.now()): void {
+    const [seen, heard] = [this.isSeen, this.isHeard];
+    if (seen === this.noted.seen && heard === this.noted.heard) return;
+    this.noted = { seen, heard };
+    notePresence(this.session.outputDirectory, { sinceMs, seen, heard });
   }
 
   /** Tells sleep from a system's clock that was set forward. The page cannot, but the session's clock is never set. */
@@ -229,7 +263,7 @@ export class CameraRecording {
 
   private fail(reason: string, stoppedDoing = "recording the camera"): void {
     this.started.reject(new Error(reason));
-    if (this.ready && this.window) this.listener.failed(`Velmora stopped ${stoppedDoing}: ${reason}`);
+    if (this.isReady && this.window) this.listener.failed(`Velmora stopped ${stoppedDoing}: ${reason}`);
   }
 
   private append(bytes: unknown): void {
@@ -250,29 +284,17 @@ export class CameraRecording {
 
   private writeWhatIsKept(): void {
     if (!this.session.isKept()) return;
-    this.endEarlier(this.waitingFile);
+    this.waitingFile?.end();
     this.waitingFile = undefined;
     this.file?.uncork();
   }
 
-  /** The file ended when the present one began. */
-  private endEarlier(file: WriteStream | undefined): void {
-    const endedAt = this.startedAt / 1000;
-    file?.end(() => void utimes(file.path, endedAt, endedAt).catch(() => {}));
-  }
-
-  /**
-   * Systems keep what was written in memory for half a minute or more, and the power may fail. Clips learn from the file's
-   * time when the camera ended, so it is the session's, as all of theirs.
-   */
+  /** Systems keep what was written in memory for half a minute or more, and the power may fail. */
   private flush(): void {
     if (this.isFlushing) return;
     this.isFlushing = true;
-    const now = this.session.now() / 1000;
-    futimes(this.descriptor, now, now, () =>
-      fdatasync(this.descriptor, () => {
-        this.isFlushing = false;
-      }),
-    );
+    fdatasync(this.descriptor, () => {
+      this.isFlushing = false;
+    });
   }
 }

@@ -58,7 +58,6 @@ export interface WebcamCapture {
   /** The file has grown long. While no trade needs it, the recording should go on in another: then it can be deleted. */
   readonly isFileLong: boolean;
   beginNewFile(): void;
-  describeForClip(clipStartMs: number): CameraFacts | undefined;
   /** Resolves once the file holds what the camera saw up to this moment, or soon when the camera gives no pictures. */
   savedUntil(momentMs: number): Promise<void>;
   getState(): CameraState;

@@ -11,6 +11,7 @@ import type { Shell, ShellWindow, WindowOptions } from "#desktop/shell.ts";
 import { simulatedCameraShell } from "../controller/testing/simulatedCameraPage.ts";
 import { findCameraRecording } from "./cameraFiles.ts";
 import { WEBCAM_PARTITION } from "./hiddenPage.ts";
+import { PRESENCE_FILE } from "./presence.ts";
 import { WebcamRecorder } from "./webcamRecorder.ts";
 
 const written = vi.hoisted((): import("node:fs").WriteStream[] => []);
@@ -68,6 +69,8 @@ const input = (wishes: object = {}, other: object = {}) => ({
   ...other,
 });
 
+const recordings = () => readdirSync(folder).filter((name) => name !== PRESENCE_FILE);
+
 const run = promisify(execFile);
 const factsOf = async (path: string, ...wanted: string[]) =>
   (await run("ffprobe", ["-v", "error", "-of", "csv=p=0", ...wanted, path])).stdout.trim().split("\n");
@@ -85,7 +88,7 @@ const firstSeconds = (camera: WebcamRecorder) =>
  */
 async function secondsOf(path: string): Promise<number> {
   const times = await factsOf(path, "-show_entries", "packet=pts_time");
-  return Math.max(...times.map(Number.parseFloat));
+  return Math.max(...times.filter(Boolean).map(Number.parseFloat));
 }
 
 const seconds = (count: number) => new Promise((resolve) => setTimeout(resolve, count * 1000));
@@ -106,10 +109,9 @@ test("camera and microphone land in one file, and a clip finds its place in it",
   expect(state.deviceLabel).toContain("fake_device");
   await firstPictures(camera);
 
-  const facts = camera.describeForClip(before - 2_000)!;
-  expect(facts.webcamHasAudio).toBe(true);
+  const facts = (await findCameraRecording(folder, before - 2_000, Date.now()))!;
+  expect(facts).toMatchObject({ webcamPath: state.path, webcamHasAudio: true });
   expect(facts.webcamOffsetSeconds).toBeGreaterThanOrEqual(2);
-  expect(camera.describeForClip(Number.NaN)).toBeUndefined();
   await expect(camera.listCameraDevices()).rejects.toThrow(
     "Stop the current session before changing cameras.",
   );
@@ -134,46 +136,43 @@ test("what a clip copies while the camera goes on holds every second up to its e
   expect(await secondsOf(copy)).toBeGreaterThan((await secondsOf(path!)) - secondsAfterClip);
 });
 
-test("while the microphone is off the files have no sound, also after the camera's page was lost, and clips say so", async () => {
+/** What clips are told of everything that was recorded since then. */
+const presenceSince = async (begun: number) => {
+  const { filmed, voiced, webcamPath } = (await findCameraRecording(folder, begun, Date.now()))!;
+  return { filmed, voiced, webcamPath };
+};
+const near = (second: number) => expect.closeTo(second, 0);
+
+test("the file goes on in silence while the microphone is off, and clips say so", async () => {
   const camera = new WebcamRecorder(shell);
   const wanted = { ...ON };
-  const { startedAtMs: begun = 0 } = await camera.start(input({}, { wanted: () => wanted }));
-  const paths = [camera.getState().path!];
-  const nextFile = async (change: () => void) => {
-    await firstSeconds(camera);
-    await seconds(2.5);
-    change();
-    await expect
-      .poll(() => camera.getState())
-      .toMatchObject({ status: "recording", path: expect.not.stringContaining(paths.at(-1)!) });
-    paths.push(camera.getState().path!);
-  };
-  const turn = (isOn: boolean) => () => {
+  const { path, startedAtMs: begun = 0 } = await camera.start(input({}, { wanted: () => wanted }));
+  const turn = async (isOn: boolean) => {
+    await seconds(3);
     wanted.microphoneEnabled = isOn;
     camera.follow();
+    expect(camera.getState().audio).toBe(isOn ? "recording" : "disabled");
+    return (Date.now() - begun) / 1000;
   };
-  await nextFile(turn(false));
-  expect(camera.getState().audio).toBe("disabled");
-  expect(camera.describeForClip(Date.now())).toMatchObject({ webcamHasAudio: false });
-  await nextFile(() => pages.at(-1)!.destroy());
-  expect(camera.getState().audio).toBe("disabled");
-  await nextFile(turn(true));
-  expect(camera.getState().audio).toBe("recording");
-  await firstSeconds(camera);
-  await camera.stop();
-
-  const streams = await Promise.all(paths.map(streamsOf));
-  expect(streams.map((kinds) => kinds.includes("audio"))).toEqual([true, false, false, true]);
-  expect(await loudest(paths[3]!)).toBeGreaterThan(1000);
-  const starts = paths.map((path) => (Number(/\d+/.exec(basename(path))) - begun) / 1000);
-  const joined = await findCameraRecording(folder, begun, Date.now(), async () => begun);
-  expect(joined).toMatchObject({
-    webcamHasAudio: true,
-    voiced: [{ start: 0, end: expect.closeTo(starts[1]!, 1) }, { start: expect.closeTo(starts[3]!, 1) }],
+  const off = await turn(false);
+  const on = await turn(true);
+  await seconds(3);
+  await camera.savedUntil(Date.now());
+  expect(await presenceSince(begun)).toEqual({
+    webcamPath: path,
+    filmed: undefined,
+    voiced: [
+      { start: near(0), end: near(off) },
+      { start: near(on), end: expect.any(Number) },
+    ],
   });
+  await camera.stop();
+  expect(await loudest(path!, "-t", `${off - 0.3}`)).toBeGreaterThan(1000);
+  expect(await loudest(path!, "-ss", `${off + 0.3}`, "-t", `${on - off - 0.6}`)).toBeLessThan(99);
+  expect(await loudest(path!, "-ss", `${on + 0.3}`)).toBeGreaterThan(1000);
 });
 
-test("each file tells by the session's clock when it ended, also after the system's was set", async () => {
+test("a clip finds its file by the session's clock, also after the system's was set", async () => {
   const { shell: simulated, pages: simulatedPages } = simulatedCameraShell();
   const camera = new WebcamRecorder(simulated);
   const hour = 3_600_000;
@@ -184,7 +183,6 @@ test("each file tells by the session's clock when it ended, also after the syste
   camera.beginNewFile();
   simulatedPages[0]!.record(2, 2000);
   const begunAnew = camera.getState().startedAtMs!;
-  await expect.poll(() => statSync(path!).mtimeMs).toBeCloseTo(begunAnew, -1);
   await camera.stop();
   const found = await findCameraRecording(folder, startedAtMs, begunAnew);
   expect(found).toMatchObject({ webcamPath: path });
@@ -192,11 +190,12 @@ test("each file tells by the session's clock when it ended, also after the syste
 
 test("a camera that stalls costs its picture, not the voice, and films again once it gives pictures", async () => {
   const camera = new WebcamRecorder(shell);
-  const { path } = await camera.start(input());
+  const { path, startedAtMs: begun = 0 } = await camera.start(input());
   await firstSeconds(camera);
   const processes = (await run("ps", ["-eo", "pid,args"])).stdout.split("\n");
   const isCamera = (line: string) => line.includes("VideoCaptureService") && line.includes(home);
   const pid = Number.parseInt(processes.find(isCamera)!, 10);
+  const stalled = (Date.now() - begun) / 1000;
   process.kill(pid, "SIGSTOP");
   try {
     await expect
@@ -206,39 +205,89 @@ test("a camera that stalls costs its picture, not the voice, and films again onc
         message: "Velmora stopped recording the camera: It gives no pictures.",
         audio: "recording",
       });
-    await seconds(4);
+    await seconds(2);
+    const spoken = Date.now();
+    await camera.savedUntil(spoken);
+    expect(await secondsOf(path!)).toBeGreaterThan((spoken - begun) / 1000 - 1);
   } finally {
     process.kill(pid, "SIGCONT");
   }
-  const { path: voice, startedAtMs = 0 } = camera.getState();
-  await expect.poll(() => camera.getState()).toMatchObject({ status: "recording", message: undefined });
-  await firstSeconds(camera);
+  await expect.poll(() => camera.getState().status).toBe("recording");
+  expect(camera.getState().message).toBeUndefined();
+  const back = (Date.now() - begun) / 1000;
+  await seconds(2);
+  expect(await presenceSince(begun)).toEqual({
+    webcamPath: path,
+    filmed: [
+      { start: 0, end: near(stalled) },
+      { start: near(back), end: expect.any(Number) },
+    ],
+    voiced: [{ start: near(0), end: expect.any(Number) }],
+  });
   await camera.stop();
-  expect(await secondsOf(voice!)).toBeGreaterThan(3);
-  expect(await loudest(voice!)).toBeGreaterThan(1000);
-  const found = await findCameraRecording(folder, startedAtMs, startedAtMs + 3000);
-  expect(found).toMatchObject({ webcamPath: voice, webcamHasAudio: true, filmed: [] });
-  expect(await loudest(path!, "-ss", "4"), "before the loss was noticed").toBeGreaterThan(1000);
+  expect(await loudest(path!, "-ss", `${stalled + 1}`, "-t", "2")).toBeGreaterThan(1000);
 });
 
-test("after the default camera was unplugged no other one films in its place", async () => {
-  const camera = new WebcamRecorder(
-    disturbed(`
-      const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
-      navigator.mediaDevices.getUserMedia = async (wanted) => {
-        if (wanted.audio) return open(wanted);
-        await open(wanted);
-        const cameras = (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === "videoinput");
-        const stream = await open({ video: { deviceId: { exact: cameras[1].deviceId } } });
-        setTimeout(() => stream.getVideoTracks()[0].dispatchEvent(new Event("ended")), 2000);
-        return stream;
-      };`),
-  );
-  const { deviceLabel, path } = await camera.start(input());
-  await expect.poll(() => camera.getState().status).toBe("failed");
-  await expect.poll(() => camera.getState()).toMatchObject({ status: "recording", deviceLabel });
-  expect(camera.getState().path).not.toBe(path);
+/** Unplugs the first device of this kind four seconds after it was opened, for as long as the test needs. */
+const unplugging = (kind: "audio" | "video", prepare = "") =>
+  disturbed(`
+    const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+    let isAway = false;
+    let wasAway = false;
+    navigator.mediaDevices.getUserMedia = async (wanted) => {
+      if (!wanted.${kind}) return open(wanted);
+      if (isAway) throw new DOMException("Requested device not found", "NotFoundError");
+      ${prepare}
+      const stream = await open(wanted);
+      const unplug = () => {
+        isAway = wasAway = true;
+        for (const track of stream.getTracks()) track.stop();
+        setTimeout(() => { isAway = false; }, 5000);
+      };
+      if (!wasAway) setTimeout(unplug, 4000);
+      return stream;
+    };`);
+
+test("a webcam that is unplugged costs its picture, not the voice, and no other one films in its place", async () => {
+  const chooseSecond = `
+    const cameras = (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === "videoinput");
+    if (!wasAway) wanted = { video: { deviceId: { exact: cameras[1].deviceId } } };`;
+  const camera = new WebcamRecorder(unplugging("video", chooseSecond));
+  const { deviceLabel, path, startedAtMs: begun = 0 } = await camera.start(input());
+  await expect
+    .poll(() => camera.getState())
+    .toMatchObject({
+      status: "failed",
+      message: "Velmora stopped recording the camera: The camera disconnected or access was revoked.",
+      audio: "recording",
+    });
+  const away = (Date.now() - begun) / 1000;
+  await expect.poll(() => camera.getState()).toMatchObject({ status: "recording", deviceLabel, path });
+  const back = (Date.now() - begun) / 1000;
+  expect(back).toBeGreaterThan(away + 4);
+  await seconds(2);
+  expect(await presenceSince(begun)).toMatchObject({
+    filmed: [{ start: 0, end: near(away) }, { start: near(back) }],
+    voiced: [{ start: near(0) }],
+  });
   await camera.stop();
+  expect(await loudest(path!, "-ss", `${away + 1}`, "-t", "3")).toBeGreaterThan(1000);
+});
+
+test("the voice is recorded where there is no camera at all", async () => {
+  const camera = new WebcamRecorder(shell);
+  const gone = { id: "forgotten", label: "Gone" };
+  const state = await camera.start(input({ cameraDevice: gone }));
+  expect(state).toMatchObject({
+    status: "unavailable",
+    message:
+      "Velmora could not start the camera: Error: Selected camera is unavailable. Choose a camera again in Capture setup.",
+    audio: "recording",
+  });
+  await seconds(3);
+  expect(await presenceSince(state.startedAtMs!)).toMatchObject({ filmed: [], voiced: [{ start: near(0) }] });
+  await camera.stop();
+  expect(await loudest(state.path!)).toBeGreaterThan(1000);
 });
 
 /** The next camera page runs this first. */
@@ -256,47 +305,24 @@ function disturbed(script: string): Shell {
 }
 
 test("a microphone that was unplugged is heard again once it is back, and no clip claims the sound it lacks", async () => {
-  const camera = new WebcamRecorder(
-    disturbed(`
-      const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
-      let isAway = false;
-      navigator.mediaDevices.getUserMedia = async (wanted) => {
-        if (wanted.audio && isAway) throw new DOMException("Requested device not found", "NotFoundError");
-        const stream = await open(wanted);
-        const [microphone] = stream.getAudioTracks();
-        const unplug = () => {
-          isAway = true;
-          microphone.stop();
-          microphone.dispatchEvent(new Event("ended"));
-          setTimeout(() => { isAway = false; }, 10_000);
-        };
-        if (microphone && !window.wasUnplugged) setTimeout(unplug, 4000);
-        if (microphone) window.wasUnplugged = true;
-        return stream;
-      };`),
-  );
-  const { path: first } = await camera.start(input());
+  const camera = new WebcamRecorder(unplugging("audio"));
+  const { path, startedAtMs: begun = 0 } = await camera.start(input());
   await expect.poll(() => camera.getState().audio).toBe("failed");
-  expect(camera.getState().audioMessage).toContain(
-    "Microphone recording stopped: The microphone disconnected",
+  expect(camera.getState().audioMessage).toBe(
+    "Microphone recording stopped: The microphone disconnected or access was revoked.",
   );
-  await expect.poll(() => camera.getState().path).not.toBe(first);
-  expect(camera.describeForClip(Date.now())).toMatchObject({ webcamHasAudio: false });
-  const { path: silent } = camera.getState();
+  const away = (Date.now() - begun) / 1000;
   await expect.poll(() => camera.getState().audio).toBe("recording");
   expect(camera.getState().audioMessage).toBeUndefined();
-  expect(camera.describeForClip(Date.now())).toMatchObject({ webcamHasAudio: true });
-  await firstSeconds(camera);
-  const { path: last, startedAtMs } = await camera.stop();
-  const files = [first!, silent!, last!];
-  const streams = await Promise.all(files.map(streamsOf));
-  expect(streams.map((kinds) => kinds.includes("audio"))).toEqual([true, false, true]);
-  expect(await loudest(last!)).toBeGreaterThan(1000);
-  const startOf = (path: string) => Number(/\d+(?=\.webm)/.exec(path));
-  expect(await secondsOf(silent!), "the camera missed nothing").toBeCloseTo(
-    (startedAtMs! - startOf(silent!)) / 1000,
-    0,
-  );
+  const back = (Date.now() - begun) / 1000;
+  await seconds(3);
+  expect(await presenceSince(begun)).toMatchObject({
+    filmed: undefined,
+    voiced: [{ end: near(away) }, { start: near(back) }],
+  });
+  await camera.stop();
+  expect(await loudest(path!, "-ss", `${away + 0.5}`, "-t", `${back - away - 1}`)).toBeLessThan(99);
+  expect(await loudest(path!, "-ss", `${back + 0.5}`)).toBeGreaterThan(1000);
 });
 
 test("a recording goes on in another file when the computer has slept", async () => {
@@ -321,7 +347,7 @@ test("a recording goes on in another file when the computer has slept", async ()
     .toMatchObject({ status: "recording", path: expect.not.stringContaining(path!) });
   await firstPictures(camera);
   await camera.stop();
-  expect(readdirSync(folder)).toHaveLength(2);
+  expect(recordings()).toHaveLength(2);
   expect(await secondsOf(path!)).toBeGreaterThan(1);
 });
 
@@ -333,12 +359,12 @@ test("after some minutes the camera goes on in another file, and misses nothing 
   expect(camera.isFileLong).toBe(false);
   passedMs = 600_000;
   expect(camera.isFileLong).toBe(true);
-  const files = readdirSync(folder).length;
+  const files = recordings().length;
   for (const _ of [1, 2]) camera.beginNewFile();
   await expect.poll(() => camera.getState().path).not.toBe(path);
   expect(camera.isFileLong).toBe(false);
   await firstSeconds(camera);
-  expect(readdirSync(folder)).toHaveLength(files + 1);
+  expect(recordings()).toHaveLength(files + 1);
   const { path: next, startedAtMs: renewedAtMs } = await camera.stop();
   expect(await secondsOf(path!)).toBeCloseTo((renewedAtMs! - passedMs - startedAtMs!) / 1000, 0);
   expect(await secondsOf(next!)).toBeGreaterThan(0.9);
@@ -381,16 +407,19 @@ test("what the camera sees reaches the disk only once it is kept, then from a wh
 test("a microphone that is switched on in a session without one is heard from then on", async () => {
   const camera = new WebcamRecorder(shell);
   const wanted = { ...ON, microphoneEnabled: false };
-  const { path } = await camera.start(input({}, { wanted: () => wanted }));
-  await firstPictures(camera);
+  const { path, startedAtMs: begun = 0 } = await camera.start(input({}, { wanted: () => wanted }));
+  expect(camera.getState().audio).toBe("disabled");
+  await seconds(3);
+  expect(await findCameraRecording(folder, begun, Date.now())).toMatchObject({ webcamHasAudio: false });
   wanted.microphoneEnabled = true;
   camera.follow();
+  const on = (Date.now() - begun) / 1000;
   await expect.poll(() => camera.getState().audio).toBe("recording");
-  await firstSeconds(camera);
-  const { path: next } = await camera.stop();
-  expect(await streamsOf(path!)).not.toContain("audio");
-  expect(await streamsOf(next!)).toContain("audio");
-  expect(await loudest(next!)).toBeGreaterThan(1000);
+  await seconds(3);
+  expect(await presenceSince(begun)).toMatchObject({ webcamPath: path, voiced: [{ start: near(on) }] });
+  await camera.stop();
+  expect(await loudest(path!, "-t", `${on - 0.2}`)).toBeLessThan(99);
+  expect(await loudest(path!, "-ss", `${on}`)).toBeGreaterThan(1000);
 });
 
 test("a chosen camera is found again by its name when its id has changed", async () => {
@@ -403,16 +432,16 @@ test("a chosen camera is found again by its name when its id has changed", async
   await firstPictures(camera);
   await camera.stop();
   await camera.deleteRecordings(folder, () => true);
-  expect(readdirSync(folder)).toEqual([]);
+  expect(recordings()).toEqual([]);
 
   onTestFinished(() => void camera.stop());
   const gone = { id: "forgotten", label: "Gone" };
-  expect(await camera.start(input({ cameraDevice: gone }))).toMatchObject({
+  expect(await camera.start(input({ cameraDevice: gone, microphoneEnabled: false }))).toMatchObject({
     status: "unavailable",
     message:
       "Velmora could not start the camera: Error: Selected camera is unavailable. Choose a camera again in Capture setup.",
   });
-  expect(readdirSync(folder)).toEqual([]);
+  expect(recordings()).toEqual([]);
 });
 
 test.each([
@@ -450,7 +479,7 @@ test.each(["records", "has failed"])("a camera that %s stays off once it is swit
   await seconds(3);
   expect(camera.getState().status).toBe("disabled");
   expect(pages.at(-1)!.isDestroyed()).toBe(true);
-  expect(readdirSync(folder)).toHaveLength(1);
+  expect(recordings()).toHaveLength(1);
 });
 
 test("only recordings that nobody wants are deleted, and never the one that grows", async () => {
@@ -458,7 +487,7 @@ test("only recordings that nobody wants are deleted, and never the one that grow
   const camera = new WebcamRecorder(shell);
   const { path } = await camera.start(input());
   await camera.deleteRecordings(folder, (file) => file !== join(folder, "webcam-2.webm"));
-  expect(readdirSync(folder).sort()).toEqual(["notes.webm", "webcam-2.webm", basename(path!)].sort());
+  expect(recordings().sort()).toEqual(["notes.webm", "webcam-2.webm", basename(path!)].sort());
   expect(await camera.start(input({ cameraEnabled: false }))).toEqual({
     status: "disabled",
     audio: "disabled",
@@ -497,7 +526,7 @@ describe("permissions", () => {
     await seconds(0.1);
     expect(await camera.stop()).toMatchObject({ status: "disabled" });
     expect(await started).toMatchObject({ status: "disabled" });
-    expect(readdirSync(folder)).toEqual([]);
+    expect(recordings()).toEqual([]);
   });
 
   test("a refused microphone costs the sound, not the camera", async () => {
@@ -505,7 +534,8 @@ describe("permissions", () => {
     const state = await camera.start(input());
     expect(state).toMatchObject({ status: "recording", audio: "denied" });
     expect(state.audioMessage).toContain("your camera is recorded without sound");
-    expect(camera.describeForClip(0)).toMatchObject({ webcamHasAudio: false });
+    await firstPictures(camera);
     await camera.dispose();
+    expect(await streamsOf(state.path!)).toEqual(["video"]);
   });
 });

@@ -2,13 +2,15 @@ import { mkdir, rm, statfs } from "node:fs/promises";
 import { describeError, SerialQueue, untilAborted, withTimeLimit } from "#core/common/index.ts";
 import type { CameraDevice } from "#model/settings.ts";
 import { cameraRecordings } from "./cameraFiles.ts";
-import { CameraRecording, type RecordingStart } from "./cameraRecording.ts";
+import { CameraRecording, type DeviceReport } from "./cameraRecording.ts";
 import type { CameraShell } from "./hiddenPage.ts";
 import { listCameras } from "./listCameras.ts";
 import { askForMedia, type MediaKind } from "./mediaPermission.ts";
-import type { CameraFacts, CameraStartInput, CameraState, WebcamCapture } from "./types.ts";
+import { notePresence } from "./presence.ts";
+import type { CameraStartInput, CameraState, WebcamCapture } from "./types.ts";
 
-const SAVING_TIMEOUT_MS = 5_000;
+/** A camera that stalls holds the voice back for three seconds. */
+const SAVING_TIMEOUT_MS = 8_000;
 /** An hour takes some 1.6 GB, and a file can be deleted only as a whole. */
 const LONG_FILE_MS = 600_000;
 /** How long a file gets that only waits in memory: some 13 MB. */
@@ -39,9 +41,8 @@ export class WebcamRecorder implements WebcamCapture {
   /** Aborted, and then replaced, when the camera is no longer wanted, even while the system still asks the user for it. */
   private opening = new AbortController();
   private recording: CameraRecording | null = null;
-  /** Set once the microphone was wanted in this session, and then kept: no track can be added to a running recorder. */
-  private takesMicrophone = false;
-  private hasSound = false;
+  /** Why the system refuses the microphone, null if it does not; unknown until it is wanted for the first time. */
+  private soundRefusal?: string | null;
   /** The camera that films. In its place no other one is opened unasked. */
   private filming?: CameraDevice;
   /** Runs while the camera should record and does not. */
@@ -52,8 +53,10 @@ export class WebcamRecorder implements WebcamCapture {
   start(input: CameraStartInput): Promise<WebcamState> {
     this.input = input;
     return this.lane.run(async () => {
-      this.takesMicrophone = false;
+      this.soundRefusal = undefined;
       this.filming = undefined;
+      // A crash may have ended the last session.
+      notePresence(input.outputDirectory, { sinceMs: input.now(), seen: false, heard: false });
       await this.recordAnew(input);
       return this.getState();
     });
@@ -72,20 +75,23 @@ export class WebcamRecorder implements WebcamCapture {
   follow(): void {
     const { input } = this;
     if (!input) return;
-    this.recording?.tellMicrophone();
+    if (this.recording) {
+      this.recording.tellMicrophone();
+      this.tellDevices(this.recording);
+    }
     if (!input.wanted().cameraEnabled) this.stopOpening();
     void this.lane.run(async () => {
-      const { cameraEnabled, cameraDevice, microphoneEnabled } = input.wanted();
+      const { cameraEnabled, microphoneEnabled } = input.wanted();
+      const { recording, soundRefusal } = this;
       const isOn = this.state.status !== "disabled";
-      // No track can be added to a running recorder.
-      const lacksMicrophone = microphoneEnabled && !this.takesMicrophone && this.recording !== null;
-      // While a camera gives no pictures the trader may choose another one.
-      const isReplaced =
-        this.recording &&
-        this.state.status === "failed" &&
-        cameraDevice &&
-        cameraDevice.id !== this.filming?.id;
-      if (cameraEnabled !== isOn || (isOn && (lacksMicrophone || isReplaced))) await this.recordAnew(input);
+      // Where there is no camera, nothing was recorded without the microphone.
+      const isVoiceNew = isOn && !recording && microphoneEnabled && soundRefusal === undefined;
+      if (cameraEnabled !== isOn || isVoiceNew) return this.recordAnew(input);
+      if (!recording) return;
+      await this.askForMicrophone(input);
+      recording.tellMicrophone();
+      await recording.microphoneAnswers();
+      this.tellDevices(recording);
     });
   }
 
@@ -99,9 +105,9 @@ export class WebcamRecorder implements WebcamCapture {
   }
 
   get isFileLong(): boolean {
-    const { input, state } = this;
-    if (!this.recording || !input || state.startedAtMs === undefined) return false;
-    return input.now() - state.startedAtMs > (input.isKept() ? LONG_FILE_MS : LONG_WAIT_MS);
+    const { input, recording } = this;
+    if (!recording?.startedAt || !input) return false;
+    return input.now() - recording.startedAt > (input.isKept() ? LONG_FILE_MS : LONG_WAIT_MS);
   }
 
   beginNewFile(): void {
@@ -112,21 +118,9 @@ export class WebcamRecorder implements WebcamCapture {
     return { ...this.state, bytesWritten: this.recording?.bytesWritten ?? this.state.bytesWritten };
   }
 
-  /** Where a clip finds its part of the recording, given the epoch milliseconds of the clip's first frame. */
-  describeForClip(clipStartMs: number): CameraFacts | undefined {
-    const { path, startedAtMs } = this.state;
-    if (!path || startedAtMs === undefined || !Number.isFinite(clipStartMs)) return undefined;
-    return {
-      webcamPath: path,
-      webcamOffsetSeconds: Math.round(startedAtMs - clipStartMs) / 1000,
-      webcamHasAudio: this.hasSound,
-    };
-  }
-
   async savedUntil(momentMs: number): Promise<void> {
     const { recording } = this;
     if (!recording) return;
-    // A camera that has stalled has nothing more to give.
     await withTimeLimit(recording.reaches(momentMs), SAVING_TIMEOUT_MS, "No picture came.").catch(() => {});
   }
 
@@ -159,8 +153,13 @@ export class WebcamRecorder implements WebcamCapture {
     this.recording?.stopWaiting();
   }
 
+  private async askForMicrophone(input: CameraStartInput): Promise<void> {
+    if (input.wanted().microphoneEnabled && this.soundRefusal === undefined)
+      this.soundRefusal = (await this.ask("microphone", this.opening.signal)) ?? null;
+  }
+
   private async startRecording(input: CameraStartInput): Promise<void> {
-    const { cameraEnabled, cameraDevice = null, microphoneEnabled } = input.wanted();
+    const { cameraEnabled, cameraDevice } = input.wanted();
     const settle = (state: Partial<WebcamState>) => {
       this.state = { ...IDLE, ...state };
     };
@@ -169,16 +168,13 @@ export class WebcamRecorder implements WebcamCapture {
       return settle(IDLE);
     }
     const { signal } = this.opening;
-    this.takesMicrophone ||= microphoneEnabled;
-    let soundRefusal: string | undefined;
     try {
       const refusal = await this.ask("camera", signal);
       if (refusal) return settle({ status: "denied", message: refusal });
-      soundRefusal = this.takesMicrophone ? await this.ask("microphone", signal) : undefined;
+      await this.askForMicrophone(input);
     } catch {
       return settle(IDLE);
     }
-    const wantsSound = this.takesMicrophone && !soundRefusal;
 
     const { outputDirectory } = input;
     try {
@@ -193,56 +189,54 @@ export class WebcamRecorder implements WebcamCapture {
     const recording = this.createRecording(input);
     this.recording = recording;
     try {
-      const report = await recording.start({ wantsSound, camera: cameraDevice ?? this.filming ?? null });
-      const { deviceId, label = "" } = report;
-      if (deviceId) this.filming = { id: deviceId, label };
-      this.hasSound = wantsSound && report.audio === true;
-      const sound = soundRefusal
-        ? ({ audio: "denied", audioMessage: soundRefusal } as const)
-        : describeSound(wantsSound && input.wanted().microphoneEnabled, report);
-      settle({ ...describeStart(report), ...sound });
+      await recording.start({ wantsSound: !this.soundRefusal, camera: cameraDevice ?? this.filming ?? null });
+      if (!recording.isSeen && !recording.isHeard) throw new Error(recording.camera?.problem);
+      this.tellDevices(recording);
     } catch (error) {
       const reason = describeError(error);
       await this.endRecording();
       // The file has no picture in it.
       if (recording.path) await rm(recording.path, { force: true }).catch(() => {});
       if (signal.aborted) return settle(IDLE);
-      settle({
-        status: failureStatus(reason, this.shell.info.platform),
-        message: `Velmora could not start the camera: ${reason}`,
-      });
+      settle(withoutCamera(reason, this.shell.info.platform));
     }
   }
 
   private createRecording(input: CameraStartInput): CameraRecording {
-    const whileRecording = (change: Partial<WebcamState>) => {
-      if (this.recording === recording) this.state = { ...this.state, ...change };
-    };
     const recording: CameraRecording = new CameraRecording(this.shell, input, {
+      mayHear: () => input.wanted().microphoneEnabled && this.soundRefusal === null,
       failed: (message) => {
-        whileRecording({ status: "failed", audio: "disabled", message });
+        if (this.recording === recording)
+          this.state = { ...this.state, status: "failed", audio: "disabled", message };
         void this.lane.run(async () => {
           if (this.recording !== recording) return;
           await this.endRecording();
           this.tryAgain(input);
         });
       },
-      begunAnew: (start) => {
-        if (this.recording !== recording) return;
-        this.hasSound = start.audio === true;
-        const isOff = !start.audio && !input.wanted().microphoneEnabled;
-        const sound =
-          start.audio || isOff ? { audioMessage: undefined, ...describeSound(!isOff, start) } : {};
-        this.state = { ...this.state, ...describeStart(start), ...sound };
-      },
-      soundLost: (reason) =>
-        whileRecording({ audio: "failed", audioMessage: `Microphone recording stopped: ${reason}` }),
+      changed: () => this.tellDevices(recording),
       fellBehind: () =>
         void this.lane.run(async () => {
           if (this.recording === recording) await this.recordAnew(input);
         }),
     });
     return recording;
+  }
+
+  /** Takes over what has become of the camera and the microphone. */
+  private tellDevices(recording: CameraRecording): void {
+    if (this.recording !== recording || !recording.isReady) return;
+    const { path, startedAt, camera, microphone } = recording;
+    if (camera?.deviceId) this.filming = { id: camera.deviceId, label: camera.label ?? "" };
+    this.state = {
+      ...describeCamera(camera, this.shell.info.platform),
+      ...(this.input?.wanted().microphoneEnabled
+        ? describeSound(this.soundRefusal, microphone)
+        : { audio: "disabled" }),
+      path,
+      startedAtMs: startedAt,
+      bytesWritten: recording.bytesWritten,
+    };
   }
 
   /** Tries until the camera records or is not wanted: its page may have died, it was unplugged, or a disk is full. */
@@ -278,30 +272,30 @@ const REFUSED = /NotAllowedError|SecurityError|Permission|denied/i;
 const NO_MICROPHONE = /NotFoundError|DevicesNotFound|OverconstrainedError|no microphone|Opus/i;
 const NO_CAMERA = /no camera|not found|unavailable|NotFoundError|NotReadableError|WebM/i;
 
-const describeStart = ({
-  filmed,
-  path,
-  startedAt,
-  width,
-  height,
-  label,
-}: RecordingStart): Partial<WebcamState> => ({
-  status: filmed === false ? "failed" : "recording",
-  message: filmed === false ? "Velmora stopped recording the camera: It gives no pictures." : undefined,
-  path,
-  startedAtMs: startedAt,
-  ...(typeof width === "number" ? { width } : {}),
-  ...(typeof height === "number" ? { height } : {}),
-  ...(label ? { deviceLabel: label } : {}),
+type Told<Device extends "status" | "audio"> = Pick<WebcamState, Device> & Partial<WebcamState>;
+
+const withoutCamera = (reason: string, platform: string) => ({
+  status: failureStatus(reason, platform),
+  message: `Velmora could not start the camera: ${reason}`,
 });
 
-function describeSound(wanted: boolean, { audio, audioError }: RecordingStart): Partial<WebcamState> {
-  if (!wanted) return { audio: "disabled" };
-  if (audio === true) return { audio: "recording" };
-  const reason = audioError || "The microphone produced no audio.";
+function describeCamera(report: DeviceReport | undefined, platform: string): Told<"status"> {
+  const { problem, isLost, width, height, label } = report ?? {};
+  if (problem && isLost)
+    return { status: "failed", message: `Velmora stopped recording the camera: ${problem}` };
+  if (problem) return withoutCamera(problem, platform);
+  return { status: "recording", width, height, ...(label ? { deviceLabel: label } : {}) };
+}
+
+function describeSound(refusal: string | null | undefined, report?: DeviceReport): Told<"audio"> {
+  if (refusal === undefined) return { audio: "disabled" };
+  if (refusal) return { audio: "denied", audioMessage: refusal };
+  const { problem, isLost } = report ?? { problem: "The microphone produced no audio." };
+  if (!problem) return { audio: "recording" };
+  if (isLost) return { audio: "failed", audioMessage: `Microphone recording stopped: ${problem}` };
   return {
-    audio: REFUSED.test(reason) ? "denied" : NO_MICROPHONE.test(reason) ? "unavailable" : "failed",
-    audioMessage: `Velmora recorded your camera without sound: ${reason}`,
+    audio: REFUSED.test(problem) ? "denied" : NO_MICROPHONE.test(problem) ? "unavailable" : "failed",
+    audioMessage: `Velmora recorded your camera without sound: ${problem}`,
   };
 }
 

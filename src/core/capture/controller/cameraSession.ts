@@ -2,7 +2,8 @@ import type { WebcamStatus } from "#contract/capture.ts";
 import { withoutHoles } from "#model/editing/cameraClock.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { SourceRange } from "#model/effectiveEdit.ts";
-import { findCameraRecording } from "../camera/cameraFiles.ts";
+import { cameraRecordings, findCameraRecording } from "../camera/cameraFiles.ts";
+import { deletePresence } from "../camera/presence.ts";
 import type { CameraFacts, CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Announcer } from "./announcer.ts";
@@ -87,18 +88,9 @@ export class CameraSession {
   }
 
   /** The camera's recording of these moments, from this session or an interrupted one, once its file holds them all. */
-  async find({
-    firstStartedAt,
-    lastEndedAt,
-    wallClockSeconds,
-    gaps,
-  }: MediaTimeline): Promise<CameraFacts | undefined> {
+  async find({ firstStartedAt, lastEndedAt, gaps }: MediaTimeline): Promise<CameraFacts | undefined> {
     const [fromMs, untilMs] = [firstStartedAt * 1000, lastEndedAt * 1000];
-    // A camera that has stopped may have stopped before the trade, so the files are searched instead.
-    const facts = this.status?.status === "recording" ? this.camera?.describeForClip(fromMs) : undefined;
-    // The microphone may be recorded without the camera.
-    if (!facts || facts.webcamOffsetSeconds < wallClockSeconds) await this.camera?.savedUntil(untilMs);
-    if (facts && facts.webcamOffsetSeconds <= 0) return facts;
+    await this.camera?.savedUntil(untilMs);
     const found = await findCameraRecording(this.folder, fromMs, untilMs, this.joinCameras).catch(
       () => undefined,
     );
@@ -126,6 +118,7 @@ export class CameraSession {
     // A clip that only its folder remembers comes into the library last.
     await this.library.whole;
     await this.camera?.deleteRecordings(this.folder, (path) => !this.isPlayed(path));
+    if ((await cameraRecordings(this.folder)).length === 0) await deletePresence(this.folder);
   }
 
   /** Whether a clip has its camera from this very file. */

@@ -7,7 +7,6 @@ import {
   rmSync,
   statSync,
   truncateSync,
-  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -28,6 +27,7 @@ import { ESTIMATE_EVIDENCE } from "#model/positionResult.ts";
 import type { AppSettings } from "#model/settings.ts";
 import { heldSeconds, tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
+import { notePresence } from "../camera/presence.ts";
 import type { CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
 import { CaptureController } from "./captureController.ts";
 import { cameraFolder, manifestFolder } from "./captureFolders.ts";
@@ -818,11 +818,9 @@ describe("footage", () => {
   });
 
   test("takes over the edit that was made before it came, with the camera", async () => {
-    const state: CameraState = { status: "recording", audio: "recording", bytesWritten: 1 };
-    const facts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -2, webcamHasAudio: true };
-    const recording = { start: async () => state, getState: () => state, describeForClip: () => facts };
-    const rig = createRig({}, { ...camera(async () => {}), ...recording });
-    await rig.controller.start(SOURCE);
+    const rig = createRig({}, new ScriptedCamera());
+    rig.controller.setSettings(await rig.store.updateSettings({ cameraEnabled: true }));
+    await rig.at(-2).controller.start(SOURCE);
     await rig.at(0).position(1);
     rig.helper.answers.endTrade = () => ({});
     await close(rig, 20);
@@ -894,7 +892,6 @@ const camera = (start: () => Promise<unknown>): WebcamCapture => {
     isFileLong: false,
     beginNewFile: () => {},
     follow: () => {},
-    describeForClip: () => undefined,
     savedUntil: async () => {},
     getState: () => state,
   };
@@ -929,7 +926,6 @@ describe("a session", () => {
         ...camera(async () => {}),
         start: async () => state,
         getState: () => state,
-        describeForClip: () => ({ webcamPath: "/now.webm", webcamOffsetSeconds: 15, webcamHasAudio: false }),
       },
     );
     const folder = cameraFolder(rig.videosFolder);
@@ -938,9 +934,9 @@ describe("a session", () => {
       [-9, 12],
       [15, 30],
     ] as const) {
-      const path = join(folder, `webcam-${rig.at(from).now}.webm`);
-      writeFileSync(path, `from ${from}`);
-      utimesSync(path, rig.at(until).now / 1000, rig.now / 1000);
+      writeFileSync(join(folder, `webcam-${rig.at(from).now}.webm`), `from ${from}`);
+      notePresence(folder, { sinceMs: rig.at(from).now, seen: true, heard: false });
+      notePresence(folder, { sinceMs: rig.at(until).now, seen: false, heard: false });
     }
     await rig.at(-10).controller.start(SOURCE);
     await rig.at(0).position(1);
@@ -1002,14 +998,14 @@ describe("a session", () => {
 
   test("gives a trade no camera that had stopped before, nor one that has written nothing", async () => {
     const state: CameraState = { status: "failed", audio: "recording", bytesWritten: 1 };
-    const facts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -60, webcamHasAudio: true };
-    const rig = createRig(
-      {},
-      { ...camera(async () => {}), getState: () => state, describeForClip: () => facts },
-    );
+    const rig = createRig({}, { ...camera(async () => {}), getState: () => state });
     const folder = cameraFolder(rig.videosFolder);
     mkdirSync(folder, { recursive: true });
-    writeFileSync(join(folder, `webcam-${rig.now}.webm`), "");
+    writeFileSync(join(folder, `webcam-${rig.at(-60).now}.webm`), "before");
+    notePresence(folder, { sinceMs: rig.now, seen: true, heard: true });
+    notePresence(folder, { sinceMs: rig.at(-30).now, seen: false, heard: false });
+    writeFileSync(join(folder, `webcam-${rig.at(-1).now}.webm`), "");
+    notePresence(folder, { sinceMs: rig.now, seen: true, heard: true });
     await rig.controller.start(SOURCE);
     await rig.at(0).position(1);
     await close(rig, 10);
@@ -1320,18 +1316,9 @@ describe("an interrupted recording", () => {
   test.each(["comes back", "is still lost at the stop"])(
     "keeps one camera recording when the helper %s",
     async (fate) => {
-      const recording: CameraState = { status: "recording", audio: "disabled", bytesWritten: 1 };
-      let state: CameraState = { ...recording, status: "disabled" };
-      const start = vi.fn(async () => {
-        state = recording;
-        return state;
-      });
-      const stop = vi.fn(async () => {});
-      const webcamFacts = { webcamPath: "/camera.webm", webcamOffsetSeconds: -3, webcamHasAudio: false };
-      const rig = createRig(
-        {},
-        { ...camera(start), start, stop, getState: () => state, describeForClip: () => webcamFacts },
-      );
+      const recorder = new ScriptedCamera();
+      const [start, stop] = [vi.spyOn(recorder, "start"), vi.spyOn(recorder, "stop")];
+      const rig = createRig({}, recorder);
       await rig.store.updateSettings({ cameraEnabled: true });
       rig.controller.setSettings(rig.store.getSettings());
       await rig.controller.start(SOURCE);
@@ -1339,7 +1326,7 @@ describe("an interrupted recording", () => {
       dieAfterRecording(rig, 0, 20);
       if (fate === "comes back") await comeBack(rig, 20);
       await rig.at(26).controller.stop();
-      expect(storedClips(rig)).toMatchObject([{ status: "raw", webcamOffsetSeconds: -3 }]);
+      expect(storedClips(rig)).toMatchObject([{ status: "raw", webcamOffsetSeconds: expect.any(Number) }]);
       expect(rig.notices.at(-1)?.title).toBe("Trade recorded");
       expect(start).toHaveBeenCalledTimes(1);
       expect(stop).toHaveBeenCalledTimes(1);

@@ -3,6 +3,7 @@ import { basename, dirname, join } from "node:path";
 import { isOfOtherComputer, moveFile } from "#core/common/index.ts";
 import { defaultClipsRoot, earlierFoldersBeside } from "#core/library/index.ts";
 import { findParts } from "../camera/cameraFiles.ts";
+import { PRESENCE_FILE } from "../camera/presence.ts";
 import type { Delivery } from "../trades/footage.ts";
 import { cameraFolder, captureCacheFolder, manifestFolder, manifestsIn } from "./captureFolders.ts";
 import { lastHelperToFinish, manifestNames, readManifests } from "./footageOnDisk.ts";
@@ -69,5 +70,6 @@ async function takeOver(
       for (const file of [initializationPath, path]) await move(file, footage);
     await move(manifestPath, manifestFolder(videosFolder));
   }
+  await move(join(camera, PRESENCE_FILE), cameras);
   return own;
 }

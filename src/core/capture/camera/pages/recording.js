@@ -5,11 +5,11 @@ const AUDIO_BITS_PER_SECOND = 128_000;
 /** A clip's part of the recording begins with a key frame, so at most this much before the clip does. */
 const KEY_FRAME_INTERVAL_MS = 1_000;
 const CLOCK_TOLERANCE_MS = 2000;
-const LOOK_FOR_MICROPHONE_MS = 2000;
-const LOOK_FOR_PICTURES_MS = 200;
-/** A camera that gives no picture for five seconds is lost, though it may still be connected. */
-const STALLED_LOOKS = 25;
-const BLACK_PICTURE_INTERVAL_MS = 200;
+const LOOK_FOR_DEVICE_MS = 2000;
+const LOOK_MS = 200;
+/** A device that gives nothing for three seconds is lost, though it may still be connected. */
+const STALLED_LOOKS = 15;
+const MOST_SILENCE_US = 10_000_000;
 
 /** The error's own name says whether access was refused or the device is missing. */
 const describe = (error) => (error?.name ? `${error.name}: ${messageOf(error)}` : messageOf(error));
@@ -38,9 +38,12 @@ async function findCamera({ id, label }) {
 }
 
 async function openCamera() {
-  const deviceId = settings.camera ? { deviceId: { exact: await findCamera(settings.camera) } } : {};
-  const video = { ...deviceId, width: { ideal: 1280 }, height: { ideal: 720 }, frameRate: { ideal: 30 } };
-  return navigator.mediaDevices.getUserMedia({ audio: false, video });
+  const chosen = settings.camera ? { deviceId: { exact: await findCamera(settings.camera) } } : {};
+  const video = { ...chosen, width: { ideal: 1280 }, height: { ideal: 720 }, frameRate: { ideal: 30 } };
+  const [camera] = (await navigator.mediaDevices.getUserMedia({ audio: false, video })).getVideoTracks();
+  // In its place no other one is opened unasked.
+  settings.camera ??= { id: camera.getSettings().deviceId, label: camera.label };
+  return camera;
 }
 
 /** Asked for by itself: a refused microphone must not cost the camera. */
@@ -51,90 +54,174 @@ async function openMicrophone() {
   return track;
 }
 
-/** Makes recorders of a picture together with these tracks. */
-const recorderOf = (tracks, mimeType, more) => {
+const nowUs = () => performance.now() * 1000;
+
+/**
+ * One of the recorder's two tracks. A running recorder takes no other one, so this outlives its device: cameras and
+ * microphones come and go within a file. While one track gives nothing, a recorder holds back the other, too. So `standIn`
+ * makes something for the time in which the device is off or away. `tell` hears when the device begins and ceases to give.
+ */
+function createTrack({ kind, open, queued, lost, stalled, standIn, tell }) {
+  const track = new MediaStreamTrackGenerator({ kind });
+  const writer = track.writable.getWriter();
+  let writtenUs = nowUs();
+  const write = (piece) => {
+    writtenUs = piece.timestamp + piece.duration;
+    return writer.write(piece).catch(() => piece.close());
+  };
+  const fill = (untilUs) => {
+    for (const piece of standIn(writtenUs, untilUs)) write(piece);
+  };
+  let isOn = false;
+  let isStoodInFor = true;
+  let isFollowing = false;
+  let device;
+  let state = "unknown";
+  let givenAt;
+  /** Looks since the last piece. They are counted, as after sleep, or a pause of this page, a clock would be wrong. */
+  let looks = 0;
+
+  const miss = (problem) => {
+    const isLost = state === "giving";
+    if (state !== "missing") tell({ problem, isLost, since: isLost ? givenAt : Date.now() });
+    state = "missing";
+  };
+  setInterval(() => {
+    if (device && ++looks > STALLED_LOOKS) miss(stalled);
+    isStoodInFor = !isOn || state !== "giving";
+    if (isStoodInFor) fill(nowUs());
+  }, LOOK_MS);
+
+  const play = async () => {
+    const pieces = new MediaStreamTrackProcessor({ track: device, maxBufferSize: queued }).readable;
+    for await (const piece of pieces) {
+      [looks, givenAt] = [0, Date.now()];
+      if (state !== "giving") {
+        state = "giving";
+        const { width, height, deviceId } = device.getSettings();
+        tell({ since: givenAt, label: device.label, width, height, deviceId });
+      }
+      if (isOn) {
+        if (isStoodInFor) fill(piece.timestamp);
+        isStoodInFor = false;
+        await write(piece);
+      } else piece.close();
+    }
+    miss(lost);
+  };
+  const follow = async () => {
+    while (true) {
+      try {
+        looks = 0;
+        if (isOn) device = await open();
+        if (device) await play();
+      } catch (error) {
+        miss(describe(error));
+        // One that is missing or in use may be had later. After a refusal the system would only ask again and again.
+        if (error?.name === "NotAllowedError") return;
+      }
+      device = undefined;
+      await new Promise((resolve) => setTimeout(resolve, LOOK_FOR_DEVICE_MS));
+    }
+  };
+  return {
+    track,
+    /** A recorder takes the first thing that it is given for its beginning, so nothing may be left from before. */
+    catchUp() {
+      if (isStoodInFor) fill(nowUs());
+    },
+    turn(next) {
+      isOn = next;
+      if (!isOn || isFollowing) return;
+      isFollowing = true;
+      void follow();
+    },
+  };
+}
+
+const black = new OffscreenCanvas(1280, 720);
+black.getContext("2d", { alpha: false });
+
+const createPicture = (tell) =>
+  createTrack({
+    kind: "video",
+    open: openCamera,
+    queued: 1,
+    lost: "The camera disconnected or access was revoked.",
+    stalled: "It gives no pictures.",
+    standIn: () => [new VideoFrame(black, { timestamp: nowUs(), duration: 0 })],
+    tell,
+  });
+
+/**
+ * Leaves no gap, as players would skip that, except after sleep. It comes in pieces like a microphone's, since a recorder
+ * notes one time for each.
+ */
+function* silence(fromUs, untilUs) {
+  const form = { format: "f32", sampleRate: 48_000, numberOfChannels: 1, numberOfFrames: 480 };
+  for (let timestamp = Math.max(fromUs, untilUs - MOST_SILENCE_US); timestamp < untilUs; timestamp += 10_000)
+    yield new AudioData({ ...form, timestamp, data: new Float32Array(480) });
+}
+
+const createSound = (tell) =>
+  createTrack({
+    kind: "audio",
+    open: openMicrophone,
+    // On a busy computer this page may come late to it.
+    queued: 1000,
+    lost: "The microphone disconnected or access was revoked.",
+    stalled: "It gives no sound.",
+    standIn: silence,
+    tell,
+  });
+
+/** Makes recorders with sound, if this build has any; `soundError` says why not. */
+function recorderOf(picture, sound) {
   const video = {
     videoBitsPerSecond: VIDEO_BITS_PER_SECOND,
     videoKeyFrameIntervalDuration: KEY_FRAME_INTERVAL_MS,
   };
-  return (picture) =>
-    new MediaRecorder(new MediaStream([picture, ...tracks]), { ...video, mimeType, ...more });
-};
-
-const withoutSound = (audioError = "") => ({ makeRecorder: recorderOf([], typeWithoutSound()), audioError });
-
-/** How to record the camera, with sound when that can be had; `audioError` says why not. */
-async function withSound(camera) {
-  let microphone;
-  try {
-    microphone = await openMicrophone();
-  } catch (error) {
-    // One that is missing or in use may be had later. After a refusal the system would only ask again and again.
-    return { ...withoutSound(describe(error)), mayComeBack: error?.name !== "NotAllowedError" };
-  }
-  let audioError = "This build cannot encode Opus audio into WebM.";
-  const type = typeWithSound();
-  if (type) {
-    const makeRecorder = recorderOf([microphone], type, { audioBitsPerSecond: AUDIO_BITS_PER_SECOND });
-    try {
-      makeRecorder(camera);
-      return { makeRecorder, microphone, audioError: "" };
-    } catch (error) {
-      audioError = `The recorder refused the microphone: ${messageOf(error)}`;
-    }
-  }
-  microphone.stop();
-  return withoutSound(audioError);
-}
-
-/** A picture in the place of a camera that gives none: without any, a recorder holds the microphone's sound back, too. */
-function blackPicture(width = 1280, height = 720) {
-  const track = new MediaStreamTrackGenerator({ kind: "video" });
-  const writer = track.writable.getWriter();
-  const canvas = new OffscreenCanvas(width, height);
-  canvas.getContext("2d").fillRect(0, 0, width, height);
-  const timer = setInterval(() => {
-    if (track.readyState === "ended") return clearInterval(timer);
-    const frame = new VideoFrame(canvas, { timestamp: performance.now() * 1000, alpha: "discard" });
-    writer.write(frame).catch(() => frame.close());
-  }, BLACK_PICTURE_INTERVAL_MS);
-  return track;
-}
-
-/** Answers with the camera's next picture. As long as somebody asks, the browser keeps the camera on. */
-function picturesOf(camera) {
-  const pictures = new MediaStreamTrackProcessor({ track: camera }).readable.getReader();
-  return async () => (await pictures.read()).value?.close();
-}
-
-/** Whether the picture comes in time. Looks are counted, as in sleep a timer would run out. */
-async function comesSoon(picture) {
-  let isHere = false;
-  void picture.then(() => {
-    isHere = true;
+  const make = (tracks, more) => () => {
+    sound.catchUp();
+    return new MediaRecorder(new MediaStream(tracks.map(({ track }) => track)), { ...video, ...more });
+  };
+  const withoutSound = (soundError) => ({
+    makeRecorder: make([picture], { mimeType: typeWithoutSound() }),
+    soundError,
   });
-  for (let looks = 0; !isHere && looks < STALLED_LOOKS; looks++)
-    await new Promise((resolve) => setTimeout(resolve, LOOK_FOR_PICTURES_MS));
-  return isHere;
+  if (!settings.wantsSound) return withoutSound();
+  const mimeType = typeWithSound();
+  if (!mimeType) return withoutSound("This build cannot encode Opus audio into WebM.");
+  const makeRecorder = make([picture, sound], { mimeType, audioBitsPerSecond: AUDIO_BITS_PER_SECOND });
+  try {
+    makeRecorder();
+    return { makeRecorder };
+  } catch (error) {
+    return withoutSound(`The recorder refused the microphone: ${messageOf(error)}`);
+  }
 }
 
 /** Records into one file after another, and misses nothing between them. */
-function createFileRecorder() {
+function createFileRecorder(makeRecorder) {
   let recorder;
   let begunAt;
   let sent = Promise.resolve();
   return {
     /** What was recorded, by the recording's own clock. */
     recordedMs: () => performance.now() - begunAt,
-    begin(next, report) {
+    get isBegun() {
+      return recorder !== undefined;
+    },
+    begin() {
       if (recorder?.state === "inactive") return;
       const last = recorder;
+      const next = makeRecorder();
       recorder = next;
       recorder.start(settings.chunkIntervalMs);
       begunAt = performance.now();
       const startedAt = Date.now();
       // Pieces leave in their order, those of a new file only after the last one of the file before.
-      let sending = sent.then(() => velmoraWebcam.ready({ ...report, startedAt }));
+      let sending = sent.then(() => velmoraWebcam.ready(startedAt));
       next.ondataavailable = ({ data }) => {
         if (data.size === 0) return;
         sending = sending
@@ -146,9 +233,7 @@ function createFileRecorder() {
       sent = new Promise((resolve) => {
         next.onstop = () => {
           resolve(sending);
-          if (next !== recorder) return;
-          closeTracks(next.stream);
-          void sending.then(() => velmoraWebcam.stopped());
+          if (next === recorder) void sending.then(() => velmoraWebcam.stopped());
         };
       });
       last?.stop();
@@ -172,94 +257,33 @@ function watchClock(recordedMs) {
   }, 1000);
 }
 
-async function record() {
-  let stream;
-  let describeFailure = describe;
-  try {
-    stream = await openCamera();
-    const [camera] = stream.getVideoTracks();
-    // The messages of `withSound` say enough without the names of their errors.
-    describeFailure = messageOf;
-    let sound = settings.wantsSound ? await withSound(camera) : withoutSound();
-    describeFailure = describe;
-    let { isHeard } = settings;
+function record() {
+  const picture = createPicture((report) => {
+    velmoraWebcam.camera(report);
+    if (!files.isBegun) files.begin();
+  });
+  const sound = createSound((report) => velmoraWebcam.microphone(report));
+  const { makeRecorder, soundError } = recorderOf(picture, sound);
+  const files = createFileRecorder(makeRecorder);
 
-    const { width, height, deviceId } = camera.getSettings();
-    const nextPicture = picturesOf(camera);
-    let coming = nextPicture();
-    let picture = (await comesSoon(coming)) ? camera : blackPicture(width, height);
-
-    const files = createFileRecorder();
-    /** Each file shows the trader throughout or never, and has a sound track only if the microphone is on. */
-    const beginFile = () => {
-      const { makeRecorder, microphone, audioError } = isHeard ? sound : withoutSound();
-      const { label } = camera;
-      const filmed = picture === camera;
-      const audio = microphone !== undefined;
-      files.begin(makeRecorder(picture), { width, height, label, deviceId, filmed, audio, audioError });
-    };
-    const followPictures = async () => {
-      for (;;) {
-        if (picture === camera) {
-          coming = nextPicture();
-          if (await comesSoon(coming)) continue;
-          picture = blackPicture(width, height);
-          beginFile();
-        }
-        await coming;
-        const black = picture;
-        picture = camera;
-        beginFile();
-        black.stop();
-      }
-    };
-    /** A running recorder takes no other track, so only the next file has the new sound. */
-    const takeSound = (next) => {
-      sound = next;
-      const { microphone } = sound;
-      if (!microphone) return;
-      microphone.enabled = isHeard;
-      microphone.onended = () => {
-        velmoraWebcam.audioFailed("The microphone disconnected or access was revoked.");
-        takeSound({ ...withoutSound(), mayComeBack: true });
-        beginFile();
-      };
-    };
-    const lookForMicrophone = async () => {
-      const next = sound.mayComeBack && isHeard ? await withSound(camera) : sound;
-      if (next !== sound && next.microphone) {
-        takeSound(next);
-        beginFile();
-      }
-      setTimeout(lookForMicrophone, LOOK_FOR_MICROPHONE_MS);
-    };
-
-    camera.onended = () => velmoraWebcam.failed("The camera disconnected or access was revoked.");
-    velmoraWebcam.onMicrophone((isOn) => {
-      if (sound.microphone) sound.microphone.enabled = isOn;
-      if (isOn === isHeard) return;
-      isHeard = isOn;
-      if (sound.microphone) beginFile();
-    });
-    velmoraWebcam.onStop(() => {
-      try {
-        files.stop();
-      } catch {
-        velmoraWebcam.stopped();
-      }
-    });
-    velmoraWebcam.onNewFile(beginFile);
-    takeSound(sound);
-    // It may have been switched off since, which the core tells as soon as the file begins.
-    if (sound.microphone) sound.microphone.enabled = false;
-    beginFile();
-    watchClock(files.recordedMs);
-    void lookForMicrophone();
-    void followPictures();
-  } catch (error) {
-    if (stream) closeTracks(stream);
-    velmoraWebcam.failed(describeFailure(error));
-  }
+  velmoraWebcam.onMicrophone((isOn) => {
+    if (soundError) velmoraWebcam.microphone({ problem: soundError, since: Date.now() });
+    else sound.turn(isOn);
+  });
+  velmoraWebcam.onStop(() => {
+    try {
+      files.stop();
+    } catch {
+      velmoraWebcam.stopped();
+    }
+  });
+  velmoraWebcam.onNewFile(() => files.begin());
+  picture.turn(true);
+  watchClock(files.recordedMs);
 }
 
-void record();
+try {
+  record();
+} catch (error) {
+  velmoraWebcam.failed(messageOf(error));
+}

@@ -1,6 +1,7 @@
-import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { cameraFileName } from "../../camera/cameraFiles.ts";
+import { cameraFileName, cameraRecordings } from "../../camera/cameraFiles.ts";
+import { notePresence } from "../../camera/presence.ts";
 import type { CameraStartInput, CameraState, WebcamCapture } from "../../camera/types.ts";
 
 /** A camera without a page: each recording holds the moment of its first picture, in epoch milliseconds. */
@@ -25,6 +26,7 @@ export class ScriptedCamera implements WebcamCapture {
       mkdirSync(session.outputDirectory, { recursive: true });
       writeFileSync(this.path, String(this.startedAt));
       this.state = { ...this.state, status: "recording" };
+      this.notePresence();
     } catch {
       this.state = { ...this.state, status: "failed" };
     }
@@ -32,6 +34,14 @@ export class ScriptedCamera implements WebcamCapture {
 
   lose(status: "failed" | "stopped" = "failed"): void {
     this.state = { ...this.state, status };
+    this.notePresence();
+  }
+
+  private notePresence(): void {
+    const { session, state } = this;
+    if (!session) return;
+    const seen = state.status === "recording";
+    notePresence(session.outputDirectory, { sinceMs: session.now(), seen, heard: false });
   }
 
   async stop(): Promise<void> {
@@ -41,9 +51,7 @@ export class ScriptedCamera implements WebcamCapture {
 
   async deleteRecordings(folder: string, isUnwanted: (path: string) => boolean): Promise<void> {
     const isGrowing = (path: string) => path === this.path && this.state.status === "recording";
-    const names = existsSync(folder) ? readdirSync(folder) : [];
-    for (const path of names.map((name) => join(folder, name)))
-      if (isUnwanted(path) && !isGrowing(path)) rmSync(path);
+    for (const path of await cameraRecordings(folder)) if (isUnwanted(path) && !isGrowing(path)) rmSync(path);
   }
 
   get isFileLong(): boolean {
@@ -57,11 +65,6 @@ export class ScriptedCamera implements WebcamCapture {
 
   follow(): void {}
   getState = () => this.state;
-
-  describeForClip(clipStartMs: number) {
-    const webcamOffsetSeconds = (this.startedAt - clipStartMs) / 1000;
-    return { webcamPath: this.path, webcamOffsetSeconds, webcamHasAudio: false };
-  }
 
   async savedUntil(): Promise<void> {}
 }

@@ -23,7 +23,10 @@ class SimulatedCameraPage {
   }
 
   async loadDocument(): Promise<void> {
-    this.tell("ready", { startedAt: Date.now(), audio: true });
+    const since = Date.now();
+    this.tell("camera", { since });
+    this.tell("microphone", { since });
+    this.tell("ready", since);
   }
 
   send(channel: string, payload: unknown): void {
