@@ -400,7 +400,7 @@ export const clipSchema = z.object({
   voiceEditedAt: time.optional(),
   /** Where the camera has filmed the trader, in source seconds; absent: throughout. A merged clip has this in `merge`. */
   filmed: stretchesSchema.optional(),
-  /** Where the microphone was on; absent: wherever the camera has filmed. */
+  /** Where the microphone was on; absent: throughout. */
   voiced: stretchesSchema.optional(),
   userEdit: userEditSchema.optional(),
   lastExport: exportOutcomeSchema.optional(),

@@ -9,7 +9,7 @@ import type { CameraFacts, JoinCameras } from "./types.ts";
 const NAME = /^webcam-(\d+)\.webm$/;
 const JOINED_FOLDER = "joined";
 const LEAST_PART_MS = 500;
-/** Footage may last a little longer than it was said to. */
+/** Footage may last a little longer than it was said to, and camera and microphone open a moment after its beginning. */
 const MARGIN_MS = 2000;
 /** So much of a file is read to learn which streams it has. */
 const HEADER_BYTES = 4096;
@@ -48,20 +48,25 @@ export async function findCameraRecording(
 
   const { path, startedAtMs, endedAtMs } = recording;
   const notes = await readPresence(folder);
-  const inClip = (isSo: (presence: Presence) => boolean): SourceRange[] =>
-    stretchesOf(notes, isSo, Math.max(fromMs, startedAtMs), endedAtMs).map(({ start, end }) => ({
+  const begunAtMs = Math.max(fromMs, startedAtMs);
+  /** Nothing where it was so throughout, `lateMs` after the recording's beginning at most. */
+  const inClip = (isSo: (presence: Presence) => boolean, lateMs: number): SourceRange[] | undefined => {
+    const stretches = stretchesOf(notes, isSo, begunAtMs, endedAtMs);
+    const [first] = stretches;
+    if (first?.end === untilMs && first.start <= Math.min(begunAtMs + lateMs, fromMs + MARGIN_MS))
+      return undefined;
+    return stretches.map(({ start, end }) => ({
       start: (start - fromMs) / 1000,
       end: (end - fromMs + (end === untilMs ? MARGIN_MS : 0)) / 1000,
     }));
-  const isThroughout = ([first]: SourceRange[]) =>
-    first?.start === 0 && first.end > (untilMs - fromMs) / 1000;
-  const [filmed, voiced] = [inClip(({ seen }) => seen), inClip(({ heard }) => heard)];
+  };
+  const [filmed, voiced] = [inClip(({ seen }) => seen, 0), inClip(({ heard }) => heard, MARGIN_MS)];
   return {
     webcamPath: path,
     webcamOffsetSeconds: Math.round(startedAtMs - fromMs) / 1000,
-    webcamHasAudio: voiced.length > 0 && parts.some(({ hasSound }) => hasSound),
-    ...(!isThroughout(filmed) && { filmed }),
-    ...(!isThroughout(voiced) && { voiced }),
+    webcamHasAudio: voiced?.length !== 0 && parts.some(({ hasSound }) => hasSound),
+    ...(filmed && { filmed }),
+    ...(voiced && { voiced }),
   };
 }
 

@@ -46,7 +46,7 @@ const editPlan = z.looseObject({
 });
 
 /** These travel in the clip's `autoEdit`: the service refuses a new field beside the others. */
-export const CARRIED_FIELDS = ["merge", "continuesClipId", "windowSizes"] as const;
+export const CARRIED_FIELDS = ["merge", "continuesClipId", "windowSizes", "filmed", "voiced"] as const;
 
 const clipFields = {
   id: z.string().min(1).max(100),

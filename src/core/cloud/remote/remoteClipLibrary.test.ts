@@ -329,12 +329,13 @@ test("a recording is downloaded only if the disk has room for it, and opens with
   expect((await remote.ensure(id)).cloudSource?.downloadState).toBe("ready");
 });
 
-test("which trades a clip shows is known before it is opened, and stays known", async () => {
+test("which trades a clip shows, and when the trader was seen and heard, is known before it is opened, and stays known", async () => {
   const { remote, saveInCloud, original, stored, id, faults, pass } = await setUp();
   const [first] = mergePartsOf(original);
   const parts = [first!, { ...first!, clipId: "second", offsetSeconds: 30, symbol: "NQ1!", pnl: -20 }];
   const merge = { mergedAt: original.closedAt, join: "copy" as const, parts, warnings: ["/home/me is full"] };
-  const told = { quantity: 3, continuesClipId: "first", merge };
+  const presence = { filmed: [{ start: 0, end: 4 }], voiced: [{ start: 2, end: 9 }] };
+  const told = { quantity: 3, continuesClipId: "first", merge, ...presence };
   saveInCloud(portableClipMetadata({ ...original, ...told }, "clean"));
   faults.fail("GET /v1/clips/:clipId/project", { status: 503 });
   await remote.refresh();

@@ -12,6 +12,7 @@ import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import type { RenderResult, RenderService } from "#core/render/index.ts";
 import type { ClipRecord, ClipUserEdit, SegmentRef } from "#model/clip.ts";
 import { withCarriedEdit } from "#model/editing/laterFootage.ts";
+import { TAKEN_OUT } from "#model/effectiveEdit.ts";
 import { clipNeedsExport } from "#model/exporting/exportFreshness.ts";
 import { DEFAULT_EXPORT_SETTINGS, type ExportSettings } from "#model/exporting/exportSettings.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
@@ -757,4 +758,26 @@ test("what the cloud cannot take is rendered here, and told with all the time th
   await renders[0]!.finish();
   expect((await exporting).lastExport?.encodeSeconds).toBeGreaterThan(0.18);
   expect(notices().slice(1)).toEqual(["Rendering on this PC", "Rendering on this PC", "Clip saved"]);
+});
+
+test.each([
+  ["is rendered here, as the cloud would show a black picture there", {}, true],
+  ["may be rendered in the cloud when it leaves the camera out", { webcam: TAKEN_OUT }, false],
+])("a video of a clip whose camera was away for a while %s", async (_, edit, isHere) => {
+  const inCloud = vi.fn(() => Promise.reject(new CloudRenderFailure("withdrawn", "Cloud export cancelled.")));
+  const { store, exporter, renders } = await setUp({
+    renders: { hasPending: async () => false, isSaved: async () => false },
+    export: inCloud,
+  } as unknown as CloudExports);
+  const camera = { webcamPath: "/camera.webm", filmed: [{ start: 0, end: 4 }] };
+  const webcam = { startSeconds: 0, endSeconds: 10 };
+  const clip = { ...trade(await footage(1)), ...camera, userEdit: { ...EDIT, webcam, ...edit } };
+  await store.upsertClip(clip);
+  const exporting = exporter.export(clip.id, { settings: { exportMode: "cloud" } });
+  if (isHere) {
+    await started(renders, 1);
+    await renders[0]!.finish();
+  }
+  await exporting;
+  expect(inCloud).toHaveBeenCalledTimes(isHere ? 0 : 1);
 });

@@ -4,7 +4,7 @@ import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { laterThan } from "#model/laterTime.ts";
-import { layoutForClip } from "#model/layouts/layoutCamera.ts";
+import { cameraInExport, layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { sameData } from "#model/sameData.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
 import { localRenderingNotice } from "./exportNotices.ts";
@@ -51,6 +51,10 @@ async function renderInCloud(
   const { layoutId } = effectiveEdit(order.clip);
   const ownLayout = layoutId ? services.layouts.getLayout(layoutId) : undefined;
   try {
+    if (showsAwayCamera(sent))
+      throw new CloudRenderFallback(
+        "The cloud cannot leave your camera out for the time in which it was away.",
+      );
     return await cloud?.export({ ...sent, outputPath, inAnotherLayout: !sameData(sent.layout, ownLayout) });
   } catch (error) {
     if (!(error instanceof CloudRenderFallback)) throw error;
@@ -63,6 +67,11 @@ async function renderInCloud(
     return undefined;
   }
 }
+
+/** The service draws the camera for as long as the edit does, also where its recording is black. */
+const showsAwayCamera = ({ clip, layout }: RenderOrder): boolean =>
+  clip.filmed !== undefined &&
+  cameraInExport({ ...clip, filmed: undefined }, effectiveEdit(clip).camera, layout).seen.length > 0;
 
 /** The service draws the camera in a layout's box even where the edit has taken it out, so that box is removed. */
 export function withoutCameraTakenOut(order: RenderOrder): RenderOrder {

@@ -42,10 +42,6 @@ test.each([
   ["Recorded, with audio", { webcamHasAudio: true }],
   ["Recorded, with audio in parts", { webcamHasAudio: true, voiced: [{ start: 0, end: 9 }] }],
   ["Recorded in parts, with audio", { webcamHasAudio: true, filmed: [{ start: 0, end: 9 }] }],
-  [
-    "Recorded in parts, with audio",
-    { webcamHasAudio: true, filmed: [{ start: 0, end: 9 }], voiced: [{ start: 0, end: 32 }] },
-  ],
   ["Audio only", { webcamHasAudio: true, filmed: [], voiced: [{ start: 0, end: 30 }] }],
   ["Recorded", { webcamHasAudio: false }],
 ])("the card says of the camera: %s", (told, facts) => {

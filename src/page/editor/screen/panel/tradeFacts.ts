@@ -23,10 +23,9 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   const opened = Math.min(...trades.map(({ openedAt }) => Date.parse(openedAt)));
   const closed = Date.parse(clip.closedAt);
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
-  const picture = clip.filmed ? "Recorded in parts" : "Recorded";
-  const isVoicedInParts = clip.voiced?.every(({ start, end }) => start > 0 || end < clip.durationSeconds);
-  const sound = isVoicedInParts ? ", with audio in parts" : ", with audio";
-  const camera = hasCameraPicture(clip) ? `${picture}${clip.webcamHasAudio ? sound : ""}` : "Audio only";
+  const inParts = (stretches?: unknown) => (stretches ? " in parts" : "");
+  const sound = clip.webcamHasAudio ? `, with audio${inParts(clip.voiced)}` : "";
+  const camera = hasCameraPicture(clip) ? `Recorded${inParts(clip.filmed)}${sound}` : "Audio only";
   return {
     symbol: ofEach((trade) => knownTicker(trade) || EM_DASH),
     side: ofEach(({ side }) => (side === "long" ? "Long" : "Short")),
