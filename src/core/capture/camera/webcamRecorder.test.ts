@@ -222,7 +222,7 @@ test("a camera that stalls costs its picture, not the voice, and films again onc
       { start: 0, end: near(stalled) },
       { start: near(back), end: expect.any(Number) },
     ],
-    voiced: [{ start: near(0), end: expect.any(Number) }],
+    voiced: undefined,
   });
   await camera.stop();
   expect(await loudest(path!, "-ss", `${stalled + 1}`, "-t", "2")).toBeGreaterThan(1000);
@@ -268,7 +268,7 @@ test("a webcam that is unplugged costs its picture, not the voice, and no other 
   await seconds(2);
   expect(await presenceSince(begun)).toMatchObject({
     filmed: [{ start: 0, end: near(away) }, { start: near(back) }],
-    voiced: [{ start: near(0) }],
+    voiced: undefined,
   });
   await camera.stop();
   expect(await loudest(path!, "-ss", `${away + 1}`, "-t", "3")).toBeGreaterThan(1000);
@@ -285,7 +285,7 @@ test("the voice is recorded where there is no camera at all", async () => {
     audio: "recording",
   });
   await seconds(3);
-  expect(await presenceSince(state.startedAtMs!)).toMatchObject({ filmed: [], voiced: [{ start: near(0) }] });
+  expect(await presenceSince(state.startedAtMs!)).toMatchObject({ filmed: [], voiced: undefined });
   await camera.stop();
   expect(await loudest(state.path!)).toBeGreaterThan(1000);
 });

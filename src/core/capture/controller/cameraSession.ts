@@ -66,16 +66,22 @@ export class CameraSession {
     const [wasRecording, isRecording] = [told, state].map(({ status }) => status === "recording");
     if (isRecording && !wasRecording && told.status !== "disabled")
       announcer.notice("info", "Recording your camera again", "What was recorded meanwhile has no camera.");
-    const soundIsBack =
-      state.audio === "recording" && told.audio !== "recording" && told.audio !== "disabled";
-    if (isRecording && wasRecording && soundIsBack)
+    const isSoundNews = state.audio !== told.audio;
+    const isSoundLost = isSoundNews && state.audio !== "recording" && state.audio !== "disabled";
+    if (
+      isRecording === wasRecording &&
+      isSoundNews &&
+      state.audio === "recording" &&
+      told.audio !== "disabled"
+    )
       announcer.notice(
         "info",
         "Recording your microphone again",
         "What was recorded meanwhile has no sound.",
       );
     // While the camera is away, each try to open it may fail for another reason, which is no news.
-    if (isRecording !== wasRecording || (isRecording && state.audio !== told.audio)) this.tell(state);
+    if (isRecording !== wasRecording || isSoundLost) this.tell(state);
+    else if (isSoundNews) this.told = state;
   }
 
   /** Whether the camera's file has grown long. It can be deleted only as a whole. */

@@ -981,6 +981,11 @@ describe("a session", () => {
         { status: "failed", audio: "disabled", message: "No camera." } as const,
         { message: "Still none." },
         { status: "recording", audio: "recording" } as const,
+        { status: "failed", message: "No pictures." } as const,
+        { audio: "disabled" } as const,
+        { audio: "recording" } as const,
+        unplugged,
+        { audio: "recording" } as const,
       ]) {
         state = { ...state, ...change };
         vi.advanceTimersByTime(1000);
@@ -990,6 +995,9 @@ describe("a session", () => {
         ["Recording your microphone again", "What was recorded meanwhile has no sound."],
         ["Recording without your camera and microphone", "No camera."],
         ["Recording your camera again", "What was recorded meanwhile has no camera."],
+        ["Recording without your camera", "No pictures."],
+        ["Recording without your camera and microphone", "No pictures."],
+        ["Recording your microphone again", "What was recorded meanwhile has no sound."],
       ]);
     } finally {
       vi.useRealTimers();
