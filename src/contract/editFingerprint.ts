@@ -69,14 +69,16 @@ const isWholeRecording = (plan: Partial<EditPlan> | undefined): boolean =>
     sourceDurationSeconds: plan?.sourceDurationSeconds,
   });
 
-/** These fields travel with an edit, and are no part of it. */
-const BESIDE_THE_EDIT = ["updatedAt", "createdAt", "merge", "continuesClipId", "windowSizes"];
+/** Facts of the recording that travel in the clip's `autoEdit`: the service refuses a new field beside the others. */
+export const CARRIED_FIELDS = ["merge", "continuesClipId", "windowSizes", "filmed", "voiced"] as const;
+
+const NO_EDIT: readonly string[] = ["updatedAt", "createdAt", ...CARRIED_FIELDS];
 
 function canonical(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(canonical);
   if (typeof value !== "object" || value === null) return value;
   const fields = Object.entries(value)
-    .filter(([name, field]) => field !== undefined && !BESIDE_THE_EDIT.includes(name))
+    .filter(([name, field]) => field !== undefined && !NO_EDIT.includes(name))
     .sort(([one], [other]) => compareNames(one, other));
   return Object.fromEntries(fields.map(([name, field]) => [name, canonical(field)]));
 }

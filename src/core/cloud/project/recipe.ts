@@ -1,4 +1,5 @@
 import type { ZodError } from "zod";
+import { CARRIED_FIELDS } from "#contract/editFingerprint.ts";
 import { canonicalJson } from "#model/canonicalJson.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
@@ -7,7 +8,6 @@ import { isRecord } from "#model/isRecord.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { portableEdit } from "./placedBoxes.ts";
 import {
-  CARRIED_FIELDS,
   CLOUD_CLIP_FIELDS,
   CLOUD_INPUT_REF,
   CLOUD_MAX_EDIT_SEGMENTS,

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import type { CARRIED_FIELDS } from "#contract/editFingerprint.ts";
 import { pnlUnitSchema, sideSchema, templateSchema } from "#model/clip.ts";
 import { editSegmentSchema } from "#model/editing/editSegments.ts";
 import { exportChoicesSchema } from "#model/exporting/exportSettings.ts";
@@ -44,9 +45,6 @@ const editPlan = z.looseObject({
   estimatedDurationSeconds: z.number().positive(),
   segments: z.array(editSegment).min(1).max(CLOUD_MAX_EDIT_SEGMENTS),
 });
-
-/** These travel in the clip's `autoEdit`: the service refuses a new field beside the others. */
-export const CARRIED_FIELDS = ["merge", "continuesClipId", "windowSizes", "filmed", "voiced"] as const;
 
 const clipFields = {
   id: z.string().min(1).max(100),

@@ -1,4 +1,4 @@
-import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
+import { CARRIED_FIELDS, cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import { cloudLacks } from "#contract/projectState.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { parseTime } from "#core/common/index.ts";
@@ -13,7 +13,7 @@ import { receiptOf, withReceipt } from "#model/receipts.ts";
 import { knownTicker, withLatestTickers } from "#model/trades.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
-import { CARRIED_FIELDS, CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
+import { CLOUD_CLIP_FIELDS, type CloudRenderRecipe } from "../project/recipeSchema.ts";
 import { INVALID_DETAILS, PROJECT_DEADLINE_MS, readCloudProject } from "../project/savedProject.ts";
 import {
   type AnsweredProject,
