@@ -119,6 +119,8 @@ const exportOutcomeSchema = z.object({
   /** The camera's picture or sound is in the file; absent where nobody noted it. */
   showsTrader: z.boolean().optional(),
   fileBytes: z.number(),
+  /** When the file was written, in epoch milliseconds. Earlier builds did not note it. */
+  fileTime: z.number().optional(),
   encodeSeconds: z.number(),
   /**
    * The edit and the layout by their `updatedAt`, what both show together, and the ticker, as the export read them. Absent
@@ -132,6 +134,8 @@ const exportOutcomeSchema = z.object({
   segments: z.array(editSegmentSchema).optional(),
   pipeline: z.enum(["chunked", "legacy"]).optional(),
   warnings: z.array(z.string()).optional(),
+  /** How many bytes of fragments there were, if the file lacks some that it should play. */
+  lostAmongBytes: z.number().optional(),
 });
 export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;
 
@@ -414,6 +418,8 @@ export const clipSchema = z.object({
   merge: mergeInfoSchema.optional().catch(undefined),
   /** A playable video of the whole clip. */
   rawPath: z.string().optional(),
+  /** How large it was when it was joined from the clip's fragments. */
+  rawBytes: z.number().optional(),
   exportPath: z.string().optional(),
   manifestPath: z.string().optional(),
   thumbnailPath: z.string().optional(),

@@ -114,7 +114,7 @@ export async function moveFolder(from: string, to: string): Promise<void> {
     if (!isNodeError(error, "EXDEV")) throw error;
     const part = `${await realpath(dirname(to))}-${basename(to)}.part`;
     await rm(part, { recursive: true, force: true });
-    await cp(from, part, { recursive: true });
+    await cp(from, part, { recursive: true, preserveTimestamps: true });
     await moveFile(part, to);
     await rm(from, { recursive: true, force: true });
   }

@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
@@ -9,12 +9,13 @@ test("a clip is ready only while its exported file is there, or on a drive that 
   const folder = temporaryFolder(onTestFinished);
   const clips = new Map<string, ClipRecord>();
   const fileOf = (id: string) => join(folder, id, "exports", "clean.mp4");
-  for (const id of ["kept", "moved", "replaced", "linked", "emptied", "away"]) {
+  for (const id of ["kept", "moved", "replaced", "cut anew", "comes in parts", "linked", "emptied", "away"]) {
     const exportPath = fileOf(id);
     mkdirSync(dirname(exportPath), { recursive: true });
     writeFileSync(exportPath, "video");
     const vault = { directory: join(folder, id) } as ClipRecord["vault"];
-    const lastExport = { outputPath: exportPath, fileBytes: 5 } as ClipRecord["lastExport"];
+    const fileTime = statSync(exportPath).mtimeMs;
+    const lastExport = { outputPath: exportPath, fileBytes: 5, fileTime } as ClipRecord["lastExport"];
     clips.set(id, rawClip({ id, status: "ready", exportPath, vault, lastExport }));
   }
   const look = async () => {
@@ -32,6 +33,10 @@ test("a clip is ready only while its exported file is there, or on a drive that 
   for (const id of ["replaced", "linked"]) rmSync(fileOf(id));
   rmSync(dirname(fileOf("emptied")), { recursive: true });
   rmSync(join(folder, "away"), { recursive: true });
+  // A friend has put his own video in the one's place. The other one is copied by a program that first makes it as large.
+  writeFileSync(fileOf("cut anew"), "longer video");
+  const { mtimeMs } = statSync(fileOf("comes in parts"));
+  utimesSync(fileOf("comes in parts"), new Date(), new Date(mtimeMs + 5_000));
   expect(await look()).toEqual(["kept", "away"]);
   const gone = { exportPath: undefined, exportNames: ["clean.mp4"], thumbnailPath: "still of the recording" };
   expect(clips.get("moved")).toMatchObject(gone);
@@ -40,7 +45,8 @@ test("a clip is ready only while its exported file is there, or on a drive that 
   writeFileSync(fileOf("replaced"), "another video");
   expect(await look()).toEqual(["kept", "away"]);
   renameSync(elsewhere, fileOf("moved"));
-  expect(await look()).toEqual(["kept", "moved", "away"]);
+  utimesSync(fileOf("comes in parts"), new Date(), new Date(mtimeMs));
+  expect(await look()).toEqual(["kept", "moved", "comes in parts", "away"]);
   const back = { exportPath: fileOf("moved"), thumbnailPath: `still of ${fileOf("moved")}` };
   expect(clips.get("moved")).toMatchObject(back);
 });

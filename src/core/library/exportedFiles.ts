@@ -7,7 +7,7 @@ import { isNotFound } from "./diskPresence.ts";
 import { leavesFolder } from "./ownFiles.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
-/** Exported files that the trader has moved or deleted, or put back. */
+/** Exported files that were moved, deleted or replaced, or put back. */
 
 interface Tools {
   /** Makes a picture of the exported file, or of the recording where there is none. */
@@ -40,20 +40,37 @@ export async function followExports(
 const isMissed = ({ status, exportPath, lastExport }: ListedClip): boolean =>
   status === "raw" && !exportPath && lastExport !== undefined;
 
-/** Where the exported file is now: nowhere once it was moved or deleted, until the same file is back. */
+/** File systems and sync programs round a file's time to two seconds at most. */
+const ROUNDING_MS = 2_000;
+
+/**
+ * Whether the clip's exported video lies at its place, which its size and time tell. Anything else there is somebody else's
+ * work, or has come only in part.
+ */
+export async function hasExportedFile({ exportPath, lastExport, vault }: ListedClip): Promise<boolean> {
+  if (!exportPath) return false;
+  const file = await stat(exportPath).catch(() => undefined);
+  if (!file?.isFile() || file.size === 0 || (await leavesFolder({ vault }, exportPath))) return false;
+  // Earlier builds did not note these.
+  if (lastExport?.outputPath !== exportPath) return true;
+  const { fileBytes, fileTime = file.mtimeMs } = lastExport;
+  return file.size === fileBytes && Math.abs(file.mtimeMs - fileTime) <= ROUNDING_MS;
+}
+
+/** Where the exported file is now: nowhere once it was moved, deleted or replaced, until the same file is back. */
 async function placeOfExport(clip: ListedClip): Promise<string | undefined> {
   const { exportPath, lastExport, vault } = clip;
   if (exportPath) {
-    if (!(await isNotFound(exportPath))) return exportPath;
+    // What cannot be reached now may be right.
+    if (!(await isNotFound(exportPath)))
+      return !(await exists(exportPath)) || (await hasExportedFile(clip)) ? exportPath : undefined;
     // If the clip's folder is missing, too, the drive may come back with it.
     const isInOwnFolder = vault !== undefined && isInside(exportPath, vault.directory);
     return (await exists(isInOwnFolder ? vault.directory : dirname(exportPath))) ? undefined : exportPath;
   }
   if (!isMissed(clip)) return undefined;
-  const { outputPath, fileBytes } = lastExport!;
-  const file = await stat(outputPath).catch(() => undefined);
-  const isSame = file?.isFile() && file.size === fileBytes && !(await leavesFolder(clip, outputPath));
-  return isSame ? outputPath : undefined;
+  const { outputPath } = lastExport!;
+  return (await hasExportedFile({ ...clip, exportPath: outputPath })) ? outputPath : undefined;
 }
 
 /** Notes that the clip's exported file is gone, if so, or back, and makes its still anew. */

@@ -12,7 +12,7 @@ export { clipIdForSession, isClipId } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, type RemovedFolder, revealTargetFor } from "./clipVault.ts";
 export { libraryTimeIn, ownLibraryTimeIn } from "./diskPresence.ts";
-export { followExport, followExports } from "./exportedFiles.ts";
+export { followExport, followExports, hasExportedFile } from "./exportedFiles.ts";
 export { followFoundFolders, type StrangeFolders } from "./foundFolders.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
 export { movedClip } from "./movedClip.ts";

@@ -167,7 +167,7 @@ const ROWS: Row[] = [
   [LATE_SOURCE, "silent", () => ({})],
   ["that bears the name of a program", "named", () => ({ id: "Trade.app" })],
   ["whose id climbs", "named", () => ({ id: "../../private" })],
-  ["that takes a good clip's id", "ignored", () => ({ id: GOOD[0] })],
+  ["that takes a good clip's id", "named", () => ({ id: GOOD[0] })],
   ["that takes a good clip's id in capitals", "named", () => ({ id: GOOD[0].toUpperCase() })],
   ["that calls a good clip deleted", "ignored", () => ({ id: GOOD[1] })],
   [

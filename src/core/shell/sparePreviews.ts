@@ -1,6 +1,6 @@
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { SerialQueue } from "#core/common/index.ts";
+import { isFilledFile, markOfThisComputer, SerialQueue } from "#core/common/index.ts";
 import {
   type ClipChanges,
   type ClipStore,
@@ -14,6 +14,14 @@ import type { ListedClip } from "#model/clip.ts";
 
 /** Some minutes of chart and camera. */
 export const KEPT_FOR_SESSION = 128 * 1024 ** 2;
+
+/** Whether the clip's preview lies there as it was joined, and not what a friend has cut, or a part of it. */
+export async function hasPreview({ rawPath, rawBytes }: ListedClip): Promise<boolean> {
+  // Earlier builds did not note its size.
+  return (
+    (await isFilledFile(rawPath)) && (rawBytes === undefined || (await fileBytes(rawPath!)) === rawBytes)
+  );
+}
 
 interface Parts {
   store: ClipStore;
@@ -37,8 +45,10 @@ export class SparePreviews {
 
   constructor(private readonly parts: Parts) {}
 
-  pathOf(clipId: string): string {
-    return join(this.parts.vault.directoryFor(clipId), "preview.mp4");
+  /** Beside the usual one, a computer may have joined its own. */
+  pathOf(clipId: string, computer?: string): string {
+    const name = computer ? `preview-${computer}.mp4` : "preview.mp4";
+    return join(this.parts.vault.directoryFor(clipId), name);
   }
 
   /**
@@ -57,7 +67,7 @@ export class SparePreviews {
 
   /** How much room the previews would make for work. */
   async spareBytes(): Promise<number> {
-    const sizes = (await this.spareClips("not shown")).map(({ id }) => fileBytes(this.pathOf(id)));
+    const sizes = (await this.spareClips("not shown")).map(({ rawPath }) => fileBytes(rawPath!));
     return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
   }
 
@@ -68,7 +78,7 @@ export class SparePreviews {
     // A merged clip has no other recording.
     if (!isWhole || !clip?.segments.length || !vault.isAdopted(clip) || !(await renderer.isIntact(clip)))
       return;
-    await rm(this.pathOf(clip.id), { force: true });
+    if (await hasPreview(clip)) await rm(clip.rawPath!);
   }
 
   private makeRoom(bytes: number, which: Which): Promise<void> {
@@ -79,10 +89,9 @@ export class SparePreviews {
     const { store, clips, vault, renderer } = this.parts;
     const hasRoom = async () => (await freeBytes(vault.root())) >= bytes;
     if (await hasRoom()) return;
-    for (const { id } of (await this.spareClips(which)).toReversed()) {
-      const path = this.pathOf(id);
+    for (const { id, rawPath: path = "" } of (await this.spareClips(which)).toReversed()) {
       const clip = store.getClip(id);
-      if (!clip || !(await renderer.isIntact(clip))) this.kept.add(path);
+      if (!clip || !(await hasPreview(clip)) || !(await renderer.isIntact(clip))) this.kept.add(path);
       // An export may have begun to read it meanwhile, or somebody opened it.
       if (!(await this.spareClips(which)).some((spare) => spare.id === id)) continue;
       // Windows deletes nothing that is being read. Only a recursive deletion is tried again.
@@ -98,11 +107,11 @@ export class SparePreviews {
   /** The newest first. */
   private async spareClips(which: Which): Promise<readonly ListedClip[]> {
     const shown = await this.parts.shownClips();
-    return this.parts.store.listClips(({ id, rawPath, segments, lostFootage, cloudSource, status }) => {
-      const path = this.pathOf(id);
-      const isReadable = segments.length > 0 && !lostFootage && !cloudSource && !this.kept.has(path);
+    return this.parts.store.listClips(({ id, rawPath = "", segments, lostFootage, cloudSource, status }) => {
+      const isPreview = [this.pathOf(id), this.pathOf(id, markOfThisComputer())].includes(rawPath);
+      const isReadable = segments.length > 0 && !lostFootage && !cloudSource && !this.kept.has(rawPath);
       const isWanted = shown.includes(id) === (which === "shown");
-      return isWanted && isReadable && rawPath === path && status !== "rendering";
+      return isWanted && isReadable && isPreview && status !== "rendering";
     });
   }
 }

@@ -27,7 +27,8 @@ export const EXPORT_FAULTS: Record<ExportFault, ClipStatusText> = {
   },
   gone: {
     label: "Exported file is gone",
-    detail: "The last video was moved or deleted. Export this clip again to have one in its folder.",
+    detail:
+      "The last video was moved, deleted or replaced. Export this clip again to have one in its folder.",
     badge: "vl-badge--info",
   },
 };

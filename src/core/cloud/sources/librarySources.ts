@@ -1,7 +1,13 @@
 import { stat } from "node:fs/promises";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { describeError, isFullDisk } from "#core/common/index.ts";
-import { FOLDER_IS_AWAY, followExport, isFolderAway, leavesFolder } from "#core/library/index.ts";
+import {
+  FOLDER_IS_AWAY,
+  followExport,
+  hasExportedFile,
+  isFolderAway,
+  leavesFolder,
+} from "#core/library/index.ts";
 import { type RenderService, stillInTime } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -87,8 +93,8 @@ export class LibrarySources implements UploadSourceProvider {
     if (source === "raw" || (!source && !includeMediaTracks)) return this.screenOnly(clip, signal);
     const camera = showsTrader(clip);
     const { exportPath } = clip;
-    const isOwn = exportPath && !(await leavesFolder(clip, exportPath));
-    const exported = isOwn && (await video(exportPath, camera).catch(() => undefined));
+    const isThere = exportPath && (await hasExportedFile(clip));
+    const exported = isThere && (await video(exportPath, camera));
     if (!source) return exported || this.screenOnly(clip, signal);
     if (!exported) {
       const { renderer, changeClip } = this.options;

@@ -1224,7 +1224,7 @@ describe("a post", () => {
       const exportPath = rig.file(500, ".mp4");
       const madeFrom = { edit: completedAt, look: "", symbol: "" };
       const origin = { completedAt, encodeSeconds: 1, layoutId: null, madeFrom, settings: {} };
-      const lastExport = { ...origin, outputPath: exportPath } as ClipRecord["lastExport"];
+      const lastExport = { ...origin, outputPath: exportPath, fileBytes: 500 } as ClipRecord["lastExport"];
       return { origin, media: { exportPath, lastExport } };
     };
     const [posted, later] = [exported("2026-01-02T10:00:00.000Z"), exported("2026-01-03T10:00:00.000Z")];

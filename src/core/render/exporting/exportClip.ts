@@ -38,6 +38,8 @@ export interface RenderResult {
   resolution: ExportResolutionOutcome;
   settings: ExportSettings;
   fileBytes: number;
+  /** When it was written, in epoch milliseconds. */
+  fileTime?: number;
   thumbnailPath?: string;
   pipeline: ExportPipeline;
   /** What the edit would have shown of footage that is damaged or gone, in source seconds. */
@@ -134,7 +136,7 @@ export async function exportClip(
       verified,
       resolution,
       settings,
-      fileBytes: await fileSize(resolvedOutputPath),
+      ...(await fileFacts(resolvedOutputPath)),
       thumbnailPath,
       pipeline,
       lostFootage: lostTo(plan.segments, lost),
@@ -143,8 +145,8 @@ export async function exportClip(
   });
 }
 
-const fileSize = (path: string): Promise<number> =>
-  stat(path).then(
-    ({ size }) => size,
-    () => 0,
-  );
+/** By which the file is known again. */
+export async function fileFacts(path: string): Promise<Pick<RenderResult, "fileBytes" | "fileTime">> {
+  const { size, mtimeMs } = await stat(path);
+  return { fileBytes: size, fileTime: mtimeMs };
+}

@@ -1,8 +1,10 @@
+import { rm } from "node:fs/promises";
 import { detectGaps } from "#core/capture/index.ts";
-import { describeError, exists, isFilledFile } from "#core/common/index.ts";
+import { describeError, exists, isFilledFile, markOfThisComputer } from "#core/common/index.ts";
 import { assertOwnRecordings, fileBytes } from "#core/library/index.ts";
 import type { ClipRecord, ListedClip, SegmentRef } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
+import { hasPreview } from "../sparePreviews.ts";
 import { ClipWork } from "./clipWork.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
@@ -77,20 +79,24 @@ export class ClipMedia {
   }
 
   /**
-   * The clip as it is now. Where its folder is shared, as by a sync program, the preview may be still on its way, or lack
-   * footage that has come since: then it is to be joined here.
+   * The clip as it is now. Footage that was missing when its preview was joined, or its video exported, may have come since, as
+   * from another computer that shares the folder. Then either has to be made anew, and so has a preview that was deleted,
+   * replaced, or has come only in part.
    */
   async latest(id: string): Promise<ClipRecord> {
     const { clips } = this.services;
     const clip = await clips.latest(id);
-    const { rawPath, lostFootage, lostAmongBytes = 0, segments, vault, cloudSource } = clip;
+    const { rawPath, lostFootage, lostAmongBytes = 0, lastExport, segments, vault, cloudSource } = clip;
     if (segments.length === 0 || !vault || cloudSource || !(await exists(vault.directory))) return clip;
-    if (lostFootage && (await footageBytes(segments)) > lostAmongBytes) {
-      const hasGaps = detectGaps(segments);
-      return clips.apply(id, () => ({ ...NOTHING_LOST, rawPath: undefined, hasGaps }));
-    }
-    const isMissing = rawPath !== undefined && !(await exists(rawPath));
-    return isMissing ? clips.apply(id, () => ({ rawPath: undefined })) : clip;
+    const exportedBytes = (clip.status === "ready" && lastExport?.lostAmongBytes) || undefined;
+    const bytes = lostFootage || exportedBytes ? await footageBytes(segments) : 0;
+    const hasMore = lostFootage !== undefined && bytes > lostAmongBytes;
+    const change: Partial<ClipRecord> = {
+      ...(hasMore && { ...NOTHING_LOST, hasGaps: detectGaps(segments) }),
+      ...(rawPath && (hasMore || !(await hasPreview(clip))) && { rawPath: undefined }),
+      ...(exportedBytes && bytes > exportedBytes && { status: "raw" }),
+    };
+    return Object.keys(change).length > 0 ? clips.apply(id, () => change) : clip;
   }
 
   /** Answers the clip with all that was recorded of it in its own folder, or downloaded. */
@@ -134,21 +140,29 @@ export class ClipMedia {
     }
     const adopted = await this.ensureFootage(clip);
     if (adopted.cloudSource) return adopted;
-    const destination = previews.pathOf(id);
+    const usual = previews.pathOf(id);
+    // What another computer has joined, or a friend has cut, is not written over.
+    const isOthers = (await isFilledFile(usual)) && (await fileBytes(usual)) !== adopted.rawBytes;
+    const destination = isOthers ? previews.pathOf(id, markOfThisComputer()) : usual;
     // Before the joining: what comes meanwhile may not be in it.
     const lostAmongBytes = await footageBytes(adopted.segments);
     const { path, lostFootage } = await room.forCopy(adopted, destination, this.work.signalOf(id), (signal) =>
       renderer.materializeClipPreview(adopted, destination, signal),
     );
+    const rawBytes = await fileBytes(path);
+    // Whoever has joined the other one had the same footage.
+    const isSame = isOthers && (await fileBytes(usual)) === rawBytes;
+    if (isSame) await rm(path);
+    const rawPath = isSame ? usual : path;
     const isDamaged = lostFootage.length > 0;
     const joined = await clips.apply(id, (latest) =>
       hasSameFootage(latest, adopted)
         ? {
-            rawPath: path,
+            ...{ rawPath, rawBytes },
             ...(isDamaged ? { lostFootage, lostAmongBytes } : NOTHING_LOST),
             hasGaps: latest.hasGaps || isDamaged,
           }
-        : undefined,
+        : { rawBytes },
     );
     // More footage may have landed while this much was joined.
     return hasSameFootage(joined, adopted) ? joined : this.makePreview(id);
@@ -157,7 +171,7 @@ export class ClipMedia {
 
 const NOTHING_LOST = { lostFootage: undefined, lostAmongBytes: undefined };
 
-async function footageBytes(segments: readonly SegmentRef[]): Promise<number> {
+export async function footageBytes(segments: readonly SegmentRef[]): Promise<number> {
   const paths = new Set(segments.flatMap(({ path, initializationPath }) => [path, initializationPath]));
   const sizes = await Promise.all(Array.from(paths, fileBytes));
   return sizes.reduce((sum, size) => sum + size, 0);

@@ -18,12 +18,14 @@ export interface ExportCircumstances {
   withoutCamera?: boolean;
   completedAt: string;
   encodeSeconds: number;
+  /** How many bytes of fragments there were. */
+  footageBytes?: number;
 }
 
 export const exportedFields = (
   exported: ClipRecord,
   result: ExportResult,
-  { layout, ...circumstances }: ExportCircumstances,
+  { layout, footageBytes, ...circumstances }: ExportCircumstances,
 ): Partial<ClipRecord> => ({
   exportPath: result.outputPath,
   exportNames: exportNamesOf(exported, result.outputPath),
@@ -35,6 +37,7 @@ export const exportedFields = (
     quality: result.settings.quality,
     outputPath: result.outputPath,
     fileBytes: result.fileBytes,
+    fileTime: result.fileTime,
     layoutId: layout?.id ?? null,
     showsTrader:
       (effectiveEdit(exported).camera?.hidden && !circumstances.withoutCamera) ||
@@ -44,6 +47,7 @@ export const exportedFields = (
     encodeSeconds: Math.round(circumstances.encodeSeconds * 100) / 100,
     segments: withoutLost(effectiveEdit(exported).plan?.segments ?? [], result.lostFootage),
     pipeline: result.pipeline,
+    lostAmongBytes: result.lostFootage?.length ? footageBytes : undefined,
     warnings: warningsOf(exported, result, layout),
   },
   status: "ready",

@@ -2,8 +2,8 @@ import { randomUUID } from "node:crypto";
 import { mkdir } from "node:fs/promises";
 import type { Share } from "#contract/desktopApi.ts";
 import { outcomeOf, type RenderOrder } from "#core/cloud/index.ts";
-import { describeError, isFilledFile, isNodeError } from "#core/common/index.ts";
-import { FOLDER_IS_AWAY, isFolderAway } from "#core/library/index.ts";
+import { describeError, isNodeError } from "#core/common/index.ts";
+import { FOLDER_IS_AWAY, hasExportedFile, isFolderAway } from "#core/library/index.ts";
 import { type ClipRecord, type ExportOrigin, remoteClipNeedsDownload } from "#model/clip.ts";
 import { withNotedCamera } from "#model/editing/drawnEdit.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -106,7 +106,6 @@ export class ExportRun {
     if (takesPlace) await this.takePlace(endEarlier);
     if (remoteClipNeedsDownload(clip))
       throw new Error("Download the editable cloud recording before exporting.");
-    if (!clip.cloudSource) await assertHasFootage(clip);
     // Until then nobody is signed in, and the clip would be exported here.
     await account?.state.hydrate();
     const inCloud = this.goesToCloud();
@@ -117,7 +116,11 @@ export class ExportRun {
     const video = request.share === "post" ? await this.videoAsAsked(look) : undefined;
     // Its cloud copy may have turned out to be gone. Then it is a clip of this computer.
     const isOnlyHere = clip.cloudSource && !this.latest.cloudSource;
-    if (!video) return this.render(look, isOnlyHere ? undefined : inCloud);
+    if (!video) {
+      // What shows the clip as it is can be posted without its recording.
+      if (!clip.cloudSource) await assertHasFootage(clip);
+      return this.render(look, isOnlyHere ? undefined : inCloud);
+    }
     void this.upload(video, account?.state.ownerOfClips ?? null);
     return this.latest;
   }
@@ -166,7 +169,7 @@ export class ExportRun {
    */
   private async newestLook(): Promise<Look> {
     const { clip, request } = this;
-    await this.use.services.clips.latest(clip.id);
+    await this.use.media.latest(clip.id);
     await this.use.latest?.bring([clip.id], request.share === "post");
     const layout = this.savedLayout(request.layout?.id);
     // As when a cloud export from before the last start is made here instead.
@@ -190,7 +193,7 @@ export class ExportRun {
     const isAsQuiet = !hasVoice || isVoiced(clip, this.posted);
     // A file that does not tell whether it shows a face may have one. A new one tells it.
     const mayGo = !showsTrader(clip) || account?.state.mediaTracksConsented();
-    return isInLayout && isAsQuiet && mayGo && (await isFilledFile(clip.exportPath)) ? clip : undefined;
+    return isInLayout && isAsQuiet && mayGo && (await hasExportedFile(clip)) ? clip : undefined;
   }
 
   private async render(look: Look, inCloud: CloudChoice): Promise<ClipRecord> {

@@ -6,6 +6,7 @@ import { cloudExportName } from "#model/exporting/exportName.ts";
 import { laterThan } from "#model/laterTime.ts";
 import { cameraInExport, layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { sameData } from "#model/sameData.ts";
+import { footageBytes } from "./clipMedia.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
 import { localRenderingNotice } from "./exportNotices.ts";
 import { type ExportResult, exportedFields } from "./exportResult.ts";
@@ -93,6 +94,7 @@ async function renderHere(
   reportProgress({ ratio: 0 });
   events.notify(localRenderingNotice(shell.info.platform, clip));
   const drawn = withDrawnBoxes(clip, template, layout);
+  const bytes = await footageBytes(clip.segments);
   const result = await room.forExport(clip, outputPath, signal, (until) => {
     const work = [outputPath, reportProgress, settings, until] as const;
     return layout
@@ -103,6 +105,7 @@ async function renderHere(
     layout,
     withoutCamera: effectiveEdit(clip).camera?.hidden,
     completedAt: laterThan(clip.lastExport?.completedAt),
+    footageBytes: bytes,
     encodeSeconds: (performance.now() - began) / 1000,
   };
   const completed = await clips.apply(clip.id, (latest) => ({

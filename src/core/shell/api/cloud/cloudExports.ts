@@ -214,9 +214,11 @@ export class CloudExports {
       throw new Error("Cloud render paused until its original account signs in.");
     const completed = await services.clips.apply(clip.id, (latest) => {
       if (latest.renderRevision !== clip.renderRevision) return undefined;
+      const isPreviewNew =
+        !latest.cloudSource && hasSameFootage(latest, clip) && latest.rawPath !== entry.previewPath;
       return {
         ...exportedFields(clip, result, { ...times, layout, withoutCamera }),
-        rawPath: !latest.cloudSource && hasSameFootage(latest, clip) ? entry.previewPath : latest.rawPath,
+        ...(isPreviewNew && { rawPath: entry.previewPath, rawBytes: undefined }),
         recordedSize: latest.recordedSize ?? clip.recordedSize,
         thumbnailPath,
       };

@@ -1,6 +1,6 @@
-import { stat } from "node:fs/promises";
 import { z } from "zod";
 import type { CloudRenderJob } from "#contract/service/renders.ts";
+import { fileFacts } from "#core/render/index.ts";
 import { exportResolutionOutcomeSchema, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ExportResult } from "../exportResult.ts";
 
@@ -28,5 +28,5 @@ export async function cloudResult(
 ): Promise<ExportResult> {
   const facts = jobResultSchema.safeParse(job.result).data;
   if (!facts) throw new Error("The cloud returned an incomplete render result.");
-  return { ...facts, outputPath, fileBytes: (await stat(outputPath)).size };
+  return { ...facts, outputPath, ...(await fileFacts(outputPath)) };
 }

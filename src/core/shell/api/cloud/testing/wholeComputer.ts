@@ -104,8 +104,8 @@ export async function wholeComputer(
   }
   const still = (_: unknown, path?: string) => write(path ?? join(folder, `${randomUUID()}.jpg`));
   const renderClip = async (...[clip, , outputPath, , settings]: Parameters<RenderService["renderClip"]>) => {
-    await write(outputPath, videoOf(clip, settings!));
-    return { ...RENDERED, settings, outputPath, fileBytes: 40 };
+    const video = videoOf(clip, settings!);
+    return { ...RENDERED, settings, outputPath: await write(outputPath, video), fileBytes: video.length };
   };
   const renderer = {
     probe: async () => PROBED,
