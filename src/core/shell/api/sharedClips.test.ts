@@ -97,12 +97,16 @@ test("seconds whose fragments come after a clip was opened are lost on neither c
   await laptop.start();
   const lostFootage = [1, 2].map((start) => ({ start, end: start + 1 }));
   expect(await laptop.open(A)).toMatchObject({ lostFootage, hasGaps: true });
+  await laptop.export(A);
+  expect(laptop.sent.at(-1)).toMatchObject({ seconds: [0] });
   sync(both);
   await desk.start();
   expect(desk.read(A)).toMatchObject({ hasGaps: false });
   for (const computer of [desk, laptop]) {
     const opened = await computer.open(A);
     expect([opened.lostFootage, opened.hasGaps]).toEqual([undefined, false]);
+    await computer.post(A);
+    expect(computer.sent.at(-1)).toMatchObject({ seconds: [0, 1, 2] });
   }
 });
 

@@ -194,7 +194,7 @@ async function live(seed: number): Promise<void> {
     for (const at of [...both, ...both, ...both]) {
       sync.run({ isReliable: true });
       await at.start();
-      for (const id of CLIPS) await at.open(id);
+      for (const id of CLIPS) await deeds.post!(at, id);
     }
     for (const at of both)
       for (const id of CLIPS) {
