@@ -108,6 +108,8 @@ export type PictureShape = z.infer<typeof pictureShapeSchema>;
 
 const exportOutcomeSchema = z.object({
   settings: exportSettingsSchema,
+  /** Nobody has chosen them for this clip. */
+  byDefault: z.boolean().optional(),
   resolution: exportResolutionOutcomeSchema,
   frameRate: exportFrameRateSchema,
   quality: exportQualitySchema,
@@ -147,6 +149,7 @@ export const exportOriginSchema = exportOutcomeSchema.pick({
   completedAt: true,
   encodeSeconds: true,
   settings: true,
+  byDefault: true,
 });
 export type ExportOrigin = z.infer<typeof exportOriginSchema>;
 

@@ -116,16 +116,17 @@ export function normalizeExportSettings(settings: unknown): ExportSettings {
 export const lastingExportSettings = (settings: unknown): ExportSettings =>
   normalizeExportSettings({ ...Object(settings), includeCameraAudio: undefined });
 
-type Version = { settings?: Partial<ExportSettings> | undefined } | undefined;
+type Version =
+  { settings?: Partial<ExportSettings> | undefined; byDefault?: boolean | undefined } | undefined;
 
 /**
- * What a new version of a clip's video takes over from the public one, or else from the last one. Where the video is made, and
- * what follows, is no part of that.
+ * What a new version of a clip's video takes over from the public one, or else from the last one, if somebody has chosen it.
+ * Where the video is made, and what follows, is no part of that.
  */
-export function keptChoices(last: Version, posted: Version): Partial<ExportSettings> {
-  const earlier = posted?.settings ?? last?.settings;
-  if (!earlier) return {};
-  const { resolution, quality, frameRate, allowUpscale } = normalizeExportSettings(earlier);
+export function keptChoices(last: Version, posted: Version): Partial<ExportSettings> | undefined {
+  const earlier = [posted, last].find((version) => version?.settings && !version.byDefault);
+  if (!earlier) return undefined;
+  const { resolution, quality, frameRate, allowUpscale } = normalizeExportSettings(earlier.settings);
   return { resolution, quality, frameRate, allowUpscale };
 }
 

@@ -285,6 +285,7 @@ export class CloudRenderService {
         sourceJobId: this.saved.reusableJobId(accountId, clip.id),
         libraryMetadata: syncToCloud ? toCreateClipRequest(asEdited(clip), appVersion) : undefined,
         despiteSwitch: order.despiteSwitch,
+        byDefault: order.byDefault,
         announced: false,
       };
       // Active before it is saved, so that `resume` does not start it as well.

@@ -29,6 +29,8 @@ export interface RenderOrder {
   /** The layout is for this export alone, and not that of the clip's edit. */
   inAnotherLayout?: boolean;
   settings: ExportSettings;
+  /** Nobody has chosen the settings for this clip. */
+  byDefault?: boolean;
   outputPath: string;
 }
 

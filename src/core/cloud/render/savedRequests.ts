@@ -33,6 +33,7 @@ export interface CloudRenderJobEntry extends PreparedInputs {
   sourceClipId?: string;
   /** As in `RenderOrder`, until cloud rendering is switched off once more. */
   despiteSwitch?: boolean;
+  byDefault?: boolean;
   /** False until the service is asked for the job, which it may make without its answer arriving here. */
   announced?: boolean;
   jobId?: string;

@@ -474,6 +474,28 @@ test("an export's choices hold for the next one and for automatic ones, but sile
   expect(renders[1]!.settings).toMatchObject({ ...choices, includeCameraAudio: true });
 });
 
+test("a new version of a clip's video has the size that was chosen for it, or else the one that is chosen now", async () => {
+  const { store, exporter, renders, capture } = await setUp();
+  const clip = trade(await footage(1));
+  const sizeOfNext = async (settings?: Partial<ExportSettings>) => {
+    const exporting = renders.length > 0 && exporter.export(clip.id, { settings });
+    await started(renders, renders.length + 1);
+    const next = renders.at(-1)!;
+    await next.finish({ settings: next.settings });
+    await exporting;
+    await expect.poll(() => store.getClip(clip.id)?.status).toBe("ready");
+    return next.settings.resolution;
+  };
+  await capture(clip);
+  expect(await sizeOfNext()).toBe(1080);
+  for (const resolution of [1440, 2160] as const) {
+    await store.updateSettings({ exportSettings: { resolution } });
+    expect(await sizeOfNext()).toBe(resolution);
+  }
+  expect(await sizeOfNext({ resolution: 1080 })).toBe(1080);
+  expect(await sizeOfNext()).toBe(1080);
+});
+
 test("whether the trader is heard belongs to the clip's edit, also when the export that said so fails or its footage grows", async () => {
   const { store, clips, exporter, renders } = await setUp();
   const services = { store, clips, controller: { setSettings() {} } } as unknown as Services;

@@ -15,6 +15,7 @@ export type ExportResult = Omit<RenderResult, "estimatedDurationSeconds">;
 
 export interface ExportCircumstances {
   layout?: ClipLayout;
+  byDefault?: boolean;
   withoutCamera?: boolean;
   completedAt: string;
   encodeSeconds: number;

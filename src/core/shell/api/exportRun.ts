@@ -260,11 +260,12 @@ export class ExportRun {
   private async orderOf(clip: ClipRecord, layout: ClipLayout | undefined): Promise<RenderOrder> {
     const { store } = this.use.services;
     const { template } = clip;
-    const kept = this.isAutomatic ? {} : keptChoices(clip.lastExport, this.posted);
+    const chosen =
+      this.request.settings ?? (this.isAutomatic ? undefined : keptChoices(clip.lastExport, this.posted));
     const settings = normalizeExportSettings({
       ...store.getSettings().exportSettings,
       includeCameraAudio: isVoiced(clip, this.posted),
-      ...(this.request.settings ?? kept),
+      ...chosen,
     });
     const plan = await planExport(this.use.services, clip, template, layout, settings);
     const { directory, outputPath } = plan.destination;
@@ -277,7 +278,7 @@ export class ExportRun {
     });
     const ownLayout = this.savedLayout(clip.userEdit?.selectedLayoutId);
     const source = withNotedCamera({ ...clip, recordedSize: plan.recordedSize }, ownLayout);
-    return { clip: source, template, layout, settings, outputPath };
+    return { clip: source, template, layout, settings, byDefault: chosen === undefined, outputPath };
   }
 
   /** Says on the clip why it has no new video, and rejects where that is a failure. */

@@ -84,7 +84,7 @@ export function withoutCameraTakenOut(order: RenderOrder): RenderOrder {
 
 async function renderHere(
   { services, events }: RenderTools,
-  { clip, template, layout, settings, outputPath }: RenderOrder,
+  { clip, template, layout, settings, byDefault, outputPath }: RenderOrder,
   began: number,
   signal: AbortSignal,
 ): Promise<Rendered> {
@@ -103,6 +103,7 @@ async function renderHere(
   });
   const circumstances = {
     layout,
+    byDefault,
     withoutCamera: effectiveEdit(clip).camera?.hidden,
     completedAt: laterThan(clip.lastExport?.completedAt),
     footageBytes: bytes,

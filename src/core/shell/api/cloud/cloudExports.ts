@@ -203,7 +203,7 @@ export class CloudExports {
     times: { completedAt: string; encodeSeconds: number },
   ): Promise<CloudExport> {
     const { services, account } = this;
-    const { clip, accountId, outputPath } = entry;
+    const { clip, accountId, outputPath, byDefault } = entry;
     const { layout } = entry.recipe;
     // Without a `drawnLayout`, the service may have drawn the camera in the layout's own box.
     const withoutCamera = effectiveEdit(clip).camera?.hidden && !hasCameraBox(layout);
@@ -217,7 +217,7 @@ export class CloudExports {
       const isPreviewNew =
         !latest.cloudSource && hasSameFootage(latest, clip) && latest.rawPath !== entry.previewPath;
       return {
-        ...exportedFields(clip, result, { ...times, layout, withoutCamera }),
+        ...exportedFields(clip, result, { ...times, byDefault, layout, withoutCamera }),
         ...(isPreviewNew && { rawPath: entry.previewPath, rawBytes: undefined }),
         recordedSize: latest.recordedSize ?? clip.recordedSize,
         thumbnailPath,
