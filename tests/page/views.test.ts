@@ -214,7 +214,9 @@ test("hundreds of posts and thousands of clips ready to post do not hold up the 
         state: "synced",
         unedited: true,
         posted: id === "0",
+        to_be_taken_down: false,
       }));
+      clips.push({ ...clips[1]!, clip_id: "post-0", to_be_taken_down: true });
       const posts = Array.from({ length: 800 }, (_, index) => ({
         id: `post-${index}`,
         pnl: { amount: null },
@@ -250,7 +252,7 @@ test("hundreds of posts and thousands of clips ready to post do not hold up the 
   const posts = page.locator(".posted-clip");
   await ready.first().waitFor();
   await page.evaluate("listPosts()");
-  await posts.first().waitFor();
+  await posts.first().getByText("Waiting to be taken down").waitFor();
   expect((await ready.count()) + (await posts.count())).toBeLessThan(100);
   await page.locator(".app-view").evaluate((view) => view.scrollTo(0, view.scrollHeight));
   await page.locator(".profile-ready [aria-posinset='4999']").waitFor();

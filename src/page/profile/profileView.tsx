@@ -46,7 +46,10 @@ function ProfilePage() {
   const postedClips = useAccountStore((state) => state.postedClips);
   const leaving = useAccountStore(
     useShallow(({ cloudClips }) =>
-      Object.values(cloudClips).flatMap((view) => (view.to_be_taken_down ? [view.public_url] : [])),
+      // A post of another computer is known here by its own id alone.
+      Object.values(cloudClips).flatMap((view) =>
+        view.to_be_taken_down ? [view.public_url, view.clip_id] : [],
+      ),
     ),
   );
   const { loadProfile, loadPostedClips, unpostClip } = useAccountStore.getState();
@@ -120,7 +123,7 @@ function ProfilePage() {
             {(clip) => (
               <ProfileClipCard
                 clip={clip}
-                leaving={leaving.includes(clip.page_url)}
+                leaving={leaving.includes(clip.page_url) || leaving.includes(clip.id)}
                 copied={copied === clip.page_url}
                 onCopy={copyLink}
                 onDelete={() => setTakingDown(clip.id)}

@@ -100,23 +100,55 @@ test("a list of posts that a post overtook does not undo it", async () => {
   expect(state().postedClips).toEqual([post]);
 });
 
-test("older posts are read on demand, and stay when the newest are read again", async () => {
-  const read = async (which: "newest" | "older", ids: string[], next_cursor: string | null) => {
-    const done = state().loadPostedClips(which);
-    answer.pop()!({ type: "profile-clips", clips: ids.map((id) => ({ ...post, id })), next_cursor });
-    await done;
-    return [
-      state()
-        .postedClips.map(({ id }) => id)
-        .join(),
-      state().morePostedClips,
-    ];
+/** Has the service answer lists of these posts, two at a time. */
+function serve(posts: { public: string[] }) {
+  const command = async ({ type, cursor, clip_id }: Record<string, string>) => {
+    if (type === "account.profile.unpost")
+      return { type: "unposted-clip", clip_id, cloud: cloud("local", "synced") };
+    if (type !== "account.profile.clips") return profileNamed("Ann");
+    const from = Number(cursor ?? 0);
+    const clips = posts.public.slice(from, from + 2).map((id) => ({ ...post, id }));
+    return {
+      type: "profile-clips",
+      clips,
+      next_cursor: from + 2 < posts.public.length ? `${from + 2}` : null,
+    };
   };
-  expect(await read("newest", ["d", "c"], "more")).toEqual(["d,c", "more"]);
-  expect(await read("older", ["b", "a"], null)).toEqual(["d,c,b,a", null]);
-  expect(await read("newest", ["e", "d"], "more")).toEqual(["e,d,c,b,a", null]);
-  expect(await read("newest", ["h", "g"], "more")).toEqual(["h,g", "more"]);
-  expect(await read("newest", ["g"], null)).toEqual(["g", null]);
+  vi.stubGlobal("window", { velmoraAccount: { command } });
+}
+const listedPosts = () =>
+  state()
+    .postedClips.map(({ id }) => id)
+    .join("");
+
+test("older posts are read on demand, and the newest again bring just as many of what is still public", async () => {
+  const posts = { public: [..."fedcba"] };
+  serve(posts);
+  await state().loadPostedClips();
+  expect([listedPosts(), state().morePostedClips]).toEqual(["fe", "2"]);
+  await state().loadPostedClips("older");
+  expect(listedPosts()).toBe("fedc");
+  for (const [now, listed] of [
+    ["cfedba", "cfed"],
+    ["cfdba", "cfdb"],
+    ["f", "f"],
+  ] as const) {
+    posts.public = [...now];
+    await state().loadPostedClips();
+    expect(listedPosts()).toBe(listed);
+  }
+});
+
+test("a clip that was posted while others were taken down is listed, too", async () => {
+  const posts = { public: ["a"] };
+  serve(posts);
+  await state().loadPostedClips();
+  const takenDown = state().unpostClip("a");
+  posts.public = ["b"];
+  for (const posted of [false, true])
+    state().applyEvent({ type: "cloud-clip", payload: { ...cloud("b", "synced"), posted } });
+  await takenDown;
+  await eventually(() => expect(listedPosts()).toBe("b"));
 });
 
 test("a post that succeeds does not take away why the list of posts failed meanwhile", async () => {

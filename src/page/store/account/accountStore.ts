@@ -92,12 +92,10 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         if (isRenamed && epoch === get().epoch) void loadProfile();
       }
       if (type === "cloud-clip") {
-        const { cloudClips, posting, unposting, loadProfile, loadPostedClips } = get();
-        const earlier = cloudClips[payload.clip_id];
+        const earlier = get().cloudClips[payload.clip_id];
         set(withCloudClip(get(), payload));
-        // A post or take-down that was started here brings the new figures with its answer.
-        if (earlier && earlier.posted !== payload.posted && posting.length + unposting.length === 0)
-          void Promise.all([loadProfile(), loadPostedClips()]);
+        const isTakenDown = earlier?.to_be_taken_down && !payload.to_be_taken_down;
+        if (isTakenDown || (earlier && earlier.posted !== payload.posted)) get().followPosts();
       }
       if (type === "account-notice" && payload.error) set({ lastError: payload.error });
     },

@@ -1,4 +1,5 @@
 import type { AccountCommand } from "#contract/account/commands.ts";
+import type { PostedClipView } from "#contract/account/profile.ts";
 import type { AccountResult } from "#contract/account/results.ts";
 import {
   type AccountActions,
@@ -17,6 +18,7 @@ export const profileActions: AccountActions<
   | "setAvatar"
   | "clearAvatar"
   | "loadPostedClips"
+  | "followPosts"
   | "postClip"
   | "callOffPost"
   | "unpostClip"
@@ -25,6 +27,11 @@ export const profileActions: AccountActions<
 > = (set, get) => {
   /** The request for the profile that is under way. Every change and post forgets it, as its answer may be older. */
   let reading: { epoch: number; done: Promise<void> } | undefined;
+
+  /** How many posts were made or taken down here. A list that was asked for before may lack one. */
+  let changes = 0;
+  /** Others were, while those were under way. */
+  let hasNews = false;
 
   async function writeProfile(write: () => Promise<AccountResult | string | null>): Promise<Outcome> {
     const { section, profileSaving, epoch } = get();
@@ -61,11 +68,13 @@ export const profileActions: AccountActions<
     const { postedClips, profile } = get();
     const posted_count = Math.max(0, (profile?.posted_count ?? 0) + (post.length || -1));
     if (profile) reading = undefined;
+    changes += 1;
     set({
       ...withCloudClip(get(), result.cloud),
       postedClips: [...post, ...postedClips.filter(({ id }) => id !== publicId)],
       profile: profile && { ...profile, posted_count },
     });
+    if (hasNews) get().followPosts();
     return outcomeOf(refusal);
   }
 
@@ -107,24 +116,32 @@ export const profileActions: AccountActions<
     clearAvatar: () => writeProfile(() => get().send({ type: "account.profile.avatar.clear" })),
 
     async loadPostedClips(which = "newest") {
-      const { postedClips: before, morePostedClips } = get();
-      const cursor = which === "older" && morePostedClips ? morePostedClips : undefined;
-      const result = await sendAndFileError({ type: "account.profile.clips", cursor });
-      // A clip was posted or taken down meanwhile, which this list may not know.
-      if (result?.type !== "profile-clips" || before !== get().postedClips) return;
-      const { clips, next_cursor } = result;
-      const listed = new Set(clips.map(({ id }) => id));
-      if (cursor) {
-        const newer = before.filter(({ id }) => !listed.has(id));
-        return set({ postedClips: [...newer, ...clips], morePostedClips: next_cursor });
-      }
-      // Older posts that were listed already stay, unless there may be unlisted ones between them and the newest.
-      const last = next_cursor ? before.findLastIndex(({ id }) => listed.has(id)) : -1;
-      const older = last < 0 ? [] : before.slice(last + 1);
-      set({
-        postedClips: [...clips, ...older],
-        morePostedClips: older.length > 0 ? morePostedClips : next_cursor,
-      });
+      const { postedClips, morePostedClips } = get();
+      const before = changes;
+      const shown = which === "older" && morePostedClips ? postedClips : [];
+      const read: PostedClipView[] = [];
+      let cursor = shown.length > 0 ? morePostedClips : null;
+      let pageLength: number;
+      // Reads as many pages as are shown: an older post, too, may be public no longer.
+      do {
+        const result = await sendAndFileError({
+          type: "account.profile.clips",
+          cursor: cursor ?? undefined,
+        });
+        if (result?.type !== "profile-clips") return;
+        read.push(...result.clips);
+        cursor = result.next_cursor;
+        pageLength = result.clips.length;
+      } while (cursor && pageLength > 0 && postedClips.length - shown.length - read.length > pageLength / 2);
+      if (before !== changes) return void get().loadPostedClips(which);
+      const posts = new Map([...shown, ...read].map((post) => [post.id, post]));
+      set({ postedClips: [...posts.values()], morePostedClips: cursor });
+    },
+
+    followPosts() {
+      const { posting, unposting, loadProfile, loadPostedClips } = get();
+      hasNews = posting.length + unposting.length > 0;
+      if (!hasNews) void Promise.all([loadProfile(), loadPostedClips()]);
     },
 
     postClip: (clipId) => changePost("account.profile.post", clipId),

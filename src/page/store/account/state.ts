@@ -114,6 +114,8 @@ export interface AccountStoreState {
   clearAvatar(): Promise<Outcome>;
   /** The newest posts, or those that follow the ones that are listed. */
   loadPostedClips(which?: "newest" | "older"): Promise<void>;
+  /** Reads the posts and their number again: one was made or taken down, and not by a press on this page alone. */
+  followPosts(): void;
   postClip(clipId: string): Promise<Outcome>;
   /** Withdraws a post that has not been made yet. The clip's upload goes on. */
   callOffPost(clipId: string): Promise<void>;
