@@ -1,5 +1,6 @@
 import type { ClipRecord, ExportOutcome, ProtectiveLevel } from "#model/clip.ts";
 import type { LevelChange, TradeSession } from "#model/trade.ts";
+import { knownTicker } from "#model/trades.ts";
 
 /** What an activity event says about a trade, a moved level and an export. */
 
@@ -12,7 +13,7 @@ const numberOrNull = (value: number | null | undefined) => (Number.isFinite(valu
 export function tradeFacts(clip: ClipRecord, phase: "open" | "closed", session?: TradeSession) {
   const closedAt = session?.closedAt ? isoTime(session.closedAt) : clip.closedAt;
   return {
-    ticker: clip.symbol,
+    ticker: knownTicker(clip) || null,
     direction: session?.direction ?? clip.side,
     entry: numberOrNull(session?.entryPrice ?? clip.detectedEntryPrice ?? clip.levels?.entryPrice),
     exit: phase === "open" ? null : numberOrNull(session?.exitPrice ?? clip.detectedExitPrice),

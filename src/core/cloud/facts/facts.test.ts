@@ -1,9 +1,11 @@
 import { homedir } from "node:os";
 import { expect, test } from "vitest";
+import { tradeFacts } from "#core/account/activity/activityFacts.ts";
 import { rawClip } from "#core/library/testing/clips.ts";
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
 import { totalsOf, withOnly } from "#model/trades.ts";
+import { portableClipMetadata } from "../project/recipe.ts";
 import { deriveClipEvents } from "./clipEvents.ts";
 import { toPutClipMetadataRequest } from "./clipMetadata.ts";
 import { cloudFactsMatch, toCreateClipRequest } from "./clipRequests.ts";
@@ -40,6 +42,9 @@ test("a ticker that was not read is not sent", () => {
     symbol: null,
     instrument: null,
   });
+  expect(tradeFacts(unread, "closed").ticker).toBeNull();
+  // This one may be drawn.
+  expect(portableClipMetadata(unread, "clean").symbol).toBe("—");
 });
 
 test("a merged clip has the names of its trades, and no side or size of its own", () => {

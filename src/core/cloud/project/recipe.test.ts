@@ -154,7 +154,7 @@ test.each([
     { holes: [{ startedAt: 5, endedAt: 9, missingSeconds: 4, mediaOffsetSeconds: 5 }] },
     "The cloud cannot place the camera behind the gaps in this recording.",
   ],
-  [1, 1, { symbol: "" }, "This export contains unsupported edit or source settings."],
+  [1, 1, { symbol: "E".repeat(81) }, "This export contains unsupported edit or source settings."],
 ])("%i fragments, a camera of %i bytes and %o fall back", async (fragments, bytes, fields, reason) => {
   const { clip } = recording(fragments, fields);
   truncateSync(clip.webcamPath!, bytes);

@@ -6,6 +6,8 @@ import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import { normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { isRecord } from "#model/isRecord.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
+import { knownTicker } from "#model/trades.ts";
 import { portableEdit } from "./placedBoxes.ts";
 import {
   CLOUD_CLIP_FIELDS,
@@ -116,6 +118,8 @@ export function portableClipMetadata(
   };
   const portable: PortableClip = {
     ...clip,
+    // The service may draw it.
+    symbol: knownTicker(clip) || EM_DASH,
     segments: [],
     rawPath: undefined,
     webcamPath: undefined,

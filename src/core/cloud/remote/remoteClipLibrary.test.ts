@@ -27,6 +27,7 @@ import { cameraSecondAt } from "#model/editing/cameraClock.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { clipNeedsExport, versionsIn } from "#model/exporting/exportFreshness.ts";
+import { NO_SYMBOL } from "#model/trade.ts";
 import { clipName, withTickerOf } from "#model/trades.ts";
 import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
@@ -836,6 +837,15 @@ test.each(["another computer", "this computer"])(
     expect(notices).toEqual(["NQ1! is now GC1!"]);
   },
 );
+
+test("a clip whose ticker was not read has none on another computer either", async () => {
+  const { remote, cloud, saveInCloud, stored, original, id } = await setUp();
+  cloud.facts.symbol = null;
+  saveInCloud(portableClipMetadata({ ...original, symbol: NO_SYMBOL }, "clean"));
+  await remote.refresh();
+  await remote.ensure(id);
+  expect(stored().symbol).toBe(NO_SYMBOL);
+});
 
 test("a merged clip is still called after all its trades when one was corrected on another computer", async () => {
   const { remote, store, cloud, original, state, trader, account, pass } = await setUp();

@@ -10,6 +10,8 @@ import { renamedTo } from "#model/instruments.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { receiptOf, withReceipt } from "#model/receipts.ts";
+import { NO_SYMBOL } from "#model/trade.ts";
+import { EM_DASH } from "#model/tradeFigures.ts";
 import { knownTicker, withLatestTickers } from "#model/trades.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 import { designOf, parseCloudProjectRecipe } from "../project/recipe.ts";
@@ -85,7 +87,8 @@ async function readSavedEdit(
   if (hasSavedSince(askedWith, receipt())) return readSavedEdit(owned, id, signal, totalTimeoutMs);
   const recipe = readRecipe(project.recipe);
   const carried = Object.fromEntries(CARRIED_FIELDS.map((field) => [field, recipe.clip.autoEdit?.[field]]));
-  const clip = clipSchema.safeParse({ ...asPlaced(recipe.clip), ...carried }).data;
+  const symbol = recipe.clip.symbol === EM_DASH ? NO_SYMBOL : recipe.clip.symbol;
+  const clip = clipSchema.safeParse({ ...asPlaced(recipe.clip), ...carried, symbol }).data;
   if (project.clip_id !== id || project.recipe_version !== 1 || clip?.id !== id)
     throw new Error(INVALID_DETAILS);
   const exported = await owned.use.exports?.unsettledEdits(id);
