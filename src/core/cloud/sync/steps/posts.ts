@@ -2,9 +2,11 @@ import { z } from "zod";
 import type { CloudClipRecord, PublicClip } from "#contract/service/clips.ts";
 import { checkAnswer, DesktopApiError, isGone, toDesktopApiError } from "#core/account/index.ts";
 import { isoNow, parseTime, SerialQueue } from "#core/common/index.ts";
-import { exportOriginSchema } from "#model/clip.ts";
+import { type ClipRecord, exportOriginSchema } from "#model/clip.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
+import { hasOtherVoice, withVoice } from "#model/exporting/voice.ts";
 import { receiptOf } from "#model/receipts.ts";
+import { readCloudProject } from "../../project/savedProject.ts";
 import { cameraRefusal } from "../../sources/uploadSource.ts";
 import type { Collaborators } from "../collaborators.ts";
 import { type EntryPatch, heldVideo, isRunning, type JournalEntry, UNKNOWN_POST } from "../entry.ts";
@@ -27,6 +29,8 @@ const POST_DEADLINE_MS = 120_000;
 const CHOICE_DEADLINE_MS = 15_000;
 /** The service tells its time in whole seconds. */
 const SERVICE_TIME_STEP_MS = 1000;
+
+const MUTED_ELSEWHERE = "Another computer has left your voice out of this clip.";
 
 const isAfterPress = ({ post_seen_at }: JournalEntry, posted_at: string | undefined): boolean =>
   (parseTime(posted_at) ?? 0) > (parseTime(post_seen_at) ?? Number.POSITIVE_INFINITY) + SERVICE_TIME_STEP_MS;
@@ -61,6 +65,8 @@ export class Posts {
     const meant = heldVideo(journal.of(clipId));
     const ask = async (hasTold = false): Promise<PublicClip> => {
       const record = await this.recordOf(clipId);
+      if (record && (await this.isMutedElsewhere(clipId, record)))
+        throw new DesktopApiError({ code: "conflict", message: MUTED_ELSEWHERE, verdict: "trader" });
       const entry = journal.of(clipId);
       if (heldVideo(entry) !== meant || (record && isAnothersVideo(entry, record)))
         throw new DesktopApiError({
@@ -102,6 +108,7 @@ export class Posts {
       if (!journal.of(clipId).post) return;
       const record = await this.recordOf(clipId);
       const isNewerPublic = record && (await this.isPostedAnew(clipId, record));
+      const isMuted = record && (await this.isMutedElsewhere(clipId, record));
       const entry = journal.of(clipId);
       // It may have been called off while the service answered, and another export be wished for since.
       if (!entry.post || entry.awaited_export) return;
@@ -112,6 +119,7 @@ export class Posts {
         return journal.update(clipId, notPosted("A newer export took its place before it was posted."));
       if (isNewerPublic && !this.mayBeOwn(clipId, record))
         return journal.update(clipId, notPosted("Another computer has posted a newer version meanwhile."));
+      if (isMuted) return journal.update(clipId, notPosted(MUTED_ELSEWHERE));
       // Another computer may have replaced the export that was to be posted by its own.
       if (entry.source === "export" && isAnothersVideo(entry, record))
         return journal.update(clipId, {
@@ -244,6 +252,29 @@ export class Posts {
       .catch((error) => (isGone(error) ? undefined : Promise.reject(error)));
   }
 
+  /**
+   * Whether the video has the trader's voice, which another computer has left out of the clip. The export has asked for that,
+   * too, and may have had no answer.
+   */
+  private async isMutedElsewhere(clipId: string, record: CloudClipRecord): Promise<boolean> {
+    const { api, clips, journal } = this.use;
+    const clip = clips.getClip(clipId);
+    const video = clip?.lastExport;
+    if (!clip || video?.completedAt !== heldVideo(journal.of(clipId))) return false;
+    const isNews = (record.project_revision ?? 0) > this.knownRevision(clipId);
+    if (!isNews || !hasOtherVoice(video, { ...clip, autoEdit: withVoice(clip, false) })) return false;
+    const { recipe } = await readCloudProject(api, clipId);
+    return (recipe as { clip?: Partial<ClipRecord> }).clip?.autoEdit?.isVoiced === false;
+  }
+
+  /** The version of the clip's project that this computer has saved or taken over. */
+  private knownRevision(clipId: string): number {
+    const { accountId, clips, journal } = this.use;
+    const { project_revision } = journal.of(clipId).cloud;
+    const clip = clips.getClip(clipId);
+    return Math.max(project_revision ?? 0, (clip && receiptOf(clip, accountId)?.revision) ?? 0);
+  }
+
   /** Whether the clip was posted since the trader pressed here what waits. */
   private async isPostedAnew(clipId: string, { post, cloud_id }: CloudClipRecord): Promise<boolean> {
     if (!post) return false;
@@ -269,10 +300,7 @@ export class Posts {
     // This computer's own cloud export replaces the video and the edit, too, before it is heard of here.
     const clip = clips.getClip(clipId);
     if (clip?.renderRevision && clip.status !== "ready") return false;
-    const known = Math.max(
-      entry.cloud.project_revision ?? 0,
-      (clip && receiptOf(clip, this.use.accountId)?.revision) ?? 0,
-    );
+    const known = this.knownRevision(clipId);
     const isEdited = known > 0 && (record.project_revision ?? 0) > known;
     return isEdited || isAnothersVideo(entry, record);
   }

@@ -139,6 +139,26 @@ test.each([
   },
 );
 
+test("a voice that another computer has left out is not posted when the service failed as the newest edit was asked for", async () => {
+  const { service, desk, laptop, clip_id, copy, lookLater } = await twoComputers("filmed");
+  await laptop.request("renderClip", clip_id, "clean", { includeCameraAudio: false });
+  await laptop.account.cloud.idle();
+  expect((copy()!.project!.recipe as { clip: ClipRecord }).clip.autoEdit?.isVoiced).toBe(false);
+  service.faults.fail("GET /v1/clips/:clipId/project", { status: 503, times: 9 });
+  await desk.request("renderClip", clip_id, "clean", undefined, "post");
+  service.faults.heal();
+  for (let times = 0; times < 3; times++) {
+    await lookLater(desk);
+    await desk.account.cloud.idle();
+  }
+  expect(copy()?.post).toBeFalsy();
+  expect(desk.account.cloud.view(clip_id).error?.message).toContain("voice");
+
+  await desk.request("renderClip", clip_id, "clean", undefined, "post");
+  await eventually(() => expect(copy()?.post).toBeTruthy());
+  expect(readFileSync(copy()!.post!.video.path, "utf8")).toContain("quiet");
+});
+
 test("a voice that was left out in another computer's cloud export stays out of an edit that was made meanwhile", async () => {
   const { service, desk, laptop, clip_id, copy } = await twoComputers("filmed");
   await desk.request("saveClipEdit", clip_id, edited("6"));
