@@ -14,6 +14,7 @@ export { ClipVault, type RemovedFolder, revealTargetFor } from "./clipVault.ts";
 export { libraryTimeIn, ownLibraryTimeIn } from "./diskPresence.ts";
 export { followExport, followExports, hasExportedFile } from "./exportedFiles.ts";
 export { followFoundFolders, type StrangeFolders } from "./foundFolders.ts";
+export { statusAtRest } from "./interruptedExport.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
 export { movedClip } from "./movedClip.ts";
 export { assertOwnRecordings, foreignRecordingOf, leavesFolder, ownFolder } from "./ownFiles.ts";

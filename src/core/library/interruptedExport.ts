@@ -15,6 +15,10 @@ export function settleInterruptedExport(clip: ClipRecord): ClipRecord {
   return { ...clip, status: "failed", failureReason: isMerge ? INTERRUPTED_MERGE : INTERRUPTED_EXPORT };
 }
 
+/** What a clip is while no export of it runs: an earlier video is still there. */
+export const statusAtRest = ({ exportPath }: Pick<ClipRecord, "exportPath">): ClipRecord["status"] =>
+  exportPath ? "ready" : "raw";
+
 /** The clip as it is without the export that another computer may be making of it. */
 export const withoutExport = (clip: ClipRecord): ClipRecord =>
-  clip.status === "rendering" ? { ...clip, status: clip.exportPath ? "ready" : "raw" } : clip;
+  clip.status === "rendering" ? { ...clip, status: statusAtRest(clip) } : clip;

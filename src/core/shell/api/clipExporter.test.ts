@@ -752,18 +752,24 @@ test("what is saved while the footage is copied and rendered survives the export
   expect(notices()).toEqual(["ES now has a folder of its own", "Rendering on this PC", "Clip saved"]);
 });
 
-test("a cloud export that its own user cancels is no failure to be told of", async () => {
-  const { store, exporter } = await setUp({
-    renders: { hasPending: async () => false, isSaved: async () => false },
-    export: () => Promise.reject(new CloudRenderFailure("withdrawn", "Cloud export cancelled.")),
-  } as unknown as CloudExports);
-  const clip = trade(await footage(1));
-  await store.upsertClip(clip);
-  expect(await exporter.export(clip.id, { settings: { exportMode: "cloud" } })).toMatchObject({
-    status: "raw",
-    failureReason: undefined,
-  });
-});
+test.each([
+  ["raw", undefined],
+  ["ready", "/earlier.mp4"],
+])(
+  "a cloud export that its own user cancels is no failure to be told of, and leaves the clip %s",
+  async (status, exportPath) => {
+    const { store, exporter } = await setUp({
+      renders: { hasPending: async () => false, isSaved: async () => false },
+      export: () => Promise.reject(new CloudRenderFailure("withdrawn", "Cloud export cancelled.")),
+    } as unknown as CloudExports);
+    const clip = { ...trade(await footage(1)), exportPath };
+    await store.upsertClip(clip);
+    expect(await exporter.export(clip.id, { settings: { exportMode: "cloud" } })).toMatchObject({
+      status,
+      failureReason: undefined,
+    });
+  },
+);
 
 test("what the cloud cannot take is rendered here, and told with all the time that it took", async () => {
   const { store, exporter, renders, notices } = await setUp({

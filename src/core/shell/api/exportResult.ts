@@ -1,3 +1,4 @@
+import { statusAtRest } from "#core/library/index.ts";
 import type { RenderResult } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { describeLost, withoutLost } from "#model/editing/lostFootage.ts";
@@ -56,8 +57,12 @@ export const exportedFields = (
   failureReason: undefined,
 });
 
-/** An export that the user has cancelled is no failure. The clip counts as not exported: an earlier file may differ. */
-export const CANCELLED_EXPORT = { status: "raw", awaitsExport: undefined, failureReason: undefined } as const;
+/** An export that the user has cancelled is no failure, and takes no earlier video away. */
+export const cancelledExport = (clip: ClipRecord): Partial<ClipRecord> => ({
+  status: statusAtRest(clip),
+  awaitsExport: undefined,
+  failureReason: undefined,
+});
 
 function warningsOf(
   exported: ClipRecord,

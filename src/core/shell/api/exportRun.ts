@@ -20,7 +20,7 @@ import type { ClipMedia } from "./clipMedia.ts";
 import type { LatestEdits } from "./cloud/latestEdits.ts";
 import { exportedNotices } from "./exportNotices.ts";
 import { assertHasFootage, chosenLayout, type ExportRequest, planExport } from "./exportPlan.ts";
-import { asExported, CANCELLED_EXPORT } from "./exportResult.ts";
+import { asExported, cancelledExport } from "./exportResult.ts";
 import { type CloudChoice, type RenderTools, renderOrder } from "./renderOrder.ts";
 import type { Services } from "./services.ts";
 
@@ -145,7 +145,7 @@ export class ExportRun {
     const ended = endEarlier?.();
     await this.use.cloud?.renders.abandon(id);
     await ended;
-    await clips.apply(id, ({ status }) => (status === "rendering" ? CANCELLED_EXPORT : undefined));
+    await clips.apply(id, (latest) => (latest.status === "rendering" ? cancelledExport(latest) : undefined));
   }
 
   /** A request that is saved for the cloud goes on, and no other is made beside it. */
@@ -309,11 +309,12 @@ export class ExportRun {
     const stored = this.use.services.store.getClip(id);
     const isAway = stored !== undefined && (await isFolderAway(stored));
     const failure = isAway ? new Error(FOLDER_IS_AWAY, { cause: error }) : error;
-    const ended = isCancelled
-      ? CANCELLED_EXPORT
-      : ({ status: "failed", failureReason: describeError(failure) } as const);
+    const failed = { status: "failed", failureReason: describeError(failure) } as const;
     await clips
-      .apply(id, ({ renderRevision }) => (renderRevision === this.renderRevision ? ended : undefined))
+      .apply(id, (latest) => {
+        if (latest.renderRevision !== this.renderRevision) return undefined;
+        return isCancelled ? cancelledExport(latest) : failed;
+      })
       // Fails with that reason when the clip is gone. Where a full disk took no record, the failure itself is told.
       .catch(() => this.latest);
     if (isCancelled) return this.latest;

@@ -1,5 +1,6 @@
 import { expect, test, vi } from "vitest";
 import { eventually } from "#core/common/testing/eventually.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import { createLayout } from "../../logic/layoutDocument.ts";
 import { devClip } from "../../testing/clips.ts";
@@ -28,6 +29,17 @@ test("a clip exports through the layout its edit chose, or not at all when that 
   const stage = { clipId: edited.id, edit: null, template: "clean", layoutId: layout.id } as const;
   expect(await state().postFromStage(stage)).toMatchObject({ ok: false });
   expect(toastTitles()).toEqual(["Layout unavailable"]);
+});
+
+test.each([
+  ["is made", "2026-05-05T10:00:00.000Z", true],
+  ["is cancelled, and leaves the earlier video", "2026-05-04T10:00:00.000Z", false],
+])("an upload whose export %s", async (_, completedAt, ok) => {
+  const madeAt = (time: string) =>
+    devClip(0, { lastExport: { completedAt: time } as ListedClip["lastExport"], userEdit: undefined });
+  const before = madeAt("2026-05-04T10:00:00.000Z");
+  await startStore({ renderClip: async () => madeAt(completedAt) as ClipRecord }, { clips: [before] });
+  expect(await state().exportForUpload(before.id)).toMatchObject({ ok });
 });
 
 test("back from another layout, the export has the strategy that the editor chose", async () => {

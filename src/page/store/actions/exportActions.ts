@@ -104,7 +104,7 @@ export const exportActions: ActionGroup<
       if (!clip) return { ok: false, message: "Velmora could not find that clip to export." };
       const target = ownTarget(clip);
       if (!target) return { ok: false, message: NO_LAYOUT };
-      return outcomeOf(render(clip, target, undefined, "upload"));
+      return outcomeOf(render(clip, target, undefined, "upload"), clip);
     },
 
     async postFromStage({ clipId, edit, template, layoutId }) {
@@ -148,11 +148,20 @@ export const exportActions: ActionGroup<
   };
 };
 
-async function outcomeOf(exporting: Promise<ListedClip>): Promise<ExportForUploadOutcome> {
+/** `before` has the clip as it was, where a new video was asked for in any case. */
+async function outcomeOf(
+  exporting: Promise<ListedClip>,
+  before?: ListedClip,
+): Promise<ExportForUploadOutcome> {
   try {
     const rendered = await exporting;
     if (rendered.status === "failed") return { ok: false, message: rendered.failureReason ?? EXPORT_FAILED };
-    if (rendered.status === "raw") return { ok: false, message: "The export was cancelled." };
+    const hasNoNewVideo =
+      rendered.status === "ready" &&
+      before?.lastExport &&
+      before.lastExport.completedAt === rendered.lastExport?.completedAt;
+    if (rendered.status === "raw" || hasNoNewVideo)
+      return { ok: false, message: "The export was cancelled." };
     // Also while a cloud export reconnects: its video is shared once it is here.
     return { ok: true };
   } catch (error) {

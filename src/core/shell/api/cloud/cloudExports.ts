@@ -22,7 +22,7 @@ import { takenUnasked, uploadExport } from "../automaticUploads.ts";
 import { type ClipMedia, hasSameFootage } from "../clipMedia.ts";
 import { clipFolderOf } from "../cloudClips.ts";
 import type { ExportRequest } from "../exportPlan.ts";
-import { asExported, CANCELLED_EXPORT, type ExportResult, exportedFields } from "../exportResult.ts";
+import { asExported, cancelledExport, type ExportResult, exportedFields } from "../exportResult.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import { cloudResult } from "./cloudResult.ts";
@@ -115,12 +115,12 @@ export class CloudExports {
       recovered: (entry, job) => this.recovered(entry, job),
       stopped: ({ clip }, failureReason) =>
         this.giveUp(clip).then(() =>
-          this.end(clip, { status: "failed", awaitsExport: undefined, failureReason }),
+          this.end(clip, () => ({ status: "failed", awaitsExport: undefined, failureReason })),
         ),
-      cancelled: ({ clip }) => this.giveUp(clip).then(() => this.end(clip, CANCELLED_EXPORT)),
+      cancelled: ({ clip }) => this.giveUp(clip).then(() => this.end(clip, cancelledExport)),
       fallback: async ({ clip, recipe: { settings, ...recipe } }, message) => {
         if (!this.isLatestExport(clip)) return;
-        await this.end(clip, { status: "failed", failureReason: message });
+        await this.end(clip, () => ({ status: "failed", failureReason: message }));
         events.notify({ level: "warning", title: "Rendering on this PC", message, clipId: clip.id });
         const layout = sanitiseLayout(recipe.layout, new Date().toISOString())?.layout;
         const request = { layout, settings: { ...settings, exportMode: "local" } } as const;
@@ -155,10 +155,10 @@ export class CloudExports {
     return isThere || takenUnasked(this.account, clip) !== undefined;
   }
 
-  private async end(clip: ClipRecord, fields: Partial<ClipRecord>): Promise<void> {
+  private async end(clip: ClipRecord, change: (latest: ClipRecord) => Partial<ClipRecord>): Promise<void> {
     if (!this.isLatestExport(clip)) return;
     this.events.send({ type: "render-progress-cleared", payload: { clipId: clip.id } });
-    await this.services.clips.apply(clip.id, () => fields);
+    await this.services.clips.apply(clip.id, change);
   }
 
   /** Nothing is uploaded or posted after this export. */
