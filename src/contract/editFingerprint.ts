@@ -26,7 +26,7 @@ export type FingerprintedClip = Pick<ClipRecord, (typeof FINGERPRINTED)[number] 
 
 /**
  * A text that two clips share exactly when they hold the same edit. It is stored beside a saved cloud project
- * and compared again by other builds and other computers, so its form must never change.
+ * and compared again by other computers, so its form must never change.
  */
 export function cloudEditFingerprint(clip: FingerprintedClip): string {
   const edit: Record<string, unknown> = { layoutId: clip.userEdit?.selectedLayoutId ?? clip.layoutId };

@@ -434,8 +434,8 @@ export const clipSchema = z.object({
       estimatedDurationSeconds: z.number(),
       segments: z.array(editSegmentSchema),
       /**
-       * Whether the trader wants to be heard in the clip's videos; absent: nobody has said. It travels here, as other builds
-       * and the service refuse a new field beside the others.
+       * Whether the trader wants to be heard in the clip's videos; absent: nobody has said. It travels here, as the service
+       * refuses a new field beside the others.
        */
       isVoiced: z.boolean().optional(),
     })

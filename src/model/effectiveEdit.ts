@@ -78,7 +78,7 @@ export function cameraUse(
   const { filmed = [THROUGHOUT], voiced = [THROUGHOUT] } = merge ?? clip;
   const isInLane = lane !== undefined && !lane.hidden;
   const shown = isInLane ? { start: lane.startSeconds, end: lane.endSeconds } : THROUGHOUT;
-  // In a single clip only other builds hide the lane, and they silence it, too.
+  // In a single clip only edits of libraries up to schema 4 hide the lane, and are silent then.
   const isSilenced = lane?.hidden && lane !== TAKEN_OUT && !merge;
   // A voice without any picture needs no place.
   const isLeftOut = hasPlaceInLayout === false && filmed.length > 0;
