@@ -47,8 +47,9 @@ export class DrawnDesktop implements Desktop {
 
   list(): SourceEntry[] {
     const { symbol, name } = this.run.scenario;
-    const { width, height } = this.size;
-    const common = { x: 0, width, height, displayId: 1, isCapturable: true };
+    const { width, height, scale = 1 } = this.size;
+    const unit = this.platform === "darwin" ? scale : 1;
+    const common = { x: 0, width: width / unit, height: height / unit, displayId: 1, isCapturable: true };
     const window = {
       ...common,
       id: `window:${this.window}`,
