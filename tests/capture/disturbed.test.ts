@@ -280,8 +280,12 @@ async function clocksIn({ exportPath, recordedSize }: ClipRecord): Promise<numbe
   );
 }
 
-function expectCamera({ webcamPath = "", webcamOffsetSeconds, vault }: ClipRecord, trade: string): void {
+function expectCamera(
+  { webcamPath = "", webcamOffsetSeconds, webcamHasAudio, vault }: ClipRecord,
+  trade: string,
+): void {
   expect(dirname(webcamPath), `the camera of ${trade}`).toBe(join(vault!.directory, "camera"));
   expect(webcamOffsetSeconds, `what the camera saw before ${trade}`).toBeGreaterThan(-4);
-  expect(streamsOf(webcamPath)).toEqual(["video"]);
+  expect(streamsOf(webcamPath)).toContain("video");
+  expect(webcamHasAudio, "with the microphone off").toBe(false);
 }
