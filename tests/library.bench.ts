@@ -123,7 +123,8 @@ async function fill(home: string, count: number): Promise<void> {
   let writes: Promise<void>[] = [];
   for (let index = count - 1; index >= 0; index -= 1) {
     const recorded = likelyClip(index, clipsRoot);
-    const clip = { ...recorded, thumbnailPath: join(stills, `${recorded.id}.jpg`) };
+    const lastExport = { ...recorded.lastExport!, fileBytes: 1 };
+    const clip = { ...recorded, lastExport, thumbnailPath: join(stills, `${recorded.id}.jpg`) };
     mkdirSync(dirname(clip.exportPath!), { recursive: true });
     for (const path of [clip.thumbnailPath, clip.exportPath!]) linkSync(file, path);
     writes.push(store.upsertClip(clip));

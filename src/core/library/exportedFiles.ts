@@ -1,9 +1,9 @@
-import { stat } from "node:fs/promises";
+import type { Stats } from "node:fs";
+import { lstat, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
-import { exists, isInside } from "../common/index.ts";
-import { isNotFound } from "./diskPresence.ts";
+import { exists, isInside, isNodeError } from "../common/index.ts";
 import { leavesFolder } from "./ownFiles.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
@@ -43,27 +43,31 @@ const isMissed = ({ status, exportPath, lastExport }: ListedClip): boolean =>
 /** File systems and sync programs round a file's time to two seconds at most. */
 const ROUNDING_MS = 2_000;
 
-/**
- * Whether the clip's exported video lies at its place, which its size and time tell. Anything else there is somebody else's
- * work, or has come only in part.
- */
-export async function hasExportedFile({ exportPath, lastExport, vault }: ListedClip): Promise<boolean> {
-  if (!exportPath) return false;
+/** Any other file in the place of the clip's exported video is somebody else's work, or has come only in part. */
+function isExportOf({ exportPath, lastExport }: ListedClip, { size, mtimeMs }: Stats): boolean {
+  if (!lastExport || lastExport.outputPath !== exportPath) return size > 0;
+  // Earlier builds did not note the time.
+  const { fileBytes, fileTime = mtimeMs } = lastExport;
+  return size === fileBytes && Math.abs(mtimeMs - fileTime) <= ROUNDING_MS;
+}
+
+/** Whether the clip's exported video lies at its place, as it was made. */
+export async function hasExportedFile(clip: ListedClip): Promise<boolean> {
+  const { exportPath = "" } = clip;
   const file = await stat(exportPath).catch(() => undefined);
-  if (!file?.isFile() || file.size === 0 || (await leavesFolder({ vault }, exportPath))) return false;
-  // Earlier builds did not note these.
-  if (lastExport?.outputPath !== exportPath) return true;
-  const { fileBytes, fileTime = file.mtimeMs } = lastExport;
-  return file.size === fileBytes && Math.abs(file.mtimeMs - fileTime) <= ROUNDING_MS;
+  return file?.isFile() === true && isExportOf(clip, file) && !(await leavesFolder(clip, exportPath));
 }
 
 /** Where the exported file is now: nowhere once it was moved, deleted or replaced, until the same file is back. */
 async function placeOfExport(clip: ListedClip): Promise<string | undefined> {
   const { exportPath, lastExport, vault } = clip;
   if (exportPath) {
-    // What cannot be reached now may be right.
-    if (!(await isNotFound(exportPath)))
-      return !(await exists(exportPath)) || (await hasExportedFile(clip)) ? exportPath : undefined;
+    const file = await lstat(exportPath).catch((error) =>
+      isNodeError(error, "ENOENT") ? undefined : "unreachable",
+    );
+    if (file === "unreachable") return exportPath;
+    // A link is there even when the drive it leads to is not.
+    if (file) return file.isSymbolicLink() || isExportOf(clip, file) ? exportPath : undefined;
     // If the clip's folder is missing, too, the drive may come back with it.
     const isInOwnFolder = vault !== undefined && isInside(exportPath, vault.directory);
     return (await exists(isInOwnFolder ? vault.directory : dirname(exportPath))) ? undefined : exportPath;
