@@ -1,5 +1,6 @@
 import {
   appendFileSync,
+  cpSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -282,6 +283,19 @@ test.each([
   await followFoundFolders(store, clipsRoot, { isStart: true });
   expect(ids()).toEqual([A, B]);
   expect(store.getClip(A)!.vault!.directory).toBe(join(clipsRoot, A));
+});
+
+test("a friend's version of a clip is told and keeps its name, whether or not the library knows the clip", async () => {
+  await addClipIn(join(clipsRoot, A), A);
+  const names = ["Clip from Tom", `${A} (1)`];
+  for (const name of names) cpSync(join(clipsRoot, A), join(clipsRoot, name), { recursive: true });
+  for (const isKnown of [true, false]) {
+    if (!isKnown) store = new ClipStore(join(drive, "new", "state.json"), { logger: silentLogger });
+    const { copies } = await followFoundFolders(store, clipsRoot, { isStart: true });
+    expect(copies.sort()).toEqual(names.toSorted());
+    expect(readdirSync(clipsRoot).sort()).toEqual([A, ...names].sort());
+    expect(store.getClip(A)!.vault!.directory).toBe(join(clipsRoot, A));
+  }
 });
 
 test("a trade still gets its export when a quit comes between its footage and the library", async () => {
