@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { sha256Of } from "#core/common/index.ts";
@@ -93,6 +93,24 @@ testOn(
     const second = await exportOf(desk, clip);
     await waitUntil("the newer version", () => published(service, clip) === second, 90_000);
     await waitUntil("its notice to go", async () => !(await page.text()).includes("an earlier version"));
+  },
+);
+
+testOn(
+  "a finished video is posted though its recording was deleted to save room",
+  async ({ service, desk }) => {
+    const clip = clipOn(desk, "XYZ");
+    await start(desk, [clip]);
+    await ask(desk.page, "renderClip", clip.id, "clean", { exportMode: "local" });
+    const video = await exportOf(desk, clip);
+    rmSync(clip.rawPath!);
+    await desk.close();
+
+    await desk.open();
+    await openInEditor(desk.page, clip);
+    await desk.page.click(button("Post"));
+    await desk.page.locate(button("Posted"), 90_000);
+    expect(published(service, clip)).toBe(video);
   },
 );
 
