@@ -33,11 +33,14 @@ test.each([
   expect(describePlan({ segments, sourceDurationSeconds: 40 })).toBe(summary);
 });
 
-test("the camera's lane ends where the camera did", () => {
-  const lane = { startSeconds: 0, endSeconds: 40 };
-  expect(elementView([segment(0, 40)], lane, [{ start: 0, end: 10 }])).toEqual({
-    windows: [{ startPercent: 0, widthPercent: 25 }],
-  });
+test.each([
+  ["ends where the camera did", [{ start: 0, end: 10 }], [25], "Your camera was away for a part of this."],
+  ["is empty without one", [], [], "Your camera was away, so it never appears in the export."],
+  ["is whole", [{ start: 0, end: 42 }], [100], undefined],
+])("the camera's lane %s", (_, filmed, widths, note) => {
+  const view = elementView([segment(0, 40)], { startSeconds: 0, endSeconds: 40 }, filmed);
+  expect(view.windows.map(({ widthPercent }) => widthPercent)).toEqual(widths);
+  expect(view.note).toBe(note);
 });
 
 test("a range over a cut is one window, inside a cut none, and in a replay two", () => {
