@@ -11,6 +11,8 @@ const JOINED_FOLDER = "joined";
 const LEAST_PART_MS = 500;
 /** Footage may last a little longer than it was said to, and camera and microphone open a moment after its beginning. */
 const MARGIN_MS = 2000;
+/** A black picture is not noticed for so long. */
+const UNSEEN_MS = 100;
 /** So much of a file is read to learn which streams it has. */
 const HEADER_BYTES = 4096;
 
@@ -60,7 +62,7 @@ export async function findCameraRecording(
       end: (end - fromMs + (end === untilMs ? MARGIN_MS : 0)) / 1000,
     }));
   };
-  const [filmed, voiced] = [inClip(({ seen }) => seen, 0), inClip(({ heard }) => heard, MARGIN_MS)];
+  const [filmed, voiced] = [inClip(({ seen }) => seen, UNSEEN_MS), inClip(({ heard }) => heard, MARGIN_MS)];
   return {
     webcamPath: path,
     webcamOffsetSeconds: Math.round(startedAtMs - fromMs) / 1000,
