@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import { ask } from "../driver/bridge.ts";
-import { editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
+import { addToLibrary, editableClip, ffmpeg, writeLibrary } from "../driver/clips.ts";
 import { cloudViews, giveConsent, STORAGE, untilState } from "../driver/cloud.ts";
 import { skipGuides } from "../driver/guides.ts";
 import { waitUntil } from "../driver/index.ts";
@@ -26,8 +26,9 @@ test("“off” that was pressed without a connection reaches the other computer
   const exportOn = ({ page }: OnlineComputer, { id }: ClipRecord) =>
     ask(page, "renderClip", id, "clean", { exportMode: "local" });
   /** Without a keychain nobody is signed in at the next start. */
-  const restart = async (computer: OnlineComputer, how: "quit" | "kill") => {
+  const restart = async (computer: OnlineComputer, how: "quit" | "kill", meanwhile?: () => Promise<void>) => {
     await computer.close(how);
+    await meanwhile?.();
     await computer.open();
     await computer.signIn(trader);
   };
@@ -36,13 +37,14 @@ test("“off” that was pressed without a connection reaches the other computer
 
   const declined = record(laptop, {});
   const [first, second] = [record(laptop, later), record(laptop, later)];
-  writeLibrary(laptop.home, [declined, first, second]);
+  writeLibrary(laptop.home, [declined]);
   for (const computer of [desk, laptop]) {
     await computer.open();
     await skipGuides(computer.page, trader);
     await computer.signIn(trader);
     await giveConsent(computer, consent);
   }
+  await restart(laptop, "quit", () => addToLibrary(laptop.home, [first, second]));
   await exportOn(laptop, declined);
   await exportOn(laptop, first);
   await untilState(laptop, first.id, "synced");

@@ -16,7 +16,7 @@ import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { startService } from "#simulators/service/index.ts";
 import { ask } from "../driver/bridge.ts";
-import { clipFolder, ffmpeg, streamsOf, writeLibrary } from "../driver/clips.ts";
+import { addToLibrary, clipFolder, ffmpeg, streamsOf } from "../driver/clips.ts";
 import { endTrade, filmTrade, giveConsent, tradingDesk, untilState } from "../driver/cloud.ts";
 import { openInEditor, pictureAt, storedClip } from "../driver/editor.ts";
 import { skipGuides } from "../driver/guides.ts";
@@ -74,8 +74,12 @@ const PLACED_IN_PORTRAIT = {
   ],
 };
 
-/** Signs in on a computer that has recorded a trade of 8 s, with a camera, and edited it. */
-async function withTrade(computer: OnlineComputer, placed: Partial<ClipUserEdit> = {}): Promise<ClipRecord> {
+/** Signs in on a computer that has since recorded a trade of 8 s, with a camera, and edited it. */
+async function withTrade(
+  computer: OnlineComputer,
+  consent: Parameters<typeof giveConsent>[1],
+  placed: Partial<ClipUserEdit> = {},
+): Promise<ClipRecord> {
   const directory = clipFolder(computer.home, testClip([], []).id);
   const footage = await recordFootage(directory);
   const webcamPath = join(directory, "camera.webm");
@@ -83,11 +87,13 @@ async function withTrade(computer: OnlineComputer, placed: Partial<ClipUserEdit>
   const overlays = [{ id: "t", text: "Long", startSeconds: 1, endSeconds: 2, position: "top" as const }];
   const edit = { ...TINY, ...placed, overlays, updatedAt: "2026-03-04T15:00:00.000Z" };
   const camera = { webcamPath, webcamHasAudio: true, webcamOffsetSeconds: 0 };
-  // After the consent that a test gives next, so that the clip is a new one.
   const times = { openedAt: "2126-03-04T14:00:00.000Z", closedAt: "2126-03-04T14:00:08.000Z" };
   const vault = { directory, adoptedAt: edit.updatedAt, fileCount: 9, sourceBytes: 1, cameraCopied: true };
   const clip = testClip(footage, [played(1, 2), played(4, 6, 2)], { ...camera, ...times, vault }, edit);
-  writeLibrary(computer.home, [clip]);
+  await signIn(computer);
+  await giveConsent(computer, consent);
+  await computer.close();
+  await addToLibrary(computer.home, [clip]);
   await signIn(computer);
   return clip;
 }
@@ -132,8 +138,11 @@ testOn.concurrent(
   "killed after its submission, a cloud export ends as one video, the same as the local one",
   async ({ computers: [computer] }) => {
     const { faults, state, trader } = computer.service;
-    const clip = await withTrade(computer, PLACED_IN_PORTRAIT);
-    await giveConsent(computer, { media_tracks_enabled: true, auto_upload: true });
+    const clip = await withTrade(
+      computer,
+      { media_tracks_enabled: true, auto_upload: true },
+      PLACED_IN_PORTRAIT,
+    );
     const release = state.renders.hold();
     const polled = faults.hold("GET /v1/cloud-renders/:jobId");
     void exportIn("cloud", computer, clip).catch(() => {});
@@ -174,9 +183,8 @@ testOn.concurrent(
   "a refused job is rendered here, a job can be cancelled, and a byte too many is refused",
   async ({ computers: [computer] }) => {
     const { faults, state, trader } = computer.service;
-    const clip = await withTrade(computer);
+    const clip = await withTrade(computer, { auto_upload: false });
     const { page } = computer;
-    await giveConsent(computer, { auto_upload: false });
     await page.click(button(/^Cloud rendering/));
     await page.click({ role: "switch", name: "Cloud Rendering" });
     await waitUntil("the account's setting", () => trader.cloud_rendering_enabled);
@@ -201,7 +209,7 @@ testOn.concurrent(
     await page.click(button("Cancel"));
     await cancelled;
     await page.waitForText("Cancelled · Priority Queue");
-    await waitUntil("the cancelled clip", async () => (await storedClip(page, clip)).status === "raw");
+    await waitUntil("the earlier video", async () => (await storedClip(page, clip)).status === "ready");
     release();
 
     // Without a connection nobody knows whether the service has made the job. The export ends all the same, and the
@@ -211,7 +219,7 @@ testOn.concurrent(
     await page.click(button(/^Clip library/));
     await page.hover(button("Open the ES1! clip"));
     await page.click(button("Cancel the cloud export"));
-    await waitUntil("the cancelled clip", async () => (await storedClip(page, clip)).status === "raw");
+    await waitUntil("the earlier video", async () => (await storedClip(page, clip)).status === "ready");
     const requests = readFileSync(join(computer.home, "user-data/account/cloud-render-jobs.json"), "utf8");
     expect(JSON.parse(requests)).toMatchObject([{ withdrawn: true }]);
     faults.heal();
@@ -234,9 +242,8 @@ testOn.concurrent(
   "a cloud export that ends after a newer local one leaves the newer edit and video in the cloud",
   async ({ computers: [computer] }) => {
     const { faults, state, trader } = computer.service;
-    const clip = await withTrade(computer);
+    const clip = await withTrade(computer, { media_tracks_enabled: true, auto_upload: true });
     const { page } = computer;
-    await giveConsent(computer, { media_tracks_enabled: true, auto_upload: true });
     const release = state.renders.hold();
     const exporting = exportIn("cloud", computer, clip);
     await page.click(button(/^Cloud rendering/));
@@ -288,8 +295,7 @@ testOn.concurrent(
   "a layout that was chosen for one cloud export does not become the clip's own in the cloud",
   async ({ computers: [computer] }) => {
     const { state, trader } = computer.service;
-    const clip = await withTrade(computer);
-    await giveConsent(computer, { media_tracks_enabled: true, auto_upload: true });
+    const clip = await withTrade(computer, { media_tracks_enabled: true, auto_upload: true });
     const layout = "builtin-mobile-vertical";
     const { exportPath } = await ask(computer.page, "renderClipWithLayout", clip.id, layout, {
       exportMode: "cloud",
@@ -307,9 +313,8 @@ testOn.concurrent(
   "an edit is saved to the cloud while the cloud export of an older one still downloads, and stays there",
   async ({ computers: [computer] }) => {
     const { faults, state, trader } = computer.service;
-    const clip = await withTrade(computer);
+    const clip = await withTrade(computer, { media_tracks_enabled: true, auto_upload: true });
     const { page } = computer;
-    await giveConsent(computer, { media_tracks_enabled: true, auto_upload: true });
     await exportIn("local", computer, clip);
     await untilState(computer, clip.id, "synced");
     const download = faults.hold("POST /v1/cloud-renders/:jobId/download-url");
@@ -332,8 +337,7 @@ testOn.concurrent(
   "a second computer lists, downloads, edits, saves and exports the clip, and loses it at sign-out",
   async ({ computers: [first, second] }) => {
     const { state, trader } = first.service;
-    const clip = await withTrade(first);
-    await giveConsent(first, { media_tracks_enabled: true });
+    const clip = await withTrade(first, { media_tracks_enabled: true });
     await first.send({
       type: "account.cloud.upload",
       clip_id: clip.id,

@@ -75,3 +75,11 @@ export function writeLibrary(home: string, clips: ClipRecord[]): void {
   mkdirSync(join(home, "user-data"), { recursive: true });
   writeFileSync(join(home, "user-data/velmora-state.json"), JSON.stringify({ schemaVersion: 4, clips }));
 }
+
+/** As if they had been recorded since the application was closed. */
+export async function addToLibrary(home: string, clips: ClipRecord[]): Promise<void> {
+  const store = new ClipStore(join(home, "user-data/velmora-state.json"));
+  await store.load();
+  for (const clip of clips) await store.upsertClip(clip);
+  await store.flush();
+}
