@@ -72,7 +72,7 @@ const isWholeRecording = (plan: Partial<EditPlan> | undefined): boolean =>
 /** Facts of the recording that travel in the clip's `autoEdit`: the service refuses a new field beside the others. */
 export const CARRIED_FIELDS = ["merge", "continuesClipId", "windowSizes", "filmed", "voiced"] as const;
 
-const NO_EDIT: readonly string[] = ["updatedAt", "createdAt", ...CARRIED_FIELDS];
+const NO_EDIT: readonly string[] = ["updatedAt", "createdAt", "posted", ...CARRIED_FIELDS];
 
 function canonical(value: unknown): unknown {
   if (Array.isArray(value)) return value.map(canonical);

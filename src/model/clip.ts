@@ -8,7 +8,7 @@ import {
 } from "./exporting/exportSettings.ts";
 import { boundedRectSchema, regionRectSchema, sizeSchema, webcamPlacementSchema } from "./geometry.ts";
 import { PNL_UNITS, type PnlUnit } from "./pnlUnits.ts";
-import { asNoted, type Receipt, receiptsOf, receiptsSchema } from "./receipts.ts";
+import { asNoted, receiptsOf } from "./receipts.ts";
 
 /**
  * The clip record. Every stored record is read through `clipSchema`, which drops keys it does not list:
@@ -322,8 +322,25 @@ export type PositionShare = z.infer<typeof positionShareSchema>;
 
 const sha256 = z.string().regex(/^[0-9a-fA-F]{64}$/);
 
+/** What an account's cloud library has of the clip's edit. */
+const receiptSchema = z.object({
+  accountId: nonEmpty,
+  /** Absent where the cloud has no copy of the clip. */
+  revision: z.int().min(1).optional(),
+  savedEditFingerprint: z.string().optional(),
+  localEditsPending: z.boolean(),
+  /** When this computer has saved that edit, by its own clock. */
+  savedAt: z.string().optional(),
+  /** What the clip's public video was made from, whichever computer has posted that; absent: from the recording alone. */
+  posted: exportOriginSchema.optional().catch(undefined),
+  /** The cloud's project lacks a new design of the clip's layout, or does not tell what was posted since. */
+  hasOldDesign: z.boolean().optional(),
+});
+export type Receipt = z.infer<typeof receiptSchema>;
+
 export const clipSchema = z.object({
-  cloudProject: receiptsSchema.optional(),
+  /** The last receipt that was written, with those of the other accounts. */
+  cloudProject: receiptSchema.extend({ others: z.array(receiptSchema).optional() }).optional(),
   cloudSource: z
     .object({
       accountId: nonEmpty,

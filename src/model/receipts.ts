@@ -1,25 +1,7 @@
-import { z } from "zod";
-
 /**
  * A receipt is a clip's note of what a cloud library has of its edit. It counts for its own account alone: two people may
  * trade on one computer, and each has the clip in a library of their own.
  */
-
-const receiptSchema = z.object({
-  accountId: z.string().min(1),
-  /** Absent where the cloud has no copy of the clip. */
-  revision: z.int().min(1).optional(),
-  savedEditFingerprint: z.string().optional(),
-  localEditsPending: z.boolean(),
-  /** When this computer has saved that edit, by its own clock. */
-  savedAt: z.string().optional(),
-  /** The clip's layout has a new design since. */
-  hasOldDesign: z.boolean().optional(),
-});
-export type Receipt = z.infer<typeof receiptSchema>;
-
-/** The last receipt that was written, with those of the other accounts. */
-export const receiptsSchema = receiptSchema.extend({ others: z.array(receiptSchema).optional() });
 
 interface Noted<One> {
   cloudProject?: (One & { others?: One[] | undefined }) | undefined;
@@ -49,7 +31,10 @@ export const withReceipt = <One extends OfAccount>(clip: Noted<One>, receipt: On
   asNoted([receipt, ...receiptsOf(clip).filter(({ accountId }) => accountId !== receipt.accountId)]);
 
 /** The cloud copy is gone. The receipt goes on naming the edit that was saved last, should another computer upload one anew. */
-export function receiptOfGone(clip: Noted<Receipt>, accountId: string | null | undefined): Noted<Receipt> {
+export function receiptOfGone<One extends OfAccount & { revision?: number | undefined }>(
+  clip: Noted<One>,
+  accountId: string | null | undefined,
+): Noted<One> {
   const receipt = receiptOf(clip, accountId);
   return receipt ? withReceipt(clip, { ...receipt, revision: undefined }) : {};
 }

@@ -4,7 +4,7 @@ import type { CloudSyncState } from "#contract/account/section.ts";
 import type { ListedClip } from "#model/clip.ts";
 import { cloudChip } from "../logic/cloudStateTexts.ts";
 import { isOlderPosted } from "../logic/posting.ts";
-import { copyToClipboard, useAccountStore, useVelmoraStore } from "../store/index.ts";
+import { activeAccountId, copyToClipboard, useAccountStore, useVelmoraStore } from "../store/index.ts";
 import type { BadgeTone } from "../ui/index.ts";
 import "./cloud.css";
 
@@ -25,9 +25,10 @@ const OLDER_IS_POSTED =
 /** Shows a clip's state in the cloud. For a posted clip it is a button that copies the public link. */
 export function CloudChip({ clip }: { clip: ListedClip }) {
   const view = useAccountStore((state) => state.cloudClips[clip.id]);
+  const accountId = useAccountStore((state) => activeAccountId(state.section));
   const [copied, setCopied] = useState(false);
   const layouts = useVelmoraStore((state) => state.boot?.layouts);
-  const isOlder = isOlderPosted(clip, view, layouts ?? []);
+  const isOlder = isOlderPosted(clip, view, layouts ?? [], accountId);
   const chip = cloudChip(view);
   // "On this computer" would be wrong for a clip of another computer, which is here because it is in the cloud.
   if (!chip || (clip.cloudSource && chip.state === "local_only" && !chip.link)) return null;

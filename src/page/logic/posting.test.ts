@@ -2,10 +2,10 @@ import { expect, test } from "vitest";
 import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
 import type { AccountSection, CloudClipView, CloudView } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { versionsIn } from "#model/exporting/exportFreshness.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import {
   editorPostState,
-  isEditedSincePosted,
   isOlderPosted,
   isOlderToBePosted,
   isReadyToPost,
@@ -92,7 +92,8 @@ test("a post shows an earlier version once the clip is edited, and not because i
       userEdit: { updatedAt: edit, segments: [], overlays: [] },
       lastExport: { completedAt: late, layoutId: layout!.id, madeFrom: { edit, layout: layout!.updatedAt } },
     }) as unknown as ClipRecord;
-  const isOlder = (edit: string, status: string) => isOlderPosted(clip(edit, status), view, BUILT_IN_LAYOUTS);
+  const isOlder = (edit: string, status: string) =>
+    isOlderPosted(clip(edit, status), view, BUILT_IN_LAYOUTS, "me");
   expect([isOlder(early, "ready"), isOlder(early, "rendering"), isOlder(late, "ready")]).toEqual([
     false,
     false,
@@ -120,21 +121,26 @@ test("an edit of a computer whose clock is ahead passes for none that was made s
   expect(isOlderToBePosted(clip, waiting, BUILT_IN_LAYOUTS)).toBe(false);
 });
 
-test.each([
-  ["edited since", "2026-03-02T16:00:00Z", undefined, true],
-  ["not edited since", "2026-03-02T14:00:00Z", undefined, false],
-  ["never edited", undefined, undefined, false],
-  ["posted from here, which knows the very video", "2026-03-02T16:00:00Z", "2026-03-02T15:00:00Z", false],
-])("a clip that another computer has posted and that was %s", (_, updatedAt, posted_video, isOlder) => {
-  const clip = { userEdit: updatedAt && { updatedAt } } as ClipRecord;
-  const post = { id: "public", posted_at: "2026-03-02T15:00:00Z" } as PostedClipView;
-  const view = { posted_video } as CloudClipView;
-  const [layout] = BUILT_IN_LAYOUTS;
-  expect(isEditedSincePosted(clip, layout, view, post)).toBe(isOlder);
-  // Both computers were offline, and the other one was the first to post its own edit.
-  const cloudProject = { accountId: "me", localEditsPending: true };
-  expect(isEditedSincePosted({ ...clip, cloudProject }, layout, view, post)).toBe(posted_video === undefined);
-  // Something may have been taken out of the layout.
-  const designed = { ...layout!, updatedAt: "2026-03-02T16:00:00Z" };
-  expect(isEditedSincePosted(clip, designed, view, post)).toBe(posted_video === undefined);
+test("what another computer has posted is older once it shows another edit, whatever the clocks say", () => {
+  const [early, late] = ["2026-01-02T10:00:00.000Z", "2026-01-02T10:04:00.000Z"];
+  const shownAs = (text: string, updatedAt: string) => {
+    const overlay = { id: "a", text, startSeconds: 0, endSeconds: 9, position: "top" };
+    return { ...neverEdited, userEdit: { ...userEdit, overlays: [overlay], updatedAt } } as ClipRecord;
+  };
+  const posted = {
+    ...{ completedAt: late, encodeSeconds: 1, layoutId: null, settings: {} },
+    madeFrom: versionsIn(shownAs("one", late), undefined),
+  };
+  const isOlder = (clip: ClipRecord, isPublic?: boolean) =>
+    isOlderPosted(clip, undefined, BUILT_IN_LAYOUTS, "me", isPublic);
+  const cloudProject = { accountId: "me", localEditsPending: false, posted };
+  const clips = [shownAs("one", late), shownAs("two", early), shownAs("one", early)];
+  expect(clips.map((clip) => isOlder({ ...clip, cloudProject } as ClipRecord, true))).toEqual([
+    false,
+    true,
+    false,
+  ]);
+  expect(isOlder({ ...clips[1]!, cloudProject } as ClipRecord)).toBe(false);
+  // The recording itself is public.
+  expect([neverEdited, clips[0]!].map((clip) => isOlder(clip, true))).toEqual([false, true]);
 });

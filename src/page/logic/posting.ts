@@ -3,6 +3,7 @@ import type { AccountSection, CloudClipView, CloudSyncState, CloudView } from "#
 import type { ListedClip } from "#model/clip.ts";
 import { clipNeedsExport, isEdited, isOutdated } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { receiptOf } from "#model/receipts.ts";
 import { blockedLabel, HARD_BLOCKS, wholePercent } from "./cloudStateTexts.ts";
 
 /** What the buttons that upload and post a clip say and do. */
@@ -125,8 +126,14 @@ export function isOlderPosted(
   clip: ListedClip,
   view: CloudClipView | undefined,
   layouts: readonly ClipLayout[],
+  accountId: string | null | undefined,
+  /** Another computer may have posted it, and only the service knows that. */
+  isPublic = view?.posted === true,
 ): boolean {
-  return view?.posted === true && isOlderVideo(clip, view.posted_video, view.posted_origin, layouts);
+  if (!isPublic) return false;
+  if (view?.posted_video) return isOlderVideo(clip, view.posted_video, view.posted_origin, layouts);
+  const posted = receiptOf(clip, accountId)?.posted;
+  return posted ? isOutdated(posted, clip, layouts) : isEdited(clip);
 }
 
 /** Whether a post that still waits will show the clip as it was before it was changed. */
@@ -156,22 +163,6 @@ function isOlderVideo(
   const known = clip.lastExport?.completedAt === video ? clip.lastExport : origin;
   return known?.completedAt !== video || isOutdated(known, clip, layouts);
 }
-
-/**
- * The same of a clip that another computer has posted: only the time of that post is known here, and that the other computer
- * has no edit which the cloud lacks.
- */
-export const isEditedSincePosted = (
-  { userEdit, cloudProject }: Pick<ListedClip, "userEdit" | "cloudProject">,
-  /** Which the clip has. */
-  layout: ClipLayout | undefined,
-  view: CloudClipView | undefined,
-  post: PostedClipView | undefined,
-): boolean =>
-  !view?.posted_video &&
-  post !== undefined &&
-  (cloudProject?.localEditsPending === true ||
-    [userEdit, layout].some((look) => Date.parse(look?.updatedAt ?? "") > Date.parse(post.posted_at)));
 
 export interface PostStateInput {
   clipId: string;

@@ -23,6 +23,7 @@ import {
   hasSavedSince,
   isOlderEdit,
   noteRedesign,
+  postedIn,
   revisionOf,
 } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -252,6 +253,7 @@ export function fieldsOfSavedEdit(
       revision: project.revision,
       savedEditFingerprint: isSame ? cloudEditFingerprint({ ...clip, ...edit }) : undefined,
       localEditsPending: false,
+      posted: postedIn(project),
       hasOldDesign: hasOldDesign ?? false,
     }),
   };

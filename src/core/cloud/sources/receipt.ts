@@ -2,11 +2,18 @@ import { cloudEditFingerprint, isSameEdit } from "#contract/editFingerprint.ts";
 import { cloudLacks } from "#contract/projectState.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import type { ClipChanges, ClipStore } from "#core/library/index.ts";
-import type { ClipRecord, ListedClip } from "#model/clip.ts";
+import {
+  type ClipRecord,
+  type ExportOrigin,
+  exportOriginSchema,
+  type ListedClip,
+  type Receipt,
+} from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { asNoted, type Receipt, receiptOf, receiptsOf, withReceipt } from "#model/receipts.ts";
+import { asNoted, receiptOf, receiptsOf, withReceipt } from "#model/receipts.ts";
+import { sameData } from "#model/sameData.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 
 /**
@@ -35,6 +42,7 @@ export function receiptAfterSave(
     ...withReceipt(latest, {
       ...{ accountId, revision, savedEditFingerprint, localEditsPending },
       savedAt: new Date().toISOString(),
+      posted: postedIn(project),
       hasOldDesign: layout && saved.layout && isNewerDesign(layout, saved.layout),
     }),
   };
@@ -94,7 +102,31 @@ export async function noteRedesign(
   await Promise.all(store.getClips(isSavedWithIt).map(({ id }) => clips.apply(id, note)));
 }
 
-/** Whether the cloud's project of the clip has an earlier design of its layout. */
+/**
+ * The clip, to be saved as a project that tells what its public video was made from: by that the other computers know whether it
+ * is older than the clip. It travels in the plan, as the service refuses a new field beside that.
+ */
+export const telling = (posted: ExportOrigin | undefined, clip: ClipRecord): ClipRecord =>
+  clip.autoEdit ? { ...clip, autoEdit: Object.assign({ ...clip.autoEdit }, { posted }) } : clip;
+
+export const postedIn = ({ recipe }: Pick<CloudClipProject, "recipe">): ExportOrigin | undefined =>
+  exportOriginSchema.safeParse(
+    (recipe as { clip: { autoEdit?: { posted?: unknown } } }).clip.autoEdit?.posted,
+  ).data;
+
+/** The clip was posted. Its project is saved anew where it does not tell that. */
+export function withPost(
+  clip: ClipRecord,
+  post: { posted_video: string | null; posted_origin: ExportOrigin | null } | null,
+  accountId: string | null,
+): Partial<ClipRecord> {
+  const posted = post?.posted_origin ?? undefined;
+  const receipt = receiptOf(clip, accountId);
+  if (!receipt?.revision || !post?.posted_video || sameData(posted, receipt.posted)) return {};
+  return withReceipt(clip, { ...receipt, posted, hasOldDesign: true });
+}
+
+/** Whether the cloud's project of the clip has an earlier design of its layout, or does not tell what was posted since. */
 export const lacksDesign = (clip: ClipRecord, accountId: string | null): boolean => {
   const { revision, savedEditFingerprint, hasOldDesign } = receiptOf(clip, accountId) ?? {};
   return revision !== undefined && (hasOldDesign ?? savedEditFingerprint === undefined);

@@ -6,7 +6,7 @@ import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/se
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { receiptOf, receiptOfGone } from "#model/receipts.ts";
-import { lacksDesign } from "../sources/receipt.ts";
+import { lacksDesign, withPost } from "../sources/receipt.ts";
 import { cameraRefusal } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -79,7 +79,9 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.journal.on("view", (view) => this.emit("clip", view));
     const change = (clipId: string, fields: (clip: ClipRecord) => Partial<ClipRecord> | undefined) =>
       void this.use.clips.changeClip(clipId, fields).catch(() => {});
-    this.journal.on("post", (clipId) => change(clipId, () => ({})));
+    this.journal.on("post", (clipId) =>
+      change(clipId, (clip) => withPost(clip, this.journal.of(clipId).posted, this.use.accountId)),
+    );
     this.journal.on("gone", (clipId) => change(clipId, (clip) => receiptOfGone(clip, this.use.accountId)));
   }
 

@@ -329,7 +329,7 @@ export async function holdBackJournals(directory: string): Promise<void> {
 }
 
 const postOf = ({ posted, post, take_down, deletion }: JournalEntry) => [
-  posted !== null,
+  posted?.posted_video,
   post !== null,
   take_down !== null,
   deletion !== null,

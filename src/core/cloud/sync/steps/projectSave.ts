@@ -39,7 +39,7 @@ export async function sendProject(
   explicit?: ExplicitSave,
 ): Promise<CloudClipProject> {
   const { api, journal } = use;
-  const recorded = await project.prepare(signal);
+  const recorded = await project.prepare(journal.of(clipId), signal);
   throwIfAborted(signal);
   recorded.assertOwner();
   const existing = await findCloudProject(api, clipId, { signal });

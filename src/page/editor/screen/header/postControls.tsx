@@ -1,7 +1,6 @@
 import { Check, ChevronDown, ChevronUp, ExternalLink, Eye, Send, Trash2, TriangleAlert } from "lucide-react";
 import { useEffect, useRef, useState } from "react";
 import type { ClipPostStatusView } from "#contract/account/profile.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { EM_DASH } from "#model/tradeFigures.ts";
 import { clipName } from "#model/trades.ts";
 import { useWaitsForPost, WaitingPost } from "../../../account/waitingPost.tsx";
@@ -9,7 +8,6 @@ import { useRunningExport } from "../../../clips/useRunningExport.ts";
 import { sharingProblem } from "../../../logic/cloudStateTexts.ts";
 import {
   editorPostState,
-  isEditedSincePosted,
   type PostPhase,
   postButtonModel,
   postingAvailability,
@@ -44,14 +42,12 @@ export function PostControls() {
   );
   const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
   const { posted, publicId, views } = editorPostState({ clipId, cloud, posts, status });
-  const publicPost = posts.find(({ id }) => id === publicId);
-  const { layoutId } = effectiveEdit(clip);
-  const layout = useVelmoraStore(({ boot }) => boot?.layouts.find(({ id }) => id === layoutId));
   /** Why the last post was not made. Its text sends the trader here. */
   const refusal = cloud?.state !== "error" && sharingProblem(cloud);
+  const { isPublicOlder } = useOlderPosts(posted);
   /** Nothing but this button tells it. */
-  const isOthersOlder = isEditedSincePosted(clip, layout, cloud, publicPost);
-  const isOlder = useOlderPosts().isPublicOlder || isOthersOlder || Boolean(refusal);
+  const isOthersOlder = isPublicOlder && !cloud?.posted;
+  const isOlder = isPublicOlder || Boolean(refusal);
   // Only the list of the posts tells when another computer has posted the clip, and that may be anew.
   const isUntold = posted && publicId !== undefined && !cloud?.posted_video;
   const knownSince = cloud?.updated_at;

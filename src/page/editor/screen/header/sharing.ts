@@ -5,7 +5,7 @@ import {
   uploadButtonModel,
 } from "../../../logic/posting.ts";
 import { openSettingsTab } from "../../../settings/settingsTabs.ts";
-import { isSignedIn, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
+import { activeAccountId, isSignedIn, useAccountStore, useVelmoraStore } from "../../../store/index.ts";
 import { useClip } from "../context.ts";
 import type { Editor } from "../editor.ts";
 
@@ -19,12 +19,13 @@ export function useUploadButton(): UploadButtonModel {
 }
 
 /** Whether the public page shows an earlier version of the clip, or will once the post is made that waits. */
-export function useOlderPosts(): { isPublicOlder: boolean; isWaitingOlder: boolean } {
+export function useOlderPosts(isPublic?: boolean): { isPublicOlder: boolean; isWaitingOlder: boolean } {
   const clip = useClip();
   const view = useAccountStore((state) => state.cloudClips[clip.id]);
+  const accountId = useAccountStore((state) => activeAccountId(state.section));
   const layouts = useVelmoraStore((state) => state.boot?.layouts) ?? [];
   return {
-    isPublicOlder: isOlderPosted(clip, view, layouts),
+    isPublicOlder: isOlderPosted(clip, view, layouts, accountId, isPublic),
     isWaitingOlder: isOlderToBePosted(clip, view, layouts),
   };
 }
