@@ -78,7 +78,7 @@ export class AccountState extends EventEmitter<{
     private readonly session: SessionManager,
     private readonly logger: Logger,
     /** When the newest clip of this computer was recorded. */
-    private readonly lastRecordedAt: () => string | undefined,
+    private readonly lastRecordedAt: () => string | undefined = () => undefined,
   ) {
     super();
     api.bindGate(this);
