@@ -121,7 +121,7 @@ const exportOutcomeSchema = z.object({
   /** The camera's picture or sound is in the file; absent where nobody noted it. */
   showsTrader: z.boolean().optional(),
   fileBytes: z.number(),
-  /** When the file was written, in epoch milliseconds. Earlier builds did not note it. */
+  /** When the file was written, in epoch milliseconds; absent in libraries up to schema 4. */
   fileTime: z.number().optional(),
   encodeSeconds: z.number(),
   /**

@@ -46,7 +46,7 @@ const ROUNDING_MS = 2_000;
 /** Any other file in the place of the clip's exported video is somebody else's work, or has come only in part. */
 function isExportOf({ exportPath, lastExport }: ListedClip, { size, mtimeMs }: Stats): boolean {
   if (!lastExport || lastExport.outputPath !== exportPath) return size > 0;
-  // Earlier builds did not note the time.
+  // The exports of libraries up to schema 4 lack the time.
   const { fileBytes, fileTime = mtimeMs } = lastExport;
   return size === fileBytes && Math.abs(mtimeMs - fileTime) <= ROUNDING_MS;
 }

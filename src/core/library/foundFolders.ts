@@ -43,7 +43,7 @@ interface FoundFolder {
 /** "hear": the clip takes over what was changed on the other computer. */
 type Fate = "take in" | "hear" | "follow" | "delete" | "tell" | "leave";
 
-export function fateOf(folder: FoundFolder): Fate {
+function fateOf(folder: FoundFolder): Fate {
   const { isStart, isLeaving, isSetAside, isCopy, isUnfinished, isNews, isShared, isMissed } = folder;
   if (isLeaving) return "leave";
   if (isStart && isSetAside) return "delete";

@@ -34,7 +34,7 @@ export async function writeSidecar(folder: string, clip: ClipRecord): Promise<vo
   await writeFileAtomic(sidecarPath(folder), `${JSON.stringify(sidecar, null, 2)}\n`, READABLE_BY_ALL);
 }
 
-export interface SidecarOrigin {
+interface SidecarOrigin {
   writtenAt: number;
   computer?: string | undefined;
 }

@@ -17,7 +17,7 @@ export const KEPT_FOR_SESSION = 128 * 1024 ** 2;
 
 /** Whether the clip's preview lies there as it was joined, and not what a friend has cut, or a part of it. */
 export async function hasPreview({ rawPath, rawBytes }: ListedClip): Promise<boolean> {
-  // Earlier builds did not note its size.
+  // Those of libraries up to schema 4 tell no size.
   return (
     (await isFilledFile(rawPath)) && (rawBytes === undefined || (await fileBytes(rawPath!)) === rawBytes)
   );
