@@ -143,7 +143,7 @@ export class TradeClips {
     const landed: ClipRecord = present({
       ...landedClip(current, delivery, { trade, left, framing }, adopted.segments),
       region: adopted.region,
-      awaitsLook: (hasGrown && delivery.mayShowPanel) || current.awaitsLook,
+      awaitsLook: (hasGrown && adopted.region && delivery.mayShowPanel) || current.awaitsLook,
       windowSizes: differentSizes([...(current.windowSizes ?? []), ...(delivery.windowSizes ?? [])]),
       webcamPath: adopted.webcamPath,
       webcamOffsetSeconds: adopted.webcamOffsetSeconds,

@@ -33,7 +33,8 @@ export const readManifest = (manifest: JsonRecord): Delivery => ({
   segments: parseSegmentRefs(manifest.segments),
   hasGaps: manifest.hasGaps === true,
   region: parseRegions(manifest.segments),
-  mayShowPanel: recordsIn(manifest.segments).some(({ mayShowPanel }) => mayShowPanel === true),
+  // The helpers of earlier versions have not looked.
+  mayShowPanel: recordsIn(manifest.segments).some(({ mayShowPanel }) => mayShowPanel !== false),
   windowSizes: recordsIn(manifest.segments).flatMap(({ window }) => sizeSchema.safeParse(window).data ?? []),
   manifestPath: stringValue(manifest.manifestPath),
   enteredAt: finiteNumber(manifest.occurredAt),
