@@ -351,6 +351,15 @@ describe("another computer that shares the clips", () => {
     expect(store.getClip(A)).not.toHaveProperty("failureReason");
   });
 
+  test("is what this one looks like after its home folder was renamed, and its clips follow all the same", async () => {
+    await addClipIn(ofA(), A);
+    renameSync(clipsRoot, join(drive, "Clips"));
+    vi.stubEnv("VELMORA_HOME", "/home/renamed");
+    onTestFinished(() => void vi.unstubAllEnvs());
+    await followFoundFolders(store, join(drive, "Clips"), { isStart: true });
+    expect(store.getClip(A)!.vault!.directory).toBe(join(drive, "Clips", A));
+  });
+
   test("takes no footage away that it has not seen", async () => {
     const segments = [segment(join(clipsRoot, "..", "CaptureCache"), 0), segment(ofA(), 1)];
     await addClipIn(ofA(), A, { segments });
