@@ -139,7 +139,7 @@ export async function followFoundFolders(
     if (fate === "take in") store.restoreClip(asFound(told, isOfOther, latest));
     else if (fate === "follow") store.restoreClip(await movedClip(latest!, folder));
     else {
-      const clip = withNews(own === folder ? latest! : await movedClip(latest!, folder), told);
+      const clip = withNews(await movedClip(latest!, folder), told);
       store.restoreClip(clip);
       if (isUntold(clip, told)) untold.push(id);
     }
