@@ -70,7 +70,15 @@ const isWholeRecording = (plan: Partial<EditPlan> | undefined): boolean =>
   });
 
 /** Facts of the recording that travel in the clip's `autoEdit`: the service refuses a new field beside the others. */
-export const CARRIED_FIELDS = ["merge", "continuesClipId", "windowSizes", "filmed", "voiced"] as const;
+export const CARRIED_FIELDS = [
+  "merge",
+  "continuesClipId",
+  "windowSizes",
+  "filmed",
+  "voiced",
+  "awaitsLook",
+  "lookedAt",
+] as const;
 
 const NO_EDIT: readonly string[] = ["updatedAt", "createdAt", "posted", ...CARRIED_FIELDS];
 

@@ -18,6 +18,7 @@ export { statusAtRest } from "./interruptedExport.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";
 export { movedClip } from "./movedClip.ts";
 export { assertOwnRecordings, foreignRecordingOf, leavesFolder, ownFolder } from "./ownFiles.ts";
+export { laterLook } from "./sharedClip.ts";
 export { readSidecar } from "./sidecar.ts";
 export { ClipStore, type ClipStoreLoadReport, defaultStatePath, FIRST_CLIPS } from "./store/clipStore.ts";
 export { defaultLayoutPath, LayoutStore } from "./store/layoutStore.ts";

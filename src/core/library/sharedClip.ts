@@ -53,7 +53,7 @@ function laterVoice(one: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
 }
 
 /** A look that is needed on either computer is needed, until somebody has looked. */
-function laterLook(one: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
+export function laterLook(one: ClipRecord, other: ClipRecord): Pick<ClipRecord, "awaitsLook" | "lookedAt"> {
   const { awaitsLook, lookedAt } = one;
   if (!awaitsLook === !other.awaitsLook) return {};
   const later = timeOf(lookedAt) - timeOf(other.lookedAt);

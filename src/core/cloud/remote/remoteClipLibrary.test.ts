@@ -352,6 +352,20 @@ test("which trades a clip shows, and when the trader was seen and heard, is know
   expect(stored()).toMatchObject({ rawPath: expect.any(String), ...told, merge: { parts } });
 });
 
+test("a clip that may show too much is to be looked at on every computer, until somebody has", async () => {
+  const { remote, saveInCloud, original, stored, change, id } = await setUp();
+  const mayShowTooMuch = portableClipMetadata({ ...original, awaitsLook: true }, "clean");
+  saveInCloud(mayShowTooMuch);
+  await remote.refresh();
+  expect(stored().awaitsLook).toBe(true);
+  await remote.ensure(id);
+  expect(stored().awaitsLook).toBe(true);
+  await change({ awaitsLook: undefined, lookedAt: new Date().toISOString() });
+  saveInCloud(mayShowTooMuch);
+  await remote.ensure(id);
+  expect(stored().awaitsLook).toBeUndefined();
+});
+
 test("an odd record costs no other clip, and a service that names ever new pages is not asked for ever", async () => {
   const { remote, stored, faults, pass } = await setUp();
   for (let page = 0; page < 600; page++)

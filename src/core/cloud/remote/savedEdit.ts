@@ -2,6 +2,7 @@ import { CARRIED_FIELDS, cloudEditFingerprint, isSameEdit } from "#contract/edit
 import { cloudLacks } from "#contract/projectState.ts";
 import type { CloudClipProject } from "#contract/service/clips.ts";
 import { parseTime } from "#core/common/index.ts";
+import { laterLook } from "#core/library/index.ts";
 import { type ClipRecord, clipSchema } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { withNotedLook } from "#model/exporting/exportFreshness.ts";
@@ -167,12 +168,13 @@ export function savedLayoutOf({
 }
 
 /**
- * Which trades the clip shows. Not every project tells what is known here, and none tells the tickers that were typed
- * since.
+ * Which trades the clip shows, and whether somebody has to look at it first. Not every project tells what is known here,
+ * and none tells the tickers that were typed since.
  */
 export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> => ({
   ...Object.fromEntries(CARRIED_FIELDS.map((field) => [field, clip[field] ?? known[field]])),
   ...(clip.merge && known.merge && { merge: withLatestTickers(clip.merge, known.merge) }),
+  ...{ awaitsLook: known.awaitsLook, lookedAt: known.lookedAt, ...laterLook(clip, known) },
 });
 
 /**
