@@ -26,8 +26,7 @@ function lookOf(clip: ListedClip, layout: ClipLayout | undefined): string {
   const { template, userEdit, webcamOffsetSeconds = 0 } = clip;
   const end = plan?.sourceDurationSeconds || clip.durationSeconds;
   const filmed = { start: Math.max(0, webcamOffsetSeconds), end };
-  // No edit changes when the camera and the microphone were on, and earlier versions do not tell it.
-  const { seen, heard } = cameraInExport({ ...clip, filmed: undefined, voiced: undefined }, camera, layout);
+  const { seen, heard } = cameraInExport(clip, camera, layout);
   const cut = plan?.segments ?? [{ start: 0, end, speed: 1 }];
   const look = {
     cut: cut.map(({ start, end, speed }) => [start, end, speed].map(roundSeconds)),
