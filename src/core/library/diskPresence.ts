@@ -79,7 +79,7 @@ const isLikeRoot = (folder: string, clipsRoot: string): boolean =>
   basename(folder) === basename(clipsRoot) && basename(dirname(folder)) === basename(dirname(clipsRoot));
 
 /** A link is there even when the drive it leads to is not. */
-export const isNotFound = (path: string): Promise<boolean> =>
+const isNotFound = (path: string): Promise<boolean> =>
   lstat(path).then(
     () => false,
     (error) => isNodeError(error, "ENOENT"),

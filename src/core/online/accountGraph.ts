@@ -103,14 +103,14 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     logger,
   });
   session.on("status", () => void activity.flush());
-  const facts = new AccountCache(directory, logger);
-  await facts.load();
+  const cache = new AccountCache(directory, logger);
+  await cache.load();
   // What these settings still owe may have been done and taken back since, or another computer goes on with it.
-  if (input.isFromBackup || facts.isOfOtherComputer) {
+  if (input.isFromBackup || cache.isOfOtherComputer) {
     await holdBackJournals(directory);
-    await facts.askAnew();
+    await cache.askAnew();
   }
-  const state = new AccountState(facts, api, session, logger, input.library.lastRecordedAt);
+  const state = new AccountState(cache, api, session, logger, input.library.lastRecordedAt);
   const secretBox = safeStorageSecretBox(keychain);
   const checkSessionAddress = sessionAddressCheck(
     runtimeEnvironmentFor(input) === "development" ? api.origin : undefined,
@@ -132,7 +132,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     siteOrigin,
     logger,
   };
-  const cloudQueues = new AccountQueues(queueOptions, facts.facts.account_id);
+  const cloudQueues = new AccountQueues(queueOptions, cache.facts.account_id);
   state.attachCloud(cloudQueues);
   const keychainKnown = Promise.resolve(input.keychainReady).then(() => {
     const { reason } = credentials.persistence();

@@ -1,4 +1,4 @@
-import type { ListedClip, PictureShape, RegionElement } from "../clip.ts";
+import type { PictureShape, RegionElement } from "../clip.ts";
 import { type ChartPlace, chartIn } from "../exporting/chartPlace.ts";
 import { commonRect, type Rect, rectRelativeTo, rectsMatch, rectWithin, resizedFrame } from "../geometry.ts";
 import { clampWebcamRect } from "../webcamPlacement.ts";
@@ -13,10 +13,6 @@ const SAME_PLACE = 1e-6;
 
 export const REGION_CUT_OFF =
   "This shape cuts off the part of the chart that the pinned region shows, so the video lacks that region, and shows what it covers.";
-
-/** A layout shows none, and so uncovers what they cover. */
-export const hasPinnedRegion = ({ userEdit }: Pick<ListedClip, "userEdit">): boolean =>
-  userEdit?.elements?.some(({ kind }) => kind === "region") ?? false;
 
 /** The region as it lies in this picture; none while the shape cuts its part of the chart off. */
 export function drawnRegion(

@@ -37,7 +37,7 @@ export const deletePresence = (folder: string): Promise<void> =>
 
 export async function readPresence(folder: string): Promise<PresenceNote[]> {
   const text = await readFile(join(folder, PRESENCE_FILE), "utf8").catch(() => "");
-  // Earlier versions have recorded without notes.
+  // What was recorded without notes counts as seen and heard throughout.
   const notes: PresenceNote[] = [{ sinceMs: 0, seen: true, heard: true }];
   for (const [, since, seen, heard] of text.matchAll(NOTE)) {
     const note = { sinceMs: Number(since), seen: seen !== undefined, heard: heard !== undefined };

@@ -63,7 +63,7 @@ export class LayoutStore {
   async load(): Promise<LayoutStoreLoadReport> {
     const reading = await this.file.readJson();
     if (reading.type !== "read") return this.runOnBuiltIns(reading);
-    // The first builds stored the bare list.
+    // Before there were schema versions, the file was the bare list.
     const stored = Array.isArray(reading.value)
       ? { schemaVersion: LAYOUT_STORE_SCHEMA_VERSION, layouts: reading.value }
       : reading.value;

@@ -236,7 +236,7 @@ export class ExportRun {
         : chosenLayout(layouts, shown);
       // Whoever posts a video was asked before.
       const isAsked = this.request.share === "post";
-      const mustBeSeen = !isAsked && needsLook({ clip: shown, layout }, store.newestClips(Infinity));
+      const mustBeSeen = !isAsked && needsLook({ clip: shown, layout }, store.listClips());
       return {
         renderRevision,
         awaitsLook: latest.awaitsLook || mustBeSeen || undefined,
