@@ -333,8 +333,8 @@ const receiptSchema = z.object({
   savedAt: z.string().optional(),
   /** What the clip's public video was made from, whichever computer has posted that; absent: from the recording alone. */
   posted: exportOriginSchema.optional().catch(undefined),
-  /** The cloud's project lacks a new design of the clip's layout, or does not tell what was posted since. */
-  hasOldDesign: z.boolean().optional(),
+  /** The cloud's project has this edit, but an old design of its layout, or does not tell what was posted since. */
+  isStale: z.boolean().optional(),
 });
 export type Receipt = z.infer<typeof receiptSchema>;
 

@@ -1,10 +1,10 @@
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { isNewerDesign } from "#model/layouts/designAge.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { parseCloudProjectRecipe } from "../project/recipe.ts";
 import { checkedProject, PROJECT_DEADLINE_MS } from "../project/savedProject.ts";
-import { isSavedWith, lacksDesign } from "../sources/receipt.ts";
+import { hasStaleProject, isSavedWith } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
 import { savedLayoutOf, settledEdit } from "./savedEdit.ts";
 
@@ -15,17 +15,18 @@ import { savedLayoutOf, settledEdit } from "./savedEdit.ts";
 export async function sendNewsOfDesigns(owned: AccountClips): Promise<void> {
   const { accountId, refusedDesigns } = owned;
   const { store, layouts } = owned.use;
-  const listed = store
-    .getClips(({ cloudSource }) => cloudSource?.accountId === accountId && Boolean(cloudSource.savedLayout))
-    .filter(({ id }) => !refusedDesigns.has(id));
+  const listed = store.listClips(
+    ({ id, cloudSource }) =>
+      cloudSource?.accountId === accountId && Boolean(cloudSource.savedLayout) && !refusedDesigns.has(id),
+  );
   for (const layout of layouts.getLayouts()) {
-    const savedOf = ({ cloudSource }: ClipRecord) => cloudSource!.savedLayout!;
+    const savedOf = ({ cloudSource }: ListedClip) => cloudSource!.savedLayout!;
     const shown = listed.filter((clip) => savedOf(clip).id === layout.id);
     const [messenger] = shown;
     const isKnown = shown.some((clip) => !isNewerDesign(layout, savedOf(clip)));
     // A clip whose copy was deleted, or whose edit waits to be saved, takes it nowhere.
     const isTold = () =>
-      store.getClips(isSavedWith(layout.id, accountId)).some((clip) => !lacksDesign(clip, accountId));
+      store.listClips(isSavedWith(layout.id, accountId)).some((clip) => !hasStaleProject(clip, accountId));
     if (!messenger || isKnown || isTold()) continue;
     await sendWith(owned, messenger.id, layout).catch((error) => {
       // The next listing goes on with it.

@@ -33,7 +33,7 @@ import { projectObject } from "#simulators/service/library/clipLibrary.ts";
 import { toCreateClipRequest } from "../facts/clipRequests.ts";
 import { toPnlReading } from "../facts/pnlReading.ts";
 import { portableClipMetadata, portableSettings } from "../project/recipe.ts";
-import { editFingerprintOf, lacksDesign, noteRedesign } from "../sources/receipt.ts";
+import { editFingerprintOf, hasStaleProject, noteRedesign } from "../sources/receipt.ts";
 import { RemoteClipLibrary } from "./remoteClipLibrary.ts";
 
 const DOWNLOAD = "GET /storage/objects/:token";
@@ -471,7 +471,7 @@ test("a layout has the design that was saved last on any computer, and is there 
     const shown = layouts.getLayout("layout")!.elements.length;
     return {
       shown,
-      isToBeSaved: lacksDesign(clip, trader.id),
+      isToBeSaved: hasStaleProject(clip, trader.id),
       isEdited: cloudLacks(clip, trader.id) !== "nothing",
     };
   };
@@ -493,7 +493,7 @@ test("a starter that another version saved with a clip is not replaced unasked, 
   const [starter] = layouts.getLayouts();
   saveInCloud({}, { ...starter!, elements: starter!.elements.slice(0, 1) });
   await remote.refresh();
-  expect(lacksDesign(await remote.ensure(id), trader.id)).toBe(false);
+  expect(hasStaleProject(await remote.ensure(id), trader.id)).toBe(false);
   expect(layouts.getLayouts()[0]).toEqual(starter);
 });
 

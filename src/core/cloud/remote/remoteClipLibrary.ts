@@ -4,7 +4,7 @@ import { cloudLacks } from "#contract/projectState.ts";
 import { isPassing, toDesktopApiError } from "#core/account/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { receiptOf } from "#model/receipts.ts";
-import { lacksDesign, revisionOf } from "../sources/receipt.ts";
+import { hasStaleProject, revisionOf } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import { ProjectConflict } from "../sync/steps/projectRules.ts";
 import { AccountClips, NOT_THE_OWNER, type RemoteLibraryOptions } from "./accountClips.ts";
@@ -174,20 +174,18 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   private async sendOwedDesigns(owned: AccountClips): Promise<void> {
     const { store, account, exports } = this.options;
     const { accountId, refusedDesigns } = owned;
-    const isOwed = (clip: ClipRecord) =>
+    const isStale = (clip: ListedClip) =>
       clip.cloudSource?.accountId === accountId &&
-      lacksDesign(clip, accountId) &&
-      cloudLacks(clip, accountId) === "nothing" &&
+      hasStaleProject(clip, accountId) &&
       !refusedDesigns.has(clip.id);
     const save = async (id: string) => {
       const clip = owned.find(id);
-      if (!clip || !isOwed(clip)) return;
+      if (!clip || !isStale(clip) || cloudLacks(clip, accountId) !== "nothing") return;
       const expectedRevision = revisionOf(clip, accountId);
       const exporting = await exports?.unsettledEdits(id);
       await account.cloud.saveProjectEdits(id, { expectedRevision, exporting });
     };
-    const isOwn = ({ cloudSource }: ListedClip) => cloudSource?.accountId === accountId;
-    for (const { id } of store.getClips(isOwn).filter(isOwed)) {
+    for (const { id } of store.listClips(isStale)) {
       try {
         await save(id).catch(async (error) => {
           if (!(error instanceof ProjectConflict)) throw error;

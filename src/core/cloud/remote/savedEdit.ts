@@ -246,7 +246,7 @@ export function fieldsOfSavedEdit(
     userEdit: clip.userEdit && { ...clip.userEdit, selectedLayoutId: layoutId },
   };
   const isSame = layoutId === savedId && isVoiced === undefined;
-  const hasOldDesign = !isSame || (layout && recipe.layout && isNewerDesign(layout, recipe.layout));
+  const isStale = !isSame || (layout && recipe.layout && isNewerDesign(layout, recipe.layout));
   return {
     ...edit,
     ...withNotedLook(known, use.layouts.getLayouts()),
@@ -256,7 +256,7 @@ export function fieldsOfSavedEdit(
       savedEditFingerprint: isSame ? cloudEditFingerprint({ ...clip, ...edit }) : undefined,
       localEditsPending: false,
       posted: postedIn(project),
-      hasOldDesign: hasOldDesign ?? false,
+      isStale: isStale ?? false,
     }),
   };
 }

@@ -43,7 +43,7 @@ export function receiptAfterSave(
       ...{ accountId, revision, savedEditFingerprint, localEditsPending },
       savedAt: new Date().toISOString(),
       posted: postedIn(project),
-      hasOldDesign: layout && saved.layout && isNewerDesign(layout, saved.layout),
+      isStale: layout && saved.layout && isNewerDesign(layout, saved.layout),
     }),
   };
 }
@@ -88,7 +88,7 @@ export const isSavedWith = (layoutId: string, accountId: string | null) => (clip
  * newer edit. A design that has come from another computer is saved there with the clips that were recorded there.
  */
 export async function noteRedesign(
-  { store, clips }: { store: Pick<ClipStore, "getClips">; clips: Pick<ClipChanges, "apply"> },
+  { store, clips }: { store: Pick<ClipStore, "listClips">; clips: Pick<ClipChanges, "apply"> },
   layoutId: string,
   accountId: string | null,
   isFromElsewhere = false,
@@ -97,9 +97,9 @@ export async function noteRedesign(
   const isSavedWithIt = (clip: ListedClip) => isSaved(clip) && !(clip.cloudSource && isFromElsewhere);
   const note = (clip: ClipRecord) => {
     const receipt = receiptOf(clip, accountId);
-    return receipt && withReceipt(clip, { ...receipt, hasOldDesign: true });
+    return receipt && withReceipt(clip, { ...receipt, isStale: true });
   };
-  await Promise.all(store.getClips(isSavedWithIt).map(({ id }) => clips.apply(id, note)));
+  await Promise.all(store.listClips(isSavedWithIt).map(({ id }) => clips.apply(id, note)));
 }
 
 /**
@@ -123,13 +123,13 @@ export function withPost(
   const posted = post?.posted_origin ?? undefined;
   const receipt = receiptOf(clip, accountId);
   if (!receipt?.revision || !post?.posted_video || sameData(posted, receipt.posted)) return {};
-  return withReceipt(clip, { ...receipt, posted, hasOldDesign: true });
+  return withReceipt(clip, { ...receipt, posted, isStale: true });
 }
 
-/** Whether the cloud's project of the clip has an earlier design of its layout, or does not tell what was posted since. */
-export const lacksDesign = (clip: ClipRecord, accountId: string | null): boolean => {
-  const { revision, savedEditFingerprint, hasOldDesign } = receiptOf(clip, accountId) ?? {};
-  return revision !== undefined && (hasOldDesign ?? savedEditFingerprint === undefined);
+/** Whether the cloud's project of the clip is to be saved anew, though nobody has edited the clip. */
+export const hasStaleProject = (clip: ListedClip, accountId: string | null): boolean => {
+  const { revision, isStale = false } = receiptOf(clip, accountId) ?? {};
+  return revision !== undefined && isStale;
 };
 
 /** The newest version of the clip's project that this computer has had. */

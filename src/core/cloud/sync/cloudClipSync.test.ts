@@ -864,7 +864,7 @@ describe("a project", () => {
     expect(shown()).toBe(1);
     rig.layout = { ...withNumber, elements: [] };
     const library = {
-      store: { getClips: (isWanted = (_: ClipRecord) => true) => [...rig.clips.values()].filter(isWanted) },
+      store: { listClips: (isWanted = (_: ClipRecord) => true) => [...rig.clips.values()].filter(isWanted) },
       clips: {
         apply: async (id: string, change: (latest: ClipRecord) => Partial<ClipRecord> | undefined) =>
           rig.change(id, change(rig.clips.get(id)!)),

@@ -6,7 +6,7 @@ import type { CloudClipProject, CloudClipRecord, PublicClip } from "#contract/se
 import { isoNow, silentLogger, systemClock, systemSleep } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { receiptOf, receiptOfGone } from "#model/receipts.ts";
-import { lacksDesign, withPost } from "../sources/receipt.ts";
+import { hasStaleProject, withPost } from "../sources/receipt.ts";
 import { cameraRefusal } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
@@ -323,8 +323,8 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
   noteChange(clipId: string): void {
     this.worker.changes.note(clipId);
     this.reconciler.noteChange(clipId);
-    const clip = this.use.clips.getClip(clipId);
-    if (!clip || !lacksDesign(clip, this.use.accountId)) return;
+    const clip = this.use.clips.getListedClip(clipId);
+    if (!clip || !hasStaleProject(clip, this.use.accountId)) return;
     // What was removed from a layout must not be drawn on another computer. All its clips change together.
     this.nextLook ??= setImmediate(() => {
       this.nextLook = undefined;

@@ -7,7 +7,7 @@ import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { isSameVideo } from "#model/exporting/exportFreshness.ts";
 import { cloudFingerprint } from "../facts/clipRequests.ts";
 import { tradesOfExport } from "../facts/exportedTrades.ts";
-import { lacksDesign } from "../sources/receipt.ts";
+import { hasStaleProject } from "../sources/receipt.ts";
 import { UploadError } from "../storage/uploadError.ts";
 import {
   type EntryPatch,
@@ -402,7 +402,7 @@ export function postEndedElsewhere(
  * them.
  */
 export const isProjectOwed = (entry: JournalEntry, clip: ClipRecord, accountId: string | null): boolean =>
-  (lacksDesign(clip, accountId) ||
+  (hasStaleProject(clip, accountId) ||
     entry.cloud.project_fingerprint !== projectRevision(clip, entry.media_tracks_included)) &&
   (entry.cloud.project_fingerprint === null || cloudLacks(clip, accountId) === "nothing");
 
