@@ -502,15 +502,18 @@ export type ListedClip = Omit<
 
 type ListedReceipt = Omit<Receipt, "savedEditFingerprint">;
 
+/** The clip's receipts without the edits that they name, which are as long as the clip. */
+export const shortReceipts = (clip: ClipRecord): Pick<ListedClip, "cloudProject"> =>
+  asNoted(receiptsOf(clip).map(({ savedEditFingerprint: _edit, ...receipt }): ListedReceipt => receipt));
+
 export function listedClip(clip: ClipRecord): ListedClip {
   const { pnlTimeline: _pnl, levelTimeline: _levels, markers: _markers, ...listed } = clip;
   const { segments: _played, ...lastExport } = clip.lastExport ?? {};
-  const receipts = receiptsOf(clip).map(({ savedEditFingerprint: _edit, ...receipt }) => receipt);
   return {
     ...listed,
     segments: { length: clip.segments.length },
     ...(clip.lastExport && { lastExport: lastExport as ExportOutcome }),
-    ...(clip.cloudProject && asNoted(receipts)),
+    ...(clip.cloudProject && shortReceipts(clip)),
   };
 }
 

@@ -1,5 +1,4 @@
-import type { ClipRecord } from "#model/clip.ts";
-import { asNoted, receiptsOf } from "#model/receipts.ts";
+import { type ClipRecord, shortReceipts } from "#model/clip.ts";
 
 /**
  * The clip as it was exported, to be saved as its project. The journal writes it with each step of the upload, so it lacks
@@ -7,8 +6,7 @@ import { asNoted, receiptsOf } from "#model/receipts.ts";
  */
 export function snapshotOf(exported: ClipRecord): ClipRecord {
   const { pnlTimeline: _pnl, levelTimeline: _levels, ...snapshot } = exported;
-  const receipts = receiptsOf(exported).map(({ savedEditFingerprint: _edit, ...receipt }) => receipt);
-  return structuredClone({ ...snapshot, segments: [], ...asNoted(receipts) });
+  return structuredClone({ ...snapshot, segments: [], ...shortReceipts(exported) });
 }
 
 /** The recording may have moved into the clip's folder since. */
