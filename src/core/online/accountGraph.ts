@@ -104,9 +104,9 @@ export async function buildAccountGraph(input: AccountGraphInput) {
   });
   session.on("status", () => void activity.flush());
   const cache = new AccountCache(directory, logger);
-  await cache.load();
+  const isCopied = await cache.load();
   // What these settings still owe may have been done and taken back since, or another computer goes on with it.
-  if (input.isFromBackup || cache.isOfOtherComputer) {
+  if (input.isFromBackup || isCopied) {
     await holdBackJournals(directory);
     await cache.askAnew();
   }

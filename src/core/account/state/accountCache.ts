@@ -65,8 +65,6 @@ export class AccountCache {
   private readonly lane = new SerialQueue();
   /** The file tells nothing that is not known here. */
   private isKnown = false;
-  /** The file came with settings that were copied from there. */
-  isOfOtherComputer = false;
 
   constructor(
     directory: string,
@@ -107,20 +105,21 @@ export class AccountCache {
     if (this.isKnown) await this.change({});
   }
 
-  /** To be called once, before anybody asks for the facts. */
-  async load(): Promise<void> {
+  /** To be called once, before anybody asks for the facts. Answers whether the file was copied from another computer. */
+  async load(): Promise<boolean> {
     const bytes = await readFileOrNull(this.path).catch((error) => {
       this.logger.warn("account_state_read_failed", { error: describeError(error) });
     });
-    if (!bytes) return;
+    if (!bytes) return false;
     try {
       const file = JSON.parse(bytes.toString());
       this.facts = file?.words ? cacheSchema.parse(file) : fromEarlier(earlierSchema.parse(file));
       this.isKnown = true;
-      this.isOfOtherComputer = isOfOtherComputer(file.computer);
+      return isOfOtherComputer(file.computer);
     } catch (error) {
       const quarantined = (await quarantineFile(this.path, systemClock)) !== null;
       this.logger.warn("account_state_cache_invalid", { error: describeError(error), quarantined });
+      return false;
     }
   }
 }
