@@ -42,13 +42,17 @@ const isMissed = ({ status, exportPath, lastExport }: ListedClip): boolean =>
 
 /** File systems and sync programs round a file's time to two seconds at most. */
 const ROUNDING_MS = 2_000;
+/** Nothing is written to a file that comes in parts for so long, at most. */
+const LONGEST_PAUSE_MS = 600_000;
 
 /** Any other file in the place of the clip's exported video is somebody else's work, or has come only in part. */
 function isExportOf({ exportPath, lastExport }: ListedClip, { size, mtimeMs }: Stats): boolean {
   if (!lastExport || lastExport.outputPath !== exportPath) return size > 0;
   // The exports of libraries up to schema 4 lack the time.
   const { fileBytes, fileTime = mtimeMs } = lastExport;
-  return size === fileBytes && Math.abs(mtimeMs - fileTime) <= ROUNDING_MS;
+  // Not every copy keeps the time.
+  const isComplete = Math.abs(mtimeMs - fileTime) <= ROUNDING_MS || Date.now() - mtimeMs > LONGEST_PAUSE_MS;
+  return size === fileBytes && isComplete;
 }
 
 /** Whether the clip's exported video lies at its place, as it was made. */
