@@ -284,7 +284,7 @@ export interface DesktopApi {
     id: string,
     symbol: string,
   ): Promise<{ clip: ClipRecord; cloud: "updated" | "failed" | "not-synced" }>;
-  /** Somebody has looked at the clip that was to be looked at before it is shared. */
+  /** Somebody has looked at a clip that must be looked at before it is shared. */
   noteLook(id: string): Promise<ClipRecord>;
   getClipCloudProjectState(id: string): Promise<ClipProjectSyncState>;
   saveClipCloudEdits(id: string, options?: { replaceLatest?: boolean }): Promise<ClipProjectSyncState>;

@@ -34,7 +34,7 @@ export function cloudEditFingerprint(clip: FingerprintedClip): string {
   return JSON.stringify(canonical(edit));
 }
 
-/** What two fingerprints of one edit may differ in, wherever it stands. */
+/** Fields in which two fingerprints of one edit may differ, at any depth. */
 const NO_PART_OF_THE_EDIT = [
   // A clip's ticker is the same on all computers, whatever edit they hold.
   ...["symbol", "instrument"],

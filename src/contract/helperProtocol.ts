@@ -131,7 +131,7 @@ export interface ManifestSegment {
   byteCount?: number;
   /** The part of its pictures that clips may show. */
   region?: Rect;
-  /** The window had too little room to leave out all that the trader's region did: a panel may show at the edge. */
+  /** A panel may show at the edge: the window was too small to leave out all that the trader's region does. */
   mayShowPanel?: boolean;
   /** The window's size in points. */
   window?: Size;

@@ -4,8 +4,8 @@ import type { ClipProjectSyncState } from "./desktopApi.ts";
 import { cloudEditFingerprint, isSameEdit } from "./editFingerprint.ts";
 
 /**
- * What the account's cloud library lacks of the clip's edit, as far as is known. Whether the trader is heard goes with any
- * edit, so a "voice" alone keeps no newer one away.
+ * What the account's cloud library lacks of the clip's edit, as far as is known here. "voice" is only whether the trader is
+ * heard, which goes with any edit: a newer one may still come.
  */
 export function cloudLacks(
   clip: ClipRecord,
@@ -17,7 +17,7 @@ export function cloudLacks(
   return isSameEdit(saved, edit, ["isVoiced"]) ? "voice" : "edit";
 }
 
-/** The same as the editor shows it, while no save runs or has failed. */
+/** The same for the editor, as long as no save runs or has failed. */
 export function projectStateOf(clip: ClipRecord, accountId: string | null): ClipProjectSyncState {
   const { id: clipId, cloudSource } = clip;
   const { revision } = receiptOf(clip, accountId) ?? {};

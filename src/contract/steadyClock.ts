@@ -19,7 +19,7 @@ export class SteadyClock {
 
   readonly now = (): number => Math.floor(this.offset + this.running());
 
-  /** By how many milliseconds the system's clock was set since, in whole seconds. */
+  /** How far the system's clock was set since, in milliseconds, rounded to whole seconds. */
   get change(): number {
     const change = this.system() - this.now();
     return Math.abs(change) < UNNOTICED_MS ? 0 : Math.round(change / 1000) * 1000;

@@ -2,7 +2,7 @@ import type { z } from "zod";
 import { isWholeFrame } from "./exporting/exportCanvas.ts";
 import { type Rect, regionRectSchema, type Size, sizeSchema } from "./geometry.ts";
 
-/** In points. Whatever else a region leaves out there, such as other charts, grows and shrinks with the window. */
+/** In points. What is wider is no panel but, say, another chart, which grows and shrinks with the window. */
 const LARGEST_PANEL = 400;
 /** Windows and displays are told in whole points. */
 const ROUNDING_POINTS = 2;

@@ -136,7 +136,7 @@ const exportOutcomeSchema = z.object({
   segments: z.array(editSegmentSchema).optional(),
   pipeline: z.enum(["chunked", "legacy"]).optional(),
   warnings: z.array(z.string()).optional(),
-  /** How many bytes of fragments there were, if the file lacks some that it should play. */
+  /** How many bytes of fragments there were; only if the file lacks footage that it should play. */
   lostAmongBytes: z.number().optional(),
 });
 export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;
@@ -399,7 +399,7 @@ export const clipSchema = z.object({
     .optional(),
   /** Source seconds of the playable recording whose footage is damaged or gone; no edit plays them. */
   lostFootage: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
-  /** How many bytes of fragments there were when it was found out. With more, nobody knows what is lost. */
+  /** How many bytes of fragments there were when that was found out. If there are more by now, less may be lost. */
   lostAmongBytes: z.number().optional(),
   /** The video may show what the trader's region or layout was to leave out, and nobody has looked at it yet. */
   awaitsLook: z.boolean().optional(),

@@ -81,7 +81,7 @@ export const desktopAccountErrorSchema = z.object({
   /** Recording, library and exports on this computer are untouched. */
   local_is_safe: z.boolean(),
   next_action: sentences,
-  /** Journals may lack it; `storedEntrySchema` tells it then. */
+  /** A journal may lack it. Then `storedEntrySchema` works it out. */
   verdict: z.enum(VERDICTS).optional(),
   remedy: z.enum(REMEDIES).optional(),
 });

@@ -116,8 +116,8 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
   }
 
   /**
-   * Fails when the clip was deleted. Work that ended later may have made its folder anew, so that is removed again. One that
-   * describes the clip is still on its way to the trash, or was put back from there.
+   * Fails when the clip was deleted. Work that ended later may have made its folder anew, which is removed then. A folder that
+   * describes the clip stays: it is still on its way to the trash, or was put back from there.
    */
   async assertKept(id: string): Promise<void> {
     const isMadeAnew =

@@ -254,8 +254,8 @@ export class ClipVault {
   }
 
   /**
-   * Removes a downloaded clip as any other: what can be played goes to the trash, and can be put back from there. A folder of
-   * its own that is away goes once it is back.
+   * Removes a downloaded clip as any other: what can be played goes to the trash, and can be put back from there. If its own
+   * folder is away, that goes once it is back.
    */
   async removeDownload(clip: ClipRecord, download: string): Promise<RemovedFolder> {
     const { isAway = false } = clip.cloudSource ?? {};

@@ -42,7 +42,7 @@ const isMissed = ({ status, exportPath, lastExport }: ListedClip): boolean =>
 
 /** File systems and sync programs round a file's time to two seconds at most. */
 const ROUNDING_MS = 2_000;
-/** Nothing is written to a file that comes in parts for so long, at most. */
+/** A file that is still being copied is written to more often than this. */
 const LONGEST_PAUSE_MS = 600_000;
 
 /** Any other file in the place of the clip's exported video is somebody else's work, or has come only in part. */

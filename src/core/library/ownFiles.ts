@@ -41,7 +41,7 @@ export async function withOwnFiles(
   // Stills lie in a folder that all clips share.
   if (!own.thumbnailPath && clip.thumbnailPath && (await isStillOf(clip.id, clip.thumbnailPath)))
     own.thumbnailPath = clip.thumbnailPath;
-  // Another computer's still may be there alone.
+  // The folder may name a still that only another computer has.
   if (stored?.thumbnailPath && !(await isFilledFile(own.thumbnailPath)))
     own.thumbnailPath = stored.thumbnailPath;
   for (const folder of cameras)

@@ -39,7 +39,7 @@ interface SidecarOrigin {
   computer?: string | undefined;
 }
 
-/** When the folder's description was written, and by whom, which its first bytes tell; at infinity where they do not. */
+/** Reads from the description's first bytes when it was written, and by whom. Without a time that is at infinity. */
 export async function sidecarOrigin(folder: string): Promise<SidecarOrigin> {
   const file = await open(sidecarPath(folder)).catch(() => undefined);
   const beginning = await file?.read(Buffer.alloc(BEGINNING_BYTES)).catch(() => undefined);

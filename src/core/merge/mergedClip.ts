@@ -142,7 +142,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   };
 }
 
-/** The joined recording shows each window whole, or only what its clip's region frames. Unknown, if one of them is. */
+/** The joined recording shows each window whole, or as its clip's region frames it. Absent if one size is unknown. */
 function joinedWindows(clips: readonly ClipRecord[], region: Rect | undefined): Partial<ClipRecord> {
   const sizes = clips.map((clip) => (region ? clip.windowSizes : chartSizesOf(clip)) ?? []);
   return sizes.every((known) => known.length > 0) ? { windowSizes: differentSizes(sizes.flat()) } : {};

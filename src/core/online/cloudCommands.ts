@@ -6,7 +6,7 @@ import type { CommandContext, Commands } from "./commands.ts";
 export function cloudCommands({ graph, logger, existingClips }: CommandContext) {
   const { state, session, siteOrigin } = graph;
   const tell = (clip: CloudClipView) => ({ type: "cloud-clip", clip, account: state.section() }) as const;
-  /** Whoever goes on without an account learns nothing of the last one's cloud library, and orders nothing there. */
+  /** Without a sign-in, nobody sees or changes the cloud library of the last account. */
   const ownClips = () => {
     if (session.currentStatus !== "active") throw new DesktopApiError({ code: "not_signed_in" });
     return graph.cloud;

@@ -45,7 +45,7 @@ export class SparePreviews {
 
   constructor(private readonly parts: Parts) {}
 
-  /** Beside the usual one, a computer may have joined its own. */
+  /** Where the usual one is somebody else's, a computer joins its own beside it. */
   pathOf(clipId: string, computer?: string): string {
     const name = computer ? `preview-${computer}.mp4` : "preview.mp4";
     return join(this.parts.vault.directoryFor(clipId), name);

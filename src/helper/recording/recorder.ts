@@ -264,8 +264,8 @@ export class Recorder {
   }
 
   /**
-   * The video's size at this frame: the window's, but a trade keeps its own until the chart shows its exit. It keeps it to
-   * its end where clips may show less of the window by now: they would have to be cut to that from their beginning.
+   * The video's size at this frame: the window's, but a trade keeps the size that it began with until the chart shows its
+   * exit. It keeps that to its end if clips may show less of the window by now, as its whole clip would be cut to that.
    */
   private sizeFor({ picture, takenAt }: Frame): Size {
     const { trades, video, settings, flatSince = Infinity } = this;

@@ -109,7 +109,7 @@ function untouched(layout: ClipLayout): ClipLayout | undefined {
 /** A starter that nobody has redesigned gets the design of this version, and keeps its name. */
 export const withStarterDesign = (layout: ClipLayout): ClipLayout => untouched(layout) ?? layout;
 
-/** The starter as an account has it at first that is new to this computer. */
+/** The starter with which an account begins that is new to this computer. */
 export const asBeginning = (layout: ClipLayout): ClipLayout => untouched(layout) ?? asOldestDesign(layout);
 
 export const builtInLayouts = (): ClipLayout[] => JSON.parse(JSON.stringify(BUILT_IN_LAYOUTS));

@@ -46,7 +46,7 @@ function CloudConsentDialog({ prompt: { clipId, goOn } }: { prompt: ConsentPromp
   const pending = useAccountStore((state) => state.consentSubmitting);
   const othersSignedIn = useAccountStore((state) => state.section?.cloud.others_signed_in) ?? [];
   const others = clips.filter((clip) => wasRecordedDuring(clip, othersSignedIn)).length;
-  /** "Post" was pressed for a video that no consent to the chart alone covers. */
+  /** "Post" was pressed for a video with the trader's face or voice, which a consent to the chart alone does not cover. */
   const postsTrader = useShowsTrader(library.find(({ id }) => id === clipId)) && goOn !== undefined;
   const { closeCloudConsent, enableCloudSync } = useAccountStore.getState();
   const [choice, setChoice] = useState<ConsentChoice>({

@@ -1,7 +1,7 @@
 import { useEffect } from "react";
 import { useVelmoraStore } from "../store/index.ts";
 
-/** Asks for the core's state once, and carries a completed welcome that only the page's storage tells into the settings. */
+/** Asks for the core's state once. If only the page's storage knows of a completed welcome, the settings learn of it. */
 export function useStartup(welcomeCompletedBefore: boolean): void {
   const started = useVelmoraStore((state) => state.boot !== undefined);
   const recorded = useVelmoraStore((state) => state.boot?.settings.guides.welcomeCompleted === true);

@@ -179,8 +179,8 @@ interface AppActions {
   /** Somebody has looked at the clip. */
   noteLook(clipId: string): Promise<void>;
   /**
-   * Asks whoever posts the clip, perhaps in a new video through this layout, to look at it first, if nobody has. False when it
-   * is not to be posted now.
+   * Asks whoever posts the clip to look at it first, if nobody has. `layout` is that of a video which is still to be made.
+   * False when the clip is not to be posted now.
    */
   askForLook(clipId: string, layout?: ClipLayout): Promise<boolean>;
   deleteClip(clip: ListedClip): Promise<void>;

@@ -43,7 +43,7 @@ const cacheSchema = z.object({
 });
 export type AccountFacts = z.infer<typeof cacheSchema>;
 
-/** Files without `words` have one consent, that of whoever had not signed out. */
+/** A file without `words` has one consent: that of the account that was still signed in. */
 const earlierSchema = cacheSchema
   .omit({ words: true, sign_ins: true })
   .extend({ consent: cloudConsentSchema.nullable() });
@@ -130,7 +130,7 @@ const isWithdrawn = (before: Word, now: Word | undefined): boolean =>
     (before.media_tracks_enabled && !now.media_tracks_enabled) ||
     (before.auto_upload && !now.auto_upload));
 
-/** With the computer that wrote them, and the one consent that every such file has. */
+/** What the file holds: the facts, who wrote them, and `consent`, which every such file has. */
 function stored(facts: AccountFacts) {
   const word = facts.words[accountOf(facts.sign_ins) ?? ""];
   return { ...facts, computer: markOfWriter(), consent: typeof word === "object" ? word : null };

@@ -152,7 +152,7 @@ export class AccountState extends EventEmitter<{
     return isNewClip(clip, ownerOfClips, since, this.cache.facts.sign_ins);
   }
 
-  /** Whether the clip would have been uploaded by itself if its trader had not signed out before it was finished. */
+  /** Whether the clip was not uploaded only because its trader had signed out before it was finished. */
   wasMissed(clip: ListedClip): boolean {
     const { ownerOfClips } = this;
     const { sign_ins } = this.cache.facts;
@@ -258,8 +258,8 @@ export class AccountState extends EventEmitter<{
   }
 
   /**
-   * The time by which clips are new to an account, or another's. It is later than all that was recorded until now, also where
-   * that was dated by a clock that was ahead: then the next clips may have to be chosen, but no earlier one goes unasked.
+   * Now, but later than the newest clip. A clock that was ahead may have dated that into the future, where it would count as
+   * recorded after this consent or sign-in. Until the clock has caught up, new clips are uploaded only if they are chosen.
    */
   private now(): string {
     const last = parseTime(this.lastRecordedAt()) ?? 0;

@@ -261,8 +261,8 @@ export class CaptureSession {
   }
 
   /**
-   * The system's clock was set, perhaps right at last. The session begins anew by it, as soon as no trade is under way: each
-   * keeps the time that it began with.
+   * Begins the session anew once the system's clock was set, which may be right only now. That waits while a trade is under
+   * way: each trade keeps the clock that it began with.
    */
   private async followClock(): Promise<void> {
     const { clock, trades, footage, native, camera } = this.parts;

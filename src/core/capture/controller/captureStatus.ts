@@ -28,7 +28,7 @@ export interface CaptureFacts {
   /** Present while the open trade's exit is being confirmed. */
   exit?: { remainingSeconds?: number };
   unavailable?: BackendUnavailable;
-  /** By how many milliseconds the clock that people see was set since the session began. */
+  /** How far the clock that people see was set since the session began, in milliseconds. */
   clockChange: number;
 }
 

@@ -69,7 +69,7 @@ const parseRegions = (segments: unknown): Rect | undefined =>
     .map(({ region }) => effectiveRegion(regionRectSchema.safeParse(region).data))
     .reduce(shownInBoth, undefined);
 
-/** A clip has one region, so it leaves out what any part of its footage has to. */
+/** What both may show: a clip has one region for all of its footage. */
 export const shownInBoth = (one: Rect | undefined, other: Rect | undefined): Rect | undefined =>
   one && other ? (commonRect(one, other) ?? other) : (one ?? other);
 

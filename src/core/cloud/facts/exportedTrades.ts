@@ -2,7 +2,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { tradesIn } from "#model/trades.ts";
 
-/** The edit may have changed since the export, which notes what it plays, but in libraries up to schema 4. */
+/** In libraries up to schema 4 only the clip's edit tells what the export plays, and that may have changed since. */
 export const playedByExport = (clip: ClipRecord) =>
   clip.lastExport?.segments ?? effectiveEdit(clip).plan?.segments;
 

@@ -118,7 +118,7 @@ export function portableClipMetadata(
   };
   const portable: PortableClip = {
     ...clip,
-    // The service may draw it.
+    // The service may draw it, and knows no word for an unknown ticker.
     symbol: knownTicker(clip) || EM_DASH,
     segments: [],
     rawPath: undefined,

@@ -14,13 +14,13 @@ import { holdsFile, SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
 import type { AccountClips, CloudClip } from "./accountClips.ts";
 import { ensureClipThumbnail } from "./clipThumbnail.ts";
 import {
+  carriedFactsOf,
   factsLackedBy,
   fieldsOfSavedEdit,
   importLayout,
   OLDER_VERSION,
   type SavedEdit,
   settledEdit,
-  tradeLinksOf,
 } from "./savedEdit.ts";
 
 const PROGRESS_INTERVAL_MS = 200;
@@ -117,7 +117,7 @@ export class Hydration {
             ...fieldsOfSavedEdit(owned, saved, layout, latest),
           }),
       ...files,
-      ...tradeLinksOf(saved, latest),
+      ...carriedFactsOf(saved, latest),
       durationSeconds: saved.clip.durationSeconds,
       recordedSize: { width, height },
       thumbnailPath: latest.thumbnailPath === shown.thumbnailPath ? still : latest.thumbnailPath,

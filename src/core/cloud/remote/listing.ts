@@ -9,7 +9,7 @@ import { NO_SYMBOL } from "#model/trade.ts";
 import { totalsOf, withLatestTickers } from "#model/trades.ts";
 import { fromPnlReading } from "../facts/pnlReading.ts";
 import type { AccountClips } from "./accountClips.ts";
-import { lacksVoice, type SavedEdit, savedLayoutOf, settledEdit, tradeLinksOf } from "./savedEdit.ts";
+import { carriedFactsOf, lacksVoice, type SavedEdit, savedLayoutOf, settledEdit } from "./savedEdit.ts";
 import { followTickers, type ListedRecord, renameMergedTrades } from "./tickers.ts";
 
 const PAGE_SIZE = 100;
@@ -196,7 +196,7 @@ function tradeOf(saved: SavedEdit, known: ClipRecord): Partial<ClipRecord> {
   const { quantity, pnl, pnlUnit, merge } = saved.clip;
   // The cloud's record of a merged clip tells the trades of its video, which may be fewer.
   const result = merge ? totalsOf(merge.parts) : known.pnlUnit === undefined && { pnl, pnlUnit };
-  return { ...tradeLinksOf(saved, known), quantity, ...result };
+  return { ...carriedFactsOf(saved, known), quantity, ...result };
 }
 
 /** The tickers of a merged clip's trades that were typed on another computer, whose own clips may not be in the cloud. */

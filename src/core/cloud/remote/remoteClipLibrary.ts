@@ -221,7 +221,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     return result;
   }
 
-  /** Of several accounts that have a clip of this computer, the one that is signed in. */
+  /** Whose cloud library has the clip. If several accounts have it, that is the one that is signed in. */
   private ownerOf(id: string): { accountId: string } | undefined {
     const { store, account } = this.options;
     const clip = store.getClip(id);

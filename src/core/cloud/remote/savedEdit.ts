@@ -47,8 +47,8 @@ export interface SavedEdit extends AnsweredProject {
 }
 
 /**
- * The clip's newest saved edit, once both sides have told each other what holds for every edit of it: a younger one of this
- * computer that was replaced is saved again, and the layout's newest design and a voice that was left out come here.
+ * Reads the clip's newest saved edit, and settles what follows from it: if it has replaced a younger edit of this computer,
+ * that is saved again. The layout's newest design is taken over here, and so is a voice that was left out.
  */
 export async function settledEdit(
   owned: AccountClips,
@@ -71,7 +71,7 @@ export async function settledEdit(
   return saved;
 }
 
-/** Changes nothing, here or there. */
+/** Only reads. */
 async function readSavedEdit(
   owned: AccountClips,
   id: string,
@@ -168,10 +168,10 @@ export function savedLayoutOf({
 }
 
 /**
- * Which trades the clip shows, and whether somebody has to look at it first. Not every project tells what is known here,
- * and none tells the tickers that were typed since.
+ * What travels with the edit: which trades the clip shows, and whether somebody has to look at it first. Not every project
+ * tells what is known here, and none tells the tickers that were typed since.
  */
-export const tradeLinksOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> => ({
+export const carriedFactsOf = ({ clip }: SavedEdit, known: ClipRecord): Partial<ClipRecord> => ({
   ...Object.fromEntries(CARRIED_FIELDS.map((field) => [field, clip[field] ?? known[field]])),
   ...(clip.merge && known.merge && { merge: withLatestTickers(clip.merge, known.merge) }),
   ...{ awaitsLook: known.awaitsLook, lookedAt: known.lookedAt, ...laterLook(clip, known) },
@@ -198,8 +198,8 @@ export async function importLayout(owned: AccountClips, saved: SavedEdit): Promi
 }
 
 /**
- * A layout that was saved under the name of the clip with which it had come to another computer, as up to schema 4 of the
- * library. It is known again by its looks.
+ * Up to schema 4 of the library, a layout that had come with a clip was saved under that clip's name. It is known again by
+ * its looks.
  */
 function importedBefore(
   { use: { store, layouts } }: AccountClips,
@@ -221,7 +221,7 @@ export const factsLackedBy = (known: ClipRecord, { clip }: SavedEdit): Partial<C
     ).map((field) => [field, clip[field]]),
   );
 
-/** Whether the one edit does not know that the voice was left out of the other. It stays out. */
+/** Whether the voice was left out of the other edit, and this one does not know it. It stays out. */
 export const lacksVoice = (one: ClipRecord, other: ClipRecord): boolean =>
   one.autoEdit?.isVoiced === undefined && other.autoEdit?.isVoiced === false;
 

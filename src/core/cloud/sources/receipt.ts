@@ -17,8 +17,8 @@ import { sameData } from "#model/sameData.ts";
 import { asPlaced } from "../project/placedBoxes.ts";
 
 /**
- * The fields that note on the latest record that `published` was saved as `project`; undefined when that is not its project.
- * A cloud export may have saved an older design than its `layout`.
+ * The fields by which the latest record notes that `published` was saved as `project`; undefined when that is not its
+ * project. A cloud export may have saved an older design than its `layout`.
  */
 export function receiptAfterSave(
   latest: ClipRecord,
@@ -103,8 +103,8 @@ export async function noteRedesign(
 }
 
 /**
- * The clip, to be saved as a project that tells what its public video was made from: by that the other computers know whether it
- * is older than the clip. It travels in the plan, as the service refuses a new field beside that.
+ * The clip with a note of what its public video was made from, to be saved as its project: by that, other computers know
+ * whether the video is older than the clip. It travels in the plan, as the service refuses a new field beside that.
  */
 export const telling = (posted: ExportOrigin | undefined, clip: ClipRecord): ClipRecord =>
   clip.autoEdit ? { ...clip, autoEdit: Object.assign({ ...clip.autoEdit }, { posted }) } : clip;
@@ -114,7 +114,7 @@ export const postedIn = ({ recipe }: Pick<CloudClipProject, "recipe">): ExportOr
     (recipe as { clip: { autoEdit?: { posted?: unknown } } }).clip.autoEdit?.posted,
   ).data;
 
-/** The clip was posted. Its project is saved anew where it does not tell that. */
+/** Notes what was posted. The clip's project is saved anew if it does not tell that. */
 export function withPost(
   clip: ClipRecord,
   post: { posted_video: string | null; posted_origin: ExportOrigin | null } | null,

@@ -130,7 +130,7 @@ export const entrySchema = flatSchema.transform((entry) => ({
   post: entry.post_when_synced ? { video: entry.post_video, attempts: entry.post_attempts } : null,
   /** The trader has taken its post down, which the service has yet to confirm. */
   take_down: entry.unpost_owed ? { attempts: entry.post_attempts } : null,
-  /** The cloud copy is to be deleted. This outlasts a failure, which must never come back as an upload. */
+  /** The cloud copy is to be deleted. A deletion that failed stays one: it must never come back as an upload. */
   deletion: entry.deletion_attempts === null ? null : { attempts: entry.deletion_attempts },
   cloud: cloudSchema.parse(entry),
   posted: entry.posted ? postSchema.parse(entry) : null,
@@ -163,7 +163,7 @@ export function patched(entry: JournalEntry, { cloud, ...patch }: EntryPatch): J
 
 export const MAX_AUTO_RETRIES = 6;
 
-/** How a refusal begins of which a journal may have the sentence alone. */
+/** How the refusal of a camera begins. A journal may have that sentence without its remedy. */
 const CAMERA_REFUSED = "This export includes your camera track";
 
 /** Reads also an entry that lacks what was added to version 1 of the journal. */
@@ -182,7 +182,7 @@ export const storedEntrySchema = z.preprocess((stored) => {
     ...stored,
     ...(error && { error }),
     ...(isPosterDoubtful && { thumbnail_uploaded: false }),
-    // There the flag was kept when the post had long been refused, or the upload given up.
+    // Such an entry may still have the flag of a post that was refused, or whose upload was given up.
     post_when_synced: post_when_synced === true && (!error || isPassing(error)),
   };
 }, entrySchema);

@@ -184,7 +184,7 @@ export class CloudSyncJournal extends EventEmitter<{
   /** Resolves when every change so far has been written, or has failed to be. What follows stays in memory. */
   close(): Promise<void> {
     return this.writes.run(async () => {
-      // The file is to tell everything by itself, and a backup may have been copied over it.
+      // The file must be complete without its changes, and a backup may have been copied over it.
       const isOutdated = this.entries.size > 0 && !this.changes.isSpare(await fileBytes(this.filePath));
       if (this.file === "known" && isOutdated) await this.writeWhole().catch(() => {});
       this.file = "closed";
@@ -316,7 +316,7 @@ export class CloudSyncJournal extends EventEmitter<{
   }
 }
 
-/** Lets what the folder's journals still owe wait for the trader, whichever account they belong to. */
+/** Pauses what the journals of all accounts in this folder still owe, until the trader goes on with it. */
 export async function holdBackJournals(directory: string): Promise<void> {
   const aside = await readdir(join(directory, ASIDE)).catch(() => []);
   for (const folder of [directory, ...aside.map((name) => join(directory, ASIDE, name))]) {

@@ -143,7 +143,7 @@ export const isHeldVideoToBePosted = (entry: JournalEntry): boolean =>
 /** No video has this name. */
 export const REPLACED = "replaced";
 
-/** What is to be posted already stays the same video, now that another one may be uploaded next. */
+/** The post that waits already, tied to its video, as another one may be uploaded next. */
 const postBefore = (entry: JournalEntry): EntryPatch["post"] =>
   entry.post && { ...entry.post, video: entry.post.video ?? heldVideo(entry) ?? REPLACED };
 

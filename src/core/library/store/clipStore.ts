@@ -526,7 +526,7 @@ export class ClipStore {
     return report;
   }
 
-  /** Takes over the clips and the open trade from the state file, which may also be a backup from before they had their own. */
+  /** Takes the clips and the open trade over from a state file up to schema 4, which a backup may have brought back. */
   private async takeOver(
     stored: Record<string, unknown>,
     report: ClipStoreLoadReport,
@@ -591,7 +591,7 @@ const MISSED_EDIT_KEPT_MS = 30 * 24 * 3_600_000;
 /** A power cut may have taken the library's last write, but not its folders'. */
 const CERTAINLY_LATER_MS = 60_000;
 
-/** A clip's folder was written so long after such a file, at most, but on the slowest disks. */
+/** A clip's folder was written at most this long after such a file, except on the slowest disks. */
 const FOLDER_DELAY_MS = 10_000;
 
 /** The library was not written before these. */

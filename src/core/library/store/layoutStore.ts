@@ -145,8 +145,9 @@ export class LayoutStore {
   }
 
   /**
-   * Starters have the same ids in all accounts, so each account has its own designs of them. One that is new here begins with
-   * those that are here, which give way to any that it has in the cloud. Answers all layouts if any has changed.
+   * Puts the account's own designs of the starters in place of the last account's, as their ids are the same in all accounts.
+   * An account that is new here begins with the designs that are here, which give way to any that it has in the cloud.
+   * Answers all layouts; nothing if the account was here last.
    */
   async belongTo(accountId: string): Promise<ClipLayout[] | undefined> {
     const known = this.content.layouts;

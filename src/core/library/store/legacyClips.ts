@@ -21,7 +21,7 @@ export interface MigratedClips extends ClipIdMigration {
   changed: boolean;
 }
 
-/** Gives clips whose id tells their session the one that it has today, and renames their folders to match. */
+/** Gives clips that are named after their session the ids of today, and renames their folders to match. */
 export async function migrateLegacyClipIds(
   clips: readonly ClipRecord[],
   deletedClipIds: readonly string[],

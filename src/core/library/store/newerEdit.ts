@@ -6,7 +6,7 @@ export const withNewerEdit = (clip: ClipRecord, known: ListedClip | undefined): 
   ...(known && newerEdit(known, clip)),
 });
 
-/** All that belongs to the clip's edit, where the other description has an older one. */
+/** The known edit with all that belongs to it; nothing where the other description has one as new. */
 export function newerEdit(known: ListedClip, other: ListedClip): Partial<ClipRecord> {
   const editedAt = ({ userEdit }: ListedClip) => userEdit?.updatedAt ?? "";
   if (editedAt(known) <= editedAt(other)) return {};

@@ -337,7 +337,7 @@ function confirmed({ initial, rect, surface, preset, focus }: Framing): RegionPi
   const { width, height } = surface.bounds;
   const fractions = regionToFraction(rect, surface.bounds);
   const before = restoredRect(initial, surface.bounds);
-  // Framed anew in a small window, it would leave out as large a share of the next large one.
+  // What was not changed stays as it was framed: noted anew for a small window, it would leave out too much of a large one.
   const isSame = before && regionRectEquals(rect, before) && !mayShowPanel(initial!, surface.bounds);
   const region = isSame ? initial : fractions && { ...fractions, framedIn: { width, height } };
   if (region) return { status: "confirmed", region, preset, rect, surface, focus };

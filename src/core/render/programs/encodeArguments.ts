@@ -1,8 +1,8 @@
 import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 
 /**
- * By itself x264 keeps four frames waiting for its look ahead, of 7 MB each at 1080p. With fewer than three it is slower. And
- * it keeps three more frames to refer to, of 10 MB each, which make no video smaller or better.
+ * Saves 37 MB at 1080p. By itself x264 keeps four frames for its look ahead, where three are as fast, and three more to refer
+ * to (`b-pyramid`), which make no video smaller or better.
  */
 const FEW_FRAMES_IN_MEMORY = ["-x264-params", "sync-lookahead=3:b-pyramid=0"];
 

@@ -29,7 +29,7 @@ export async function uploadRecording(
   if (taken) await account.cloud.enqueue(clip.id, { ...taken, unasked: true }).catch(() => {});
 }
 
-/** Queues what its trader would have found in the cloud if they had not signed out before it was finished. */
+/** Queues the clips that were not uploaded only because their trader had signed out before they were finished. */
 export async function uploadMissed(
   services: Pick<Services, "store" | "vault" | "account">,
   events: PageEvents,

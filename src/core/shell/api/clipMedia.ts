@@ -79,9 +79,9 @@ export class ClipMedia {
   }
 
   /**
-   * The clip as it is now. Footage that was missing when its preview was joined, or its video exported, may have come since, as
-   * from another computer that shares the folder. Then either has to be made anew, and so has a preview that was deleted,
-   * replaced, or has come only in part.
+   * The clip as it is now, also on the disk. It has no preview any more if that was deleted, replaced, or has come only in
+   * part. And footage that a preview or an export lacks may have come since, as from another computer that shares the folder:
+   * then these are to be made anew.
    */
   async latest(id: string): Promise<ClipRecord> {
     const { clips } = this.services;
@@ -155,6 +155,7 @@ export class ClipMedia {
     if (isSame) await rm(path);
     const rawPath = isSame ? usual : path;
     const isDamaged = lostFootage.length > 0;
+    // By its size the file is known as one that may be written over.
     const joined = await clips.apply(id, (latest) =>
       hasSameFootage(latest, adopted)
         ? {

@@ -117,7 +117,7 @@ export class ExportRun {
     // Its cloud copy may have turned out to be gone. Then it is a clip of this computer.
     const isOnlyHere = clip.cloudSource && !this.latest.cloudSource;
     if (!video) {
-      // What shows the clip as it is can be posted without its recording.
+      // A video that shows the clip as it is can be posted without the recording.
       if (!clip.cloudSource) await assertHasFootage(clip);
       return this.render(look, isOnlyHere ? undefined : inCloud);
     }

@@ -64,7 +64,7 @@ function savedElements({ elements, overlays, webcam }: ClipUserEdit): EditorElem
   return lacksCamera ? [...read, cameraLane(webcam, webcam.placement)] : read;
 }
 
-/** Adds to boxes that do not tell it in which kind of picture they were placed: that of their edit. */
+/** Notes in which kind of picture a box was placed. One that does not tell it was placed in its edit's own. */
 function withPlace(element: EditorElement, clip: ClipRecord, layouts: Layouts): EditorElement {
   const { template, userEdit } = clip;
   if (element.kind === "region") return { pickedIn: { template, aspect: userEdit?.aspect }, ...element };

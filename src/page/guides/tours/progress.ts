@@ -7,7 +7,7 @@ export type AccountProgress = GuideSettings["tutorials"][string];
 const tutorialStorageKey = (accountKey: string): string =>
   `velmora.tutorials.v1.${encodeURIComponent(accountKey)}`;
 
-/** The progress in the page's storage, from before the settings had it; what cannot be read counts as none. */
+/** The page's storage has the progress from before the settings had it. What cannot be read counts as none. */
 export function readTutorialProgress(storage: Storage | undefined, accountKey: string): AccountProgress {
   const progress: AccountProgress = {};
   try {

@@ -30,7 +30,7 @@ export const profileActions: AccountActions<
 
   /** How many posts were made or taken down here. A list that was asked for before may lack one. */
   let changes = 0;
-  /** Others were, while those were under way. */
+  /** Others were meanwhile, so the posts are read again once no press is under way. */
   let hasNews = false;
 
   async function writeProfile(write: () => Promise<AccountResult | string | null>): Promise<Outcome> {

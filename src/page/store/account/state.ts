@@ -114,7 +114,7 @@ export interface AccountStoreState {
   clearAvatar(): Promise<Outcome>;
   /** The newest posts, or those that follow the ones that are listed. */
   loadPostedClips(which?: "newest" | "older"): Promise<void>;
-  /** Reads the posts and their number again: one was made or taken down, and not by a press on this page alone. */
+  /** One was made or taken down: reads the posts and their number again, once no press on this page is under way. */
   followPosts(): void;
   postClip(clipId: string): Promise<Outcome>;
   /** Withdraws a post that has not been made yet. The clip's upload goes on. */

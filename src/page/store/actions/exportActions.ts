@@ -148,7 +148,7 @@ export const exportActions: ActionGroup<
   };
 };
 
-/** `before` has the clip as it was, where a new video was asked for in any case. */
+/** `before` is the clip as it was, where nothing but a new video will do. */
 async function outcomeOf(
   exporting: Promise<ListedClip>,
   before?: ListedClip,

@@ -98,8 +98,8 @@ export async function correctCloudSymbol({ api, journal }: RecordTools, clip: Cl
 }
 
 /**
- * A merged clip with the trades that its record tells. Another computer's video may show only some: those of the latest edit,
- * or of the time that the record tells.
+ * The merged clip with just the trades that its record tells: those of the video from here, or of another computer's, which
+ * may show only the latest edit's, or those of the time that the record tells.
  */
 async function toldOf({ api, journal }: Pick<RecordTools, "api" | "journal">, clip: ClipRecord) {
   const record = await api.call((client) => client.getClip(clip.id));

@@ -253,8 +253,8 @@ export class Posts {
   }
 
   /**
-   * Whether the video has the trader's voice, which another computer has left out of the clip. The export has asked for that,
-   * too, and may have had no answer.
+   * Whether the video has the trader's voice, though another computer has left it out of the clip since. The export asked the
+   * same, but may have had no answer.
    */
   private async isMutedElsewhere(clipId: string, record: CloudClipRecord): Promise<boolean> {
     const { api, clips, journal } = this.use;

@@ -86,7 +86,7 @@ function UploadNotice() {
   );
 }
 
-/** What the clip's post or last export lacks of what is on the stage: one sentence, for what matters most. */
+/** How the clip's post or last export differs from the stage, in one sentence: the one that matters most. */
 function ClipWarning() {
   const clip = useClip();
   const { notice } = useUploadButton();

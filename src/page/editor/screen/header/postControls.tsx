@@ -45,7 +45,7 @@ export function PostControls() {
   /** Why the last post was not made. Its text sends the trader here. */
   const refusal = cloud?.state !== "error" && sharingProblem(cloud);
   const { isPublicOlder } = useOlderPosts(posted);
-  /** Nothing but this button tells it. */
+  /** Another computer has posted it. Nothing but this button tells that. */
   const isOthersOlder = isPublicOlder && !cloud?.posted;
   const isOlder = isPublicOlder || Boolean(refusal);
   // Only the list of the posts tells when another computer has posted the clip, and that may be anew.
