@@ -398,7 +398,7 @@ export const clipSchema = z.object({
     )
     .optional(),
   /** Source seconds of the playable recording whose footage is damaged or gone; no edit plays them. */
-  lostFootage: z.array(z.object({ start: z.number(), end: z.number() })).optional(),
+  lostFootage: stretchesSchema.optional(),
   /** How many bytes of fragments there were when that was found out. If there are more by now, less may be lost. */
   lostAmongBytes: z.number().optional(),
   /** The video may show what the trader's region or layout was to leave out, and nobody has looked at it yet. */
