@@ -118,23 +118,24 @@ export const profileActions: AccountActions<
     async loadPostedClips(which = "newest") {
       const { postedClips, morePostedClips } = get();
       const before = changes;
-      const shown = which === "older" && morePostedClips ? postedClips : [];
-      const read: PostedClipView[] = [];
-      let cursor = shown.length > 0 ? morePostedClips : null;
-      let pageLength: number;
-      // Reads as many pages as are shown: an older post, too, may be public no longer.
+      const isOlder = which === "older" && morePostedClips !== null;
+      const posts = new Map((isOlder ? postedClips : []).map((post) => [post.id, post]));
+      let cursor = isOlder ? morePostedClips : null;
+      // An older post, too, may be public no longer, so as many are read again as are shown.
+      let unread = isOlder ? 0 : postedClips.length;
+      let page: PostedClipView[];
       do {
         const result = await sendAndFileError({
           type: "account.profile.clips",
           cursor: cursor ?? undefined,
         });
         if (result?.type !== "profile-clips") return;
-        read.push(...result.clips);
+        page = result.clips;
+        for (const post of page) posts.set(post.id, post);
         cursor = result.next_cursor;
-        pageLength = result.clips.length;
-      } while (cursor && pageLength > 0 && postedClips.length - shown.length - read.length > pageLength / 2);
+        unread -= page.length;
+      } while (cursor && page.length > 0 && unread > page.length / 2);
       if (before !== changes) return void get().loadPostedClips(which);
-      const posts = new Map([...shown, ...read].map((post) => [post.id, post]));
       set({ postedClips: [...posts.values()], morePostedClips: cursor });
     },
 
