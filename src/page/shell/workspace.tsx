@@ -3,7 +3,7 @@ import { AccountBanners } from "../account/accountBanners.tsx";
 import type { BannerActionKind } from "../account/banners.ts";
 import { CloudConsentHost } from "../account/cloudConsent.tsx";
 import { UploadChoiceHost } from "../account/uploadChoice.tsx";
-import { LookQuestion } from "../clips/lookFirst.tsx";
+import { LookQuestion } from "../clips/lookQuestion.tsx";
 import { DeveloperView } from "../console/index.ts";
 import { TutorialProvider } from "../guides/tours/index.ts";
 import { HomeView } from "../overview/homeView.tsx";
