@@ -4,6 +4,7 @@ import { dirname } from "node:path";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
 import { exists, isInside, isNodeError } from "../common/index.ts";
+import { statusAtRest } from "./interruptedExport.ts";
 import { leavesFolder } from "./ownFiles.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
@@ -91,7 +92,7 @@ export async function followExport(clip: ClipRecord, { stillOf, apply }: Tools):
       ? {
           exportPath,
           exportNames: exportNamesOf(latest),
-          status: exportPath ? "ready" : "raw",
+          status: statusAtRest({ exportPath }),
           thumbnailPath,
         }
       : undefined,

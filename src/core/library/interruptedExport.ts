@@ -15,7 +15,7 @@ export function settleInterruptedExport(clip: ClipRecord): ClipRecord {
   return { ...clip, status: "failed", failureReason: isMerge ? INTERRUPTED_MERGE : INTERRUPTED_EXPORT };
 }
 
-/** What a clip is while no export of it runs: an earlier video is still there. */
+/** What a clip is while no export of it runs. */
 export const statusAtRest = ({ exportPath }: Pick<ClipRecord, "exportPath">): ClipRecord["status"] =>
   exportPath ? "ready" : "raw";
 
