@@ -9,7 +9,7 @@ import {
 } from "../programs/concatList.ts";
 import { assertSucceeded } from "../programs/mediaProcess.ts";
 import type { MediaTools } from "../programs/mediaTools.ts";
-import { findStretch } from "./liveRecording.ts";
+import { findStretch, NothingShown } from "./liveRecording.ts";
 
 /** In a live recording the sound's track may come before the picture's. */
 const PICTURE_FIRST = ["-map", "0:v", "-map", "0:a?"];
@@ -46,7 +46,7 @@ async function cutStretch(
   const firstPacket = ["-select_streams", "v:0", "-read_intervals", `${from}%+#1`];
   const time = ["-show_entries", "packet=pts_time", "-of", "csv=p=0"];
   const begin = Number.parseFloat(await tools.ffprobe(recording, [...firstPacket, ...time]));
-  if (!(begin < until)) throw new Error(`${recording} shows nothing of these moments`);
+  if (!(begin < until)) throw new NothingShown(recording);
   const part = [
     "-seek_timestamp",
     "1",
@@ -83,17 +83,24 @@ export async function joinCameras(
 ): Promise<number> {
   const list = `${destination}.ffconcat`;
   const pieces = parts.map((_, index) => `${destination}.${index}.webm`);
-  const starts: number[] = [];
+  const shown: { piece: string; startMs: number }[] = [];
   const needsSound = parts.some(({ hasSound }) => hasSound);
   try {
     for (const [index, { path, startedAtMs, hasSound }] of parts.entries()) {
       const endMs = Math.min(untilMs, parts[index + 1]?.startedAtMs ?? untilMs);
       const [from, until] = [fromMs, endMs].map((moment) => Math.max(0, moment - startedAtMs) / 1000);
-      starts.push(startedAtMs + 1000 * (await cutCamera(tools, path, pieces[index]!, from!, until!)));
-      if (needsSound && !hasSound) await addSilence(tools, pieces[index]!);
+      const piece = pieces[index]!;
+      const begin = await cutCamera(tools, path, piece, from!, until!).catch((error) => {
+        // It was cut off by a crash before that.
+        if (!(error instanceof NothingShown)) throw error;
+      });
+      if (begin === undefined) continue;
+      shown.push({ piece, startMs: startedAtMs + 1000 * begin });
+      if (needsSound && !hasSound) await addSilence(tools, piece);
     }
-    const lines = pieces.flatMap((piece, index) => {
-      const seconds = ((starts[index + 1] ?? 0) - starts[index]!) / 1000;
+    if (shown.length === 0) throw new NothingShown(parts[0]!.path);
+    const lines = shown.flatMap(({ piece, startMs }, index) => {
+      const seconds = ((shown[index + 1]?.startMs ?? 0) - startMs) / 1000;
       return [concatFileLine(piece), ...(seconds > 0 ? [`outpoint ${seconds}`, `duration ${seconds}`] : [])];
     });
     await writeFile(list, concatList(lines));
@@ -101,7 +108,7 @@ export async function joinCameras(
     const sound = ["-af", "aresample=async=1", ...OPUS];
     const joined = [...CONCAT_INPUT_ARGUMENTS, "-i", list, ...PICTURE_FIRST, "-c:v", "copy", ...sound];
     await writeAtOnce(tools, [...joined, "-f", "webm", destination]);
-    return starts[0]!;
+    return shown[0]!.startMs;
   } finally {
     for (const path of [list, ...pieces]) await rm(path, { force: true });
   }

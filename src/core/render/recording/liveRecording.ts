@@ -30,6 +30,12 @@ export async function findClusters(recording: string): Promise<Cluster[]> {
   }
 }
 
+export class NothingShown extends Error {
+  constructor(recording: string) {
+    super(`${recording} shows nothing of these moments`);
+  }
+}
+
 /** The parts of the recording that play the stretch around these seconds, at their time. The hours before are not read. */
 export async function findStretch(recording: string, from: number, until: number): Promise<FilePart[]> {
   const file = await open(recording);
@@ -37,7 +43,7 @@ export async function findStretch(recording: string, from: number, until: number
     const head = (await readClusters(file, 0))[0]?.position ?? 0;
     const start = await findCluster(file, from - MARGIN_SECONDS);
     const end = await findCluster(file, until + MARGIN_SECONDS);
-    if (head === 0 || start === end) throw new Error(`${recording} shows nothing of these moments`);
+    if (head === 0 || start === end) throw new NothingShown(recording);
     return [
       { path: recording, to: head },
       { path: recording, from: start, to: end },

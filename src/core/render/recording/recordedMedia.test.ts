@@ -165,13 +165,14 @@ test("a part that is copied out of a live camera recording can be searched, and 
   expect(await sourceSecondAt(part, 1.5)).toBeCloseTo(begin + 1.5, 0);
   expect((await service.probe(part, "The part", [".partial"])).durationSeconds).toBeCloseTo(7 - begin, 1);
 
-  const [next, joined] = [at("next.webm"), at("joined.webm")];
+  const [next, cutOff, joined] = [at("next.webm"), at("cut-off.webm"), at("joined.webm")];
+  await writeFile(cutOff, (await readFile(session)).subarray(0, 200));
   await ffmpeg("-i", session, "-map", "0:v", "-c", "copy", "-f", "webm", "-live", "1", next);
-  const parts = [session, next].map((path, index) => ({
-    path,
-    startedAtMs: 1_000_000 + index * 12_000,
-    hasSound: path === session,
-  }));
+  const parts = [
+    { path: session, startedAtMs: 1_000_000, hasSound: true },
+    { path: cutOff, startedAtMs: 1_010_000, hasSound: true },
+    { path: next, startedAtMs: 1_012_000, hasSound: false },
+  ];
   const joinedAt = await service.joinCameras(parts, joined, 1_004_500, 1_018_000);
   expect(joinedAt).toBeCloseTo(1_004_000, -2);
   expect(await sourceSecondAt(joined, 2)).toBeCloseTo(4 + 2, 0);
