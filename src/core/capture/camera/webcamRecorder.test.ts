@@ -325,6 +325,23 @@ test("a microphone that was unplugged is heard again once it is back, and no cli
   expect(await loudest(path!, "-ss", `${back + 0.5}`)).toBeGreaterThan(1000);
 });
 
+test("where a headset dies, another microphone hears on at once", async () => {
+  const camera = new WebcamRecorder(
+    disturbed(`
+      const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+      navigator.mediaDevices.getUserMedia = async (wanted) => {
+        const stream = await open(wanted);
+        if (wanted.audio) window.headset ??= later(() => stream.getTracks()[0].stop(), 3000);
+        return stream;
+      };
+      const later = setTimeout;
+      window.setTimeout = (act, ms) => ms < 1000 && later(act, ms);`),
+  );
+  const { startedAtMs: begun = 0 } = await camera.start(input());
+  await expect.poll(async () => (await presenceSince(begun)).voiced).toHaveLength(2);
+  await camera.stop();
+});
+
 test("a recording goes on in another file when the computer has slept", async () => {
   const sleepy = disturbed(`
     const [now, start] = [Date.now, MediaRecorder.prototype.start];

@@ -107,7 +107,6 @@ function createTrack({ kind, open, queued, lost, stalled, standIn, tell }) {
         await write(piece);
       } else piece.close();
     }
-    miss(lost);
   };
   const follow = async () => {
     while (true) {
@@ -120,8 +119,11 @@ function createTrack({ kind, open, queued, lost, stalled, standIn, tell }) {
         // One that is missing or in use may be had later. After a refusal the system would only ask again and again.
         if (error?.name === "NotAllowedError") return;
       }
+      const hasGiven = state === "giving";
+      if (device) miss(lost);
       device = undefined;
-      await new Promise((resolve) => setTimeout(resolve, LOOK_FOR_DEVICE_MS));
+      // When a headset dies, the computer's own microphone hears on.
+      if (!hasGiven) await new Promise((resolve) => setTimeout(resolve, LOOK_FOR_DEVICE_MS));
     }
   };
   return {
