@@ -87,7 +87,10 @@ export interface ClipVaultOptions {
   moveToTrash?: (path: string) => Promise<void>;
   /** Deletes what can be made again from the rest of a clip's folder. */
   deleteSpare?: (directory: string) => Promise<void>;
-  /** Writes a part of a camera recording, from the key frame before `from`, and answers at which second it begins. */
+  /**
+   * Writes a part of a camera recording, from the key frame before `from`, and answers at which second it begins. Before its
+   * first and after its last second others beside it may go on.
+   */
   cutCamera?: (recording: string, destination: string, from: number, until: number) => Promise<number>;
   logger?: Logger;
 }
@@ -346,7 +349,7 @@ export class ClipVault {
         return { path: webcamPath, offsetSeconds, copied: true, alreadyPresent: true };
       const path = join(folder, basename(webcamPath));
       const until = buildMediaTimeline(clip.segments).wallClockSeconds - offsetSeconds;
-      const begin = await this.takeCamera(webcamPath, path, Math.max(0, -offsetSeconds), until);
+      const begin = await this.takeCamera(webcamPath, path, -offsetSeconds, until);
       return { path, offsetSeconds: Math.round((offsetSeconds + begin) * 1000) / 1000, copied: true };
     } catch (error) {
       const warning =

@@ -4,6 +4,7 @@ import { type RuntimeEnvironment, runtimeEnvironmentFor } from "#core/account/in
 import {
   type CaptureBackend,
   CaptureController,
+  copyCamera,
   createCaptureBackend,
   PermissionService,
   resolveMediaBinaries,
@@ -192,7 +193,7 @@ export async function buildServices(
     hasLeft: (id) => store.finishDeletion(id).catch(() => {}),
     moveToTrash: (path) => shell.moveToTrash(path),
     deleteSpare: (directory) => previews.deleteFrom(directory),
-    cutCamera: (...part) => renderer.cutCamera(...part),
+    cutCamera: (...part) => copyCamera(renderer, ...part),
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
   const isOutdated = store.isOutdated(await libraryTimeIn(clipsRoot));
@@ -227,7 +228,6 @@ export async function buildServices(
     videosFolder: shell.folder("videos"),
     vault,
     makeRoom: (bytes) => previews.makeRoomForTrade(bytes),
-    joinCameras: (...part) => renderer.joinCameras(...part),
     createThumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     ...(account && activityHooks(account)),
   });

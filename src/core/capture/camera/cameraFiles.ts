@@ -1,13 +1,12 @@
-import { mkdir, open, readdir, stat } from "node:fs/promises";
+import { open, readdir, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { SourceRange } from "#model/effectiveEdit.ts";
 import { type Presence, readPresence, stretchesOf } from "./presence.ts";
-import type { CameraFacts, JoinCameras } from "./types.ts";
+import type { CameraCopier, CameraFacts } from "./types.ts";
 
 /** A recording is named after the moment of its first picture, so that it can still be used after a crash. */
 
 const NAME = /^webcam-(\d+)\.webm$/;
-const JOINED_FOLDER = "joined";
 const LEAST_PART_MS = 500;
 /** Footage may last a little longer than it was said to, and camera and microphone open a moment after its beginning. */
 const MARGIN_MS = 2000;
@@ -19,41 +18,27 @@ const HEADER_BYTES = 4096;
 export const cameraFileName = (startedAtMs: number): string => `webcam-${Math.round(startedAtMs)}.webm`;
 
 export async function cameraRecordings(folder: string): Promise<string[]> {
-  const names = await readdir(folder, { recursive: true }).catch(() => []);
-  return names
-    .filter((name) => basename(name).startsWith("webcam-") && name.endsWith(".webm"))
-    .map((name) => join(folder, name));
+  const names = await readdir(folder).catch(() => []);
+  return names.filter((name) => NAME.test(name)).map((name) => join(folder, name));
 }
 
 /**
  * The camera's recording of these moments, in epoch milliseconds. A long session, a full disk, sleep or a crash begins
- * another file: those of one trade are joined, and where that fails the one that shows most is taken.
+ * another file. The one that shows most stands for them all, until `copyCamera` gives the clip a copy with all of them.
  */
 export async function findCameraRecording(
   folder: string,
   fromMs: number,
   untilMs: number,
-  joinCameras?: JoinCameras,
 ): Promise<CameraFacts | undefined> {
   const parts = await findParts(folder, fromMs, untilMs);
   if (parts.length === 0) return undefined;
-  let recording: Recording = parts.reduce((most, part) => (part.shownMs > most.shownMs ? part : most));
-  const worthJoining = parts.filter(({ shownMs }) => shownMs >= LEAST_PART_MS);
-  try {
-    if (joinCameras && worthJoining.length > 1) {
-      const path = join(folder, JOINED_FOLDER, cameraFileName(fromMs));
-      await mkdir(dirname(path), { recursive: true });
-      const startedAtMs = await joinCameras(worthJoining, path, fromMs, untilMs);
-      recording = { path, startedAtMs, endedAtMs: untilMs };
-    }
-  } catch {}
-
-  const { path, startedAtMs, endedAtMs } = recording;
+  const { path, startedAtMs } = parts.reduce((most, part) => (part.shownMs > most.shownMs ? part : most));
   const notes = await readPresence(folder);
-  const begunAtMs = Math.max(fromMs, startedAtMs);
+  const begunAtMs = Math.max(fromMs, parts[0]!.startedAtMs);
   /** Nothing where it was so throughout, `lateMs` after the recording's beginning at most. */
   const inClip = (isSo: (presence: Presence) => boolean, lateMs: number): SourceRange[] | undefined => {
-    const stretches = stretchesOf(notes, isSo, begunAtMs, endedAtMs);
+    const stretches = stretchesOf(notes, isSo, begunAtMs, untilMs);
     const [first] = stretches;
     if (first?.end === untilMs && first.start <= Math.min(begunAtMs + lateMs, fromMs + MARGIN_MS))
       return undefined;
@@ -72,13 +57,30 @@ export async function findCameraRecording(
   };
 }
 
-interface Recording {
-  path: string;
-  startedAtMs: number;
-  endedAtMs: number;
+/**
+ * Copies what the camera saw between two seconds of a recording, also where that lies in others beside it. Answers at which
+ * second the copy begins.
+ */
+export async function copyCamera(
+  copier: CameraCopier,
+  recording: string,
+  destination: string,
+  from: number,
+  until: number,
+): Promise<number> {
+  const startedAtMs = startOf(basename(recording));
+  const [fromMs, untilMs] = [startedAtMs + from * 1000, startedAtMs + until * 1000];
+  const parts = await findParts(dirname(recording), fromMs, untilMs);
+  const worthJoining = parts.filter(({ shownMs }) => shownMs >= LEAST_PART_MS);
+  if (worthJoining.length < 2) return copier.cutCamera(recording, destination, Math.max(0, from), until);
+  return ((await copier.joinCameras(worthJoining, destination, fromMs, untilMs)) - startedAtMs) / 1000;
 }
 
-interface CameraPart extends Recording {
+const startOf = (name: string): number => Number(NAME.exec(name)?.[1]);
+
+interface CameraPart {
+  path: string;
+  startedAtMs: number;
   /** For how long the trader is seen or heard in it. */
   shownMs: number;
   hasSound: boolean;
@@ -88,7 +90,7 @@ interface CameraPart extends Recording {
 export async function findParts(folder: string, fromMs: number, untilMs: number): Promise<CameraPart[]> {
   const notes = await readPresence(folder);
   const starts = (await readdir(folder).catch(() => []))
-    .map((name) => Number(NAME.exec(name)?.[1]))
+    .map(startOf)
     .filter((startedAtMs) => startedAtMs < untilMs)
     .sort((a, b) => a - b);
   const parts: CameraPart[] = [];
@@ -106,7 +108,7 @@ export async function findParts(folder: string, fromMs: number, untilMs: number)
     // The camera was stopped before its first picture was written.
     if (!file?.size || there.length === 0) continue;
     const shownMs = there.reduce((sum, { start, end }) => sum + end - start, 0);
-    parts.push({ path, startedAtMs, endedAtMs, shownMs, hasSound: await hasSound(path) });
+    parts.push({ path, startedAtMs, shownMs, hasSound: await hasSound(path) });
   }
   return parts;
 }

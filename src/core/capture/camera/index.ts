@@ -1,2 +1,3 @@
+export { copyCamera } from "./cameraFiles.ts";
 export { describeWindowsMediaPermission } from "./mediaPermission.ts";
 export { WebcamRecorder } from "./webcamRecorder.ts";

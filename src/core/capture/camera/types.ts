@@ -36,16 +36,17 @@ export interface CameraFacts {
   voiced?: SourceRange[];
 }
 
-/**
- * Writes what several recordings show between two moments into one, and answers when it begins. All times are epoch
- * milliseconds.
- */
-export type JoinCameras = (
-  parts: readonly { path: string; startedAtMs: number; hasSound: boolean }[],
-  destination: string,
-  fromMs: number,
-  untilMs: number,
-) => Promise<number>;
+export interface CameraCopier {
+  /** Copies what a recording shows between two of its seconds, and answers at which one the copy begins. */
+  cutCamera(recording: string, destination: string, from: number, until: number): Promise<number>;
+  /** Copies what several recordings show into one, and answers when it begins. All times are epoch milliseconds. */
+  joinCameras(
+    parts: readonly { path: string; startedAtMs: number; hasSound: boolean }[],
+    destination: string,
+    fromMs: number,
+    untilMs: number,
+  ): Promise<number>;
+}
 
 /** Records the user's camera beside the chart; every problem comes back as a state. */
 export interface WebcamCapture {

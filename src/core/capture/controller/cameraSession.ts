@@ -1,10 +1,12 @@
+import { dirname } from "node:path";
 import type { WebcamStatus } from "#contract/capture.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { withoutHoles } from "#model/editing/cameraClock.ts";
-import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
+import { buildMediaTimeline, type MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { SourceRange } from "#model/effectiveEdit.ts";
-import { cameraRecordings, findCameraRecording } from "../camera/cameraFiles.ts";
+import { cameraRecordings, findCameraRecording, findParts } from "../camera/cameraFiles.ts";
 import { deletePresence } from "../camera/presence.ts";
-import type { CameraFacts, CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
+import type { CameraFacts, CameraState, WebcamCapture } from "../camera/types.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
@@ -24,7 +26,6 @@ export class CameraSession {
     private readonly settings: Pick<SessionSettings, "current">,
     private readonly announcer: Announcer,
     private readonly now: () => number,
-    private readonly joinCameras?: JoinCameras,
   ) {}
 
   /** The camera's part of the capture status, as it is at this moment. */
@@ -97,9 +98,7 @@ export class CameraSession {
   async find({ firstStartedAt, lastEndedAt, gaps }: MediaTimeline): Promise<CameraFacts | undefined> {
     const [fromMs, untilMs] = [firstStartedAt * 1000, lastEndedAt * 1000];
     await this.camera?.savedUntil(untilMs);
-    const found = await findCameraRecording(this.folder, fromMs, untilMs, this.joinCameras).catch(
-      () => undefined,
-    );
+    const found = await findCameraRecording(this.folder, fromMs, untilMs).catch(() => undefined);
     const inSource = (stretches?: readonly SourceRange[]) =>
       stretches
         ?.map(({ start, end }) => ({ start: withoutHoles(gaps, start), end: withoutHoles(gaps, end) }))
@@ -119,11 +118,19 @@ export class CameraSession {
     return this.ended;
   }
 
-  /** Deletes the recordings that no clip points at. */
+  /** Deletes the recordings that no clip needs. One that has yet to copy its camera, as on a full disk, may need several. */
   async deleteUnclaimed(): Promise<void> {
     // A clip that only its folder remembers comes into the library last.
     await this.library.whole;
-    await this.camera?.deleteRecordings(this.folder, (path) => !this.isPlayed(path));
+    const claimed = new Set<string>();
+    const isUncopied = ({ webcamPath }: ListedClip) => dirname(webcamPath ?? "") === this.folder;
+    for (const { webcamPath, segments } of this.library.getClips(isUncopied)) {
+      claimed.add(webcamPath!);
+      const { firstStartedAt, lastEndedAt } = buildMediaTimeline(segments);
+      for (const { path } of await findParts(this.folder, firstStartedAt * 1000, lastEndedAt * 1000))
+        claimed.add(path);
+    }
+    await this.camera?.deleteRecordings(this.folder, (path) => !claimed.has(path));
     if ((await cameraRecordings(this.folder)).length === 0) await deletePresence(this.folder);
   }
 

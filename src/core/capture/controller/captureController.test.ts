@@ -28,7 +28,7 @@ import type { AppSettings } from "#model/settings.ts";
 import { heldSeconds, tradesAcross } from "#model/trades.ts";
 import { UnsupportedPlatformCaptureBackend } from "../backend/unsupportedBackend.ts";
 import { notePresence } from "../camera/presence.ts";
-import type { CameraState, JoinCameras, WebcamCapture } from "../camera/types.ts";
+import type { CameraState, WebcamCapture } from "../camera/types.ts";
 import { CaptureController } from "./captureController.ts";
 import { cameraFolder, manifestFolder } from "./captureFolders.ts";
 import type { CaptureControllerOptions } from "./collaborators.ts";
@@ -908,43 +908,33 @@ describe("a session", () => {
     expect(rig.controller.getOverlayState().mode).toBe("in-trade");
   });
 
-  test.each<[string, JoinCameras | undefined, string]>([
-    [
-      "all parts",
-      async (parts, path, fromMs) => {
-        writeFileSync(path, parts.map((part) => readFileSync(part.path, "utf8")).join(", "));
-        return fromMs;
-      },
-      "from -9, from 15",
-    ],
-    ["the longer part, where they cannot be joined,", undefined, "from -9"],
-  ])("gives a trade %s of a camera that was interrupted", async (_, joinCameras, shown) => {
-    const state: CameraState = { status: "recording", audio: "disabled", bytesWritten: 1 };
-    const rig = createRig(
-      { joinCameras },
-      {
-        ...camera(async () => {}),
-        start: async () => state,
-        getState: () => state,
-      },
-    );
+  test("gives a trade all parts of a camera that was interrupted, if need be once the disk has room", async () => {
+    const rig = createRig({}, new ScriptedCamera());
     const folder = cameraFolder(rig.videosFolder);
     mkdirSync(folder, { recursive: true });
+    await rig.at(-10).controller.start(SOURCE);
     for (const [from, until] of [
+      [-900, -9],
       [-9, 12],
       [15, 30],
     ] as const) {
-      writeFileSync(join(folder, `webcam-${rig.at(from).now}.webm`), `from ${from}`);
+      writeFileSync(join(folder, `webcam-${rig.at(from).now}.webm`), `from ${from}\n`);
       notePresence(folder, { sinceMs: rig.at(from).now, seen: true, heard: false });
       notePresence(folder, { sinceMs: rig.at(until).now, seen: false, heard: false });
     }
-    await rig.at(-10).controller.start(SOURCE);
+    const { joinCameras } = rig.copier;
+    rig.copier.joinCameras = () => Promise.reject(new Error("No space left on device"));
     await rig.at(0).position(1);
     await close(rig, 20);
     await saved(rig);
-    expect(readFileSync(storedClips(rig)[0]!.webcamPath!, "utf8")).toBe(shown);
+    await rig.controller.stop();
+    expect(readdirSync(folder)).not.toContain(`webcam-${rig.at(-900).now}.webm`);
+
+    rig.copier.joinCameras = joinCameras;
+    const { clip } = await rig.vault.adopt(storedClips(rig)[0]!);
+    expect(readFileSync(clip.webcamPath!, "utf8")).toBe("from -9\nfrom 15\n");
     const again = { start: 15, end: expect.any(Number) };
-    expect(storedClips(rig)[0]!.filmed).toEqual([{ start: 0, end: 12 }, ...(joinCameras ? [again] : [])]);
+    expect(clip.filmed).toEqual([{ start: 0, end: 12 }, again]);
   });
 
   test("deletes its camera recording at its end, also when a clip has taken its part", async () => {
@@ -1800,6 +1790,8 @@ describe("an interrupted recording", () => {
       [25, ""],
     ] as const)
       writeFileSync(join(folder, `webcam-${rig.at(seconds).now}.webm`), `webm V_VP9 ${sound}`);
+    notePresence(folder, { sinceMs: rig.at(-3000).now, seen: false, heard: false });
+    notePresence(folder, { sinceMs: rig.at(2).now, seen: true, heard: true });
     rig.helper.record("session-1", rig.at(0).now, rig.at(20).now);
     await rig.controller.recoverOrphanedCaptures();
     const [clip] = storedClips(rig);

@@ -74,15 +74,7 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
     this.announcer = announcer;
     this.settings = settings;
     this.native = new NativeSession(backend, captureCacheFolder(videosFolder), settings, library, announcer);
-    this.camera = new CameraSession(
-      webcam,
-      cameraFolder(videosFolder),
-      library,
-      settings,
-      announcer,
-      now,
-      options.joinCameras,
-    );
+    this.camera = new CameraSession(webcam, cameraFolder(videosFolder), library, settings, announcer, now);
     const clips = new TradeClips(library, settings, this.camera, snapshots, announcer, options);
     const { native, camera } = this;
     this.footage = new FootageKeeper({

@@ -2,7 +2,6 @@ import type { SteadyClock } from "#contract/steadyClock.ts";
 import type { ClipStore, ClipVault } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { LevelChange, TradeSession } from "#model/trade.ts";
-import type { JoinCameras } from "../camera/types.ts";
 
 /** What capture needs of the library. */
 export type CaptureLibrary = Pick<
@@ -31,7 +30,6 @@ export interface CaptureControllerOptions {
   vault?: Pick<ClipVault, "adopt" | "isAdopted" | "writeSidecar">;
   /** Deletes what can be made again until so many bytes are free on the disk, or by default enough for some minutes. */
   makeRoom?: (bytes?: number) => Promise<void>;
-  joinCameras?: JoinCameras;
   /** Makes the picture by which the library shows the clip. */
   createThumbnail?: (clip: ClipRecord) => Promise<string | undefined>;
   recordTradeActivity?: (

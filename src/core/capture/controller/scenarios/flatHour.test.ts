@@ -3,7 +3,6 @@ import { expect, test, vi } from "vitest";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { changeSettings } from "#core/shell/changeSettings.ts";
 import { WebcamRecorder } from "../../camera/index.ts";
-import type { JoinCameras } from "../../camera/types.ts";
 import { CaptureRig, SOURCE } from "../testing/captureRig.ts";
 import { simulatedCameraShell } from "../testing/simulatedCameraPage.ts";
 import { SmallDisk } from "../testing/smallDisk.ts";
@@ -18,7 +17,9 @@ test.runIf(SmallDisk.canBeMade)(
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     const disk = new SmallDisk(DISK_KILOBYTES);
     const { shell, pages } = simulatedCameraShell();
-    const joinCameras: JoinCameras = async (parts, destination, fromMs, untilMs) => {
+    const rig = new CaptureRig({}, new WebcamRecorder(shell), disk.folder);
+    const startedAtMs = rig.now;
+    rig.copier.joinCameras = async (parts, destination, fromMs, untilMs) => {
       const lines = parts.flatMap(({ path }) => readFileSync(path, "utf8").split("\n"));
       const isShown = (line: string) => {
         const atMs = startedAtMs + Number.parseFloat(line) * 1000;
@@ -27,8 +28,6 @@ test.runIf(SmallDisk.canBeMade)(
       writeFileSync(destination, lines.filter(isShown).join("\n"));
       return fromMs;
     };
-    const rig = new CaptureRig({ joinCameras }, new WebcamRecorder(shell), disk.folder);
-    const startedAtMs = rig.now;
     onTestFinished(async () => {
       vi.useRealTimers();
       await rig.dispose();

@@ -1,10 +1,9 @@
-import { readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { changeSettings } from "#core/shell/changeSettings.ts";
 import { WebcamRecorder } from "../../camera/index.ts";
-import type { JoinCameras } from "../../camera/types.ts";
 import { cameraFolder } from "../captureFolders.ts";
 import { CaptureRig, SOURCE } from "../testing/captureRig.ts";
 import { simulatedCameraShell } from "../testing/simulatedCameraPage.ts";
@@ -12,12 +11,8 @@ import { simulatedCameraShell } from "../testing/simulatedCameraPage.ts";
 test('in "on-trade" mode camera and microphone are written for trades alone, and for each from its first picture on', async () => {
   vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
   const { shell, pages } = simulatedCameraShell();
-  const joinCameras: JoinCameras = async (parts, destination, fromMs) => {
-    writeFileSync(destination, parts.map(({ path }) => readFileSync(path, "utf8")).join(""));
-    return fromMs;
-  };
   const camera = new WebcamRecorder(shell);
-  const rig = new CaptureRig({ joinCameras }, camera);
+  const rig = new CaptureRig({}, camera);
   onTestFinished(async () => {
     vi.useRealTimers();
     await rig.dispose();

@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync } from "node:fs";
+import { copyFileSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import type { ChartObservation } from "#contract/capture.ts";
@@ -6,7 +6,8 @@ import type { DesktopEvent, DesktopNotice, StartCaptureInput } from "#contract/d
 import { SteadyClock } from "#contract/steadyClock.ts";
 import { silentLogger } from "#core/common/index.ts";
 import { ClipStore, ClipVault, defaultClipsRoot, defaultStatePath } from "#core/library/index.ts";
-import type { WebcamCapture } from "../../camera/types.ts";
+import { copyCamera } from "../../camera/index.ts";
+import type { CameraCopier, WebcamCapture } from "../../camera/types.ts";
 import { CaptureController } from "../captureController.ts";
 import { captureCacheFolder } from "../captureFolders.ts";
 import type { CaptureControllerOptions } from "../collaborators.ts";
@@ -24,6 +25,17 @@ export class CaptureRig {
   now = MARKET_OPEN;
   /** By how much the system's clock was set, in milliseconds. */
   clockChange = 0;
+  /** Copies simulated camera recordings, which are texts. */
+  copier: CameraCopier = {
+    cutCamera: async (recording, destination) => {
+      copyFileSync(recording, destination);
+      return 0;
+    },
+    joinCameras: async (parts, destination, fromMs) => {
+      writeFileSync(destination, parts.map(({ path }) => readFileSync(path, "utf8")).join(""));
+      return Math.max(fromMs, parts[0]!.startedAtMs);
+    },
+  };
   store = new ClipStore(defaultStatePath(this.folder));
   helper: ScriptedHelper;
   controller: CaptureController;
@@ -34,7 +46,9 @@ export class CaptureRig {
     private readonly camera?: WebcamCapture,
     readonly videosFolder = join(this.folder, "Videos"),
   ) {
-    this.vault = new ClipVault(defaultClipsRoot(videosFolder));
+    this.vault = new ClipVault(defaultClipsRoot(videosFolder), {
+      cutCamera: (...part) => copyCamera(this.copier, ...part),
+    });
     this.helper = new ScriptedHelper(captureCacheFolder(videosFolder));
     this.controller = this.createController();
     // Nothing exports here, so the controller itself tells that a trade is recorded. Some tests let nothing be written.
