@@ -40,14 +40,18 @@ function sideIn(start: number, length: number, framedIn: number, now: number) {
 }
 
 /** Whether the region cannot leave out of this picture all that it left out when it was framed. */
-export function mayShowPanel(region: CaptureRegion, picture: ScaledSize): boolean {
+export function mayShowPanel(region: CaptureRegion, picture: ScaledSize, largestPanel = Infinity): boolean {
   const { framedIn } = region;
   if (!framedIn) return !isWholeFrame(region);
   const wanted = edgesOf(region, framedIn);
   return edgesOf(regionIn(region, picture), pointsOf(picture)).some(
-    (edge, side) => edge < wanted[side]! - ROUNDING_POINTS,
+    (edge, side) => edge < Math.min(wanted[side]!, largestPanel) - ROUNDING_POINTS,
   );
 }
+
+/** Whether the picture is too small for the region with the platform's panels beside it. */
+export const isTooSmallFor = (region: CaptureRegion, picture: ScaledSize): boolean =>
+  region.framedIn !== undefined && mayShowPanel(region, picture, LARGEST_PANEL);
 
 export const pointsOf = ({ width, height, scale = 1 }: ScaledSize): Size => ({
   width: width / scale,

@@ -65,15 +65,33 @@ test("a stored region is restored, Escape cancels from anywhere", async () => {
 const LARGE = { width: 3840, height: 1080 };
 const HERE = { width: 1920, height: 1080 };
 const region = (width: number, framedIn?: typeof LARGE) => ({ x: 0, y: 0, width, height: 1, framedIn });
+const TALL = { width: 1920, height: 2160 };
+const BETWEEN_PANELS = { x: 0, y: 400 / 2160, width: 1, height: 1360 / 2160, framedIn: TALL };
 
 test.each([
-  ["that was framed in a larger one stays as it was", region(0.9, LARGE), 1536, region(0.9, LARGE)],
-  ["that cannot leave out as much here is framed anew", region(0.8, LARGE), 1520, region(1520 / 1920, HERE)],
-  ["that was framed in one of unknown size is framed anew", region(0.9), 1728, region(0.9, HERE)],
-])("confirmed as it is shown over a source, a region %s", async (_, initial, width, confirmed) => {
+  [
+    "that was framed in a larger one stays as it was",
+    region(0.9, LARGE),
+    { width: 1536 },
+    region(0.9, LARGE),
+  ],
+  [
+    "that has no room here between its panels stays as it was",
+    BETWEEN_PANELS,
+    { y: 370, height: 340 },
+    BETWEEN_PANELS,
+  ],
+  [
+    "that cannot leave out as much here is framed anew",
+    region(0.8, LARGE),
+    { width: 1520 },
+    region(1520 / 1920, HERE),
+  ],
+  ["that was framed in one of unknown size is framed anew", region(0.9), { width: 1728 }, region(0.9, HERE)],
+])("confirmed as it is shown over a source, a region %s", async (_, initial, rect, confirmed) => {
   const { picked, opened } = start({ initial });
   await opened;
-  expect(lastUpdate()).toMatchObject({ rect: { x: 0, y: 0, width, height: 1080 } });
+  expect(lastUpdate()).toMatchObject({ rect: { x: 0, y: 0, width: 1920, height: 1080, ...rect } });
   say("intent", { type: "confirm" });
   expect(await picked).toMatchObject({ region: confirmed });
 });
