@@ -96,7 +96,7 @@ export const BUILT_IN_SINCE_SCHEMA: Readonly<Record<string, number>> = {
   "builtin-square-post": 2,
 };
 
-export const isStarter = ({ id }: ClipLayout): boolean => id in BUILT_IN_SINCE_SCHEMA;
+export const isStarter = ({ id }: Pick<ClipLayout, "id">): boolean => id in BUILT_IN_SINCE_SCHEMA;
 
 /** The starter as this version draws it, if nobody has redesigned it. */
 function untouched(layout: ClipLayout): ClipLayout | undefined {

@@ -77,7 +77,10 @@ export class LayoutStore {
     );
     const deletedIds = Array.isArray(stored.deletedIds) ? stored.deletedIds.map(String) : [];
     const startersOf = Object.entries(isRecord(stored.startersOf) ? stored.startersOf : {}).map(
-      ([account, starters]) => [account, normaliseLayouts(starters, new Date().toISOString()).layouts],
+      ([account, starters]) => [
+        account,
+        [...normaliseLayouts(starters, new Date().toISOString()).layouts, ...added],
+      ],
     );
     this.content = {
       layouts: [...layouts.map(withStarterDesign), ...added],
@@ -105,7 +108,8 @@ export class LayoutStore {
   }
 
   wasDeleted(id: string): boolean {
-    return this.content.deletedIds.includes(id);
+    const { layouts, deletedIds } = this.content;
+    return !layouts.some((layout) => layout.id === id) && (isStarter({ id }) || deletedIds.includes(id));
   }
 
   /** Stores one layout and answers all. A design that was saved on another computer keeps its time. */
@@ -145,9 +149,9 @@ export class LayoutStore {
   }
 
   /**
-   * Puts the account's own designs of the starters in place of the last account's, as their ids are the same in all accounts.
-   * An account that is new here begins with the designs that are here, which give way to any that it has in the cloud.
-   * Answers all layouts; nothing if the account was here last.
+   * Puts the account's own starters, without those that it has deleted, in place of the last account's, as their ids are the
+   * same in all accounts. An account that is new here begins with the designs that are here, which give way to any that it
+   * has in the cloud. Answers all layouts; nothing if the account was here last.
    */
   async belongTo(accountId: string): Promise<ClipLayout[] | undefined> {
     const known = this.content.layouts;
@@ -159,7 +163,7 @@ export class LayoutStore {
       return {
         ...others,
         accountId,
-        layouts: layouts.map((layout) => own.find(({ id }) => id === layout.id) ?? layout),
+        layouts: [...own, ...layouts.filter((layout) => !isStarter(layout))],
         startersOf: { ...startersOf, [before]: starters },
       };
     });
