@@ -1228,8 +1228,14 @@ describe("a post", () => {
       return { origin, media: { exportPath, lastExport } };
     };
     const [posted, later] = [exported("2026-01-02T10:00:00.000Z"), exported("2026-01-03T10:00:00.000Z")];
-    const clip = await upload(rig.addClip(1000, posted.media), { source: "export", postWhenSynced: true });
-    await upload(rig.change(clip.id, later.media), { source: "export" });
+    const clip = rig.addClip(1000, posted.media);
+    const post = service.faults.hold(POST, "after");
+    const uploaded = upload(clip, { source: "export", postWhenSynced: true });
+    await post.reached;
+    const exportedAnew = rig.change(clip.id, later.media);
+    post.release();
+    await uploaded;
+    await upload(exportedAnew, { source: "export" });
     expect(same(inCloud(clip)?.objects.export, later.media.exportPath)).toBe(true);
     expect(view(clip)).toMatchObject({ posted: true, posted_origin: posted.origin });
     expect(view(clip).posted_origin).not.toHaveProperty("outputPath");

@@ -320,6 +320,8 @@ export class Posts {
   private async publish(clip_id: string, record?: CloudClipRecord): Promise<PublicClip> {
     const { api, journal, clips, siteOrigin, logger } = this.use;
     const asked = journal.of(clip_id);
+    // Another export may take its place on the clip before the service has answered.
+    const origin = clips.getClip(clip_id)?.lastExport;
     const isWanted = () => !journal.of(clip_id).take_down;
     const options = { timeoutMs: POST_DEADLINE_MS, isWanted };
     this.publishing.add(clip_id);
@@ -344,7 +346,6 @@ export class Posts {
       this.pressed.delete(clip_id);
     }
     const latest = journal.of(clip_id);
-    const origin = clips.getClip(clip_id)?.lastExport;
     await this.note(clip_id, {
       posted: {
         ...(latest.posted ?? UNKNOWN_POST),
