@@ -128,6 +128,29 @@ test.each([
   },
 );
 
+test("a new clip is synced for its trader though its export began while the partner was signed in", async () => {
+  const { state, trader, staff: partner, hold, start, record, store, pass } = await onlineDesk();
+  const { signIn, send, exporter } = await start();
+  await signIn();
+  await send({ type: "account.cloud.enable", ...CONSENT });
+  pass(60);
+  const now = new Date().toISOString();
+  const { id } = await record({ openedAt: now, closedAt: now });
+  pass(1);
+  await send({ type: "account.logout" });
+  await signIn(partner);
+  const goOn = hold();
+  const exported = exporter.export(id, { trigger: "automatic" });
+  await eventually(() => expect(store.getClip(id)?.status).toBe("rendering"));
+  pass(1);
+  await send({ type: "account.logout" });
+  await signIn();
+  goOn();
+  await exported;
+  await eventually(() => expect(state.clips.find(trader, id)?.objects).toHaveProperty("export"));
+  expect(state.clips.find(partner, id)).toBeUndefined();
+});
+
 test("each has the starter layouts as they have designed them, on every computer", async () => {
   const { service, trader, partner, desk, id, come, replace, copyOf, pass } = await couple();
   const notebook = await wholeComputer(service, true);
