@@ -78,6 +78,12 @@ const edited = (text: string) => ({
   updatedAt: new Date().toISOString(),
 });
 
+function loseFolder({ store, clip }: WholeComputer) {
+  const directory = "/Volumes/away/Clips/clip";
+  const vault = { directory, adoptedAt: "", fileCount: 1, sourceBytes: 1, cameraCopied: false };
+  return store.upsertClip({ ...clip!, rawPath: `${directory}/raw.mp4`, vault });
+}
+
 test.each([
   ["has seen that", "here"],
   ["has seen that", "away"],
@@ -95,11 +101,7 @@ test.each([
     await laptop.request("setClipSymbol", clip_id, "NQ");
     await laptop.send({ type: "account.cloud.upload", clip_id, source: "raw" });
     await laptop.account.cloud.idle();
-    if (place === "away") {
-      const directory = "/Volumes/away/Clips/clip";
-      const vault = { directory, adoptedAt: "", fileCount: 1, sourceBytes: 1, cameraCopied: false };
-      await desk.store.upsertClip({ ...desk.clip!, rawPath: `${directory}/raw.mp4`, vault });
-    }
+    if (place === "away") await loseFolder(desk);
 
     await lookLater(desk);
     await desk.account.cloud.idle();
@@ -109,6 +111,22 @@ test.each([
     expect(editOf((copy()!.project!.recipe as { clip: ClipRecord }).clip)).toBe(7);
   },
 );
+
+test("an edit that could not be saved, as the cloud copy was deleted, does not hide what another computer uploads anew", async () => {
+  const { service, desk, laptop, clip_id, copy, lookLater } = await twoComputers();
+  service.state.clips.remove(copy()!);
+  await lookLater(desk);
+  await desk.request("saveClipEdit", clip_id, edited("7"));
+  expect(await desk.request("saveClipCloudEdits", clip_id, {})).toMatchObject({ state: "error" });
+  await lookLater(laptop);
+  await laptop.send({ type: "account.cloud.upload", clip_id, source: "raw" });
+  await laptop.account.cloud.idle();
+  await loseFolder(desk);
+
+  const opened = await desk.request("ensureCloudClipSource", clip_id);
+  expect(existsSync(opened.rawPath!)).toBe(true);
+  expect(editOf(opened)).toBe(7);
+});
 
 test.each([
   ["has uploaded the clip anew without it", false, false],

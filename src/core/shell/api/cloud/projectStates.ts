@@ -53,7 +53,7 @@ export class ProjectStates {
     if (!account || !accountId) return state;
     assertMayUse(account, clip);
     const held = this.held.get(this.key(id));
-    if (held && (held.state === "saving" || (state.state !== "synced" && state.revision === held.revision)))
+    if (held && (held.state === "saving" || (state.state === "dirty" && state.revision === held.revision)))
       return held;
     this.held.delete(this.key(id));
     // A clip of another computer gets its receipt with its download.
