@@ -24,7 +24,7 @@ export const areAlike = (some: readonly Size[], others: readonly Size[]): boolea
     return isClose(width, other.width) && isClose(height, other.height);
   });
 
-/** What moves by less uncovers nothing that could be read. */
-const SAME_PLACE = 0.05;
+/** In points, a line of text. What moves by no more uncovers no figure that could be read. */
+const SAME_PLACE = 20;
 
-const isClose = (one: number, other: number): boolean => Math.abs(one / other - 1) < SAME_PLACE;
+const isClose = (one: number, other: number): boolean => Math.abs(one - other) <= SAME_PLACE;

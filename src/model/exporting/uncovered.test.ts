@@ -10,7 +10,7 @@ const [LARGE, SMALL] = [
   { width: 800, height: 600 },
 ];
 const recorded = (id: string, ...windowSizes: Size[]) =>
-  ({ id, template: "clean", windowSizes }) as ListedClip;
+  ({ id, template: "clean", durationSeconds: 10, windowSizes }) as ListedClip;
 
 const chart: LayoutElement = { id: "chart", kind: "chart", rect: { x: 0, y: 0, width: 1, height: 1 }, z: 0 };
 const layout = (...elements: LayoutElement[]) =>
@@ -22,6 +22,10 @@ const boxed = layout(chart, {
   ...{ id: "box", kind: "text", text: " ", background: "#000", z: 1 },
   rect: { x: 0.8, y: 0, width: 0.2, height: 1 },
 });
+const filmed = layout(chart, {
+  ...{ id: "camera", kind: "webcam", z: 1 },
+  rect: { x: 0.8, y: 0, width: 0.2, height: 1 },
+});
 
 test.each([
   ["a crop that keeps its points", cropped, [SMALL], false],
@@ -30,6 +34,7 @@ test.each([
   ["a crop in a window of unknown size", cropped, [], true],
   ["a crop of an earlier version", early, [LARGE], true],
   ["a box over the chart", boxed, [LARGE], true],
+  ["a camera over the chart", filmed, [LARGE], true],
   ...BUILT_IN_LAYOUTS.map((each) => [`the starter ${each.name}`, each, [LARGE, SMALL], false] as const),
 ] as const)("%s: the video is to be looked at first", (_, shownIn, sizes, isAsked) => {
   const clip = recorded("new", ...sizes);
@@ -42,6 +47,23 @@ test("a look counts for the videos of such a window, until the layout is changed
   const isAsked = (window: Size, clips: ListedClip[], design = boxed) =>
     needsLook({ clip: recorded("new", window), layout: design }, clips);
   expect([isAsked(LARGE, [seen]), isAsked(SMALL, [seen])]).toEqual([false, true]);
+  // Where the chart is cut to fill its box, this shows 80 points more of a panel at its left.
+  expect([880, 855].map((height) => isAsked({ ...LARGE, height }, [seen]))).toEqual([false, true]);
   expect(isAsked(LARGE, [{ ...seen, awaitsLook: true }])).toBe(true);
   expect(isAsked(LARGE, [seen], { ...boxed, updatedAt: "2026-02-01T00:00:00.000Z" })).toBe(true);
+});
+
+test("a camera covers nothing while it is off", () => {
+  const exported = { layoutId: "mine", madeFrom: { layout: filmed.updatedAt } };
+  const before = {
+    ...recorded("before", LARGE),
+    webcamPath: "/camera.webm",
+    lastExport: exported,
+  } as ListedClip;
+  const isAsked = (camera: Partial<ListedClip>, seen = before) =>
+    needsLook({ clip: { ...recorded("new", LARGE), ...camera }, layout: filmed }, [seen]);
+  const { webcamPath } = before;
+  expect([isAsked({ webcamPath }), isAsked({})]).toEqual([false, true]);
+  expect(isAsked({ webcamPath, filmed: [{ start: 0, end: 8 }] })).toBe(true);
+  expect(isAsked({}, { ...before, webcamPath: undefined })).toBe(false);
 });

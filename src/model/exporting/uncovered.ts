@@ -2,7 +2,7 @@ import { hasOpaqueCaption } from "../captions/look.ts";
 import { mayShowPanel } from "../captureRegion.ts";
 import type { ListedClip } from "../clip.ts";
 import { coversOther, drawnRegion } from "../editing/pinnedRegion.ts";
-import { effectiveEdit } from "../effectiveEdit.ts";
+import { commonStretches, effectiveEdit } from "../effectiveEdit.ts";
 import {
   commonRect,
   containedIn,
@@ -15,6 +15,7 @@ import {
 } from "../geometry.ts";
 import { hasDesignOf } from "../layouts/designAge.ts";
 import type { ClipLayout, LayoutElement } from "../layouts/layout.ts";
+import { cameraInExport } from "../layouts/layoutCamera.ts";
 import { layoutInWindow } from "../layouts/layoutInWindow.ts";
 import { areAlike, chartSizesOf } from "../windowSizes.ts";
 import { chartIn, haveSameShape, recordedRatioOf } from "./chartPlace.ts";
@@ -54,6 +55,7 @@ export function needsLook(video: Shown, clips: readonly ListedClip[]): boolean {
     !clip.awaitsLook &&
     layoutIdOfFile(clip) === layout?.id &&
     hasDesignOf(clip.lastExport?.madeFrom?.layout, layout) &&
+    filmedShare(video) >= filmedShare({ clip, layout }) - BRIEFLY &&
     !uncoveredIn(video, { clip, layout }).includes("layout");
   return mayMiss(video) && !clips.some(isProof);
 }
@@ -87,9 +89,23 @@ const chartsOf = ({ elements }: ClipLayout): LayoutElement[] =>
 
 const isCovered = (chart: LayoutElement, { elements }: ClipLayout): boolean =>
   elements.some(
-    ({ background, hidden, rect, z }) =>
-      background !== undefined && !hidden && z > chart.z && commonRect(rect, chart.rect) !== undefined,
+    ({ kind, background, hidden, rect, z }) =>
+      (kind === "webcam" || background !== undefined) &&
+      !hidden &&
+      z > chart.z &&
+      commonRect(rect, chart.rect) !== undefined,
   );
+
+const BRIEFLY = 0.01;
+
+/** For how much of the clip the layout's box for the camera has a picture. Without one, it covers nothing. */
+function filmedShare({ clip, layout }: Shown): number {
+  const { webcamPath, webcamOffsetSeconds = 0, durationSeconds } = clip;
+  const recorded = { start: Math.max(0, webcamOffsetSeconds), end: durationSeconds };
+  const { seen } = cameraInExport(clip, effectiveEdit(clip).camera, layout);
+  const seconds = commonStretches(seen, recorded).reduce((sum, { start, end }) => sum + end - start, 0);
+  return webcamPath ? seconds / durationSeconds : 0;
+}
 
 function haveSameWindow(one: ListedClip, other: ListedClip): boolean {
   const [sizes, others] = [one, other].map((clip) => {
