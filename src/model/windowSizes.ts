@@ -16,15 +16,15 @@ export function differentSizes(sizes: readonly Size[]): Size[] | undefined {
 export const chartSizesOf = ({ windowSizes = [], region }: Recorded): Size[] =>
   windowSizes.map((size) => framedSourceGeometry(size, region));
 
-/** Whether charts of these sizes have the same things in the same places. */
-export const areAlike = (some: readonly Size[], others: readonly Size[]): boolean =>
-  some.length === others.length &&
-  some.every(({ width, height }, index) => {
-    const other = others[index]!;
-    return isClose(width, other.width) && isClose(height, other.height);
-  });
+/** Whether charts of these sizes have their things in places where charts of the others have them, too. */
+export const areAmong = (some: readonly Size[], others: readonly Size[]): boolean =>
+  // The first size is that of the pictures, into which the others are fitted.
+  some.every((size, index) =>
+    (index === 0 ? others.slice(0, 1) : others).some((other) => isClose(size, other)),
+  );
 
 /** In points, a line of text. What moves by no more uncovers no figure that could be read. */
 const SAME_PLACE = 20;
 
-const isClose = (one: number, other: number): boolean => Math.abs(one - other) <= SAME_PLACE;
+const isClose = (one: Size, other: Size): boolean =>
+  Math.abs(one.width - other.width) <= SAME_PLACE && Math.abs(one.height - other.height) <= SAME_PLACE;

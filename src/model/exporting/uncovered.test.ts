@@ -49,6 +49,9 @@ test("a look counts for the videos of such a window, until the layout is changed
   expect([isAsked(LARGE, [seen]), isAsked(SMALL, [seen])]).toEqual([false, true]);
   // Where the chart is cut to fill its box, this shows 80 points more of a panel at its left.
   expect([880, 855].map((height) => isAsked({ ...LARGE, height }, [seen]))).toEqual([false, true]);
+  const together = (...windows: Size[]) =>
+    needsLook({ clip: recorded("merged", ...windows), layout: boxed }, [seen]);
+  expect([together(LARGE, { ...LARGE, height: 890 }), together(LARGE, SMALL)]).toEqual([false, true]);
   expect(isAsked(LARGE, [{ ...seen, awaitsLook: true }])).toBe(true);
   expect(isAsked(LARGE, [seen], { ...boxed, updatedAt: "2026-02-01T00:00:00.000Z" })).toBe(true);
 });

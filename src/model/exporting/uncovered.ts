@@ -17,7 +17,7 @@ import { hasDesignOf } from "../layouts/designAge.ts";
 import type { ClipLayout, LayoutElement } from "../layouts/layout.ts";
 import { cameraInExport } from "../layouts/layoutCamera.ts";
 import { layoutInWindow } from "../layouts/layoutInWindow.ts";
-import { areAlike, chartSizesOf } from "../windowSizes.ts";
+import { areAmong, chartSizesOf } from "../windowSizes.ts";
 import { chartIn, haveSameShape, recordedRatioOf } from "./chartPlace.ts";
 import { framedSourceGeometry, isWholeFrame } from "./exportCanvas.ts";
 import { layoutIdOfFile } from "./exportFreshness.ts";
@@ -113,7 +113,7 @@ function haveSameWindow(one: ListedClip, other: ListedClip): boolean {
     const { recordedSize, region } = clip;
     return known.length === 0 && recordedSize ? [framedSourceGeometry(recordedSize, region)] : known;
   });
-  return one.id === other.id || (sizes!.length > 0 && areAlike(sizes!, others!));
+  return one.id === other.id || (sizes!.length > 0 && areAmong(sizes!, others!));
 }
 
 /** A layout shows no pinned region. In another shape one is missing, or lies elsewhere. */
