@@ -331,6 +331,22 @@ test("the first video of each window is to be looked at where a layout leaves so
   expect(asked).toEqual([false, true, false, true, false]);
 });
 
+test("a video in another layout is to be looked at where the clip's own hides something", async () => {
+  const { store, exporter, renders } = await setUp();
+  const segments = await footage(1);
+  const asked: boolean[] = [];
+  for (const [index, selectedLayoutId] of [CROPPED.id, undefined].entries()) {
+    const id = `${index}`;
+    const clip = { ...trade(segments), id, userEdit: { ...EDIT, selectedLayoutId } };
+    await store.upsertClip(clip);
+    const exporting = exporter.export(id, { trigger: "manual", layout: PLAIN });
+    await started(renders, index + 1);
+    await renders[index]!.finish();
+    asked.push((await exporting).awaitsLook ?? false);
+  }
+  expect(asked).toEqual([true, false]);
+});
+
 test("what waits on a drive that is away is exported once that is back, and not called lost", async () => {
   const { store, vault, exporter, renders, notices } = await setUp();
   const recorded = trade(await footage(1));
