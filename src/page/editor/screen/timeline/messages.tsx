@@ -1,9 +1,10 @@
 import { Eye, Sparkles, TriangleAlert, X } from "lucide-react";
 import { hasMedia } from "#model/clip.ts";
+import { layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { LOOK_FIRST, useVelmoraStore } from "../../../store/index.ts";
 import { Button, classes, IconButton } from "../../../ui/index.ts";
 import { validatePlan } from "../../model/plan.ts";
-import { useDocument, useEdit, useEditor, useScreen, useSelectedLayout } from "../context.ts";
+import { useClip, useDocument, useEdit, useEditor, useScreen, useSelectedLayout } from "../context.ts";
 
 /** One line for what is wrong. What keeps the edit from being saved or exported comes before a passing notice. */
 export function ProblemLine() {
@@ -40,17 +41,20 @@ export function ProblemLine() {
 }
 
 export function LookFirst() {
-  const id = useDocument(({ clip }) => clip.awaitsLook && clip.id);
-  if (!id) return null;
+  const clip = useClip();
+  const onStage = useEdit((state) => state.selectedLayoutId) ?? null;
+  if (!clip.awaitsLook) return null;
+  const isInOtherLayout = clip.lastExport && layoutIdOfFile(clip) !== onStage;
   return (
     <div className="ce-offer ce-offer--warning" role="status">
       <Eye />
       <div>
         <p>
           <strong>{LOOK_FIRST.title}.</strong> {LOOK_FIRST.message}
+          {isInOtherLayout && " It is not in the layout that you see here: open it from the clip's folder."}
         </p>
       </div>
-      <Button size="small" onClick={() => useVelmoraStore.getState().noteLook(id)}>
+      <Button size="small" onClick={() => useVelmoraStore.getState().noteLook(clip.id)}>
         I have looked
       </Button>
     </div>
