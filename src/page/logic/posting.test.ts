@@ -131,15 +131,17 @@ test("what another computer has posted is older once it shows another edit, what
     ...{ completedAt: late, encodeSeconds: 1, layoutId: null, settings: {} },
     madeFrom: versionsIn(shownAs("one", late), undefined),
   };
-  const isOlder = (clip: ClipRecord, isPublic?: boolean) =>
-    isOlderPosted(clip, undefined, BUILT_IN_LAYOUTS, "me", isPublic);
+  const isOlder = (clip: ClipRecord, isPublic?: boolean, view?: CloudClipView) =>
+    isOlderPosted(clip, view, BUILT_IN_LAYOUTS, "me", isPublic);
   const cloudProject = { accountId: "me", localEditsPending: false, posted };
   const clips = [shownAs("one", late), shownAs("two", early), shownAs("one", early)];
-  expect(clips.map((clip) => isOlder({ ...clip, cloudProject } as ClipRecord, true))).toEqual([
-    false,
-    true,
-    false,
-  ]);
+  const before = { posted_video: early } as CloudClipView;
+  for (const view of [undefined, before])
+    expect(clips.map((clip) => isOlder({ ...clip, cloudProject } as ClipRecord, true, view))).toEqual([
+      false,
+      true,
+      false,
+    ]);
   expect(isOlder({ ...clips[1]!, cloudProject } as ClipRecord)).toBe(false);
   // The recording itself is public.
   expect([neverEdited, clips[0]!].map((clip) => isOlder(clip, true))).toEqual([false, true]);

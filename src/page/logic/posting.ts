@@ -131,8 +131,9 @@ export function isOlderPosted(
   isPublic = view?.posted === true,
 ): boolean {
   if (!isPublic) return false;
-  if (view?.posted_video) return isOlderVideo(clip, view.posted_video, view.posted_origin, layouts);
   const posted = receiptOf(clip, accountId)?.posted;
+  const isOwn = !posted || posted.completedAt === view?.posted_video;
+  if (view?.posted_video && isOwn) return isOlderVideo(clip, view.posted_video, view.posted_origin, layouts);
   return posted ? isOutdated(posted, clip, layouts) : isEdited(clip);
 }
 

@@ -12,7 +12,7 @@ import {
   prepareRemoteCloudRenderInputs,
 } from "../project/prepareInputs.ts";
 import { findCloudProject, readCloudProject } from "../project/savedProject.ts";
-import { isMadeOn } from "../sources/receipt.ts";
+import { isMadeOn, telling } from "../sources/receipt.ts";
 import { sourceFingerprint } from "../sync/steps/projectRules.ts";
 
 /** Puts together what the service has to be told for a clip's export. */
@@ -57,8 +57,13 @@ interface PreparedRender extends PreparedInputs {
   isBehindCloud: boolean;
 }
 
-export const prepareRender = (order: RenderOrder, preparation: Preparation): Promise<PreparedRender> =>
-  order.clip.cloudSource ? fromCloud(order, preparation) : fromThisComputer(order, preparation);
+export function prepareRender(order: RenderOrder, preparation: Preparation): Promise<PreparedRender> {
+  const { accountId } = preparation.account.session;
+  // The service saves the order as the clip's newest project.
+  const clip = telling(receiptOf(order.clip, accountId)?.posted, order.clip);
+  const prepare = clip.cloudSource ? fromCloud : fromThisComputer;
+  return prepare({ ...order, clip }, preparation);
+}
 
 async function fromCloud(
   { clip, template, layout, settings }: RenderOrder,

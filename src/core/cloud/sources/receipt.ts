@@ -106,8 +106,13 @@ export async function noteRedesign(
  * The clip with a note of what its public video was made from, to be saved as its project: by that, other computers know
  * whether the video is older than the clip. It travels in the plan, as the service refuses a new field beside that.
  */
-export const telling = (posted: ExportOrigin | undefined, clip: ClipRecord): ClipRecord =>
-  clip.autoEdit ? { ...clip, autoEdit: Object.assign({ ...clip.autoEdit }, { posted }) } : clip;
+export const telling = <Clip extends Pick<ClipRecord, "autoEdit">>(
+  posted: ExportOrigin | null | undefined,
+  clip: Clip,
+): Clip =>
+  clip.autoEdit
+    ? { ...clip, autoEdit: Object.assign({ ...clip.autoEdit }, { posted: posted ?? undefined }) }
+    : clip;
 
 export const postedIn = ({ recipe }: Pick<CloudClipProject, "recipe">): ExportOrigin | undefined =>
   exportOriginSchema.safeParse(

@@ -10,7 +10,7 @@ import { hasStaleProject, withPost } from "../sources/receipt.ts";
 import { cameraRefusal } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
-import { type EntryPatch, heldVideo, isRunning, type JournalEntry } from "./entry.ts";
+import { type EntryPatch, heldVideo, isRunning, type JournalEntry, ownPost } from "./entry.ts";
 import { NO_WISH, OUT_OF_QUEUE, TO_BE_DELETED } from "./entryPatches.ts";
 import type { CloudSyncJournal } from "./journal.ts";
 import {
@@ -80,7 +80,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     const change = (clipId: string, fields: (clip: ClipRecord) => Partial<ClipRecord> | undefined) =>
       void this.use.clips.changeClip(clipId, fields).catch(() => {});
     this.journal.on("post", (clipId) =>
-      change(clipId, (clip) => withPost(clip, this.journal.of(clipId).posted, this.use.accountId)),
+      change(clipId, (clip) => withPost(clip, ownPost(this.journal.of(clipId)), this.use.accountId)),
     );
     this.journal.on("gone", (clipId) => change(clipId, (clip) => receiptOfGone(clip, this.use.accountId)));
   }

@@ -1,6 +1,5 @@
 import type { CloudClipProject, CloudClipRecord } from "#contract/service/clips.ts";
-import { type ClipRecord, exportOriginSchema } from "#model/clip.ts";
-import { receiptOf } from "#model/receipts.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { toPutClipMetadataRequest } from "../facts/clipMetadata.ts";
 import {
   cloudFactsMatch,
@@ -9,7 +8,7 @@ import {
   toUpdateClipRequest,
 } from "../facts/clipRequests.ts";
 import { tradesOfExport } from "../facts/exportedTrades.ts";
-import { isMadeOn, namesEdit, telling } from "../sources/receipt.ts";
+import { isMadeOn, namesEdit } from "../sources/receipt.ts";
 import type { UploadSource } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import type { JournalEntry } from "./entry.ts";
@@ -19,14 +18,6 @@ import { withRecording } from "./snapshot.ts";
 import { asHeld, asInExport } from "./toldTrades.ts";
 
 export type Parcel = ReturnType<typeof packed>;
-
-/** What the clip's public video is made from, or will be once this upload has ended. */
-function publicOrigin({ post, posted }: JournalEntry, clip: ClipRecord, accountId: string | null) {
-  const { lastExport } = clip;
-  return lastExport && post?.video === lastExport.completedAt
-    ? exportOriginSchema.safeParse(lastExport).data
-    : (posted?.posted_origin ?? receiptOf(clip, accountId)?.posted);
-}
 
 /**
  * All that may leave this computer for one clip, as the clip, its entry and the consent are now. Each part comes with the
@@ -91,8 +82,7 @@ export function packed(
         const isEditedSince = exported.userEdit?.updatedAt !== clip.userEdit?.updatedAt;
         return isEditedSince && saved > (exported.userEdit?.updatedAt ?? "");
       },
-      prepare: (latest: JournalEntry, signal: AbortSignal) =>
-        sources.project(telling(publicOrigin(latest, clip, accountId), exported), request, signal),
+      prepare: (signal: AbortSignal) => sources.project(exported, request, signal),
     },
     discard: () => sources.discardStaged(clip),
   };

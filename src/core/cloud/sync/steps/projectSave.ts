@@ -10,10 +10,11 @@ import {
   PROJECT_DEADLINE_MS,
   readCloudProject,
 } from "../../project/savedProject.ts";
+import { postedIn, telling } from "../../sources/receipt.ts";
 import { cameraRefusal, type PreparedCloudProject } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import type { JournalEntry } from "../entry.ts";
+import { type JournalEntry, ownPost } from "../entry.ts";
 import { type Parcel, packed } from "../parcel.ts";
 import { projectRevision } from "../revisions.ts";
 import { snapshotOf } from "../snapshot.ts";
@@ -39,12 +40,15 @@ export async function sendProject(
   explicit?: ExplicitSave,
 ): Promise<CloudClipProject> {
   const { api, journal } = use;
-  const recorded = await project.prepare(journal.of(clipId), signal);
+  const recorded = await project.prepare(signal);
   throwIfAborted(signal);
   recorded.assertOwner();
   const existing = await findCloudProject(api, clipId, { signal });
   recorded.assertOwner();
-  const prepared = existing ? onRecordingOf(existing, recorded) : recorded;
+  const joined = existing ? onRecordingOf(existing, recorded) : recorded;
+  const own = ownPost(journal.of(clipId));
+  const posted = own ? own.posted_origin : existing && postedIn(existing);
+  const prepared = { ...joined, recipe: { ...joined.recipe, clip: telling(posted, joined.recipe.clip) } };
   // A clip that never was in the queue gets no entry, which would read as if it had been taken out of the cloud.
   const note = async ({ revision: project_revision }: CloudClipProject) => {
     if (journal.get(clipId))

@@ -1,7 +1,13 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { eventually } from "#core/common/testing/eventually.ts";
 import { startService } from "#simulators/service/index.ts";
-import { numberedEdit, renderAsTexts, wholeComputer } from "./testing/wholeComputer.ts";
+import {
+  editIn,
+  numberedEdit,
+  renderAsTexts,
+  type WholeComputer,
+  wholeComputer,
+} from "./testing/wholeComputer.ts";
 
 const CONSENT = { copy_version: 1, media_tracks_enabled: true, auto_upload: true, upload_existing: false };
 
@@ -26,13 +32,14 @@ test("the other computer knows which edit is public, also after a later one was 
     await desk.request("saveClipEdit", id, edited);
     return edited.updatedAt;
   };
-  const isPublic = (edited: string) =>
-    eventually(async () => {
-      vi.setSystemTime(Date.now() + 60_000);
-      await laptop.look();
-      if (laptop.clip) await laptop.request("ensureCloudClipSource", id);
-      expect(laptop.clip?.cloudProject?.posted?.madeFrom?.edit).toBe(edited);
-    });
+  const look = async (computer: WholeComputer) => {
+    vi.setSystemTime(Date.now() + 60_000);
+    await computer.look();
+    if (computer.clip) await computer.request("ensureCloudClipSource", id);
+    await computer.account.cloud.idle();
+    return computer.clip?.cloudProject?.posted?.madeFrom?.edit;
+  };
+  const isPublic = (edited: string) => eventually(async () => expect(await look(laptop)).toBe(edited));
 
   const first = await edit(1);
   await desk.request("renderClip", id, "clean", undefined, "post");
@@ -49,4 +56,12 @@ test("the other computer knows which edit is public, also after a later one was 
   await isPublic(first);
   await desk.send({ type: "account.profile.post", clip_id: id });
   await isPublic(second);
+
+  const third = numberedEdit(3);
+  await laptop.request("saveClipEdit", id, third);
+  await laptop.request("renderClip", id, "clean", undefined, "post");
+  await eventually(() => expect(editIn(service.state.clips.find(service.trader, id)?.post?.video)).toBe(3));
+  await isPublic(third.updatedAt);
+  // What the desk has posted itself no longer counts, whatever it saves.
+  for (const computer of [desk, desk, laptop, desk]) expect(await look(computer)).toBe(third.updatedAt);
 });
