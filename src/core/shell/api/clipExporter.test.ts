@@ -804,18 +804,27 @@ test("what the cloud cannot take is rendered here, and told with all the time th
   expect(notices().slice(1)).toEqual(["Rendering on this PC", "Rendering on this PC", "Clip saved"]);
 });
 
+const partlyFilmed = { filmed: [{ start: 0, end: 4 }] };
+const joined = { mergedAt: "2126-09-05T08:00:00.000Z", join: "copy" as const, parts: [] };
+const wholeClip = { startSeconds: 0, endSeconds: 10 };
 test.each([
-  ["is rendered here, as the cloud would show a black picture there", {}, true],
-  ["may be rendered in the cloud when it leaves the camera out", { webcam: TAKEN_OUT }, false],
-])("a video of a clip whose camera was away for a while %s", async (_, edit, isHere) => {
+  ["is rendered here, as the cloud would show a black picture there", partlyFilmed, wholeClip, true],
+  ["may be rendered in the cloud when it leaves the camera out", partlyFilmed, TAKEN_OUT, false],
+  ["is rendered here, also when it was merged", { merge: { ...joined, ...partlyFilmed } }, wholeClip, true],
+  [
+    "may be rendered in the cloud when it ended with the camera",
+    { merge: { ...joined, filmed: [{ start: 0, end: 9.6 }] } },
+    wholeClip,
+    false,
+  ],
+])("a video of a clip whose camera was away for a while %s", async (_, facts, webcam, isHere) => {
   const inCloud = vi.fn(() => Promise.reject(new CloudRenderFailure("withdrawn", "Cloud export cancelled.")));
   const { store, exporter, renders } = await setUp({
     renders: { hasPending: async () => false, isSaved: async () => false },
     export: inCloud,
   } as unknown as CloudExports);
-  const camera = { webcamPath: "/camera.webm", filmed: [{ start: 0, end: 4 }] };
-  const webcam = { startSeconds: 0, endSeconds: 10 };
-  const clip = { ...trade(await footage(1)), ...camera, userEdit: { ...EDIT, webcam, ...edit } };
+  const camera = { webcamPath: "/camera.webm", durationSeconds: 10, ...facts };
+  const clip = { ...trade(await footage(1)), ...camera, userEdit: { ...EDIT, webcam } };
   await store.upsertClip(clip);
   const exporting = exporter.export(clip.id, { settings: { exportMode: "cloud" } });
   if (isHere) {

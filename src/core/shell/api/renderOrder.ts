@@ -1,7 +1,8 @@
 import { CloudRenderFallback, type RenderOrder } from "#core/cloud/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { secondsIn } from "#model/editing/lostFootage.ts";
+import { commonStretches, effectiveEdit } from "#model/effectiveEdit.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { laterThan } from "#model/laterTime.ts";
 import { cameraInExport, layoutForClip } from "#model/layouts/layoutCamera.ts";
@@ -53,9 +54,7 @@ async function renderInCloud(
   const ownLayout = layoutId ? services.layouts.getLayout(layoutId) : undefined;
   try {
     if (showsAwayCamera(sent))
-      throw new CloudRenderFallback(
-        "The cloud cannot leave your camera out for the time in which it was away.",
-      );
+      throw new CloudRenderFallback("The cloud cannot leave your camera out where it has not filmed.");
     return await cloud?.export({ ...sent, outputPath, inAnotherLayout: !sameData(sent.layout, ownLayout) });
   } catch (error) {
     if (!(error instanceof CloudRenderFallback)) throw error;
@@ -69,10 +68,19 @@ async function renderInCloud(
   }
 }
 
+/** A camera begins and ends a moment before or after the recording of the screen. */
+const UNNOTICED_SECONDS = 1;
+
 /** The service draws the camera for as long as the edit does, also where its recording is black. */
-const showsAwayCamera = ({ clip, layout }: RenderOrder): boolean =>
-  clip.filmed !== undefined &&
-  cameraInExport({ ...clip, filmed: undefined }, effectiveEdit(clip).camera, layout).seen.length > 0;
+function showsAwayCamera({ clip, layout }: RenderOrder): boolean {
+  const { merge, durationSeconds } = clip;
+  const secondsSeen = (shown: ClipRecord) => {
+    const { seen } = cameraInExport(shown, effectiveEdit(clip).camera, layout);
+    return secondsIn(commonStretches(seen, { start: 0, end: durationSeconds }));
+  };
+  const asDrawn = { ...clip, filmed: undefined, merge: merge && { ...merge, filmed: undefined } };
+  return secondsSeen(asDrawn) - secondsSeen(clip) > UNNOTICED_SECONDS;
+}
 
 /** The service draws the camera in a layout's box even where the edit has taken it out, so that box is removed. */
 export function withoutCameraTakenOut(order: RenderOrder): RenderOrder {
