@@ -9,18 +9,7 @@ test("a clip is ready only while its exported file is there, or on a drive that 
   const folder = temporaryFolder(onTestFinished);
   const clips = new Map<string, ClipRecord>();
   const fileOf = (id: string) => join(folder, id, "exports", "clean.mp4");
-  const ids = [
-    "kept",
-    "copied",
-    "moved",
-    "replaced",
-    "cut anew",
-    "comes in parts",
-    "linked",
-    "emptied",
-    "away",
-  ];
-  for (const id of ids) {
+  for (const id of ["kept", "moved", "replaced", "cut anew", "comes in parts", "linked", "emptied", "away"]) {
     const exportPath = fileOf(id);
     mkdirSync(dirname(exportPath), { recursive: true });
     writeFileSync(exportPath, "video");
@@ -47,19 +36,17 @@ test("a clip is ready only while its exported file is there, or on a drive that 
   // A friend has put his own video in the one's place. The other one is copied by a program that first makes it as large.
   writeFileSync(fileOf("cut anew"), "longer video");
   const { mtimeMs } = statSync(fileOf("comes in parts"));
-  // Not every program keeps a file's time, and a zipped one may come from another time zone.
-  utimesSync(fileOf("copied"), new Date(), new Date(mtimeMs - 3_600_000));
   utimesSync(fileOf("comes in parts"), new Date(), new Date(mtimeMs + 5_000));
-  expect(await look()).toEqual(["kept", "copied", "away"]);
+  expect(await look()).toEqual(["kept", "away"]);
   const gone = { exportPath: undefined, exportNames: ["clean.mp4"], thumbnailPath: "still of the recording" };
   expect(clips.get("moved")).toMatchObject(gone);
 
   symlinkSync(elsewhere, fileOf("linked"));
   writeFileSync(fileOf("replaced"), "another video");
-  expect(await look()).toEqual(["kept", "copied", "away"]);
+  expect(await look()).toEqual(["kept", "away"]);
   renameSync(elsewhere, fileOf("moved"));
   utimesSync(fileOf("comes in parts"), new Date(), new Date(mtimeMs));
-  expect(await look()).toEqual(["kept", "copied", "moved", "comes in parts", "away"]);
+  expect(await look()).toEqual(["kept", "moved", "comes in parts", "away"]);
   const back = { exportPath: fileOf("moved"), thumbnailPath: `still of ${fileOf("moved")}` };
   expect(clips.get("moved")).toMatchObject(back);
 });

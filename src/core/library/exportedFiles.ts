@@ -4,7 +4,6 @@ import { dirname } from "node:path";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
 import { exists, isInside, isNodeError } from "../common/index.ts";
-import { statusAtRest } from "./interruptedExport.ts";
 import { leavesFolder } from "./ownFiles.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
@@ -43,17 +42,13 @@ const isMissed = ({ status, exportPath, lastExport }: ListedClip): boolean =>
 
 /** File systems and sync programs round a file's time to two seconds at most. */
 const ROUNDING_MS = 2_000;
-/** A file that is still being copied is written to more often than this. */
-const LONGEST_PAUSE_MS = 600_000;
 
 /** Any other file in the place of the clip's exported video is somebody else's work, or has come only in part. */
 function isExportOf({ exportPath, lastExport }: ListedClip, { size, mtimeMs }: Stats): boolean {
   if (!lastExport || lastExport.outputPath !== exportPath) return size > 0;
   // The exports of libraries up to schema 4 lack the time.
   const { fileBytes, fileTime = mtimeMs } = lastExport;
-  // Not every copy keeps the time.
-  const isComplete = Math.abs(mtimeMs - fileTime) <= ROUNDING_MS || Date.now() - mtimeMs > LONGEST_PAUSE_MS;
-  return size === fileBytes && isComplete;
+  return size === fileBytes && Math.abs(mtimeMs - fileTime) <= ROUNDING_MS;
 }
 
 /** Whether the clip's exported video lies at its place, as it was made. */
@@ -92,7 +87,7 @@ export async function followExport(clip: ClipRecord, { stillOf, apply }: Tools):
       ? {
           exportPath,
           exportNames: exportNamesOf(latest),
-          status: statusAtRest({ exportPath }),
+          status: exportPath ? "ready" : "raw",
           thumbnailPath,
         }
       : undefined,
