@@ -543,7 +543,12 @@ describe("a library that grows", () => {
     const store = openStore();
     const count = 600;
     const closedAt = (n: number) => new Date(Date.parse("2026-01-01") + n * 60_000).toISOString();
-    const clip = (n: number) => ({ ...trade(n, 1), closedAt: closedAt(n) });
+    const cutOff = { status: "rendering" as const };
+    const clip = (n: number) => ({
+      ...trade(n, 1),
+      closedAt: closedAt(n),
+      ...([1, 597].includes(n) && cutOff),
+    });
     // An upload of old clips has written them again, the oldest last.
     for (const n of Array.from({ length: count }, (_, n) => count - 1 - n)) void store.upsertClip(clip(n));
     await store.close();
@@ -556,5 +561,6 @@ describe("a library that grows", () => {
     opened.readRest();
     await opened.whole;
     expect(opened.listClips()).toHaveLength(count);
+    expect(opened.getLoadReport().interruptedRenderCount).toBe(2);
   });
 });

@@ -44,6 +44,7 @@ export interface ClipStoreLoadReport {
   migratedFrom?: number;
   rejectedClipCount?: number;
   rejectedClipPath?: string;
+  /** Known once the library is whole. */
   interruptedRenderCount?: number;
   clipIdMigration?: ClipIdMigration;
 }
@@ -451,14 +452,15 @@ export class ClipStore {
       this.trade = this.writtenTrade = this.readTrade(trade.value, this.tradeFile);
     const report = await this.readState(rejected);
     if (this.clips.size > FIRST_CLIPS && this.state === this.writtenState) {
-      this.settle(this.newestClips(FIRST_CLIPS));
+      const shown = this.newestClips(FIRST_CLIPS);
+      this.settle(shown, report);
       this.isWhole = false;
       const begun = new Promise<void>((begin) => {
         this.readRest = begin;
         setTimeout(begin, LONGEST_START_MS);
       });
       this.whole = begun.then(async () => {
-        await this.readOn(rejected, report);
+        await this.readOn(rejected, report, new Set(shown.map(({ id }) => id)));
         this.isWhole = true;
       });
     } else {
@@ -470,10 +472,15 @@ export class ClipStore {
   }
 
   /** Reads the clips that nobody has asked for yet, and notes on the report what is wrong with them. */
-  private async readOn(rejected: unknown[], report: ClipStoreLoadReport): Promise<void> {
+  private async readOn(
+    rejected: unknown[],
+    report: ClipStoreLoadReport,
+    /** They are on the screen already, and may be exported by now. */
+    shown: ReadonlySet<string> = new Set(),
+  ): Promise<void> {
     await this.clips.readAll();
-    const interrupted = this.settle(this.listClips());
-    if (interrupted > 0) report.interruptedRenderCount = interrupted;
+    const older = this.listClips(({ id }) => !shown.has(id));
+    this.settle(older, report);
     // No folder tells more of these, so the next start need not look for it.
     for (const clip of this.incomplete.map((id) => this.clips.whole(id)))
       if (clip && !clip.vault) this.clips.put(clip);
@@ -485,13 +492,14 @@ export class ClipStore {
     });
   }
 
-  private settle(clips: readonly ListedClip[]): number {
+  private settle(clips: readonly ListedClip[], report: ClipStoreLoadReport): void {
     // A clip whose long lists are gone is settled once its folder has given them back.
     const interrupted = clips.filter(
       ({ id, status, vault }) => status === "rendering" && !(vault && this.lacksLists(id)),
     );
     for (const { id } of interrupted) this.clips.put(settleInterruptedExport(this.clips.whole(id)!));
-    return interrupted.length;
+    if (interrupted.length > 0)
+      report.interruptedRenderCount = (report.interruptedRenderCount ?? 0) + interrupted.length;
   }
 
   private async readState(rejected: unknown[]): Promise<ClipStoreLoadReport> {

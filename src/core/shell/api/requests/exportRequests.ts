@@ -23,7 +23,9 @@ export function exportRequests(
 ): Handlers<"previewExportPlan" | "renderClip" | "renderClipWithLayout"> {
   const { store, clips, layouts, renderer } = services;
 
-  if (store.getLoadReport().interruptedRenderCount) void exporter.clearInterrupted();
+  void store.whole.then(async () => {
+    if (store.getLoadReport().interruptedRenderCount) await exporter.clearInterrupted();
+  });
 
   /** The clip's edit tells from now on whether the trader is heard, whatever becomes of this export. */
   async function noteVoice(id: string, wanted: boolean): Promise<void> {

@@ -27,7 +27,9 @@ export function mergeRequests(
     sendEvent: (event) => events.send(event),
     assertOwner: (clip) => assertMayUse(account, clip, "merge"),
   });
-  if (store.getLoadReport().interruptedRenderCount) void merges.clearInterrupted();
+  void store.whole.then(async () => {
+    if (store.getLoadReport().interruptedRenderCount) await merges.clearInterrupted();
+  });
   return {
     async mergeClips(ids) {
       await latest.bring(ids);
