@@ -686,3 +686,18 @@ test("recordings get the picture that they lack, and keep what was changed while
   expect(told.map(({ id }) => id).sort()).toEqual(["bare", "merged"]);
   expect(store.getClip("bare")).toMatchObject({ symbol: "named meanwhile", thumbnailPath: still });
 });
+
+test("an export that begins while the older clips are read is not taken for one that the last exit cut off", async () => {
+  const folderOf = (id: string) => join(clipsRoot, `clip-${id}`);
+  const ids = Array.from({ length: 101 }, (_, index) => `${String(index).padStart(8, "0")}${A.slice(8)}`);
+  for (const id of ids) await addClipIn(folderOf(id), id);
+  store = new ClipStore(join(drive, "..", "state.json"), { logger: silentLogger });
+  await store.load();
+  const libraryTime = await libraryTimeIn(clipsRoot);
+  const [id] = store.newestClips(1).map((clip) => clip.id);
+  await new ClipChanges(store, vault()).apply(id!, () => ({ status: "rendering" }));
+  store.readRest();
+  await store.whole;
+  await followFoundFolders(store, clipsRoot, { isStart: true, libraryTime });
+  expect(store.getClip(id!)!.status).toBe("rendering");
+});

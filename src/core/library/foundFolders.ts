@@ -65,12 +65,13 @@ export interface StrangeFolders {
  * after the Clips folder moved, and a renamed folder gets its name back. At the start, every other folder that describes
  * a clip becomes one, whoever has put it there: only those of unfinished deletions do not. Where the library is older
  * than its folders, as when a backup has taken its place, they tell what has changed since. So does each folder that another
- * computer has described anew.
+ * computer has described anew. `libraryTime` is what the folders told as the application started: by now, this library may
+ * have been written again.
  */
 export async function followFoundFolders(
   store: ClipStore,
   clipsRoot: string,
-  { isStart = false } = {},
+  { isStart = false, libraryTime }: { isStart?: boolean; libraryTime?: number } = {},
 ): Promise<StrangeFolders> {
   const strange: StrangeFolders = { unreadable: [], copies: [] };
   // A library file that could not be opened may be intact, and is read at the next start.
@@ -82,7 +83,7 @@ export async function followFoundFolders(
   /** The clips of which another computer does not know all that was done here. */
   const untold: string[] = [];
   const onceHere = await foldersOnceHere(clipsRoot);
-  const isOutdated = isStart && store.isOutdated(await libraryTimeIn(clipsRoot));
+  const isOutdated = isStart && store.isOutdated(libraryTime ?? (await libraryTimeIn(clipsRoot)));
   const areAllAsked = isOutdated || (isStart && (await isShared(clipsRoot)));
   const asked = names.filter((folder) => areAllAsked || !claimed.has(folder));
   const read = async (name: string) => {

@@ -65,9 +65,10 @@ export async function reconcile(
   store: ClipStore,
   clipsRoot: string,
   reconciler: ClipReconciler,
+  libraryTime: number,
 ): Promise<DesktopNotice | undefined> {
   try {
-    const strange = await followFoundFolders(store, clipsRoot, { isStart: true });
+    const strange = await followFoundFolders(store, clipsRoot, { isStart: true, libraryTime });
     const { removedIds } = await reconciler.run();
     if (removedIds.length > 0)
       console.warn(`[clips] Dropped ${removedIds.length} clip(s) whose media is no longer on disk.`);

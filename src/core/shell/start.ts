@@ -196,9 +196,10 @@ export async function buildServices(
     cutCamera: (...part) => copyCamera(renderer, ...part),
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
-  const isOutdated = store.isOutdated(await libraryTimeIn(clipsRoot));
+  const libraryTime = await libraryTimeIn(clipsRoot);
+  const isOutdated = store.isOutdated(libraryTime);
   const isFromBackup = store.isFromBackup(await ownLibraryTimeIn(clipsRoot));
-  const compared = store.whole.then(() => reconcile(store, clipsRoot, reconciler));
+  const compared = store.whole.then(() => reconcile(store, clipsRoot, reconciler, libraryTime));
   // With the clips of many years, the window opens meanwhile and shows the newest. But what is outdated must not be edited.
   if (isOutdated) store.readRest();
   if (isOutdated || store.isWhole) await compared;
