@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { ClipChanges, ClipStore, ClipVault } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import { mergePartsOf } from "#model/editing/mergeRules.ts";
@@ -10,10 +10,14 @@ import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 import { clipEditRequests } from "./clipEditRequests.ts";
 
-test("a typed ticker names its trade in a merged clip, too, and one that is typed for that names it alone", async () => {
+function openLibrary() {
   const folder = temporaryFolder(onTestFinished);
   const store = new ClipStore(join(folder, "state.json"));
-  const clips = new ClipChanges(store, new ClipVault(join(folder, "Clips")));
+  return { store, clips: new ClipChanges(store, new ClipVault(join(folder, "Clips"))) };
+}
+
+test("a typed ticker names its trade in a merged clip, too, and one that is typed for that names it alone", async () => {
+  const { store, clips } = openLibrary();
   const originals = [rawClip({ id: "nq", symbol: "NQ1!" }), rawClip({ id: "es" })];
   const merge = { mergedAt: "", join: "copy" as const, parts: originals.flatMap(mergePartsOf) };
   for (const clip of [...originals, rawClip({ id: "merged", symbol: "NQ1!", merge })])
@@ -34,4 +38,23 @@ test("a typed ticker names its trade in a merged clip, too, and one that is type
   expect(names()).toEqual(["MNQ", "ES1!", "MNQ"]);
   await setClipSymbol("merged", "MONDAY");
   expect(names()).toEqual(["MNQ", "ES1!", "MONDAY"]);
+});
+
+test("a clip whose drive does not answer opens as the library knows it", async () => {
+  const { store, clips } = openLibrary();
+  await store.upsertClip(rawClip({ id: "nq" }));
+  const media = { latest: () => new Promise(() => {}) } as unknown as ClipMedia;
+  const projects = {} as ProjectStates;
+  const { readClip } = clipEditRequests(
+    { store, clips } as Services,
+    {} as PageEvents,
+    media,
+    projects,
+    () => {},
+  );
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const clip = readClip("nq");
+  await vi.advanceTimersByTimeAsync(2_000);
+  expect(await clip).toMatchObject({ id: "nq" });
 });

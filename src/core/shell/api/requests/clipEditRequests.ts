@@ -1,7 +1,7 @@
 import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { receiptsAfterEdit, sendTicker } from "#core/cloud/index.ts";
-import { describeError, exists } from "#core/common/index.ts";
+import { describeError, exists, withTimeLimit } from "#core/common/index.ts";
 import { ownFolder } from "#core/library/index.ts";
 import { ProxyQueue } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
@@ -21,6 +21,8 @@ import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 
 const CONCURRENT_PROXIES = 2;
+/** A drive that sleeps, or is out of reach in a network, keeps nobody from the editor. */
+const LONGEST_LOOK_MS = 2_000;
 
 /** Through these the clip editor changes a clip and gets the media it plays. */
 export function clipEditRequests(
@@ -95,7 +97,8 @@ export function clipEditRequests(
 
     noteLook: (id) =>
       clips.apply(id, ({ lookedAt }) => ({ awaitsLook: undefined, lookedAt: laterThan(lookedAt) })),
-    readClip: (id) => media.latest(id),
+    // It follows what is found out later.
+    readClip: (id) => withTimeLimit(media.latest(id), LONGEST_LOOK_MS, "").catch(() => clips.current(id)),
     ensureClipPreview: (id) => media.ensurePreview(clips.current(id)),
 
     async ensureSegmentProxy(id, segment) {
