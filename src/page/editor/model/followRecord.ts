@@ -31,12 +31,15 @@ export function followRecord(
   const isRestyled = isSameEdit && before.template !== after.template;
   if ((!changed && (!isSameEdit || isRestyled)) || unsaved)
     return documentsEqual(stored, present) ? history : createHistory(keepView(stored, present));
-  const isFromElsewhere = !isSameEdit && before.cloudProject?.revision !== after.cloudProject?.revision;
+  const isFromElsewhere = !isSameEdit && !sameData(newsIn(before), newsIn(after));
   if (isSaved && isFromElsewhere)
     return editorHistory(history, { type: "commit", document: keepView(stored, present) });
   if (!isRestyled && sameData(footageOf(before), footageOf(after))) return history;
   return withFootage(history, before, after, isRestyled ? { template: after.template } : {});
 }
+
+/** It differs once the clip has taken over what another computer has saved in the cloud, or in the folder that they share. */
+const newsIn = ({ cloudProject, vault }: ClipRecord) => [cloudProject?.revision, vault?.lastHeard];
 
 const footageOf = (clip: ClipRecord) => {
   const { durationSeconds, autoEdit, webcamPath, webcamOffsetSeconds, lostFootage } = clip;

@@ -235,23 +235,29 @@ test("an edit from another computer is taken over until something is done here",
   expect([core.saves.length, core.clip.userEdit!.segments]).toEqual([1, [segment(3, 5), segment(5, 40)]]);
 });
 
-test("what another computer has saved since takes the place of a saved edit, and Undo brings that back", async () => {
-  const receipt = { accountId: "me", localEditsPending: false };
-  const { document, core, update, split } = await open({ cloudProject: { ...receipt, revision: 1 } });
-  split(5);
-  await pass(1000);
-  const { segments } = document.state;
-  update({ cloudProject: { ...receipt, revision: 2 } });
-  expect(document.state.segments).toEqual(segments);
+const ownFolder = { directory: "/clip", adoptedAt: "", fileCount: 1, sourceBytes: 1, cameraCopied: true };
+test.each<[string, (version: number) => Partial<ClipRecord>]>([
+  ["in the cloud", (revision) => ({ cloudProject: { accountId: "me", localEditsPending: false, revision } })],
+  ["in the folder that they share", (lastHeard) => ({ vault: { ...ownFolder, lastHeard } })],
+])(
+  "what another computer has saved since %s takes the place of a saved edit, and Undo brings that back",
+  async (_, saved) => {
+    const { document, core, update, split } = await open(saved(1));
+    split(5);
+    await pass(1000);
+    const { segments } = document.state;
+    update(saved(2));
+    expect(document.state.segments).toEqual(segments);
 
-  const userEdit = { ...core.saves[0]!, segments: [segment(3, 40)], updatedAt: "2026-01-03" };
-  update({ userEdit, cloudProject: { ...receipt, revision: 3 } });
-  await pass(1000);
-  expect([document.state.segments, core.saves.length]).toEqual([userEdit.segments, 1]);
-  expect(document.store.getState().notice).toContain("edited on another computer");
-  document.undo();
-  expect(document.state.segments).toEqual(segments);
-});
+    const userEdit = { ...core.saves[0]!, segments: [segment(3, 40)], updatedAt: "2026-01-03" };
+    update({ userEdit, ...saved(3) });
+    await pass(1000);
+    expect([document.state.segments, core.saves.length]).toEqual([userEdit.segments, 1]);
+    expect(document.store.getState().notice).toContain("edited on another computer");
+    document.undo();
+    expect(document.state.segments).toEqual(segments);
+  },
+);
 
 test.each([1, 2, 3, 4, 5])(
   "after random edits (seed %d) the clip opens as it was left, with nothing to undo",
