@@ -125,3 +125,12 @@ test("an edit that was made offline counts, though the other computer has change
     ]);
   }
 });
+
+test("a clip that is to be posted as it was uploaded has what was edited on the other computer since", async () => {
+  const { desk, laptop, both } = await twoComputers();
+  sync(both);
+  await laptop.start();
+  await laptop.change(A, finished);
+  sync(both);
+  expect(await desk.readBeforePost(A)).toMatchObject({ symbol: "NQ", autoEdit: { isVoiced: false } });
+});

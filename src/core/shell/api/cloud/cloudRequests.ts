@@ -31,6 +31,6 @@ export const cloudRequests = (
   async ensureCloudClipSource(id, { takeLatest, beforeSharing } = {}) {
     if (!beforeSharing) return latest.open(id, takeLatest);
     await latest.bring([id]);
-    return clips.current(id);
+    return clips.latest(id);
   },
 });

@@ -21,6 +21,9 @@ import { SparePreviews } from "../../sparePreviews.ts";
 import { ampleRoom } from "../../testing/ampleRoom.ts";
 import { ClipExporter } from "../clipExporter.ts";
 import { ClipMedia } from "../clipMedia.ts";
+import { cloudRequests } from "../cloud/cloudRequests.ts";
+import type { LatestEdits } from "../cloud/latestEdits.ts";
+import type { ProjectStates } from "../cloud/projectStates.ts";
 import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 
@@ -120,6 +123,14 @@ export class SharedComputer {
     this.use();
     const clip = await this.media.latest(id);
     return clip.rawPath ? clip : this.media.ensurePreview(clip);
+  }
+
+  /** As the profile page does before it posts what the cloud has of the clip. */
+  async readBeforePost(id: string): Promise<ClipRecord> {
+    this.use();
+    const [projects, latest] = [{} as ProjectStates, { bring: async () => {} } as unknown as LatestEdits];
+    const requests = cloudRequests({ clips: this.clips } as Services, projects, latest, undefined);
+    return requests.ensureCloudClipSource(id, { beforeSharing: true });
   }
 
   change(id: string, change: (latest: ClipRecord) => Partial<ClipRecord>): Promise<ClipRecord> {
