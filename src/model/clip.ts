@@ -121,8 +121,8 @@ const exportOutcomeSchema = z.object({
   /** The camera's picture or sound is in the file; absent where nobody noted it. */
   showsTrader: z.boolean().optional(),
   fileBytes: z.number(),
-  /** When the file was written, in epoch milliseconds; absent in libraries up to schema 4. */
-  fileTime: z.number().optional(),
+  /** Marks the file's last bytes; absent in libraries up to schema 4. */
+  fileMark: z.string().optional(),
   encodeSeconds: z.number(),
   /**
    * The edit and the layout by their `updatedAt`, what both show together, and the ticker, as the export read them. Absent

@@ -1,21 +1,21 @@
-import { mkdirSync, renameSync, rmSync, statSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, renameSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import type { ClipRecord } from "#model/clip.ts";
-import { followExports } from "./exportedFiles.ts";
+import { fileFacts, followExports, hasExportedFile } from "./exportedFiles.ts";
 import { rawClip, temporaryFolder } from "./testing/clips.ts";
 
 test("a clip is ready only while its exported file is there, or on a drive that is away", async () => {
   const folder = temporaryFolder(onTestFinished);
   const clips = new Map<string, ClipRecord>();
   const fileOf = (id: string) => join(folder, id, "exports", "clean.mp4");
-  for (const id of ["kept", "moved", "replaced", "cut anew", "comes in parts", "linked", "emptied", "away"]) {
+  for (const id of ["kept", "moved", "replaced", "cut anew", "linked", "emptied", "away"]) {
     const exportPath = fileOf(id);
     mkdirSync(dirname(exportPath), { recursive: true });
     writeFileSync(exportPath, "video");
     const vault = { directory: join(folder, id) } as ClipRecord["vault"];
-    const fileTime = statSync(exportPath).mtimeMs;
-    const lastExport = { outputPath: exportPath, fileBytes: 5, fileTime } as ClipRecord["lastExport"];
+    const facts = await fileFacts(exportPath);
+    const lastExport = { outputPath: exportPath, ...facts } as ClipRecord["lastExport"];
     clips.set(id, rawClip({ id, status: "ready", exportPath, vault, lastExport }));
   }
   const look = async () => {
@@ -33,10 +33,8 @@ test("a clip is ready only while its exported file is there, or on a drive that 
   for (const id of ["replaced", "linked"]) rmSync(fileOf(id));
   rmSync(dirname(fileOf("emptied")), { recursive: true });
   rmSync(join(folder, "away"), { recursive: true });
-  // A friend has put his own video in the one's place. The other one is copied by a program that first makes it as large.
+  // A friend has put his own video in its place.
   writeFileSync(fileOf("cut anew"), "longer video");
-  const { mtimeMs } = statSync(fileOf("comes in parts"));
-  utimesSync(fileOf("comes in parts"), new Date(), new Date(mtimeMs + 5_000));
   expect(await look()).toEqual(["kept", "away"]);
   const gone = { exportPath: undefined, exportNames: ["clean.mp4"], thumbnailPath: "still of the recording" };
   expect(clips.get("moved")).toMatchObject(gone);
@@ -45,8 +43,21 @@ test("a clip is ready only while its exported file is there, or on a drive that 
   writeFileSync(fileOf("replaced"), "another video");
   expect(await look()).toEqual(["kept", "away"]);
   renameSync(elsewhere, fileOf("moved"));
-  utimesSync(fileOf("comes in parts"), new Date(), new Date(mtimeMs));
-  expect(await look()).toEqual(["kept", "moved", "comes in parts", "away"]);
+  expect(await look()).toEqual(["kept", "moved", "away"]);
   const back = { exportPath: fileOf("moved"), thumbnailPath: `still of ${fileOf("moved")}` };
   expect(clips.get("moved")).toMatchObject(back);
+});
+
+test("an exported video is the clip's own whatever time it has, once all of it has come", async () => {
+  const exportPath = join(temporaryFolder(onTestFinished), "clean.mp4");
+  const video = Buffer.alloc(200_000, "video");
+  writeFileSync(exportPath, video);
+  const lastExport = { outputPath: exportPath, ...(await fileFacts(exportPath)) } as ClipRecord["lastExport"];
+  const clip = rawClip({ id: "clip", status: "ready", exportPath, lastExport });
+  // Some programs make the file as large as it will be, and then fill it.
+  writeFileSync(exportPath, Buffer.concat([video.subarray(0, 150_000), Buffer.alloc(50_000)]));
+  expect(await hasExportedFile(clip)).toBe(false);
+  writeFileSync(exportPath, video);
+  utimesSync(exportPath, 0, 0);
+  expect(await hasExportedFile(clip)).toBe(true);
 });

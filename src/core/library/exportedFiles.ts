@@ -1,9 +1,9 @@
 import type { Stats } from "node:fs";
-import { lstat, stat } from "node:fs/promises";
+import { lstat, open, stat } from "node:fs/promises";
 import { dirname } from "node:path";
-import type { ClipRecord, ListedClip } from "#model/clip.ts";
+import type { ClipRecord, ExportOutcome, ListedClip } from "#model/clip.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
-import { exists, isInside, isNodeError } from "../common/index.ts";
+import { exists, isInside, isNodeError, sha256Of } from "../common/index.ts";
 import { leavesFolder } from "./ownFiles.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
@@ -40,22 +40,37 @@ export async function followExports(
 const isMissed = ({ status, exportPath, lastExport }: ListedClip): boolean =>
   status === "raw" && !exportPath && lastExport !== undefined;
 
-/** File systems and sync programs round a file's time to two seconds at most. */
-const ROUNDING_MS = 2_000;
+const MARKED_BYTES = 64 * 1024;
 
-/** Any other file in the place of the clip's exported video is somebody else's work, or has come only in part. */
-function isExportOf({ exportPath, lastExport }: ListedClip, { size, mtimeMs }: Stats): boolean {
-  if (!lastExport || lastExport.outputPath !== exportPath) return size > 0;
-  // The exports of libraries up to schema 4 lack the time.
-  const { fileBytes, fileTime = mtimeMs } = lastExport;
-  return size === fileBytes && Math.abs(mtimeMs - fileTime) <= ROUNDING_MS;
+/** By which an exported file is known again. Its time is not: archives, sync programs and clouds set their own. */
+export async function fileFacts(path: string): Promise<Pick<ExportOutcome, "fileBytes" | "fileMark">> {
+  const file = await open(path);
+  try {
+    const { size } = await file.stat();
+    const end = { buffer: Buffer.alloc(MARKED_BYTES), position: Math.max(0, size - MARKED_BYTES) };
+    const { buffer, bytesRead } = await file.read(end);
+    return { fileBytes: size, fileMark: sha256Of(buffer.subarray(0, bytesRead)) };
+  } finally {
+    await file.close();
+  }
 }
 
-/** Whether the clip's exported video lies at its place, as it was made. */
+/**
+ * Any other file in the place of the clip's exported video is somebody else's work, or has come only in part. Its size
+ * tells it for a card. Nothing is read for that, as a cloud's folder would download each video.
+ */
+const isExportOf = ({ exportPath, lastExport }: ListedClip, { size }: Stats): boolean =>
+  lastExport?.outputPath === exportPath ? size === lastExport?.fileBytes : size > 0;
+
+/** Whether the clip's exported video lies at its place, as it was made. To be asked before it leaves. */
 export async function hasExportedFile(clip: ListedClip): Promise<boolean> {
-  const { exportPath = "" } = clip;
+  const { exportPath = "", lastExport } = clip;
   const file = await stat(exportPath).catch(() => undefined);
-  return file?.isFile() === true && isExportOf(clip, file) && !(await leavesFolder(clip, exportPath));
+  if (!file?.isFile() || !isExportOf(clip, file) || (await leavesFolder(clip, exportPath))) return false;
+  // The exports of libraries up to schema 4 have no mark.
+  if (lastExport?.outputPath !== exportPath || !lastExport.fileMark) return true;
+  const { fileMark } = await fileFacts(exportPath).catch(() => ({ fileMark: undefined }));
+  return fileMark === lastExport.fileMark;
 }
 
 /** Where the exported file is now: nowhere once it was moved, deleted or replaced, until the same file is back. */

@@ -12,7 +12,7 @@ export { clipIdForSession, isClipId } from "./clipIds.ts";
 export { ClipReconciler } from "./clipReconciler.ts";
 export { ClipVault, type RemovedFolder, revealTargetFor } from "./clipVault.ts";
 export { libraryTimeIn, ownLibraryTimeIn } from "./diskPresence.ts";
-export { followExport, followExports, hasExportedFile } from "./exportedFiles.ts";
+export { fileFacts, followExport, followExports, hasExportedFile } from "./exportedFiles.ts";
 export { followFoundFolders, type StrangeFolders } from "./foundFolders.ts";
 export { statusAtRest } from "./interruptedExport.ts";
 export { backfillThumbnails } from "./missingThumbnails.ts";

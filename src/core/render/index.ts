@@ -1,4 +1,4 @@
-export { fileFacts, type RenderResult } from "./exporting/exportClip.ts";
+export type { RenderResult } from "./exporting/exportClip.ts";
 export { type ExportDestination, resolveExportOutputPath } from "./exporting/exportDestination.ts";
 export { canUseHardwarePipeline } from "./exporting/exportRun.ts";
 export type { SequencePart } from "./exporting/sequence.ts";

@@ -1,4 +1,4 @@
-import { stat } from "node:fs/promises";
+import { fileFacts } from "#core/library/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { joinLost, lostTo } from "#model/editing/lostFootage.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
@@ -38,8 +38,8 @@ export interface RenderResult {
   resolution: ExportResolutionOutcome;
   settings: ExportSettings;
   fileBytes: number;
-  /** When it was written, in epoch milliseconds. */
-  fileTime?: number;
+  /** Marks its last bytes. */
+  fileMark?: string | undefined;
   thumbnailPath?: string;
   pipeline: ExportPipeline;
   /** What the edit would have shown of footage that is damaged or gone, in source seconds. */
@@ -143,10 +143,4 @@ export async function exportClip(
       warnings: [withoutCamera, warning, ...value.warnings].filter((each) => each !== undefined),
     };
   });
-}
-
-/** By which the file is known again. */
-export async function fileFacts(path: string): Promise<Pick<RenderResult, "fileBytes" | "fileTime">> {
-  const { size, mtimeMs } = await stat(path);
-  return { fileBytes: size, fileTime: mtimeMs };
 }

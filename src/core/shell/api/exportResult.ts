@@ -39,7 +39,7 @@ export const exportedFields = (
     quality: result.settings.quality,
     outputPath: result.outputPath,
     fileBytes: result.fileBytes,
-    fileTime: result.fileTime,
+    fileMark: result.fileMark,
     layoutId: layout?.id ?? null,
     showsTrader:
       (effectiveEdit(exported).camera?.hidden && !circumstances.withoutCamera) ||

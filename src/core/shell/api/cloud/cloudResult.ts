@@ -1,6 +1,6 @@
 import { z } from "zod";
 import type { CloudRenderJob } from "#contract/service/renders.ts";
-import { fileFacts } from "#core/render/index.ts";
+import { fileFacts } from "#core/library/index.ts";
 import { exportResolutionOutcomeSchema, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import type { ExportResult } from "../exportResult.ts";
 

@@ -9,11 +9,12 @@ import {
   ClipStore,
   ClipVault,
   defaultClipsRoot,
+  fileFacts,
   followExports,
   followFoundFolders,
 } from "#core/library/index.ts";
 import { rawClip } from "#core/library/testing/clips.ts";
-import { fileFacts, type RenderResult, type RenderService } from "#core/render/index.ts";
+import type { RenderResult, RenderService } from "#core/render/index.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
