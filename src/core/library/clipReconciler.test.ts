@@ -367,6 +367,18 @@ describe("another computer that shares the clips", () => {
     expect(store.getClip(A)).toMatchObject({ segments });
   });
 
+  test("brings no deleted clip back by changing its description, until its footage is there", async () => {
+    const rawPath = join(ofA(), "preview.mp4");
+    await addClipIn(ofA(), A, { rawPath });
+    await store.removeClip(A);
+    await vault().remove(A);
+    await workThere(() => addClipIn(ofA(), A, { rawPath }));
+    expect(ids()).toEqual([]);
+    writeFileSync(rawPath, "video");
+    await followFoundFolders(store, clipsRoot, { isStart: true });
+    expect(ids()).toEqual([A]);
+  });
+
   test.each([
     ["records, too", () => addClipIn(ofA(), A)],
     ["only follows what the other records", () => addClip(A, { cloudSource })],

@@ -16,6 +16,7 @@ import { movedClip } from "./movedClip.ts";
 import { isUntold, withNews } from "./sharedClip.ts";
 import { isNewsFor, readSidecar, sidecarOrigin, writeSidecar } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
+import { mediaPaths } from "./store/diskListing.ts";
 import { withNewerEdit } from "./store/newerEdit.ts";
 import { liftUnpackedFolders } from "./unpackedFolders.ts";
 
@@ -30,7 +31,7 @@ interface FoundFolder {
   isSetAside: boolean;
   /** The clip has another folder, which lies where it belongs. */
   isCopy: boolean;
-  /** Another computer is still merging the clip. */
+  /** Another computer is still merging the clip, or has only described anew what was deleted here. */
   isUnfinished: boolean;
   /** It tells what the library does not know. */
   isNews: boolean;
@@ -124,7 +125,9 @@ export async function followFoundFolders(
       isLeaving: store.getUnfinishedDeletions().includes(id),
       isSetAside: isAside && own === folder && (await isDeletedFromDisk(folder, clipsRoot, onceHere)),
       isCopy: present !== folder && !isAside && ((await isElsewhere()) || (await isElsewhere(own))),
-      isUnfinished: isOfOther && merge !== undefined && !rawPath,
+      isUnfinished:
+        (isOfOther && merge !== undefined && !rawPath) ||
+        (store.isClipDeleted(id) && (await isEmptied(described))),
       isNews: !known || !!known.cloudSource || store.isOutdated(writtenAt, id) || isNewsFor(known, sidecar),
       isShared: own !== undefined && isOfOther,
       isMissed: own !== undefined && !(await exists(own)),
@@ -170,6 +173,12 @@ async function* readAhead<Item, Content>(
     for (const next of items.slice(index + begun.length, index + READ_AT_ONCE)) begun.push(read(next));
     yield [item, await begun.shift()!];
   }
+}
+
+/** After a deletion, sync programs keep the files that were changed elsewhere meanwhile: the clip's description alone. */
+async function isEmptied(clip: ClipRecord): Promise<boolean> {
+  const paths = mediaPaths(clip);
+  return paths.length > 0 && !(await Promise.all(paths.map(exists))).includes(true);
 }
 
 /** The last exit came after a trade's footage was in its folder, and before the library knew. */

@@ -20,7 +20,7 @@ export function rootFolderName(directory: string, clipsRoot: string): string | u
 }
 
 /** A clip without a folder of its own still has its media as long as one of these files exists. */
-function unvaultedMediaPaths(clip: ClipRecord): string[] {
+export function mediaPaths(clip: ClipRecord): string[] {
   const paths = [
     clip.rawPath,
     clip.exportPath,
@@ -37,7 +37,7 @@ const isFinished = ({ status }: ClipRecord) => status === "ready" || status === 
 export function pathsToVerify(clip: ClipRecord, clipsRoot: string): string[] {
   if (clip.cloudSource) return [];
   if (clip.vault) return rootFolderName(clip.vault.directory, clipsRoot) ? [] : [clip.vault.directory];
-  return isFinished(clip) ? unvaultedMediaPaths(clip) : [];
+  return isFinished(clip) ? mediaPaths(clip) : [];
 }
 
 /** Proposes a clip to be dropped; the listing may be stale by now, so `confirmClipIsGone` decides. */
@@ -48,14 +48,14 @@ export function looksGone(clip: ClipRecord, listing: DiskListing): boolean {
     return name ? !listing.clipFolders.has(name) : !listing.presentPaths.has(clip.vault.directory);
   }
   if (!isFinished(clip)) return false;
-  const paths = unvaultedMediaPaths(clip);
+  const paths = mediaPaths(clip);
   if (paths.length === 0) return listing.searchedClipIds.has(clip.id);
   return !paths.some((path) => listing.presentPaths.has(path));
 }
 
 /** Looks at the disk once more before this clip is dropped. */
 export async function confirmClipIsGone(clip: ClipRecord, { confirmGone }: DiskListing): Promise<boolean> {
-  const paths = clip.vault ? [clip.vault.directory] : unvaultedMediaPaths(clip);
+  const paths = clip.vault ? [clip.vault.directory] : mediaPaths(clip);
   for (const path of paths) if (!(await confirmGone(path))) return false;
   return true;
 }
