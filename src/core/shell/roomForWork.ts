@@ -252,9 +252,11 @@ async function existing(folder: string): Promise<string> {
 
 const diskOf = async (folder: string): Promise<number> => (await stat(await existing(folder))).dev;
 
-async function footageBytes({ segments, rawPath = "" }: ClipRecord): Promise<number> {
-  const paths = segments.length > 0 ? segments.map(({ path }) => path) : [rawPath];
-  return (await Promise.all(paths.map(fileBytes))).reduce((sum, bytes) => sum + bytes, 0);
+/** How much there is of the clip's fragments, or of a merged clip's recording. */
+export async function footageBytes({ segments, rawPath = "" }: ClipRecord): Promise<number> {
+  const fragments = segments.flatMap(({ path, initializationPath }) => [path, initializationPath]);
+  const paths = fragments.length > 0 ? new Set(fragments) : [rawPath];
+  return (await Promise.all(Array.from(paths, fileBytes))).reduce((sum, bytes) => sum + bytes, 0);
 }
 
 /** It may still be the recording of the whole session. */

@@ -834,3 +834,20 @@ test.each([
   await exporting;
   expect(inCloud).toHaveBeenCalledTimes(isHere ? 0 : 1);
 });
+
+test("a merged clip of which only a part had come is exported anew once all of it is there", async () => {
+  const { store, vault, media, exporter, renders } = await setUp();
+  const directory = vault.directoryFor("merged");
+  await mkdir(directory, { recursive: true });
+  const rawPath = join(directory, "preview.mp4");
+  await writeFile(rawPath, "part");
+  const ownFolder = { directory, adoptedAt: "2026", fileCount: 1, sourceBytes: 9, cameraCopied: false };
+  await store.upsertClip({ ...trade([]), id: "merged", rawPath, vault: ownFolder });
+  const exported = exporter.export("merged", {});
+  await started(renders, 1);
+  await renders[0]!.finish({ lostFootage: [{ start: 0.5, end: 1 }] });
+  expect((await exported).status).toBe("ready");
+  expect((await media.latest("merged")).status).toBe("ready");
+  await writeFile(rawPath, "all of it");
+  expect((await media.latest("merged")).status).toBe("raw");
+});

@@ -2,8 +2,9 @@ import { rm } from "node:fs/promises";
 import { detectGaps } from "#core/capture/index.ts";
 import { describeError, exists, isFilledFile, markOfThisComputer } from "#core/common/index.ts";
 import { assertOwnRecordings, fileBytes } from "#core/library/index.ts";
-import type { ClipRecord, ListedClip, SegmentRef } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { tickerOf } from "#model/trades.ts";
+import { footageBytes } from "../roomForWork.ts";
 import { hasPreview } from "../sparePreviews.ts";
 import { ClipWork } from "./clipWork.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -87,13 +88,15 @@ export class ClipMedia {
     const { clips } = this.services;
     const clip = await clips.latest(id);
     const { rawPath, lostFootage, lostAmongBytes = 0, lastExport, segments, vault, cloudSource } = clip;
-    if (segments.length === 0 || !vault || cloudSource || !(await exists(vault.directory))) return clip;
+    if (!vault || cloudSource || !(await exists(vault.directory))) return clip;
+    // The recording of a merged clip is all that there is of it.
+    const isJoined = segments.length > 0;
     const exportedBytes = (clip.status === "ready" && lastExport?.lostAmongBytes) || undefined;
-    const bytes = lostFootage || exportedBytes ? await footageBytes(segments) : 0;
-    const hasMore = lostFootage !== undefined && bytes > lostAmongBytes;
+    const bytes = lostFootage || exportedBytes ? await footageBytes(clip) : 0;
+    const hasMore = isJoined && lostFootage !== undefined && bytes > lostAmongBytes;
     const change: Partial<ClipRecord> = {
       ...(hasMore && { ...NOTHING_LOST, hasGaps: detectGaps(segments) }),
-      ...(rawPath && (hasMore || !(await hasPreview(clip))) && { rawPath: undefined }),
+      ...(isJoined && rawPath && (hasMore || !(await hasPreview(clip))) && { rawPath: undefined }),
       ...(exportedBytes && bytes > exportedBytes && { status: "raw" }),
     };
     return Object.keys(change).length > 0 ? clips.apply(id, () => change) : clip;
@@ -145,7 +148,7 @@ export class ClipMedia {
     const isOthers = (await isFilledFile(usual)) && (await fileBytes(usual)) !== adopted.rawBytes;
     const destination = isOthers ? previews.pathOf(id, markOfThisComputer()) : usual;
     // Before the joining: what comes meanwhile may not be in it.
-    const lostAmongBytes = await footageBytes(adopted.segments);
+    const lostAmongBytes = await footageBytes(adopted);
     const { path, lostFootage } = await room.forCopy(adopted, destination, this.work.signalOf(id), (signal) =>
       renderer.materializeClipPreview(adopted, destination, signal),
     );
@@ -171,12 +174,6 @@ export class ClipMedia {
 }
 
 const NOTHING_LOST = { lostFootage: undefined, lostAmongBytes: undefined };
-
-export async function footageBytes(segments: readonly SegmentRef[]): Promise<number> {
-  const paths = new Set(segments.flatMap(({ path, initializationPath }) => [path, initializationPath]));
-  const sizes = await Promise.all(Array.from(paths, fileBytes));
-  return sizes.reduce((sum, size) => sum + size, 0);
-}
 
 /** False when more footage has reached the clip, if only the rest of a fragment that was still being written. */
 export const hasSameFootage = (one: ClipRecord, other: ClipRecord): boolean =>

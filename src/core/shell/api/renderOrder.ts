@@ -7,7 +7,7 @@ import { cloudExportName } from "#model/exporting/exportName.ts";
 import { laterThan } from "#model/laterTime.ts";
 import { cameraInExport, layoutForClip } from "#model/layouts/layoutCamera.ts";
 import { sameData } from "#model/sameData.ts";
-import { footageBytes } from "./clipMedia.ts";
+import { footageBytes } from "../roomForWork.ts";
 import type { CloudExport, CloudExports } from "./cloud/cloudExports.ts";
 import { localRenderingNotice } from "./exportNotices.ts";
 import { type ExportResult, exportedFields } from "./exportResult.ts";
@@ -102,7 +102,7 @@ async function renderHere(
   reportProgress({ ratio: 0 });
   events.notify(localRenderingNotice(shell.info.platform, clip));
   const drawn = withDrawnBoxes(clip, template, layout);
-  const bytes = await footageBytes(clip.segments);
+  const bytes = await footageBytes(clip);
   const result = await room.forExport(clip, outputPath, signal, (until) => {
     const work = [outputPath, reportProgress, settings, until] as const;
     return layout
