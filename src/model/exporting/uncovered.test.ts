@@ -22,6 +22,7 @@ const boxed = layout(chart, {
   ...{ id: "box", kind: "text", text: " ", background: "#000", z: 1 },
   rect: { x: 0.8, y: 0, width: 0.2, height: 1 },
 });
+const CORNER = { rect: { x: 0.8, y: 0.8, width: 0.2, height: 0.2 } };
 const filmed = layout(chart, {
   ...{ id: "camera", kind: "webcam", z: 1 },
   rect: { x: 0.8, y: 0, width: 0.2, height: 1 },
@@ -35,6 +36,7 @@ test.each([
   ["a crop of an earlier version", early, [LARGE], true],
   ["a box over the chart", boxed, [LARGE], true],
   ["a camera over the chart", filmed, [LARGE], true],
+  ["a part of the chart over it", layout(chart, { ...chart, ...CORNER, id: "part", z: 1 }), [LARGE], true],
   ...BUILT_IN_LAYOUTS.map((each) => [`the starter ${each.name}`, each, [LARGE, SMALL], false] as const),
 ] as const)("%s: the video is to be looked at first", (_, shownIn, sizes, isAsked) => {
   const clip = recorded("new", ...sizes);

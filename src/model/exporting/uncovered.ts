@@ -14,7 +14,7 @@ import {
   rectWithin,
 } from "../geometry.ts";
 import { hasDesignOf } from "../layouts/designAge.ts";
-import type { ClipLayout, LayoutElement } from "../layouts/layout.ts";
+import { type ClipLayout, isMediaKind, type LayoutElement } from "../layouts/layout.ts";
 import { cameraInExport } from "../layouts/layoutCamera.ts";
 import { layoutInWindow } from "../layouts/layoutInWindow.ts";
 import { areAmong, chartSizesOf } from "../windowSizes.ts";
@@ -90,7 +90,7 @@ const chartsOf = ({ elements }: ClipLayout): LayoutElement[] =>
 const isCovered = (chart: LayoutElement, { elements }: ClipLayout): boolean =>
   elements.some(
     ({ kind, background, hidden, rect, z }) =>
-      (kind === "webcam" || background !== undefined) &&
+      (isMediaKind(kind) || background !== undefined) &&
       !hidden &&
       z > chart.z &&
       commonRect(rect, chart.rect) !== undefined,
