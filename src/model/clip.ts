@@ -333,7 +333,9 @@ const receiptSchema = z.object({
   savedAt: z.string().optional(),
   /** What the clip's public video was made from, whichever computer has posted that; absent: from the recording alone. */
   posted: exportOriginSchema.optional().catch(undefined),
-  /** The cloud's project has this edit, but an old design of its layout, or does not tell what was posted since. */
+  /** This computer has posted that, and the cloud's project does not tell it yet. */
+  isPostNews: z.boolean().optional(),
+  /** The cloud's project has this edit, but an old design of its layout. */
   isStale: z.boolean().optional(),
 });
 export type Receipt = z.infer<typeof receiptSchema>;

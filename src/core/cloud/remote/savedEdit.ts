@@ -24,7 +24,7 @@ import {
   hasSavedSince,
   isOlderEdit,
   noteRedesign,
-  postedIn,
+  publicAfter,
   revisionOf,
 } from "../sources/receipt.ts";
 import type { AccountClips } from "./accountClips.ts";
@@ -255,7 +255,7 @@ export function fieldsOfSavedEdit(
       revision: project.revision,
       savedEditFingerprint: isSame ? cloudEditFingerprint({ ...clip, ...edit }) : undefined,
       localEditsPending: false,
-      posted: postedIn(project),
+      ...publicAfter(known, project, accountId),
       isStale: isStale ?? false,
     }),
   };

@@ -42,7 +42,7 @@ export function receiptAfterSave(
     ...withReceipt(latest, {
       ...{ accountId, revision, savedEditFingerprint, localEditsPending },
       savedAt: new Date().toISOString(),
-      posted: postedIn(project),
+      ...publicAfter(latest, project, accountId, published),
       isStale: layout && saved.layout && isNewerDesign(layout, saved.layout),
     }),
   };
@@ -107,19 +107,32 @@ export async function noteRedesign(
  * whether the video is older than the clip. It travels in the plan, as the service refuses a new field beside that.
  */
 export const telling = <Clip extends Pick<ClipRecord, "autoEdit">>(
-  posted: ExportOrigin | null | undefined,
+  posted: ExportOrigin | undefined,
   clip: Clip,
-): Clip =>
-  clip.autoEdit
-    ? { ...clip, autoEdit: Object.assign({ ...clip.autoEdit }, { posted: posted ?? undefined }) }
-    : clip;
+): Clip => (clip.autoEdit ? { ...clip, autoEdit: Object.assign({ ...clip.autoEdit }, { posted }) } : clip);
 
 export const postedIn = ({ recipe }: Pick<CloudClipProject, "recipe">): ExportOrigin | undefined =>
   exportOriginSchema.safeParse(
     (recipe as { clip: { autoEdit?: { posted?: unknown } } }).clip.autoEdit?.posted,
   ).data;
 
-/** Notes what was posted. The clip's project is saved anew if it does not tell that. */
+/**
+ * What the receipt tells of the clip's public video once this project is known. That may be from before this computer's last post,
+ * unless it was saved from the clip as `published`, which told of that.
+ */
+export function publicAfter(
+  latest: ClipRecord,
+  project: Pick<CloudClipProject, "recipe">,
+  accountId: string,
+  published?: ClipRecord,
+): Pick<Receipt, "posted" | "isPostNews"> {
+  const { posted, isPostNews } = receiptOf(latest, accountId) ?? {};
+  if (!isPostNews) return { posted: postedIn(project) };
+  const sent = published && receiptOf(published, accountId);
+  return { posted, isPostNews: !(sent?.isPostNews && sameData(sent.posted, posted)) };
+}
+
+/** The clip was posted here. Its project is saved anew where it does not tell that. */
 export function withPost(
   clip: ClipRecord,
   post: { posted_video: string | null; posted_origin: ExportOrigin | null } | null,
@@ -128,13 +141,13 @@ export function withPost(
   const posted = post?.posted_origin ?? undefined;
   const receipt = receiptOf(clip, accountId);
   if (!receipt?.revision || !post?.posted_video || sameData(posted, receipt.posted)) return {};
-  return withReceipt(clip, { ...receipt, posted, isStale: true });
+  return withReceipt(clip, { ...receipt, posted, isPostNews: true });
 }
 
 /** Whether the cloud's project of the clip is to be saved anew, though nobody has edited the clip. */
 export const hasStaleProject = (clip: ListedClip, accountId: string | null): boolean => {
-  const { revision, isStale = false } = receiptOf(clip, accountId) ?? {};
-  return revision !== undefined && isStale;
+  const { revision, isStale = false, isPostNews = false } = receiptOf(clip, accountId) ?? {};
+  return revision !== undefined && (isStale || isPostNews);
 };
 
 /** The newest version of the clip's project that this computer has had. */

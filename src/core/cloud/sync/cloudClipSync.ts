@@ -10,7 +10,7 @@ import { hasStaleProject, withPost } from "../sources/receipt.ts";
 import { cameraRefusal } from "../sources/uploadSource.ts";
 import { checksumOfFile } from "../storage/checksums.ts";
 import type { Collaborators } from "./collaborators.ts";
-import { type EntryPatch, heldVideo, isRunning, type JournalEntry, ownPost } from "./entry.ts";
+import { type EntryPatch, heldVideo, isRunning, type JournalEntry } from "./entry.ts";
 import { NO_WISH, OUT_OF_QUEUE, TO_BE_DELETED } from "./entryPatches.ts";
 import type { CloudSyncJournal } from "./journal.ts";
 import {
@@ -79,9 +79,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.journal.on("view", (view) => this.emit("clip", view));
     const change = (clipId: string, fields: (clip: ClipRecord) => Partial<ClipRecord> | undefined) =>
       void this.use.clips.changeClip(clipId, fields).catch(() => {});
-    this.journal.on("post", (clipId) =>
-      change(clipId, (clip) => withPost(clip, ownPost(this.journal.of(clipId)), this.use.accountId)),
-    );
+    this.journal.on("post", (clipId) => {
+      const entry = this.journal.of(clipId);
+      // Another computer may have posted the video that has taken its place in the cloud.
+      const isLast = entry.posted?.posted_video === heldVideo(entry);
+      change(clipId, (clip) => withPost(clip, isLast ? entry.posted : null, this.use.accountId));
+    });
     this.journal.on("gone", (clipId) => change(clipId, (clip) => receiptOfGone(clip, this.use.accountId)));
   }
 

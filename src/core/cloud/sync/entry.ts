@@ -191,8 +191,4 @@ export const storedEntrySchema = z.preprocess((stored) => {
 export const heldVideo = ({ cloud }: JournalEntry): string | null =>
   cloud.uploaded_kind === "raw" ? "raw" : cloud.uploaded_export_revision;
 
-/** The clip's last post, if that was made here: no other video has taken the place of this one in the cloud since. */
-export const ownPost = (entry: JournalEntry): JournalEntry["posted"] =>
-  entry.posted?.posted_video && entry.posted.posted_video === heldVideo(entry) ? entry.posted : null;
-
 export const isRunning = ({ state }: JournalEntry): boolean => state === "uploading" || state === "verifying";

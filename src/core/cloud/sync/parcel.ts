@@ -1,5 +1,6 @@
 import type { CloudClipProject, CloudClipRecord } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { receiptOf } from "#model/receipts.ts";
 import { toPutClipMetadataRequest } from "../facts/clipMetadata.ts";
 import {
   cloudFactsMatch,
@@ -35,6 +36,7 @@ export function packed(
   const exported = entry.project_snapshot ? withRecording(entry.project_snapshot, clip) : clip;
   const revision = projectRevision(exported, mediaTracks);
   const { userEdit, autoEdit } = exported;
+  const receipt = receiptOf(clip, accountId);
   return {
     clipId: clip.id,
     mediaTracks,
@@ -82,6 +84,8 @@ export function packed(
         const isEditedSince = exported.userEdit?.updatedAt !== clip.userEdit?.updatedAt;
         return isEditedSince && saved > (exported.userEdit?.updatedAt ?? "");
       },
+      /** Set where the cloud does not know yet what was posted here. */
+      newPost: receipt?.isPostNews ? receipt : undefined,
       prepare: (signal: AbortSignal) => sources.project(exported, request, signal),
     },
     discard: () => sources.discardStaged(clip),

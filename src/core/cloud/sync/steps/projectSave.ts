@@ -14,7 +14,7 @@ import { postedIn, telling } from "../../sources/receipt.ts";
 import { cameraRefusal, type PreparedCloudProject } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
-import { type JournalEntry, ownPost } from "../entry.ts";
+import type { JournalEntry } from "../entry.ts";
 import { type Parcel, packed } from "../parcel.ts";
 import { projectRevision } from "../revisions.ts";
 import { snapshotOf } from "../snapshot.ts";
@@ -46,8 +46,7 @@ export async function sendProject(
   const existing = await findCloudProject(api, clipId, { signal });
   recorded.assertOwner();
   const joined = existing ? onRecordingOf(existing, recorded) : recorded;
-  const own = ownPost(journal.of(clipId));
-  const posted = own ? own.posted_origin : existing && postedIn(existing);
+  const posted = project.newPost ? project.newPost.posted : existing ? postedIn(existing) : undefined;
   const prepared = { ...joined, recipe: { ...joined.recipe, clip: telling(posted, joined.recipe.clip) } };
   // A clip that never was in the queue gets no entry, which would read as if it had been taken out of the cloud.
   const note = async ({ revision: project_revision }: CloudClipProject) => {

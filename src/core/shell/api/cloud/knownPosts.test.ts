@@ -61,6 +61,8 @@ test("the other computer knows which edit is public, also after a later one was 
   await laptop.request("saveClipEdit", id, third);
   await laptop.request("renderClip", id, "clean", undefined, "post");
   await eventually(() => expect(editIn(service.state.clips.find(service.trader, id)?.post?.video)).toBe(3));
+  // The trader goes on with the clip before its project tells of the post.
+  await laptop.request("ensureCloudClipSource", id);
   await isPublic(third.updatedAt);
   // What the desk has posted itself no longer counts, whatever it saves.
   for (const computer of [desk, desk, laptop, desk]) expect(await look(computer)).toBe(third.updatedAt);
