@@ -1,4 +1,4 @@
-import { mkdir, mkdtemp, readdir, rename, writeFile } from "node:fs/promises";
+import { mkdir, mkdtemp, readdir, rename, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
@@ -850,4 +850,17 @@ test("a merged clip of which only a part had come is exported anew once all of i
   expect((await media.latest("merged")).status).toBe("ready");
   await writeFile(rawPath, "all of it");
   expect((await media.latest("merged")).status).toBe("raw");
+});
+
+test("a finished video stays ready, though nothing can be exported since its recording was deleted", async () => {
+  const { store, vault, exporter, renders } = await setUp();
+  const clip = trade(await footage(1));
+  await store.upsertClip(clip);
+  const exported = exporter.export(clip.id, {});
+  await started(renders, 1);
+  await renders[0]!.finish();
+  await exported;
+  await rm(join(vault.directoryFor(clip.id), "source"), { recursive: true });
+  await expect(exporter.export(clip.id, {})).rejects.toThrow("no recorded video segments on disk");
+  expect(store.getClip(clip.id)!.status).toBe("ready");
 });

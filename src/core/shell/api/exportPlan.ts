@@ -11,6 +11,7 @@ import { exportNamesOf, nameFacts } from "#model/exporting/exportName.ts";
 import type { ExportResolutionOutcome, ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
+import { footageBytes } from "../roomForWork.ts";
 import type { Services } from "./services.ts";
 
 export interface ExportRequest {
@@ -43,7 +44,7 @@ export function chosenLayout(
 }
 
 export async function assertHasFootage(clip: ClipRecord): Promise<void> {
-  if (clip.segments.length > 0 || (await isFilledFile(clip.rawPath))) return;
+  if ((await footageBytes(clip)) > 0 || (await isFilledFile(clip.rawPath))) return;
   if (await isFolderAway(clip)) throw new Error(FOLDER_IS_AWAY);
   throw new Error("This clip has no recorded video segments on disk, so there is nothing to export.");
 }
