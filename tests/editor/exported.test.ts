@@ -1,4 +1,4 @@
-import { mkdtempSync, renameSync } from "node:fs";
+import { mkdtempSync, renameSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -63,4 +63,10 @@ test("a long automatic export gives way to the trader's, and the card says what 
 
   renameSync(join(home, "sent.mp4"), exported.exportPath!);
   await cardSays("Changed since its export");
+
+  rmSync(clip.rawPath!);
+  await openInEditor(next, clip);
+  await next.waitFor("the exported video on the stage", () =>
+    document.querySelector<HTMLVideoElement>(".ce-video[data-active=true]")?.src.includes("exports"),
+  );
 });

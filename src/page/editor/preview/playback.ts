@@ -5,7 +5,7 @@ import type { SourceRange } from "#model/effectiveEdit.ts";
 import type { Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
-import { clipWebcamUrl } from "../../logic/mediaAddresses.ts";
+import { clipMediaUrl, clipWebcamUrl } from "../../logic/mediaAddresses.ts";
 import { cameraOfDocument } from "../model/camera.ts";
 import type { EditorState } from "../model/document.ts";
 import { outputDurationSeconds } from "../model/plan.ts";
@@ -30,8 +30,8 @@ const CATCH_UP_MS = 70;
 
 export interface PlaybackState {
   playing: boolean;
-  /** The address of the file that would not play. */
-  failedFile?: string;
+  /** The addresses of the files that would not play. */
+  failedFiles: readonly string[];
   /** The sizes of the file's first picture and of the present one: a window can be resized while it is recorded. */
   firstSize?: Size;
   shownSize?: Size;
@@ -54,7 +54,7 @@ export interface PlaybackHost {
  * follows the picture, and each frame of the display looks whether the segment is over.
  */
 export class Playback {
-  readonly store = createStore<PlaybackState>(() => ({ playing: false }));
+  readonly store = createStore<PlaybackState>(() => ({ playing: false, failedFiles: [] }));
   readonly camera = new CameraFollower(() => this.announcePicture());
   readonly player = new PreviewPlayer({
     onProgress: () => this.onProgress(),
@@ -62,8 +62,10 @@ export class Playback {
     onOpened: (size) => this.measure("firstSize", size),
     onSourceError: ({ src, proxyKey }) => {
       if (proxyKey) return this.proxies.markUnplayable(proxyKey);
-      this.store.setState({ failedFile: src });
+      this.store.setState(({ failedFiles }) => ({ failedFiles: [...failedFiles, src] }));
       this.setPlaying(false);
+      // The recording may be gone, and the exported video still there.
+      this.follow();
     },
   });
   private readonly pictureListeners = new Set<() => void>();
@@ -82,9 +84,9 @@ export class Playback {
   /** What plays at the playhead. A clip without a plan plays whole, and so does an export: it has been cut. */
   get source(): PreviewSource | undefined {
     const { host, cue } = this;
-    const { src, framed } = describePreview(host.clip);
-    const { failedFile, hand = host.state.playheadOutputSeconds } = this.store.getState();
-    if (!src || src === failedFile) return undefined;
+    const { failedFiles, hand = host.state.playheadOutputSeconds } = this.store.getState();
+    const { src, framed } = describePreview(host.clip, failedFiles);
+    if (!src) return undefined;
     if (cue && !framed) return this.sourceFor(cue, src);
     return { src, rate: 1, seek: cue ? hand : 0, end: Number.POSITIVE_INFINITY, isExport: framed };
   }
@@ -203,7 +205,7 @@ export class Playback {
       after &&
       this.sourceFor(
         { segmentIndex: after.index, segment: after.segment, sourceSeconds: after.segment.start },
-        describePreview(host.clip).src!,
+        clipMediaUrl(host.clip.rawPath)!,
       );
 
     if (!ended && !crossedBoundary(currentTime, source)) {

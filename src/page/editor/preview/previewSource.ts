@@ -80,16 +80,28 @@ export interface PreviewDescription {
   detail: string;
 }
 
-export function describePreview({ rawPath, exportPath, segments }: ClipRecord): PreviewDescription {
-  if (rawPath) {
+/** `failedFiles` are the addresses of those that would not play. */
+export function describePreview(
+  { rawPath, exportPath, segments }: ClipRecord,
+  failedFiles: readonly string[],
+): PreviewDescription {
+  const [recording, exported] = [rawPath, exportPath]
+    .map(clipMediaUrl)
+    .map((src) => (src && failedFiles.includes(src) ? undefined : src));
+  if (recording) {
     const detail =
       "The recording itself, so the cut, the speed and every element are applied live as you edit.";
-    return { src: clipMediaUrl(rawPath), framed: false, title: "Recording", detail };
+    return { src: recording, framed: false, title: "Recording", detail };
   }
-  if (exportPath) {
+  if (exported) {
     const detail =
       "This is the file that was exported. It already has the cut it was rendered with baked in, so edits made here appear after the next export.";
-    return { src: clipMediaUrl(exportPath), framed: true, title: "Exported MP4", detail };
+    return { src: exported, framed: true, title: "Exported MP4", detail };
+  }
+  if (rawPath || exportPath) {
+    const detail =
+      "The renderer could not load this clip's file. It may have been moved or deleted since it was exported.";
+    return { framed: false, title: "That file will not play", detail };
   }
   if (segments.length > 0) {
     const parts = segments.length === 1 ? "part" : "parts";

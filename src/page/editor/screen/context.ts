@@ -47,8 +47,8 @@ export function usePlayheadPercent(): number {
 }
 
 export function usePlayable(): boolean {
-  const { src } = describePreview(useClip());
-  return usePlayback(({ failedFile }) => src !== undefined && src !== failedFile);
+  const clip = useClip();
+  return usePlayback(({ failedFiles }) => describePreview(clip, failedFiles).src !== undefined);
 }
 
 /** The document's layout; nothing when it has none, or names one that was deleted. */
