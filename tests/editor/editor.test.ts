@@ -632,6 +632,18 @@ test("a 24x segment plays from its proxy, also after saves have deleted that twi
   await page.waitForText("0:03.5 / 0:03.5");
 });
 
+test("what another computer saves in a folder that both share is in the open editor once the window comes forward", async () => {
+  await openInEditor(page, held);
+  await keys("Delete");
+  const userEdit = { ...(await savedEdit(page, held)), segments: PLAN, updatedAt: new Date().toISOString() };
+  const clip = { ...(await storedClip(page, held)), userEdit };
+  const description = { schemaVersion: 1, writtenAt: userEdit.updatedAt, computer: "computer-laptop", clip };
+  writeFileSync(join(clipFolder(home, held.id), "clip.json"), JSON.stringify(description));
+  for (const event of ["blur", "focus"]) await page.evaluate(`dispatchEvent(new Event("${event}"))`);
+  await page.waitForText("This clip was edited on another computer.");
+  await page.waitForText("2 segments · ");
+});
+
 test("a broken recording and a save that fails say so, and the edit stays", async () => {
   await openInEditor(page, broken);
   await page.waitForText("That file will not play");

@@ -306,8 +306,9 @@ function openApplication(
     controller
       .recoverLeftovers()
       .catch((error) => console.warn("[capture] Could not bring footage in on focus:", describeError(error)));
-    // The web site or another computer may have changed the account meanwhile.
+    // Another computer may have changed the account meanwhile, or the open clip in a folder that both share.
     void account?.state.refresh();
+    void mainWindow.shownClips().then((ids) => Promise.allSettled(ids.map((id) => clips.latest(id))));
   });
   shell.on("activate", () => {
     if (!panels.isInUse && !mainWindow.current?.isVisible()) mainWindow.show();
