@@ -4,6 +4,7 @@ import { dirname } from "node:path";
 import type { ClipRecord, ExportOutcome, ListedClip } from "#model/clip.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
 import { exists, isInside, isNodeError, sha256Of } from "../common/index.ts";
+import { statusAtRest } from "./interruptedExport.ts";
 import { leavesFolder } from "./ownFiles.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 
@@ -102,7 +103,7 @@ export async function followExport(clip: ClipRecord, { stillOf, apply }: Tools):
       ? {
           exportPath,
           exportNames: exportNamesOf(latest),
-          status: exportPath ? "ready" : "raw",
+          status: statusAtRest({ exportPath }),
           thumbnailPath,
         }
       : undefined,
