@@ -88,6 +88,15 @@ testOn(
 
     await page.waitForText("Your public page shows an earlier version.");
     expect(await stage()).toBe(picture);
+    // As on a small screen with its texts at 200 %.
+    await page.resize(590, 390);
+    expect(
+      await page.evaluate(
+        () =>
+          document.querySelector("[data-tour=editor-export]")!.getBoundingClientRect().right <= innerWidth,
+      ),
+    ).toBe(true);
+    await page.resize(1180, 780);
     await page.click(button("Posted"));
     await page.click({ role: "menuitem", name: "Post this version" });
     const second = await exportOf(desk, clip);
