@@ -196,7 +196,16 @@ testOn(
     await start(desk, [posted, next], false);
     const { page } = desk;
     await openInEditor(page, posted);
+    await page.resize(800, 600);
     await page.click(button("Post"));
+    await page.locate(button("Turn on cloud sync"));
+    const isSeen = await page.evaluate(() =>
+      [...document.querySelectorAll(".cloud-consent :checked")].map((box) => {
+        const { x, y } = box.getBoundingClientRect();
+        return document.elementFromPoint(x + 8, y + 8) === box;
+      }),
+    );
+    expect(isSeen, "what is ticked already").toEqual([true, true]);
     await page.click(button("Turn on cloud sync"));
     await waitUntil("the post", () => published(service, posted), 90_000);
     expect(published(service, posted)).toBe(await exportOf(desk, posted));

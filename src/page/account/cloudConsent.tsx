@@ -59,6 +59,8 @@ function CloudConsentDialog({ prompt: { clipId, goOn } }: { prompt: ConsentPromp
     <label className="cloud-option">
       <input
         type="checkbox"
+        // It is ticked already, and a small window would not show it.
+        data-autofocus={(postsTrader && key === "mediaTracks") || undefined}
         checked={choice[key]}
         onChange={(event) => setChoice({ ...choice, [key]: event.target.checked })}
       />
