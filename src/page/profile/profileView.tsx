@@ -74,12 +74,11 @@ function ProfilePage() {
     setEditing(true);
   }
 
-  async function takeDown(id: string) {
+  function takeDown(id: string) {
     setTakingDown(undefined);
     setNotice(undefined);
-    const outcome = await unpostClip(id);
-    // A refusal by the service is shown as `profileError` already, which goes once a later try has worked.
-    if (!outcome.ok && !useAccountStore.getState().profileError) setNotice(outcome.message);
+    // A refusal is shown as `profileError`, which goes once a later try has worked.
+    void unpostClip(id);
   }
 
   return (

@@ -101,10 +101,12 @@ test("a list of posts that a post overtook does not undo it", async () => {
 });
 
 /** Has the service answer lists of these posts, two at a time. */
-function serve(posts: { public: string[] }) {
+function serve(posts: { public: string[] }, refusesTakeDowns = false) {
   const command = async ({ type, cursor, clip_id }: Record<string, string>) => {
     if (type === "account.profile.unpost")
-      return { type: "unposted-clip", clip_id, cloud: cloud("local", "synced") };
+      return refusesTakeDowns
+        ? refused(sectionOf("ann"))
+        : { type: "unposted-clip", clip_id, cloud: cloud("local", "synced") };
     if (type !== "account.profile.clips") return profileNamed("Ann");
     const from = Number(cursor ?? 0);
     const clips = posts.public.slice(from, from + 2).map((id) => ({ ...post, id }));
@@ -139,9 +141,12 @@ test("older posts are read on demand, and the newest again bring just as many of
   }
 });
 
-test("a clip that was posted while others were taken down is listed, too", async () => {
+test.each([
+  ["", false],
+  [", also where that was refused", true],
+])("a clip that was posted while others were taken down is listed, too%s", async (_, isRefused) => {
   const posts = { public: ["a"] };
-  serve(posts);
+  serve(posts, isRefused);
   await state().loadPostedClips();
   const takenDown = state().unpostClip("a");
   posts.public = ["b"];

@@ -61,7 +61,11 @@ export const profileActions: AccountActions<
       [changing]: get()[changing].filter((id) => id !== clipId),
       ...(refusal && epoch === get().epoch && { profileError: refusal }),
     });
-    if (result?.type !== "posted-clip" && result?.type !== "unposted-clip") return outcomeOf(refusal);
+    if (result?.type !== "posted-clip" && result?.type !== "unposted-clip") {
+      // A later try may have been answered first.
+      if (hasNews) get().followPosts();
+      return outcomeOf(refusal);
+    }
 
     const [post, publicId] =
       result.type === "posted-clip" ? [[result.clip], result.clip.id] : [[], result.clip_id];
