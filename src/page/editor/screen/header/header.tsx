@@ -34,9 +34,11 @@ export function Header() {
         <h1 className="vl-visually-hidden">Edit {clipName(clip)}</h1>
         <ClipTickerPicker clip={clip} />
         {!clip.merge && (
-          <Badge tone={clip.side === "long" ? "success" : "destructive"}>
-            {clip.side === "long" ? "LONG" : "SHORT"}
-          </Badge>
+          <span className="ce-fact">
+            <Badge tone={clip.side === "long" ? "success" : "destructive"}>
+              {clip.side === "long" ? "LONG" : "SHORT"}
+            </Badge>
+          </span>
         )}
         <span className="ce-fact vl-muted">
           {clip.merge ? mergeLabel(clip.merge) : plainNumber(clip.quantity)}
