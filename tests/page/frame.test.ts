@@ -285,10 +285,13 @@ test("a notice in the title bar leaves the engine's status free", async () => {
     const message = "/Videos/Velmora/Clips".repeat(20);
     window.stub.push({ type: "notice", payload: { level: "info", title: "Clip saved", message } });
   });
-  const notice = (await page.locator(".toast").boundingBox())!;
-  const status = (await page.locator(".engine-status").boundingBox())!;
-  expect(notice.y).toBeLessThan(status.y + status.height);
-  expect(notice.x).toBeGreaterThan(status.x + status.width);
+  for (const width of [1180, 800]) {
+    await page.setViewportSize({ width, height: 600 });
+    const notice = (await page.locator(".toast").boundingBox())!;
+    const status = (await page.locator(".engine-status").boundingBox())!;
+    expect(notice.y).toBeLessThan(status.y + status.height);
+    expect(notice.x).toBeGreaterThan(status.x + status.width);
+  }
 });
 
 test.each([740, 540])("no notice comes under a pointer that rests at a height of %i", async (y) => {
