@@ -82,6 +82,21 @@ test("a recording whose parts cannot be joined says so", async () => {
   await page.locator(".ce-nothing").getByText("A part is missing.").waitFor();
 });
 
+test("the editor says where its stage does not show the video that is to be looked at", async () => {
+  page = await pages.open({
+    inWorkspace: true,
+    prepare: ({ boot }) => {
+      const lastExport = { layoutId: boot.layouts[0]!.id, settings: {}, madeFrom: {} };
+      for (const clip of boot.clips) Object.assign(clip, { awaitsLook: true, lastExport });
+    },
+  });
+  await openFirstClip();
+  const warning = page.locator(".ce-offer--warning");
+  await warning.getByText("It is not in the layout that you see here").waitFor();
+  await warning.getByRole("button", { name: "I have looked" }).click();
+  await warning.waitFor({ state: "detached" });
+});
+
 test("the editor's way to an upload without an account is the sign-in, and then the account's settings", async () => {
   page = await pages.open({ inWorkspace: true });
   await openFirstClip();
