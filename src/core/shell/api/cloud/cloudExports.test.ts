@@ -42,7 +42,8 @@ test("an export whose still has to wait for other media work gets it later, and 
     shell: { info: { version: "1" } },
   } as unknown as Services;
   const session = { accountId: "ada" };
-  const account = { session, directory: folder, state: { blockedReason: () => "sync_off" } };
+  const cloud = { journal: { load: async () => {} } };
+  const account = { session, directory: folder, cloud, state: { wasMissed: () => false } };
   const exports = new CloudExports(
     services,
     account as unknown as AccountGraph,
