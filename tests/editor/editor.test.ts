@@ -634,14 +634,13 @@ test("a 24x segment plays from its proxy, also after saves have deleted that twi
 
 test("what another computer saves in a folder that both share is in the open editor once the window comes forward", async () => {
   await openInEditor(page, held);
-  await keys("Delete");
-  const userEdit = { ...(await savedEdit(page, held)), segments: PLAN, updatedAt: new Date().toISOString() };
-  const clip = { ...(await storedClip(page, held)), userEdit };
-  const description = { schemaVersion: 1, writtenAt: userEdit.updatedAt, computer: "computer-laptop", clip };
+  const writtenAt = new Date().toISOString();
+  const userEdit = { ...toUserEdit(createEditorState(held)), segments: [PLAN[1]], updatedAt: writtenAt };
+  const clip = { ...held, userEdit };
+  const description = { schemaVersion: 1, writtenAt, computer: "computer-laptop", clip };
   writeFileSync(join(clipFolder(home, held.id), "clip.json"), JSON.stringify(description));
   for (const event of ["blur", "focus"]) await page.evaluate(`dispatchEvent(new Event("${event}"))`);
-  await page.waitForText("This clip was edited on another computer.");
-  await page.waitForText("2 segments · ");
+  await page.waitForText("0:10.0 kept");
 });
 
 test("a broken recording and a save that fails say so, and the edit stays", async () => {
