@@ -8,6 +8,7 @@ import {
   renameSync,
   rmSync,
   symlinkSync,
+  utimesSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -571,6 +572,8 @@ describe("a lost library", () => {
       const putBack = () => {
         writeFileSync(clipsPath(), damaged);
         if (!damaged) writeFileSync(statePath(), JSON.stringify({ clips: clipsInState }));
+        // A sync program may have brought the list as another computer left it before.
+        utimesSync(join(drive, "Velmora", ".clip-folders"), 0, 0);
       };
       putBack();
       const opened = new ClipStore(statePath(), { logger: silentLogger });

@@ -46,10 +46,12 @@ const timeOf = (path: string): Promise<number> =>
     () => 0,
   );
 
-export const libraryTimeIn = (clipsRoot: string): Promise<number> => timeOf(listPath(clipsRoot));
-
 /** When this computer's own library was last written, as far as the folders know. */
 export const ownLibraryTimeIn = (clipsRoot: string): Promise<number> => timeOf(ownTimePath(clipsRoot));
+
+/** A sync program may have brought another computer's list, or given it another time. */
+export const libraryTimeIn = async (clipsRoot: string): Promise<number> =>
+  Math.max(await timeOf(listPath(clipsRoot)), await ownLibraryTimeIn(clipsRoot));
 
 /** Whether the library of another computer has noted a time here, too. */
 export async function isShared(clipsRoot: string): Promise<boolean> {
