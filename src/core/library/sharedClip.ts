@@ -45,9 +45,10 @@ function laterExport(one: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
 function laterVoice(one: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
   const { autoEdit, voiceEditedAt } = one;
   const isVoiced = autoEdit?.isVoiced;
-  if (isVoiced === undefined || isVoiced === other.autoEdit?.isVoiced) return {};
+  if (isVoiced === undefined) return {};
   const later = timeOf(voiceEditedAt) - timeOf(other.voiceEditedAt);
-  return later > 0 || (later === 0 && !isVoiced)
+  const isOther = isVoiced !== other.autoEdit?.isVoiced;
+  return later > 0 || (later === 0 && isOther && !isVoiced)
     ? { autoEdit: withVoice(other, isVoiced), voiceEditedAt }
     : {};
 }
@@ -55,9 +56,8 @@ function laterVoice(one: ClipRecord, other: ClipRecord): Partial<ClipRecord> {
 /** A look that is needed on either computer is needed, until somebody has looked. */
 export function laterLook(one: ClipRecord, other: ClipRecord): Pick<ClipRecord, "awaitsLook" | "lookedAt"> {
   const { awaitsLook, lookedAt } = one;
-  if (!awaitsLook === !other.awaitsLook) return {};
   const later = timeOf(lookedAt) - timeOf(other.lookedAt);
-  return later > 0 || (later === 0 && awaitsLook) ? { awaitsLook, lookedAt } : {};
+  return later > 0 || (later === 0 && awaitsLook && !other.awaitsLook) ? { awaitsLook, lookedAt } : {};
 }
 
 /** Whether the one record shows more of the trade, or of the merge, than the other, which was written before its end. */

@@ -134,3 +134,20 @@ test("a clip that is to be posted as it was uploaded has what was edited on the 
   sync(both);
   expect(await desk.readBeforePost(A)).toMatchObject({ symbol: "NQ", autoEdit: { isVoiced: false } });
 });
+
+test("a voice that was left out again stays out, though an older library that has it is put back", async () => {
+  const { desk, laptop, both } = await twoComputers();
+  const choose = (computer: SharedComputer, isVoiced: boolean) =>
+    computer.change(A, (latest) => ({ autoEdit: withVoice(latest, isVoiced) }));
+  await choose(desk, false);
+  sync(both);
+  await laptop.start();
+  await choose(desk, true);
+  desk.backUp();
+  await choose(desk, false);
+  sync(both);
+  await laptop.export(A);
+  sync(both);
+  await desk.restore();
+  expect(desk.read(A).autoEdit?.isVoiced).toBe(false);
+});
