@@ -96,6 +96,7 @@ export class AccountQueues extends EventEmitter<QueueEvents> {
     });
     queue.on("clip", (view) => this.emit("clip", view));
     queue.on("project-saved", (clipId) => this.emit("project-saved", clipId));
+    queue.on("posted", (clipId) => this.emit("posted", clipId));
     return queue;
   }
 }

@@ -51,6 +51,8 @@ export interface QueueEvents {
   /** Every change that the page can see. */
   clip: [CloudClipView];
   "project-saved": [clipId: string];
+  /** The service has answered a post, and the clip notes it. */
+  posted: [clipId: string];
 }
 
 /**
@@ -79,12 +81,7 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     this.journal.on("view", (view) => this.emit("clip", view));
     const change = (clipId: string, fields: (clip: ClipRecord) => Partial<ClipRecord> | undefined) =>
       void this.use.clips.changeClip(clipId, fields).catch(() => {});
-    this.journal.on("post", (clipId) => {
-      const entry = this.journal.of(clipId);
-      // Another computer may have posted the video that has taken its place in the cloud.
-      const isLast = entry.posted?.posted_video === heldVideo(entry);
-      change(clipId, (clip) => withPost(clip, isLast ? entry.posted : null, this.use.accountId));
-    });
+    this.journal.on("post", (clipId) => void this.notePost(clipId).catch(() => {}));
     this.journal.on("gone", (clipId) => change(clipId, (clip) => receiptOfGone(clip, this.use.accountId)));
   }
 
@@ -472,6 +469,16 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     // The service may check an upload for minutes. A wish that waits for that has told the journal of its file already.
     await Promise.race([Promise.allSettled(this.unnoted), pause(NOTING_MS, undefined, { ref: false })]);
     await this.journal.close();
+  }
+
+  private async notePost(clipId: string): Promise<void> {
+    const { clips, accountId } = this.use;
+    const entry = this.journal.of(clipId);
+    // Another computer may have posted the video that has taken its place in the cloud.
+    const posted = entry.posted?.posted_video === heldVideo(entry) ? entry.posted : null;
+    await clips.changeClip(clipId, (clip) => withPost(clip, posted, accountId));
+    await this.worker.ended(clipId);
+    if (posted) this.emit("posted", clipId);
   }
 
   private takeBack(what: string): void {

@@ -122,6 +122,10 @@ export class Worker {
     return this.runOf(clipId) !== undefined;
   }
 
+  async ended(clipId: string): Promise<void> {
+    await this.runOf(clipId)?.ended;
+  }
+
   /**
    * Ends the work on the clip, if any. The changes that take its place are written down at once, without waiting for
    * the service, which may take minutes to answer; a run that is stopped no longer changes the clip's state.

@@ -39,7 +39,8 @@ test("the other computer knows which edit is public, also after a later one was 
     await computer.account.cloud.idle();
     return computer.clip?.cloudProject?.posted?.madeFrom?.edit;
   };
-  const isPublic = (edited: string) => eventually(async () => expect(await look(laptop)).toBe(edited));
+  const isPublic = (edited: string, computer = laptop) =>
+    eventually(async () => expect(await look(computer)).toBe(edited));
 
   const first = await edit(1);
   await desk.request("renderClip", id, "clean", undefined, "post");
@@ -63,7 +64,8 @@ test("the other computer knows which edit is public, also after a later one was 
   await eventually(() => expect(editIn(service.state.clips.find(service.trader, id)?.post?.video)).toBe(3));
   // The trader goes on with the clip before its project tells of the post.
   await laptop.request("ensureCloudClipSource", id);
-  await isPublic(third.updatedAt);
+  // The notebook may be closed right after its post.
+  await isPublic(third.updatedAt, desk);
   // What the desk has posted itself no longer counts, whatever it saves.
-  for (const computer of [desk, desk, laptop, desk]) expect(await look(computer)).toBe(third.updatedAt);
+  for (const computer of [desk, laptop, desk]) expect(await look(computer)).toBe(third.updatedAt);
 });
