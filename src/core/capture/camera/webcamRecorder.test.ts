@@ -325,20 +325,35 @@ test("a microphone that was unplugged is heard again once it is back, and no cli
   expect(await loudest(path!, "-ss", `${back + 0.5}`)).toBeGreaterThan(1000);
 });
 
-test("where a headset dies, another microphone hears on at once", async () => {
+test("where a headset dies, another microphone hears on at once, or as soon as it may", async () => {
   const camera = new WebcamRecorder(
     disturbed(`
       const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
       navigator.mediaDevices.getUserMedia = async (wanted) => {
         const stream = await open(wanted);
-        if (wanted.audio) window.headset ??= later(() => stream.getTracks()[0].stop(), 3000);
+        if (wanted.audio) window.headset = stream.getTracks()[0];
         return stream;
       };
       const later = setTimeout;
       window.setTimeout = (act, ms) => ms < 1000 && later(act, ms);`),
   );
-  const { startedAtMs: begun = 0 } = await camera.start(input());
-  await expect.poll(async () => (await presenceSince(begun)).voiced).toHaveLength(2);
+  const wishes = { ...ON };
+  const { startedAtMs: begun = 0 } = await camera.start(input({}, { wanted: () => wishes }));
+  const isHeardAgain = async (times: number) =>
+    expect.poll(async () => (await presenceSince(begun)).voiced).toHaveLength(1 + times);
+  const putHeadsetAway = () => pages.at(-1)!.run("headset.stop()");
+  await seconds(3);
+  await putHeadsetAway();
+  await isHeardAgain(1);
+
+  wishes.microphoneEnabled = false;
+  camera.follow();
+  await seconds(0.5);
+  await putHeadsetAway();
+  await seconds(0.5);
+  wishes.microphoneEnabled = true;
+  camera.follow();
+  await isHeardAgain(2);
   await camera.stop();
 });
 

@@ -109,11 +109,12 @@ function createTrack({ kind, open, queued, lost, stalled, standIn, tell }) {
     }
   };
   const follow = async () => {
-    while (true) {
+    isFollowing = true;
+    while (isOn) {
       try {
         looks = 0;
-        if (isOn) device = await open();
-        if (device) await play();
+        device = await open();
+        await play();
       } catch (error) {
         miss(describe(error));
         // One that is missing or in use may be had later. After a refusal the system would only ask again and again.
@@ -125,6 +126,7 @@ function createTrack({ kind, open, queued, lost, stalled, standIn, tell }) {
       // When a headset dies, the computer's own microphone hears on.
       if (!hasGiven) await new Promise((resolve) => setTimeout(resolve, LOOK_FOR_DEVICE_MS));
     }
+    isFollowing = false;
   };
   return {
     track,
@@ -134,9 +136,7 @@ function createTrack({ kind, open, queued, lost, stalled, standIn, tell }) {
     },
     turn(next) {
       isOn = next;
-      if (!isOn || isFollowing) return;
-      isFollowing = true;
-      void follow();
+      if (!isFollowing) void follow();
     },
   };
 }
