@@ -182,6 +182,8 @@ testOn(
     await page.click(button("Post"));
     await page.waitForText("Not posted yet. Velmora could not reach its servers.", 90_000);
     service.faults.offline.clear();
+    // The sentence has moved the button under the resting pointer, where a press counts only after a moment.
+    await page.hover(button("Export"));
     await page.click(button("Waiting to post"));
     await page.click(button("Post"));
     await page.locate(button("Posted"), 20_000);
