@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent } from "react";
+import { useEffectEvent, useLayoutEffect } from "react";
 
 /**
  * Who gets a key that the focused control has left alone. An open list or menu keeps it for itself; otherwise it
@@ -10,10 +10,10 @@ export type KeyHandler = (event: KeyboardEvent) => void;
 const OPEN_LIST = "select:open, [popover='auto']:popover-open, [role='menu']:focus-within";
 const handlers: Record<KeyScope, KeyHandler[]> = { window: [], dialog: [], screen: [] };
 
-/** Hears the keys of a scope for as long as the component is drawn. */
+/** Hears the keys of a scope for as long as the component is drawn, from its first picture on. */
 export function useKeys(scope: KeyScope, onKey: KeyHandler): void {
   const onLatestKey = useEffectEvent(onKey);
-  useEffect(() => {
+  useLayoutEffect(() => {
     const handler: KeyHandler = (event) => onLatestKey(event);
     window.addEventListener("keydown", handOut);
     handlers[scope] = [...handlers[scope], handler];
