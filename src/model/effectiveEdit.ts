@@ -57,6 +57,16 @@ export const commonStretches = (
     .map((stretch) => ({ start: Math.max(stretch.start, start), end: Math.min(stretch.end, end) }))
     .filter((stretch) => stretch.end > stretch.start);
 
+/** A camera starts and ends a moment before or after the screen recording. */
+export const UNNOTICED_SECONDS = 1;
+
+/** Whether the stretches leave out nothing of this one that anybody would notice. */
+export function areThroughout(stretches: readonly SourceRange[], whole: SourceRange): boolean {
+  const secondsOf = ({ start, end }: SourceRange) => end - start;
+  const covered = commonStretches(stretches, whole).reduce((sum, each) => sum + secondsOf(each), 0);
+  return secondsOf(whole) - covered <= UNNOTICED_SECONDS;
+}
+
 /** What an export makes of the clip's camera. */
 export interface CameraUse {
   seen: SourceRange[];

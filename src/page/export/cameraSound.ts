@@ -4,13 +4,10 @@ import {
   mapSourceRangeToOutputSpans,
   planOutputSeconds,
 } from "#model/editing/outputTime.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
+import { effectiveEdit, UNNOTICED_SECONDS } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { formatDuration } from "../logic/formats.ts";
-
-/** A camera starts and ends a moment before or after the screen recording. */
-const UNNOTICED_SECONDS = 1;
 
 /** When the camera is heard in the finished video, such as "Until 0:12"; nothing when it never is. */
 export function describeCameraSound(clip: ListedClip, layout: ClipLayout | undefined): string | undefined {

@@ -34,8 +34,13 @@ test.each([
 });
 
 test.each([
-  ["ends where the camera did", [{ start: 0, end: 10 }], [25], "Your camera was away for a part of this."],
-  ["is empty without one", [], [], "Your camera was away, so it never appears in the export."],
+  [
+    "ends where the camera did",
+    [{ start: 0, end: 10 }],
+    [25],
+    "There is no camera picture for a part of this.",
+  ],
+  ["is empty without one", [], [], "There is no camera picture here, so it never appears in the export."],
   ["is whole", [{ start: 0, end: 42 }], [100], undefined],
 ])("the camera's lane %s", (_, filmed, widths, note) => {
   const view = elementView([segment(0, 40)], { startSeconds: 0, endSeconds: 40 }, filmed);

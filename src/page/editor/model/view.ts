@@ -8,9 +8,8 @@ import {
   roundSeconds,
   segmentOutputSeconds,
 } from "#model/editing/outputTime.ts";
-import { commonStretches, type SourceRange } from "#model/effectiveEdit.ts";
+import { areThroughout, commonStretches, type SourceRange } from "#model/effectiveEdit.ts";
 import { memoize } from "#model/memoize.ts";
-import { sameData } from "#model/sameData.ts";
 import { EM_DASH, formatElapsed, formatShortTimecode } from "#model/tradeFigures.ts";
 import type { EditorState, ElementRange } from "./document.ts";
 import {
@@ -104,15 +103,16 @@ export function elementView(
 ): { windows: Stretch[]; note?: string } {
   const total = outputDurationSeconds(segments);
   const whole = { start: range.startSeconds, end: range.endSeconds };
-  const shown = commonStretches(filmed ?? [whole], whole);
+  const isInParts = filmed !== undefined && !areThroughout(filmed, whole);
+  const shown = isInParts ? commonStretches(filmed, whole) : [whole];
   if (shown.length === 0)
-    return { windows: [], note: "Your camera was away, so it never appears in the export." };
+    return { windows: [], note: "There is no camera picture here, so it never appears in the export." };
   const windows = shown
     .flatMap(({ start, end }) => rangeOutputWindows(segments, { startSeconds: start, endSeconds: end }))
     .sort((a, b) => a.startSeconds - b.startSeconds)
     .map(({ startSeconds, endSeconds }) => stretch(startSeconds, endSeconds, total));
-  if (windows.length > 0 && !sameData(shown, [whole]))
-    return { windows, note: "Your camera was away for a part of this." };
+  if (windows.length > 0 && isInParts)
+    return { windows, note: "There is no camera picture for a part of this." };
   if (windows.length === 1) return { windows };
   const note =
     windows.length === 0

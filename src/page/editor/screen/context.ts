@@ -84,7 +84,7 @@ export function useElementView(element: EditorElement): ReturnType<typeof elemen
     const recordedRatio = recordedRatioOf({ ...clip, recordedSize: clip.recordedSize ?? firstSize });
     const isCutOff =
       element.kind === "region" && !hasLayout && !drawnRegion(element, { template, aspect }, recordedRatio);
-    const filmed = element.kind === "webcam" ? clip.filmed : undefined;
+    const filmed = element.kind === "webcam" ? (clip.merge ?? clip).filmed : undefined;
     return isCutOff ? { windows: [], note: REGION_CUT_OFF } : elementView(segments, element, filmed);
   }, [clip, segments, template, aspect, hasLayout, firstSize, element]);
 }

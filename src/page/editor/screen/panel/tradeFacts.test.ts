@@ -3,7 +3,7 @@ import type { MergeInfo, Side } from "#model/clip.ts";
 import { devClip } from "../../../testing/clips.ts";
 import { tradeFacts } from "./tradeFacts.ts";
 
-test("a merged clip tells of all its trades, and was in trade for as long as they were", () => {
+test("a merged clip tells of all its trades and of what has a camera, and was in trade for as long as they were", () => {
   const trade = (side: Side, quantity: number, openedAt: string, closedAt: string) => ({
     clipId: openedAt,
     symbol: "ES1!",
@@ -22,7 +22,14 @@ test("a merged clip tells of all its trades, and was in trade for as long as the
     side: "short",
     openedAt: parts[1]!.openedAt,
     closedAt: parts[0]!.closedAt,
-    merge: { parts } as MergeInfo,
+    durationSeconds: 80,
+    webcamPath: "/camera.mp4",
+    webcamHasAudio: true,
+    merge: {
+      parts,
+      filmed: [{ start: 0.3, end: 80 }],
+      voiced: [{ start: 0, end: 40 }],
+    } as Partial<MergeInfo> as MergeInfo,
   });
   expect(tradeFacts(merged)).toMatchObject({
     symbol: "ES1!",
@@ -30,6 +37,7 @@ test("a merged clip tells of all its trades, and was in trade for as long as the
     quantity: "2",
     "in trade": "1:30.0",
     "media on disk": "2 parts · 80.0s",
+    camera: "Recorded, with audio in parts",
   });
 });
 
