@@ -25,6 +25,12 @@ test.each([
     [segment(0, 10), segment(10, 50, 8), segment(50, 60)],
     "In parts",
   ],
+  [
+    "that hurries through half a minute in a moment",
+    [segment(0, 10), segment(10, 40, 20), segment(40, 60)],
+    "In parts",
+  ],
+  ["that hurries to the trade", [segment(0, 10, 12), segment(10, 60)], "In parts"],
   ["that ends too fast to be heard", [segment(0, 10), segment(10, 60, 4)], "Until 0:10"],
   ["that is too fast to be heard throughout", [segment(0, 60, 4)], undefined],
 ])("the export dialog tells when the camera is heard in an edit %s", (_, segments, told) => {
