@@ -29,7 +29,7 @@ export function ExportSwitches(props: ExportSwitchesProps) {
             hasSound
               ? "The camera recording's audio is written into the export."
               : clip.webcamHasAudio
-                ? "Nothing of it is heard in this export, which leaves the camera out or plays it faster than 2×."
+                ? "None of it is heard in this export, which leaves it out or plays it faster than 2×."
                 : "This clip has no camera audio, so there is none to include."
           }
           checked={hasSound && settings.includeCameraAudio}
