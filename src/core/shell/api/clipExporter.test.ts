@@ -817,6 +817,16 @@ test.each([
     wholeClip,
     false,
   ],
+  [
+    "is rendered in the cloud when another computer has recorded it",
+    {
+      ...partlyFilmed,
+      rawPath: "/download.mp4",
+      cloudSource: { accountId: "ada", remote: true, downloadState: "ready" } as const,
+    },
+    wholeClip,
+    false,
+  ],
 ])("a video of a clip whose camera was away for a while %s", async (_, facts, webcam, isHere) => {
   const inCloud = vi.fn(() => Promise.reject(new CloudRenderFailure("withdrawn", "Cloud export cancelled.")));
   const { store, exporter, renders } = await setUp({

@@ -53,8 +53,17 @@ async function renderInCloud(
   const { layoutId } = effectiveEdit(order.clip);
   const ownLayout = layoutId ? services.layouts.getLayout(layoutId) : undefined;
   try {
-    if (showsAwayCamera(sent))
-      throw new CloudRenderFallback("The cloud cannot leave your camera out where it has not filmed.");
+    if (showsAwayCamera(sent)) {
+      // The fragments of a clip from another computer are only in the cloud.
+      if (!order.clip.cloudSource)
+        throw new CloudRenderFallback("The cloud cannot leave your camera out where it has not filmed.");
+      events.notify({
+        level: "warning",
+        title: "Your camera will be black for a part of this video",
+        message: "Only the computer that recorded the clip can leave it out where it has not filmed.",
+        clipId: order.clip.id,
+      });
+    }
     return await cloud?.export({ ...sent, outputPath, inAnotherLayout: !sameData(sent.layout, ownLayout) });
   } catch (error) {
     if (!(error instanceof CloudRenderFallback)) throw error;
