@@ -237,3 +237,19 @@ test("the camera keeps picture and sound with the chart behind a hole in the rec
     expect(toneAt(second)).toBeCloseTo(filmed % TONE.period, 1);
   }
 });
+
+test.each([
+  ["whose camera lane was cut out says so", { startSeconds: 6, endSeconds: 8 }, 2],
+  [
+    "of what only the camera and the microphone have missed has no flaw",
+    { startSeconds: 0, endSeconds: 8 },
+    0,
+  ],
+])("a video %s", async (_, webcam, warnings) => {
+  await recordCamera(at("late.webm"), 8);
+  const late = [{ start: 5, end: 8 }];
+  const camera = { webcamPath: at("late.webm"), webcamHasAudio: true, filmed: late, voiced: late };
+  const clip = testClip(footage, [played(0, 1)], camera, { ...TINY, webcam });
+  const result = await service().renderClip(clip, "clean", at("late.mp4"));
+  expect(result.warnings ?? []).toHaveLength(warnings);
+});

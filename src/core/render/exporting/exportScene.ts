@@ -1,8 +1,9 @@
 import type { ClipRecord } from "#model/clip.ts";
+import { effectiveEdit } from "#model/effectiveEdit.ts";
 import type { Size } from "#model/geometry.ts";
 import type { TextPainter } from "../drawing/textPictures.ts";
 import type { Video } from "../playing/media.ts";
-import type { Piece } from "../playing/pieces.ts";
+import { type Piece, playsAnyOf } from "../playing/pieces.ts";
 import type { WorkFiles } from "../programs/filterGraph.ts";
 import type { CameraRecording } from "../recording/cameraRecording.ts";
 
@@ -18,4 +19,10 @@ export interface ExportScene {
   /** What ffmpeg reads beside the footage. */
   files: WorkFiles;
   painter: TextPainter;
+}
+
+/** Whether the edit plays nothing of the camera's lane. It may also play only what the camera, or the microphone, has missed. */
+export function cutsCameraOut({ clip, edit }: Pick<ExportScene, "clip" | "edit">): boolean {
+  const { camera: lane } = effectiveEdit(clip);
+  return lane !== undefined && !playsAnyOf(edit, [{ start: lane.startSeconds, end: lane.endSeconds }]);
 }

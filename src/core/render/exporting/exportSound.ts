@@ -17,7 +17,7 @@ import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import { filterNumber } from "../programs/filterText.ts";
 import { type MediaTools, type ProgressListener, progressBetween } from "../programs/mediaTools.ts";
 import type { CameraRecording } from "../recording/cameraRecording.ts";
-import type { ExportScene } from "./exportScene.ts";
+import { cutsCameraOut, type ExportScene } from "./exportScene.ts";
 
 /** The camera's sound, the only sound of an export. */
 export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "holes"> {
@@ -27,13 +27,16 @@ export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "hol
 
 /** Nothing when no sound is wanted or was recorded; a warning when the edit or the file leaves none to be heard. */
 export function cameraSound(
-  { includeCameraAudio, camera, edit }: ExportScene,
+  scene: ExportScene,
   heard: readonly SourceRange[],
 ): CameraSound | string | undefined {
+  const { includeCameraAudio, camera, edit } = scene;
   if (!includeCameraAudio || !camera || heard.length === 0) return undefined;
   const { path, media, startSeconds, holes } = camera;
   if (!playsAnyOf(edit, heard))
-    return "The camera lane falls in footage this edit removed, so the export carries no sound from it.";
+    return cutsCameraOut(scene)
+      ? "The camera lane falls in footage this edit removed, so the export carries no sound from it."
+      : undefined;
   return media?.hasAudio
     ? { media, startSeconds, holes, heard }
     : `The camera recording at ${path} carries no sound, so this export is silent.`;

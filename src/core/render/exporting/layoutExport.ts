@@ -25,7 +25,7 @@ import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import type { CameraRecording } from "../recording/cameraRecording.ts";
 import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
-import type { ExportScene } from "./exportScene.ts";
+import { cutsCameraOut, type ExportScene } from "./exportScene.ts";
 import { cameraSound } from "./exportSound.ts";
 
 /** Exports a clip through one of the user's own designs. */
@@ -162,9 +162,10 @@ function cameraOfLayout(
     return clip.userEdit?.webcam?.hidden && !clip.merge
       ? "The camera lane is hidden in this edit, so the webcam element draws nothing."
       : undefined;
-  return playsAnyOf(edit, seen)
-    ? camera
-    : "The camera lane falls in footage this edit removed, so the webcam element draws nothing.";
+  if (playsAnyOf(edit, seen)) return camera;
+  return cutsCameraOut({ clip, edit })
+    ? "The camera lane falls in footage this edit removed, so the webcam element draws nothing."
+    : undefined;
 }
 
 async function stackLayers(

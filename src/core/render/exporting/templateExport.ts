@@ -17,7 +17,7 @@ import { playsAnyOf } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
-import type { ExportScene } from "./exportScene.ts";
+import { cutsCameraOut, type ExportScene } from "./exportScene.ts";
 import { cameraSound } from "./exportSound.ts";
 
 /** Exports a clip in one of the built-in shapes: the chart, the camera's inset, magnified regions, captions. */
@@ -75,13 +75,12 @@ async function composeTemplate(
 }
 
 /** The camera as the editor's lane shows it; an edit without the lane shows none. */
-function cameraOfLane(
-  { camera, edit }: ExportScene,
-  seen: readonly SourceRange[],
-): CameraPicture | string | undefined {
+function cameraOfLane(scene: ExportScene, seen: readonly SourceRange[]): CameraPicture | string | undefined {
+  const { camera, edit } = scene;
   if (!camera || seen.length === 0) return undefined;
   const picture = cameraPicture(camera, seen);
-  return typeof picture === "string" || playsAnyOf(edit, seen)
-    ? picture
-    : "The camera lane falls in footage this edit removed, so the export draws no camera.";
+  if (typeof picture === "string" || playsAnyOf(edit, seen)) return picture;
+  return cutsCameraOut(scene)
+    ? "The camera lane falls in footage this edit removed, so the export draws no camera."
+    : undefined;
 }
