@@ -1,6 +1,6 @@
 import type { ClipUserEdit, ExportAspect, ListedClip } from "./clip.ts";
 import type { EditPlan, EditSegment } from "./editing/editSegments.ts";
-import { withoutLost } from "./editing/lostFootage.ts";
+import { secondsIn, withoutLost } from "./editing/lostFootage.ts";
 import { planOutputSeconds } from "./editing/outputTime.ts";
 
 /** What the stage, exports, merges and uploads show of a clip, whether it was edited or not. */
@@ -61,11 +61,8 @@ export const commonStretches = (
 export const UNNOTICED_SECONDS = 1;
 
 /** Whether the stretches leave out nothing of this one that anybody would notice. */
-export function areThroughout(stretches: readonly SourceRange[], whole: SourceRange): boolean {
-  const secondsOf = ({ start, end }: SourceRange) => end - start;
-  const covered = commonStretches(stretches, whole).reduce((sum, each) => sum + secondsOf(each), 0);
-  return secondsOf(whole) - covered <= UNNOTICED_SECONDS;
-}
+export const areThroughout = (stretches: readonly SourceRange[], whole: SourceRange): boolean =>
+  secondsIn([whole]) - secondsIn(commonStretches(stretches, whole)) <= UNNOTICED_SECONDS;
 
 /** What an export makes of the clip's camera. */
 export interface CameraUse {

@@ -2,7 +2,7 @@ import { CloudRenderFallback, type RenderOrder } from "#core/cloud/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
 import { secondsIn } from "#model/editing/lostFootage.ts";
-import { commonStretches, effectiveEdit } from "#model/effectiveEdit.ts";
+import { commonStretches, effectiveEdit, UNNOTICED_SECONDS } from "#model/effectiveEdit.ts";
 import { cloudExportName } from "#model/exporting/exportName.ts";
 import { laterThan } from "#model/laterTime.ts";
 import { cameraInExport, layoutForClip } from "#model/layouts/layoutCamera.ts";
@@ -76,9 +76,6 @@ async function renderInCloud(
     return undefined;
   }
 }
-
-/** A camera begins and ends a moment before or after the recording of the screen. */
-const UNNOTICED_SECONDS = 1;
 
 /** The service draws the camera for as long as the edit does, also where its recording is black. */
 function showsAwayCamera({ clip, layout }: RenderOrder): boolean {
