@@ -817,16 +817,6 @@ test.each([
     wholeClip,
     false,
   ],
-  [
-    "is rendered in the cloud when another computer has recorded it",
-    {
-      ...partlyFilmed,
-      rawPath: "/download.mp4",
-      cloudSource: { accountId: "ada", remote: true, downloadState: "ready" } as const,
-    },
-    wholeClip,
-    false,
-  ],
 ])("a video of a clip whose camera was away for a while %s", async (_, facts, webcam, isHere) => {
   const inCloud = vi.fn(() => Promise.reject(new CloudRenderFailure("withdrawn", "Cloud export cancelled.")));
   const { store, exporter, renders } = await setUp({
@@ -843,6 +833,20 @@ test.each([
   }
   await exporting;
   expect(inCloud).toHaveBeenCalledTimes(isHere ? 0 : 1);
+});
+
+test("a clip of another computer is rendered here from its download, as its fragments are only in the cloud", async () => {
+  const { store, exporter, renders } = await setUp();
+  const rawPath = join(folder, "download.mp4");
+  const cloudSource = { accountId: "ada", remote: true, downloadState: "ready" } as const;
+  const segments = (await footage(1)).map((segment) => ({ ...segment, path: "inputs/1.m4s" }));
+  const clip = { ...trade(segments), rawPath, cloudSource };
+  await store.upsertClip(clip);
+  const exporting = exporter.export(clip.id, {});
+  await started(renders, 1);
+  expect(renders[0]!.clip).toMatchObject({ rawPath, segments: [] });
+  await renders[0]!.finish();
+  await exporting;
 });
 
 test("a merged clip of which only a part had come is exported anew once all of it is there", async () => {

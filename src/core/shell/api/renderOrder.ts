@@ -1,5 +1,6 @@
 import { CloudRenderFallback, type RenderOrder } from "#core/cloud/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { holesIn } from "#model/editing/cameraClock.ts";
 import { withDrawnBoxes } from "#model/editing/drawnEdit.ts";
 import { secondsIn } from "#model/editing/lostFootage.ts";
 import { commonStretches, effectiveEdit, UNNOTICED_SECONDS } from "#model/effectiveEdit.ts";
@@ -53,17 +54,8 @@ async function renderInCloud(
   const { layoutId } = effectiveEdit(order.clip);
   const ownLayout = layoutId ? services.layouts.getLayout(layoutId) : undefined;
   try {
-    if (showsAwayCamera(sent)) {
-      // The fragments of a clip from another computer are only in the cloud.
-      if (!order.clip.cloudSource)
-        throw new CloudRenderFallback("The cloud cannot leave your camera out where it has not filmed.");
-      events.notify({
-        level: "warning",
-        title: "Your camera will be black for a part of this video",
-        message: "Only the computer that recorded the clip can leave it out where it has not filmed.",
-        clipId: order.clip.id,
-      });
-    }
+    if (showsAwayCamera(sent))
+      throw new CloudRenderFallback("The cloud cannot leave your camera out where it has not filmed.");
     return await cloud?.export({ ...sent, outputPath, inAnotherLayout: !sameData(sent.layout, ownLayout) });
   } catch (error) {
     if (!(error instanceof CloudRenderFallback)) throw error;
@@ -107,7 +99,9 @@ async function renderHere(
     events.send({ type: "render-progress", payload: { clipId: clip.id, ratio } });
   reportProgress({ ratio: 0 });
   events.notify(localRenderingNotice(shell.info.platform, clip));
-  const drawn = withDrawnBoxes(clip, template, layout);
+  // The fragments of a clip from another computer are only in the cloud. Here they are joined.
+  const recorded = clip.cloudSource ? { ...clip, segments: [], holes: holesIn(clip) } : clip;
+  const drawn = withDrawnBoxes(recorded, template, layout);
   const bytes = await footageBytes(clip);
   const result = await room.forExport(clip, outputPath, signal, (until) => {
     const work = [outputPath, reportProgress, settings, until] as const;
