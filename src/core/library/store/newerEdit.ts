@@ -11,6 +11,5 @@ export function newerEdit(known: ListedClip, other: ListedClip): Partial<ClipRec
   const editedAt = ({ userEdit }: ListedClip) => userEdit?.updatedAt ?? "";
   if (editedAt(known) <= editedAt(other)) return {};
   const { userEdit, template, layoutId, cloudProject } = known;
-  // The last export shows the earlier edit.
-  return { userEdit, template, layoutId, cloudProject, status: "raw" };
+  return { userEdit, template, layoutId, cloudProject };
 }

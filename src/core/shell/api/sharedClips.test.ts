@@ -3,6 +3,7 @@ import { dirname, join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "#core/library/testing/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import { exportFault } from "#model/exporting/exportFreshness.ts";
 import { withVoice } from "#model/exporting/voice.ts";
 import { SharedComputer } from "./testing/sharedComputer.ts";
 
@@ -124,6 +125,17 @@ test("an edit that was made offline counts, though the other computer has change
       "2026-02-01T11:00:00.000Z",
     ]);
   }
+});
+
+test("an exported clip that is edited on one computer has changed since its export on both", async () => {
+  const { desk, laptop, both } = await twoComputers();
+  await desk.export(A);
+  sync(both);
+  await laptop.start();
+  await laptop.change(A, () => editedAt("2026-02-01T10:00:00.000Z"));
+  sync(both);
+  await desk.open(A);
+  for (const computer of both) expect(exportFault(computer.read(A), [])).toBe("changed");
 });
 
 test("a clip that is to be posted as it was uploaded has what was edited on the other computer since", async () => {
