@@ -60,6 +60,22 @@ export function needsLook(video: Shown, clips: readonly ListedClip[]): boolean {
   return mayMiss(video) && !clips.some(isProof);
 }
 
+/**
+ * Whether the clip waits for nothing but a look that one of these has had by now. What was edited, merged or framed may wait
+ * for reasons of its own.
+ */
+export function isLookedAtWith(video: Shown, clips: readonly ListedClip[]): boolean {
+  const { clip, layout } = video;
+  const isAsRecorded = !clip.userEdit && !clip.merge && !clip.region;
+  return (
+    clip.awaitsLook === true &&
+    isAsRecorded &&
+    hasDesignOf(clip.lastExport?.madeFrom?.layout, layout) &&
+    needsLook(video, []) &&
+    !needsLook(video, clips)
+  );
+}
+
 /** Whether the layout may miss what it is to hide: its boxes do not follow what they cover, and its crops only so far. */
 function mayMiss({ clip, layout }: Shown): boolean {
   const [size, ...others] = chartSizesOf(clip);

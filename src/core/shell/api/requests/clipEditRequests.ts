@@ -4,11 +4,12 @@ import { receiptsAfterEdit, sendTicker } from "#core/cloud/index.ts";
 import { describeError, exists, withTimeLimit } from "#core/common/index.ts";
 import { ownFolder } from "#core/library/index.ts";
 import { ProxyQueue } from "#core/render/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/editing/segmentProxy.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
-import { withNotedLook } from "#model/exporting/exportFreshness.ts";
+import { layoutIdOfFile, withNotedLook } from "#model/exporting/exportFreshness.ts";
+import { isLookedAtWith } from "#model/exporting/uncovered.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { laterThan } from "#model/laterTime.ts";
 import { isNamedAfterTrades } from "#model/trades.ts";
@@ -34,7 +35,7 @@ export function clipEditRequests(
 ): Handlers<
   "readClip" | "saveClipEdit" | "setClipSymbol" | "noteLook" | "ensureClipPreview" | "ensureSegmentProxy"
 > {
-  const { clips, account, layouts, renderer, room, shell } = services;
+  const { store, clips, account, layouts, renderer, room, shell } = services;
   const proxies = new ProxyQueue({
     concurrency: CONCURRENT_PROXIES,
     onChange: (counts) => events.send({ type: "proxy-queue", payload: counts }),
@@ -95,8 +96,17 @@ export function clipEditRequests(
       return { clip: clips.current(id), cloud: cloud ?? "not-synced" };
     },
 
-    noteLook: (id) =>
-      clips.apply(id, ({ lookedAt }) => ({ awaitsLook: undefined, lookedAt: laterThan(lookedAt) })),
+    async noteLook(id) {
+      const note = (seen: string) =>
+        clips.apply(seen, ({ lookedAt }) => ({ awaitsLook: undefined, lookedAt: laterThan(lookedAt) }));
+      const looked = await note(id);
+      // A day's automatic exports through a new layout have all waited for the first look.
+      const all = store.listClips();
+      const layoutOf = (clip: ListedClip) => layouts.getLayout(layoutIdOfFile(clip) ?? "");
+      const others = all.filter((clip) => isLookedAtWith({ clip, layout: layoutOf(clip) }, all));
+      await Promise.all(others.map((clip) => note(clip.id)));
+      return looked;
+    },
     // It follows what is found out later.
     readClip: (id) => withTimeLimit(media.latest(id), LONGEST_LOOK_MS, "").catch(() => clips.current(id)),
     ensureClipPreview: (id) => media.ensurePreview(clips.current(id)),
