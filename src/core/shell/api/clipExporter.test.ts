@@ -768,16 +768,18 @@ test("what is saved while the footage is copied and rendered survives the export
   expect(notices()).toEqual(["ES now has a folder of its own", "Rendering on this PC", "Clip saved"]);
 });
 
+const cancelledInCloud = {
+  renders: { hasPending: async () => false, isSaved: async () => false },
+  export: () => Promise.reject(new CloudRenderFailure("withdrawn", "Cloud export cancelled.")),
+} as unknown as CloudExports;
+
 test.each([
   ["raw", undefined],
   ["ready", "/earlier.mp4"],
 ])(
   "a cloud export that its own user cancels is no failure to be told of, and leaves the clip %s",
   async (status, exportPath) => {
-    const { store, exporter } = await setUp({
-      renders: { hasPending: async () => false, isSaved: async () => false },
-      export: () => Promise.reject(new CloudRenderFailure("withdrawn", "Cloud export cancelled.")),
-    } as unknown as CloudExports);
+    const { store, exporter } = await setUp(cancelledInCloud);
     const clip = { ...trade(await footage(1)), exportPath };
     await store.upsertClip(clip);
     expect(await exporter.export(clip.id, { settings: { exportMode: "cloud" } })).toMatchObject({
@@ -786,6 +788,16 @@ test.each([
     });
   },
 );
+
+test("a cancelled export asks for no look, but a recording that may show too much still does", async () => {
+  const { store, exporter } = await setUp(cancelledInCloud);
+  for (const awaitsLook of [undefined, true]) {
+    const clip = { ...trade(await footage(1)), awaitsLook };
+    await store.upsertClip(clip);
+    const request = { layout: CROPPED, settings: { exportMode: "cloud" } } as const;
+    expect((await exporter.export(clip.id, request)).awaitsLook).toBe(awaitsLook);
+  }
+});
 
 test("what the cloud cannot take is rendered here, and told with all the time that it took", async () => {
   const { store, exporter, renders, notices } = await setUp({

@@ -16,7 +16,7 @@ import type { ClipLayout } from "#model/layouts/layout.ts";
 import { exportChoicesOf } from "#model/settings.ts";
 import { clipName } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
-import type { ClipMedia } from "./clipMedia.ts";
+import { type ClipMedia, hasSameFootage } from "./clipMedia.ts";
 import type { LatestEdits } from "./cloud/latestEdits.ts";
 import { exportedNotices } from "./exportNotices.ts";
 import { assertHasFootage, chosenLayout, type ExportRequest, planExport } from "./exportPlan.ts";
@@ -39,6 +39,8 @@ export class ExportRun {
   private asked: ClipRecord | undefined;
   /** Fires when what the trader asks for takes the place of this export. */
   private readonly replaced = new AbortController();
+  /** The clip awaits a look because of this video alone. */
+  private asksForLook = false;
 
   /** `clip` is as it was when the export was asked for. */
   constructor(
@@ -240,6 +242,7 @@ export class ExportRun {
       const own = { clip: shown, layout: this.savedLayout(effectiveEdit(shown).layoutId) };
       const uncovers = layout?.id !== own.layout?.id && uncoveredIn(video, own).length > 0;
       const mustBeSeen = !isAsked && (uncovers || needsLook(video, store.listClips()));
+      this.asksForLook = mustBeSeen && !latest.awaitsLook;
       return {
         renderRevision,
         awaitsLook: latest.awaitsLook || mustBeSeen || undefined,
@@ -316,7 +319,10 @@ export class ExportRun {
     await clips
       .apply(id, (latest) => {
         if (latest.renderRevision !== this.renderRevision) return undefined;
-        return isCancelled ? cancelledExport(latest) : failed;
+        if (!isCancelled) return failed;
+        // What was recorded meanwhile may need a look of its own.
+        const isSettled = this.asksForLook && hasSameFootage(latest, this.clip);
+        return { ...cancelledExport(latest), ...(isSettled && { awaitsLook: undefined }) };
       })
       // Fails with that reason when the clip is gone. Where a full disk took no record, the failure itself is told.
       .catch(() => this.latest);
