@@ -21,8 +21,10 @@ export interface ExportScene {
   painter: TextPainter;
 }
 
-/** Whether the edit plays nothing of the camera's lane. It may also play only what the camera, or the microphone, has missed. */
-export function cutsCameraOut({ clip, edit }: Pick<ExportScene, "clip" | "edit">): boolean {
+/** A warning where the edit plays nothing of the camera's lane. It may also play only what camera or microphone have missed. */
+export function cameraCutOut({ clip, edit }: ExportScene, effect: string): string | undefined {
   const { camera: lane } = effectiveEdit(clip);
-  return lane !== undefined && !playsAnyOf(edit, [{ start: lane.startSeconds, end: lane.endSeconds }]);
+  return lane && !playsAnyOf(edit, [{ start: lane.startSeconds, end: lane.endSeconds }])
+    ? `The camera lane falls in footage this edit removed, so ${effect}.`
+    : undefined;
 }

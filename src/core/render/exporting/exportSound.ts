@@ -17,7 +17,7 @@ import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import { filterNumber } from "../programs/filterText.ts";
 import { type MediaTools, type ProgressListener, progressBetween } from "../programs/mediaTools.ts";
 import type { CameraRecording } from "../recording/cameraRecording.ts";
-import { cutsCameraOut, type ExportScene } from "./exportScene.ts";
+import { cameraCutOut, type ExportScene } from "./exportScene.ts";
 
 /** The camera's sound, the only sound of an export. */
 export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "holes"> {
@@ -33,10 +33,7 @@ export function cameraSound(
   const { includeCameraAudio, camera, edit } = scene;
   if (!includeCameraAudio || !camera || heard.length === 0) return undefined;
   const { path, media, startSeconds, holes } = camera;
-  if (!playsAnyOf(edit, heard))
-    return cutsCameraOut(scene)
-      ? "The camera lane falls in footage this edit removed, so the export carries no sound from it."
-      : undefined;
+  if (!playsAnyOf(edit, heard)) return cameraCutOut(scene, "the export carries no sound from it");
   return media?.hasAudio
     ? { media, startSeconds, holes, heard }
     : `The camera recording at ${path} carries no sound, so this export is silent.`;

@@ -25,7 +25,7 @@ import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import type { CameraRecording } from "../recording/cameraRecording.ts";
 import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
-import { cutsCameraOut, type ExportScene } from "./exportScene.ts";
+import { cameraCutOut, type ExportScene } from "./exportScene.ts";
 import { cameraSound } from "./exportSound.ts";
 
 /** Exports a clip through one of the user's own designs. */
@@ -150,9 +150,10 @@ function drawableElements({ elements = [] }: ClipLayout): [LayoutElement[], Layo
 
 /** The camera for the layout's camera elements. In its place a sentence says why there is none, unless the user took it out. */
 function cameraOfLayout(
-  { clip, camera, edit }: ExportScene,
+  scene: ExportScene,
   seen: readonly SourceRange[],
 ): CameraRecording | string | undefined {
+  const { clip, camera, edit } = scene;
   // Whoever trades without a camera lacks nothing.
   if (!camera && !clip.webcamPath) return undefined;
   if (!camera)
@@ -162,10 +163,7 @@ function cameraOfLayout(
     return clip.userEdit?.webcam?.hidden && !clip.merge
       ? "The camera lane is hidden in this edit, so the webcam element draws nothing."
       : undefined;
-  if (playsAnyOf(edit, seen)) return camera;
-  return cutsCameraOut({ clip, edit })
-    ? "The camera lane falls in footage this edit removed, so the webcam element draws nothing."
-    : undefined;
+  return playsAnyOf(edit, seen) ? camera : cameraCutOut(scene, "the webcam element draws nothing");
 }
 
 async function stackLayers(

@@ -17,7 +17,7 @@ import { playsAnyOf } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
 import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
-import { cutsCameraOut, type ExportScene } from "./exportScene.ts";
+import { cameraCutOut, type ExportScene } from "./exportScene.ts";
 import { cameraSound } from "./exportSound.ts";
 
 /** Exports a clip in one of the built-in shapes: the chart, the camera's inset, magnified regions, captions. */
@@ -79,8 +79,7 @@ function cameraOfLane(scene: ExportScene, seen: readonly SourceRange[]): CameraP
   const { camera, edit } = scene;
   if (!camera || seen.length === 0) return undefined;
   const picture = cameraPicture(camera, seen);
-  if (typeof picture === "string" || playsAnyOf(edit, seen)) return picture;
-  return cutsCameraOut(scene)
-    ? "The camera lane falls in footage this edit removed, so the export draws no camera."
-    : undefined;
+  return typeof picture === "string" || playsAnyOf(edit, seen)
+    ? picture
+    : cameraCutOut(scene, "the export draws no camera");
 }
