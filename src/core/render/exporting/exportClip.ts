@@ -1,5 +1,5 @@
 import { fileFacts } from "#core/library/index.ts";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ExportOutcome } from "#model/clip.ts";
 import { joinLost, lostTo } from "#model/editing/lostFootage.ts";
 import { planOutputSeconds } from "#model/editing/outputTime.ts";
 import {
@@ -30,16 +30,13 @@ import { type CameraSound, renderSound } from "./exportSound.ts";
 import { assertNotCutOff, prepareExport, segmentsWithFootage } from "./prepareExport.ts";
 import { verifyExport } from "./verifyExport.ts";
 
-export interface RenderResult {
+export interface RenderResult extends Pick<ExportOutcome, "fileBytes" | "fileMark"> {
   outputPath: string;
   estimatedDurationSeconds: number;
   /** The finished file as it was measured. */
   verified: MediaProbe;
   resolution: ExportResolutionOutcome;
   settings: ExportSettings;
-  fileBytes: number;
-  /** Marks its last bytes. */
-  fileMark?: string | undefined;
   thumbnailPath?: string;
   pipeline: ExportPipeline;
   /** What the edit would have shown of footage that is damaged or gone, in source seconds. */
