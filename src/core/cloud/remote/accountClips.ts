@@ -65,8 +65,8 @@ export class AccountClips {
   readonly askedForTrade = new Set<string>();
   /** The newest version that was read of each clip recorded here. */
   readonly versionsRead = new Map<string, number>();
-  /** Clips that the service does not save with the new design of their layout. */
-  readonly refusedDesigns = new Set<string>();
+  /** Clips that the service does not save with such news as a design of their layout. */
+  readonly refusedNews = new Set<string>();
   /** Tickers that the service does not take, so that each is offered only once. */
   readonly refusedTickers = new Set<string>();
   private readonly signedIn = new AbortController();

@@ -13,11 +13,11 @@ import { savedLayoutOf, settledEdit } from "./savedEdit.ts";
  * clip that was never opened here takes it there: in its project nothing else changes.
  */
 export async function sendNewsOfDesigns(owned: AccountClips): Promise<void> {
-  const { accountId, refusedDesigns } = owned;
+  const { accountId, refusedNews } = owned;
   const { store, layouts } = owned.use;
   const listed = store.listClips(
     ({ id, cloudSource }) =>
-      cloudSource?.accountId === accountId && Boolean(cloudSource.savedLayout) && !refusedDesigns.has(id),
+      cloudSource?.accountId === accountId && Boolean(cloudSource.savedLayout) && !refusedNews.has(id),
   );
   for (const layout of layouts.getLayouts()) {
     const savedOf = ({ cloudSource }: ListedClip) => cloudSource!.savedLayout!;
@@ -31,7 +31,7 @@ export async function sendNewsOfDesigns(owned: AccountClips): Promise<void> {
     await sendWith(owned, messenger.id, layout).catch((error) => {
       // The next listing goes on with it.
       if (toDesktopApiError(error).status < 400 || isPassing(toDesktopApiError(error))) throw error;
-      refusedDesigns.add(messenger.id);
+      refusedNews.add(messenger.id);
     });
   }
 }
@@ -45,7 +45,7 @@ async function sendWith(owned: AccountClips, id: string, layout: ClipLayout): Pr
     let savedLayout = savedLayoutOf(saved);
     if (recipe.layout?.id === layout.id && isNewerDesign(layout, recipe.layout)) {
       const redesigned = withDesign(project.recipe, layout);
-      if (!redesigned) return void owned.refusedDesigns.add(id);
+      if (!redesigned) return void owned.refusedNews.add(id);
       const body = {
         recipe_version: 1,
         recipe: redesigned,

@@ -541,7 +541,7 @@ test("a new design is saved with the clips of other computers, though those have
   await layouts.saveLayout({ ...withNumber, elements: [] });
   await noteRedesign({ store, clips }, "layout", cloud.account.id);
   saveInCloud({ quantity: 3 }, withNumber);
-  await remote.sendDesigns();
+  await remote.sendNews();
   expect(cloud.project).toMatchObject({
     revision: 4,
     recipe: { clip: { quantity: 3 }, layout: { elements: [] } },
@@ -557,12 +557,12 @@ test("a new design goes to the cloud with a clip that was never opened here, whe
   await layouts.saveLayout(withNumber, withNumber.updatedAt);
   saveInCloud({ quantity: 7 }, withNumber);
   await remote.refresh();
-  await remote.sendDesigns();
+  await remote.sendNews();
   const before = cloud.project!;
   await layouts.saveLayout({ ...withNumber, elements: [] });
   await noteRedesign({ store, clips }, "layout", cloud.account.id);
   for (let listing = 0; listing < 3; listing++) {
-    await remote.sendDesigns();
+    await remote.sendNews();
     pass(31);
     await remote.refresh();
   }
@@ -584,7 +584,7 @@ test("another name for a layout takes the place of no newer design that this com
   saveInCloud({}, { ...withNumber, elements: [], updatedAt: new Date().toISOString() });
   await layouts.saveLayout({ ...withNumber, name: "Renamed" });
   await noteRedesign({ store, clips }, "layout", cloud.account.id);
-  await remote.sendDesigns();
+  await remote.sendNews();
   expect(cloud.project).toMatchObject({ recipe: { layout: { elements: [] } } });
   expect(layouts.getLayout("layout")!.elements).toEqual([]);
 });

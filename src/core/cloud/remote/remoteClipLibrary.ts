@@ -133,14 +133,14 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   }
 
   /**
-   * Saves the new designs of layouts with the clips of other computers that are shown through them. The upload queue does so
-   * with those that were recorded here.
+   * Saves the clips of other computers with what is new though nobody has edited them: a design of their layout, or a post.
+   * The upload queue does so with those that were recorded here.
    */
-  async sendDesigns(): Promise<void> {
+  async sendNews(): Promise<void> {
     const signIn = this.followAccount();
     if (!signIn) return;
     signIn.sending = signIn.sending
-      .then(() => this.sendOwedDesigns(signIn.owned))
+      .then(() => this.saveStaleProjects(signIn.owned))
       .then(() => sendNewsOfDesigns(signIn.owned))
       .catch(() => {});
     await signIn.sending;
@@ -168,16 +168,16 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     await keepDownloadsOfDeleted(owned);
     const behind = await listCloudClips(owned, (cloud) => thumbnails.add(cloud));
     for (const id of behind) if (owned.isOwner) await this.follow(id).catch(() => {});
-    void this.sendDesigns();
+    void this.sendNews();
   }
 
-  private async sendOwedDesigns(owned: AccountClips): Promise<void> {
+  private async saveStaleProjects(owned: AccountClips): Promise<void> {
     const { store, account, exports } = this.options;
-    const { accountId, refusedDesigns } = owned;
+    const { accountId, refusedNews } = owned;
     const isStale = (clip: ListedClip) =>
       clip.cloudSource?.accountId === accountId &&
       hasStaleProject(clip, accountId) &&
-      !refusedDesigns.has(clip.id);
+      !refusedNews.has(clip.id);
     const save = async (id: string) => {
       const clip = owned.find(id);
       if (!clip || !isStale(clip) || cloudLacks(clip, accountId) !== "nothing") return;
@@ -193,7 +193,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
           await save(id);
         });
       } catch (error) {
-        if (error instanceof UploadError) refusedDesigns.add(id);
+        if (error instanceof UploadError) refusedNews.add(id);
         // The next listing goes on with it.
         else if (!owned.isOwner || isPassing(toDesktopApiError(error))) return;
       }

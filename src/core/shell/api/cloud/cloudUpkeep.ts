@@ -40,13 +40,13 @@ export function startCloudUpkeep(
     list();
     void state.lookForOff().catch(() => {});
   };
-  /** This computer may be closed right after a post, of which the others are to know. */
-  const tellOfPost = () => void remote.sendDesigns();
+  /** This computer may be closed right after a post. */
+  const sendNews = () => void remote.sendNews();
   const timers = [setInterval(look, LOOK_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
   for (const timer of timers) timer.unref();
   session.on("status", followAccount).on("account", followAccount);
   state.on("change", followState).on("other-account", rendering.forgetAccount).on("signed-in", goOn);
-  account.cloudQueues.on("posted", tellOfPost);
+  account.cloudQueues.on("posted", sendNews);
   list();
   void settleWishes();
 
@@ -60,7 +60,7 @@ export function startCloudUpkeep(
       for (const timer of timers) clearInterval(timer);
       session.off("status", followAccount).off("account", followAccount);
       state.off("change", followState).off("other-account", rendering.forgetAccount).off("signed-in", goOn);
-      account.cloudQueues.off("posted", tellOfPost);
+      account.cloudQueues.off("posted", sendNews);
       renders.dispose();
       remote.dispose();
     },

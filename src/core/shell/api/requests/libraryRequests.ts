@@ -82,7 +82,7 @@ export function libraryRequests(
     async saveLayout(layout) {
       const saved = await layouts.saveLayout(layout);
       void noteRedesign({ store, clips }, layout.id, account?.state.ownerOfClips ?? null)
-        .then(() => remote?.sendDesigns())
+        .then(() => remote?.sendNews())
         .catch(() => {});
       return saved;
     },

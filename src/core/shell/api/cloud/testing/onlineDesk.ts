@@ -140,7 +140,7 @@ export async function onlineDesk({
     const settleWishes = () => cloudExports.settleWishes(exporter.isExporting);
     const remote = {
       attachExports() {},
-      sendDesigns: async () => {},
+      sendNews: async () => {},
       refresh: async () => {},
       dispose() {},
     } as unknown as RemoteClipLibrary;
