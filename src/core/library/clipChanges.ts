@@ -11,7 +11,8 @@ import { isNewsFor, readSidecar, sidecarOrigin, sidecarPath } from "./sidecar.ts
 import type { ClipStore } from "./store/clipStore.ts";
 import { withNewerEdit } from "./store/newerEdit.ts";
 
-const LONGEST_LOOK_MS = 2_000;
+/** A drive that sleeps, or is out of reach in a network, holds nothing up for longer. */
+export const DISK_PATIENCE_MS = 2_000;
 
 /**
  * Every change to a stored clip goes through here. A change is a function of the present record, so that long work
@@ -101,8 +102,7 @@ export class ClipChanges extends EventEmitter<{ changed: [ClipRecord] }> {
       if (!known || !isNewsFor(known, await sidecarOrigin(vault.directory))) return undefined;
       return readSidecar(vault.directory, (clipId) => this.store.getClip(clipId));
     };
-    // A drive that is asleep holds nothing up for long.
-    const found = await withTimeLimit(read(), LONGEST_LOOK_MS, "").catch(() => undefined);
+    const found = await withTimeLimit(read(), DISK_PATIENCE_MS, "").catch(() => undefined);
     const latest = this.store.getClip(id);
     if (!latest || found?.clip.id !== id) return undefined;
     await this.store.upsertClip(withNews(latest, found.clip)).catch(() => {});

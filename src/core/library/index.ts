@@ -1,4 +1,4 @@
-export { ClipChanges } from "./clipChanges.ts";
+export { ClipChanges, DISK_PATIENCE_MS } from "./clipChanges.ts";
 export { fileBytes, freeBytes, ROOM_FOR_NEXT_TRADE } from "./clipFiles.ts";
 export {
   cameraFolderBeside,

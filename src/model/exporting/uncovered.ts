@@ -1,6 +1,7 @@
 import { hasOpaqueCaption } from "../captions/look.ts";
 import { mayShowPanel } from "../captureRegion.ts";
 import type { ListedClip } from "../clip.ts";
+import { secondsIn } from "../editing/lostFootage.ts";
 import { coversOther, drawnRegion } from "../editing/pinnedRegion.ts";
 import { commonStretches, effectiveEdit } from "../effectiveEdit.ts";
 import {
@@ -119,8 +120,7 @@ function filmedShare({ clip, layout }: Shown): number {
   const { webcamPath, webcamOffsetSeconds = 0, durationSeconds } = clip;
   const recorded = { start: Math.max(0, webcamOffsetSeconds), end: durationSeconds };
   const { seen } = cameraInExport(clip, effectiveEdit(clip).camera, layout);
-  const seconds = commonStretches(seen, recorded).reduce((sum, { start, end }) => sum + end - start, 0);
-  return webcamPath ? seconds / durationSeconds : 0;
+  return webcamPath ? secondsIn(commonStretches(seen, recorded)) / durationSeconds : 0;
 }
 
 function haveSameWindow(one: ListedClip, other: ListedClip): boolean {

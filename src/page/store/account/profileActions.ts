@@ -61,23 +61,20 @@ export const profileActions: AccountActions<
       [changing]: get()[changing].filter((id) => id !== clipId),
       ...(refusal && epoch === get().epoch && { profileError: refusal }),
     });
-    if (result?.type !== "posted-clip" && result?.type !== "unposted-clip") {
-      // A later try may have been answered first.
-      if (hasNews) get().followPosts();
-      return outcomeOf(refusal);
+    if (result?.type === "posted-clip" || result?.type === "unposted-clip") {
+      const [post, publicId] =
+        result.type === "posted-clip" ? [[result.clip], result.clip.id] : [[], result.clip_id];
+      const { postedClips, profile } = get();
+      const posted_count = Math.max(0, (profile?.posted_count ?? 0) + (post.length || -1));
+      if (profile) reading = undefined;
+      changes += 1;
+      set({
+        ...withCloudClip(get(), result.cloud),
+        postedClips: [...post, ...postedClips.filter(({ id }) => id !== publicId)],
+        profile: profile && { ...profile, posted_count },
+      });
     }
-
-    const [post, publicId] =
-      result.type === "posted-clip" ? [[result.clip], result.clip.id] : [[], result.clip_id];
-    const { postedClips, profile } = get();
-    const posted_count = Math.max(0, (profile?.posted_count ?? 0) + (post.length || -1));
-    if (profile) reading = undefined;
-    changes += 1;
-    set({
-      ...withCloudClip(get(), result.cloud),
-      postedClips: [...post, ...postedClips.filter(({ id }) => id !== publicId)],
-      profile: profile && { ...profile, posted_count },
-    });
+    // After a refusal, too: a later try may have been answered first.
     if (hasNews) get().followPosts();
     return outcomeOf(refusal);
   }

@@ -2,7 +2,7 @@ import { readdir, rm } from "node:fs/promises";
 import { join } from "node:path";
 import { receiptsAfterEdit, sendTicker } from "#core/cloud/index.ts";
 import { describeError, exists, withTimeLimit } from "#core/common/index.ts";
-import { ownFolder } from "#core/library/index.ts";
+import { DISK_PATIENCE_MS, ownFolder } from "#core/library/index.ts";
 import { ProxyQueue } from "#core/render/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
@@ -22,8 +22,6 @@ import type { PageEvents } from "../pageEvents.ts";
 import type { Services } from "../services.ts";
 
 const CONCURRENT_PROXIES = 2;
-/** A drive that sleeps, or is out of reach in a network, keeps nobody from the editor. */
-const LONGEST_LOOK_MS = 2_000;
 
 /** Through these the clip editor changes a clip and gets the media it plays. */
 export function clipEditRequests(
@@ -107,8 +105,8 @@ export function clipEditRequests(
       await Promise.all(others.map((clip) => note(clip.id)));
       return looked;
     },
-    // It follows what is found out later.
-    readClip: (id) => withTimeLimit(media.latest(id), LONGEST_LOOK_MS, "").catch(() => clips.current(id)),
+    // The editor follows what is found out later.
+    readClip: (id) => withTimeLimit(media.latest(id), DISK_PATIENCE_MS, "").catch(() => clips.current(id)),
     ensureClipPreview: (id) => media.ensurePreview(clips.current(id)),
 
     async ensureSegmentProxy(id, segment) {
