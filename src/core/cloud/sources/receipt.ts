@@ -111,9 +111,9 @@ export const telling = <Clip extends Pick<ClipRecord, "autoEdit">>(
   clip: Clip,
 ): Clip => (clip.autoEdit ? { ...clip, autoEdit: Object.assign({ ...clip.autoEdit }, { posted }) } : clip);
 
-export const postedIn = ({ recipe }: Pick<CloudClipProject, "recipe">): ExportOrigin | undefined =>
+const postedIn = (project: Pick<CloudClipProject, "recipe"> | null): ExportOrigin | undefined =>
   exportOriginSchema.safeParse(
-    (recipe as { clip: { autoEdit?: { posted?: unknown } } }).clip.autoEdit?.posted,
+    (project?.recipe as { clip: { autoEdit?: { posted?: unknown } } } | undefined)?.clip.autoEdit?.posted,
   ).data;
 
 /**
@@ -122,8 +122,8 @@ export const postedIn = ({ recipe }: Pick<CloudClipProject, "recipe">): ExportOr
  */
 export function publicAfter(
   latest: ClipRecord,
-  project: Pick<CloudClipProject, "recipe">,
-  accountId: string,
+  project: Pick<CloudClipProject, "recipe"> | null,
+  accountId: string | null,
   published?: ClipRecord,
 ): Pick<Receipt, "posted" | "isPostNews"> {
   const { posted, isPostNews } = receiptOf(latest, accountId) ?? {};

@@ -1,6 +1,5 @@
 import type { CloudClipProject, CloudClipRecord } from "#contract/service/clips.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { receiptOf } from "#model/receipts.ts";
 import { toPutClipMetadataRequest } from "../facts/clipMetadata.ts";
 import {
   cloudFactsMatch,
@@ -9,7 +8,7 @@ import {
   toUpdateClipRequest,
 } from "../facts/clipRequests.ts";
 import { tradesOfExport } from "../facts/exportedTrades.ts";
-import { isMadeOn, namesEdit } from "../sources/receipt.ts";
+import { isMadeOn, namesEdit, publicAfter } from "../sources/receipt.ts";
 import type { UploadSource } from "../sources/uploadSource.ts";
 import type { Collaborators } from "./collaborators.ts";
 import type { JournalEntry } from "./entry.ts";
@@ -36,7 +35,6 @@ export function packed(
   const exported = entry.project_snapshot ? withRecording(entry.project_snapshot, clip) : clip;
   const revision = projectRevision(exported, mediaTracks);
   const { userEdit, autoEdit } = exported;
-  const receipt = receiptOf(clip, accountId);
   return {
     clipId: clip.id,
     mediaTracks,
@@ -84,8 +82,8 @@ export function packed(
         const isEditedSince = exported.userEdit?.updatedAt !== clip.userEdit?.updatedAt;
         return isEditedSince && saved > (exported.userEdit?.updatedAt ?? "");
       },
-      /** Set where the cloud does not know yet what was posted here. */
-      newPost: receipt?.isPostNews ? receipt : undefined,
+      /** What the clip's public video was made from. The project that is there tells it, unless it was posted here since. */
+      publicOrigin: (existing: CloudClipProject | null) => publicAfter(clip, existing, accountId).posted,
       prepare: (signal: AbortSignal) => sources.project(exported, request, signal),
     },
     discard: () => sources.discardStaged(clip),

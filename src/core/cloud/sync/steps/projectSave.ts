@@ -10,7 +10,7 @@ import {
   PROJECT_DEADLINE_MS,
   readCloudProject,
 } from "../../project/savedProject.ts";
-import { postedIn, telling } from "../../sources/receipt.ts";
+import { telling } from "../../sources/receipt.ts";
 import { cameraRefusal, type PreparedCloudProject } from "../../sources/uploadSource.ts";
 import { refusal, throwIfAborted } from "../../storage/uploadError.ts";
 import type { Collaborators } from "../collaborators.ts";
@@ -46,8 +46,8 @@ export async function sendProject(
   const existing = await findCloudProject(api, clipId, { signal });
   recorded.assertOwner();
   const joined = existing ? onRecordingOf(existing, recorded) : recorded;
-  const posted = project.newPost ? project.newPost.posted : existing ? postedIn(existing) : undefined;
-  const prepared = { ...joined, recipe: { ...joined.recipe, clip: telling(posted, joined.recipe.clip) } };
+  const clip = telling(project.publicOrigin(existing), joined.recipe.clip);
+  const prepared = { ...joined, recipe: { ...joined.recipe, clip } };
   // A clip that never was in the queue gets no entry, which would read as if it had been taken out of the cloud.
   const note = async ({ revision: project_revision }: CloudClipProject) => {
     if (journal.get(clipId))
