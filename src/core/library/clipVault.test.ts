@@ -127,17 +127,17 @@ describe("adoption", () => {
       webcamPath: write("camera.webm"),
       webcamOffsetSeconds: -60.5,
     };
-    const cutCamera = vi.fn(async (_recording: string, part: string) => {
+    const copyCamera = vi.fn(async (_recording: string, part: string) => {
       writeFileSync(part, "part");
       return 58.25;
     });
-    const cutting = new ClipVault(vault.root(), { logger: silentLogger, cutCamera });
+    const cutting = new ClipVault(vault.root(), { logger: silentLogger, copyCamera });
     const { clip: adopted } = await cutting.adopt(clip);
-    expect(cutCamera).toHaveBeenCalledWith(clip.webcamPath, expect.any(String), 60.5, 62.5);
+    expect(copyCamera).toHaveBeenCalledWith(clip.webcamPath, expect.any(String), 60.5, 62.5);
     expect(adopted.webcamOffsetSeconds).toBe(-2.25);
     expect(readFileSync(adopted.webcamPath!, "utf8")).toBe("part");
 
-    cutCamera.mockImplementationOnce(async (_recording, part) => {
+    copyCamera.mockImplementationOnce(async (_recording, part) => {
       writeFileSync(part, "pa");
       throw new Error("The disk is full");
     });

@@ -87,11 +87,8 @@ export interface ClipVaultOptions {
   moveToTrash?: (path: string) => Promise<void>;
   /** Deletes what can be made again from the rest of a clip's folder. */
   deleteSpare?: (directory: string) => Promise<void>;
-  /**
-   * Writes a part of a camera recording, from the key frame before `from`, and answers at which second it begins. Before its
-   * first and after its last second others beside it may go on.
-   */
-  cutCamera?: (recording: string, destination: string, from: number, until: number) => Promise<number>;
+  /** Copies what the camera saw, also where that is in others beside this recording. Answers at which second the copy begins. */
+  copyCamera?: (recording: string, destination: string, from: number, until: number) => Promise<number>;
   logger?: Logger;
 }
 
@@ -106,7 +103,7 @@ export class ClipVault {
   private readonly hasLeft: ClipVaultOptions["hasLeft"];
   private readonly moveToTrash: ClipVaultOptions["moveToTrash"];
   private readonly deleteSpare: ClipVaultOptions["deleteSpare"];
-  private readonly cutCamera: ClipVaultOptions["cutCamera"];
+  private readonly copyCamera: ClipVaultOptions["copyCamera"];
   private readonly logger: Logger;
   private readonly lanes = new Map<string, SerialQueue>();
 
@@ -117,7 +114,7 @@ export class ClipVault {
     this.hasLeft = options.hasLeft;
     this.moveToTrash = options.moveToTrash;
     this.deleteSpare = options.deleteSpare;
-    this.cutCamera = options.cutCamera;
+    this.copyCamera = options.copyCamera;
     this.logger = options.logger ?? consoleLogger("clips");
   }
 
@@ -361,10 +358,10 @@ export class ClipVault {
 
   /** Answers at which second of the recording the file begins. */
   private async takeCamera(recording: string, path: string, from: number, until: number): Promise<number> {
-    const { cutCamera } = this;
-    if (!cutCamera) return copyWhole(recording, path).then(() => 0);
+    const { copyCamera } = this;
+    if (!copyCamera) return copyWhole(recording, path).then(() => 0);
     try {
-      const begin = await cutCamera(recording, path, from, until);
+      const begin = await copyCamera(recording, path, from, until);
       await flushToDisk(path);
       return begin;
     } catch (error) {

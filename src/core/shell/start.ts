@@ -193,7 +193,7 @@ export async function buildServices(
     hasLeft: (id) => store.finishDeletion(id).catch(() => {}),
     moveToTrash: (path) => shell.moveToTrash(path),
     deleteSpare: (directory) => previews.deleteFrom(directory),
-    cutCamera: (...part) => copyCamera(renderer, ...part),
+    copyCamera: (...part) => copyCamera(renderer, ...part),
   });
   const reconciler = new ClipReconciler(store, clipsRoot);
   const libraryTime = await libraryTimeIn(clipsRoot);

@@ -47,7 +47,7 @@ export class CaptureRig {
     readonly videosFolder = join(this.folder, "Videos"),
   ) {
     this.vault = new ClipVault(defaultClipsRoot(videosFolder), {
-      cutCamera: (...part) => copyCamera(this.copier, ...part),
+      copyCamera: (...part) => copyCamera(this.copier, ...part),
     });
     this.helper = new ScriptedHelper(captureCacheFolder(videosFolder));
     this.controller = this.createController();
