@@ -136,7 +136,7 @@ const exportOutcomeSchema = z.object({
   segments: z.array(editSegmentSchema).optional(),
   pipeline: z.enum(["chunked", "legacy"]).optional(),
   warnings: z.array(z.string()).optional(),
-  /** How many bytes of fragments there were; only if the file lacks footage that it should play. */
+  /** How many bytes of the recording were there; only if the file lacks footage that it should play. */
   lostAmongBytes: z.number().optional(),
 });
 export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;

@@ -20,7 +20,7 @@ export interface ExportCircumstances {
   withoutCamera?: boolean;
   completedAt: string;
   encodeSeconds: number;
-  /** How many bytes of fragments there were. */
+  /** How many bytes of the recording were there. */
   footageBytes?: number;
 }
 

@@ -55,7 +55,7 @@ async function renderInCloud(
   const ownLayout = layoutId ? services.layouts.getLayout(layoutId) : undefined;
   try {
     if (showsAwayCamera(sent))
-      throw new CloudRenderFallback("The cloud cannot leave your camera out where it has not filmed.");
+      throw new CloudRenderFallback("The cloud would show a black picture while your camera was off.");
     return await cloud?.export({ ...sent, outputPath, inAnotherLayout: !sameData(sent.layout, ownLayout) });
   } catch (error) {
     if (!(error instanceof CloudRenderFallback)) throw error;
