@@ -64,6 +64,9 @@ export const UNNOTICED_SECONDS = 1;
 export const areThroughout = (stretches: readonly SourceRange[], whole: SourceRange): boolean =>
   secondsIn([whole]) - secondsIn(commonStretches(stretches, whole)) <= UNNOTICED_SECONDS;
 
+/** Where the trader was filmed and heard; absent: throughout. */
+export const cameraTimes = (clip: Pick<ListedClip, "merge" | "filmed" | "voiced">) => clip.merge ?? clip;
+
 /** What an export makes of the clip's camera. */
 export interface CameraUse {
   seen: SourceRange[];
@@ -82,7 +85,7 @@ export function cameraUse(
   hasPlaceInLayout?: boolean,
 ): CameraUse {
   const { merge, webcamHasAudio } = clip;
-  const { filmed = [THROUGHOUT], voiced = [THROUGHOUT] } = merge ?? clip;
+  const { filmed = [THROUGHOUT], voiced = [THROUGHOUT] } = cameraTimes(clip);
   const isInLane = lane !== undefined && !lane.hidden;
   const shown = isInLane ? { start: lane.startSeconds, end: lane.endSeconds } : THROUGHOUT;
   // In a single clip only edits of libraries up to schema 4 hide the lane, and are silent then.
@@ -101,4 +104,4 @@ export const hasCameraSound = (clip: ListedClip): boolean =>
 
 /** Whether there is a picture of the camera to show. There may be a voice alone. */
 export const hasCameraPicture = (clip: ListedClip): boolean =>
-  Boolean(clip.webcamPath) && (clip.merge ?? clip).filmed?.length !== 0;
+  Boolean(clip.webcamPath) && cameraTimes(clip).filmed?.length !== 0;

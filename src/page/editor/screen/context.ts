@@ -4,6 +4,7 @@ import { changesOverTime, readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { firstSecondPlayed } from "#model/editing/outputTime.ts";
 import { drawnRegion, REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
+import { cameraTimes } from "#model/effectiveEdit.ts";
 import { recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { useVelmoraStore } from "../../store/index.ts";
@@ -84,7 +85,7 @@ export function useElementView(element: EditorElement): ReturnType<typeof elemen
     const recordedRatio = recordedRatioOf({ ...clip, recordedSize: clip.recordedSize ?? firstSize });
     const isCutOff =
       element.kind === "region" && !hasLayout && !drawnRegion(element, { template, aspect }, recordedRatio);
-    const filmed = element.kind === "webcam" ? (clip.merge ?? clip).filmed : undefined;
+    const filmed = element.kind === "webcam" ? cameraTimes(clip).filmed : undefined;
     return isCutOff ? { windows: [], note: REGION_CUT_OFF } : elementView(segments, element, filmed);
   }, [clip, segments, template, aspect, hasLayout, firstSize, element]);
 }

@@ -1,5 +1,5 @@
 import type { ClipRecord, PnlUnit } from "#model/clip.ts";
-import { areThroughout, hasCameraPicture, type SourceRange } from "#model/effectiveEdit.ts";
+import { areThroughout, cameraTimes, hasCameraPicture, type SourceRange } from "#model/effectiveEdit.ts";
 import { EM_DASH, plainNumber } from "#model/tradeFigures.ts";
 import { type ClipTrade, heldSeconds, knownTicker, tradesOf } from "#model/trades.ts";
 import { formatPnl, localTime } from "../../../logic/formats.ts";
@@ -23,7 +23,7 @@ export function tradeFacts(clip: ClipRecord): Record<string, string | number> {
   const opened = Math.min(...trades.map(({ openedAt }) => Date.parse(openedAt)));
   const closed = Date.parse(clip.closedAt);
   const onDisk = segments.reduce((sum, { durationSeconds }) => sum + durationSeconds, 0);
-  const { filmed, voiced } = merge ?? clip;
+  const { filmed, voiced } = cameraTimes(clip);
   const inParts = (stretches?: readonly SourceRange[]) =>
     !stretches || areThroughout(stretches, { start: 0, end: clip.durationSeconds }) ? "" : " in parts";
   const sound = clip.webcamHasAudio ? `, with audio${inParts(voiced)}` : "";

@@ -1,6 +1,7 @@
 import { memo, type PointerEvent, useMemo } from "react";
 import { useShallow } from "zustand/shallow";
 import { drawnRegion } from "#model/editing/pinnedRegion.ts";
+import { cameraTimes } from "#model/effectiveEdit.ts";
 import type { WebcamPlacement } from "#model/geometry.ts";
 import { startDrag } from "../../../ui/index.ts";
 import { placeWebcam } from "../../model/camera.ts";
@@ -18,8 +19,7 @@ export function StageElements({ scene, playable }: { scene: StageScene; playable
   const shown = useEdit(useShallow((state) => state.elements.filter((each) => showsAtPlayhead(state, each))));
   const lane = shown.find(({ kind }) => kind === "webcam");
   // The lane also reaches over voices without a picture.
-  const clip = useClip();
-  const { filmed } = clip.merge ?? clip;
+  const { filmed } = cameraTimes(useClip());
   const isFilmed = useEdit(
     (state) =>
       !filmed ||
