@@ -70,5 +70,7 @@ test("a camera covers nothing while it is off", () => {
   const { webcamPath } = before;
   expect([isAsked({ webcamPath }), isAsked({})]).toEqual([false, true]);
   expect(isAsked({ webcamPath, filmed: [{ start: 0, end: 8 }] })).toBe(true);
+  const long = { webcamPath, durationSeconds: 600 };
+  expect([599.5, 595].map((end) => isAsked({ ...long, filmed: [{ start: 0, end }] }))).toEqual([false, true]);
   expect(isAsked({}, { ...before, webcamPath: undefined })).toBe(false);
 });

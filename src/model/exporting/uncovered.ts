@@ -3,7 +3,7 @@ import { mayShowPanel } from "../captureRegion.ts";
 import type { ListedClip } from "../clip.ts";
 import { secondsIn } from "../editing/lostFootage.ts";
 import { coversOther, drawnRegion } from "../editing/pinnedRegion.ts";
-import { commonStretches, effectiveEdit } from "../effectiveEdit.ts";
+import { commonStretches, effectiveEdit, UNNOTICED_SECONDS } from "../effectiveEdit.ts";
 import {
   commonRect,
   containedIn,
@@ -52,11 +52,12 @@ export function uncoveredIn(video: Shown, own: Shown): Cover[] {
  */
 export function needsLook(video: Shown, clips: readonly ListedClip[]): boolean {
   const { layout } = video;
+  const briefly = Math.min(0.01, UNNOTICED_SECONDS / video.clip.durationSeconds);
   const isProof = (clip: ListedClip) =>
     !clip.awaitsLook &&
     layoutIdOfFile(clip) === layout?.id &&
     hasDesignOf(clip.lastExport?.madeFrom?.layout, layout) &&
-    filmedShare(video) >= filmedShare({ clip, layout }) - BRIEFLY &&
+    filmedShare(video) >= filmedShare({ clip, layout }) - briefly &&
     !uncoveredIn(video, { clip, layout }).includes("layout");
   return mayMiss(video) && !clips.some(isProof);
 }
@@ -112,8 +113,6 @@ const isCovered = (chart: LayoutElement, { elements }: ClipLayout): boolean =>
       z > chart.z &&
       commonRect(rect, chart.rect) !== undefined,
   );
-
-const BRIEFLY = 0.01;
 
 /** For how much of the clip the layout's box for the camera has a picture. Without one, it covers nothing. */
 function filmedShare({ clip, layout }: Shown): number {
