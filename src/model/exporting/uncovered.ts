@@ -48,10 +48,11 @@ export function uncoveredIn(video: Shown, own: Shown): Cover[] {
 
 /**
  * Whether somebody has to look at the video before it is shared: it may show what its layout hides, and nobody has looked at
- * one of such a window since the layout was changed.
+ * one of such a window since the layout was changed. It may also leave `own`, the layout in which the editor shows the clip.
  */
-export function needsLook(video: Shown, clips: readonly ListedClip[]): boolean {
+export function needsLook(video: Shown, clips: readonly ListedClip[], own = video): boolean {
   const { layout } = video;
+  if (layout?.id !== own.layout?.id && uncoveredIn(video, own).length > 0) return true;
   const briefly = Math.min(0.01, UNNOTICED_SECONDS / video.clip.durationSeconds);
   const isProof = (clip: ListedClip) =>
     !clip.awaitsLook &&

@@ -10,7 +10,7 @@ import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { keptChoices, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
-import { needsLook, uncoveredIn } from "#model/exporting/uncovered.ts";
+import { needsLook } from "#model/exporting/uncovered.ts";
 import { isVoiced, withVoice } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { exportChoicesOf } from "#model/settings.ts";
@@ -240,8 +240,7 @@ export class ExportRun {
       const isAsked = this.request.share === "post";
       const video = { clip: shown, layout };
       const own = { clip: shown, layout: this.savedLayout(effectiveEdit(shown).layoutId) };
-      const uncovers = layout?.id !== own.layout?.id && uncoveredIn(video, own).length > 0;
-      const mustBeSeen = !isAsked && (uncovers || needsLook(video, store.listClips()));
+      const mustBeSeen = !isAsked && needsLook(video, store.listClips(), own);
       this.asksForLook = mustBeSeen && !latest.awaitsLook;
       return {
         renderRevision,

@@ -128,3 +128,21 @@ test.each([
   await state().confirmExport(settings);
   expect(renderClip.mock.calls).toEqual([[clip.id, clip.template, settings, share]]);
 });
+
+test("a post in a layout that shows more than the clip's own asks for a look first", async () => {
+  const crop = { x: 0, y: 0, width: 0.7, height: 1 };
+  const ownElements = layout.elements.map((one) => (one.kind === "chart" ? { ...one, crop } : one));
+  const [own, other] = [
+    { ...layout, elements: ownElements },
+    { ...layout, id: "other" },
+  ];
+  const clip = devClip(0, { userEdit: undefined, layoutId: own.id });
+  const renderClipWithLayout = vi.fn(async () => clip);
+  await startStore({ renderClipWithLayout }, { clips: [clip], changes: { layouts: [own, other] } });
+  state().openExportDialog(clip, { kind: "layout", layout: other });
+  const end = state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, postToProfile: true });
+  state().lookQuestion?.answer(false);
+  await end;
+  expect(renderClipWithLayout).not.toHaveBeenCalled();
+  expect(state().exportDialog).toBeDefined();
+});
