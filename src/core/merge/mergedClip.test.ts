@@ -352,4 +352,9 @@ test("a merged clip may show what crops, captions, or a layout over a recording 
   expect(uncovered(laidOut(wide), laidOut(tall), cropping)).toEqual(["NQ"]);
   expect(uncovered(laidOut(wide), laidOut(wide), cropping)).toEqual([]);
   expect(uncovered(laidOut(wide), laidOut(tall), layout)).toEqual([]);
+  const captionedIn = (recordedSize: Size) => {
+    const { userEdit } = captioned(recordedSize);
+    return { recordedSize, userEdit: { ...userEdit, selectedLayoutId: layout.id } };
+  };
+  expect(uncovered(laidOut(wide), captionedIn(tall), layout)).toEqual(["NQ"]);
 });

@@ -36,6 +36,12 @@ export function carriedCut(cut: Cut, before: ClipRecord, after: ClipRecord): Cut
   return { sourceDurationSeconds, segments: isOwn ? own : next.segments };
 }
 
+/** Keeps the element within the recording. One that lasted to its end goes on to the new one. */
+export const carriedRange = <Element extends ElementRange>(element: Element, old: number, next: number) => ({
+  ...element,
+  ...clampElementRange(element.endSeconds < old ? element : { ...element, endSeconds: next }, next),
+});
+
 /** The record after its footage has come or changed, with the edit carried over to that. */
 export function withCarriedEdit(before: ClipRecord, landed: ClipRecord): ClipRecord {
   const isVoiced = before.autoEdit?.isVoiced;
@@ -44,10 +50,8 @@ export function withCarriedEdit(before: ClipRecord, landed: ClipRecord): ClipRec
   if (!edit) return after;
   const cut = carriedCut(edit, before, after);
   const { sourceDurationSeconds: endSeconds, segments } = cut;
-  const inside = <Element extends ElementRange>(element: Element): Element => ({
-    ...element,
-    ...clampElementRange(element, endSeconds),
-  });
+  const inside = <Element extends ElementRange>(element: Element): Element =>
+    carriedRange(element, edit.sourceDurationSeconds, endSeconds);
   const isFirstFilmed = webcamPath && !before.webcamPath;
   const carried = {
     ...edit,
@@ -55,7 +59,9 @@ export function withCarriedEdit(before: ClipRecord, landed: ClipRecord): ClipRec
     estimatedDurationSeconds: roundSeconds(planOutputSeconds(segments)),
     overlays: edit.overlays.map(inside),
     elements: edit.elements?.map(inside),
-    webcam: isFirstFilmed ? inside({ startSeconds: webcamOffsetSeconds, endSeconds }) : edit.webcam,
+    webcam: isFirstFilmed
+      ? inside({ startSeconds: webcamOffsetSeconds, endSeconds })
+      : edit.webcam && inside(edit.webcam),
   };
   if (sameData(carried, edit)) return after;
   // Nobody has edited the clip now. An edit of a computer whose clock is ahead must not become an older one.

@@ -36,7 +36,7 @@ export interface Shown {
 /** What covers a part of the recording in its own picture, and may not cover the same in the video. */
 export function uncoveredIn(video: Shown, own: Shown): Cover[] {
   const [id, ownId] = [video, own].map(({ clip, layout }) => layout?.id ?? effectiveEdit(clip).layoutId);
-  const lies = id === ownId && (id !== undefined || liesAsIn(video.clip, own.clip));
+  const lies = id === ownId && (id === undefined ? liesAsIn : haveSameWindow)(video.clip, own.clip);
   const isLayoutLost = id === ownId ? isMoved(video, own) : isLeft(own, video);
   const covers: (Cover | false | undefined)[] = [
     ownId === undefined ? lostRegion(video.clip, own.clip, id === undefined) : isLayoutLost && "layout",

@@ -10,7 +10,6 @@ import {
   type ElementRange,
   elementRows,
   findElement,
-  isText,
   newRow,
   nextElementId,
   pictureOf,
@@ -20,7 +19,6 @@ import {
 import { DEFAULT_REGION_STYLE, sanitizePosition, sanitizeRect, validateElementRange } from "./limits.ts";
 import { rangeOutputWindows } from "./plan.ts";
 import { changedTo, unchanged } from "./reconcile.ts";
-import { type CaptionFrame, freePosition, PLAIN_FRAME } from "./textPlaces.ts";
 
 /** The operations on captions and pinned regions, and on the range of every kind of element. */
 
@@ -34,16 +32,15 @@ export type TextElementInput = Pick<TextElement, "content" | "startSeconds" | "e
 export const withElement = (state: EditorState, element: EditorElement): EditResult =>
   changedTo({ ...state, elements: state.elements.map((old) => (old.id === element.id ? element : old)) });
 
-export const overlap = (a: ElementRange, b: ElementRange) =>
+const overlap = (a: ElementRange, b: ElementRange) =>
   a.startSeconds < b.endSeconds && b.startSeconds < a.endSeconds;
 
-/** The element goes on its row, or else on the first one that is free for its time, or on a new one. */
-export function withNewElement(state: EditorState, element: EditorElement): EditorState {
+/** A new element goes on the first row that is free for its time, or on a new one. */
+function withNewElement(state: EditorState, element: EditorElement): EditorState {
   const rows = elementRows(state);
   const isTaken = (row: EditorTrack) =>
     state.elements.some((other) => other.trackId === row.id && overlap(other, element));
-  const own = rows.filter(({ id }) => id === element.trackId);
-  const row = [...own, ...rows].find((row) => !isTaken(row)) ?? newRow(rows.length);
+  const row = rows.find((row) => !isTaken(row)) ?? newRow(rows.length);
   return {
     ...state,
     tracks: rows.includes(row) ? state.tracks : [...state.tracks, row],
@@ -67,20 +64,18 @@ const textFields = ({ content, startSeconds, endSeconds, style }: TextElementInp
   style,
 });
 
-/** A new caption goes to the bottom, above the texts that show at the same time. */
-export function addTextElement(
-  state: EditorState,
-  input: TextElementInput,
-  frame: CaptionFrame = PLAIN_FRAME,
-): EditResult {
+export function addTextElement(state: EditorState, input: TextElementInput): EditResult {
   if (!input.content.trim()) return unchanged(state, "Type the text before adding the element.");
   const problem = rangeProblem(state, input);
   if (problem) return unchanged(state, problem);
-  const caption = { ...textFields(input), position: sanitizePosition() };
-  const others = state.elements.filter(isText).filter((other) => overlap(other, input));
-  const position = freePosition(caption, others, frame);
   return changedTo(
-    withNewElement(state, { kind: "text", id: nextElementId(), trackId: "", ...caption, position }),
+    withNewElement(state, {
+      kind: "text",
+      id: nextElementId(),
+      trackId: "",
+      ...textFields(input),
+      position: sanitizePosition(),
+    }),
   );
 }
 

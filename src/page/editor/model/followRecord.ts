@@ -1,5 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { carriedCut } from "#model/editing/laterFootage.ts";
+import { carriedCut, carriedRange } from "#model/editing/laterFootage.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { sameData } from "#model/sameData.ts";
 import { cameraElement, type EditorState } from "./document.ts";
@@ -57,15 +57,20 @@ function withFootage(
   const { hasWebcamRecording, webcamOffsetSeconds } = next;
   // The edit of a clip from another computer may have taken the camera out there, so it is not added here.
   const camera = before.webcamPath || after.cloudSource ? undefined : cameraElement(next);
-  const carried = (state: EditorState): EditorState =>
-    reconcileState({
+  const carried = (state: EditorState): EditorState => {
+    const cut = carriedCut(state, before, after);
+    const elements = state.elements.map((element) =>
+      carriedRange(element, state.sourceDurationSeconds, cut.sourceDurationSeconds),
+    );
+    return reconcileState({
       ...state,
       ...strategy,
-      ...carriedCut(state, before, after),
-      elements: camera ? [...state.elements, camera] : state.elements,
+      ...cut,
+      elements: camera ? [...elements, camera] : elements,
       hasWebcamRecording,
       webcamOffsetSeconds,
     });
+  };
   const { past, present, future, beforeGesture } = history;
   return {
     ...history,

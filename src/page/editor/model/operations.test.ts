@@ -3,12 +3,18 @@ import { clipUserEditSchema } from "#contract/requests.ts";
 import { seededRandom } from "#core/common/testing/seededRandom.ts";
 import { userEditSchema } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
-import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
-import { plannedClip } from "../testing/plannedClip.ts";
+import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
+import { applyPlan, describeCutElements } from "./applyPlan.ts";
 import { addWebcamElement, placeWebcam } from "./camera.ts";
-import { type EditOperation, type EditorState, elementRows, selectedSegmentIndex } from "./document.ts";
+import {
+  type EditOperation,
+  type EditorState,
+  elementRows,
+  isText,
+  selectedSegmentIndex,
+} from "./document.ts";
 import {
   addRegionElement,
   addTextElement,
@@ -23,7 +29,6 @@ import { playheadCue, selectSegment, setPlayheadOutput } from "./playhead.ts";
 import { moveElementToTrack, moveTrack, removeTrack } from "./rows.ts";
 import { createEditorState, toUserEdit } from "./savedEdit.ts";
 import { deleteSegment, mergeWithNext, setAspect, setSegmentSpeed, splitSegmentAt } from "./segments.ts";
-import { captionFrame } from "./textPlaces.ts";
 
 const clip = plannedClip({ webcamPath: "/clips/camera.webm", webcamOffsetSeconds: 2 });
 const start = createEditorState(clip);
@@ -43,41 +48,32 @@ const captioned = after((state) => addTextElement(state, caption(5, 8)));
 const text = (state: EditorState) => state.elements.find((element) => element.kind === "text")!;
 const { id } = text(captioned);
 
-test("new captions land neither on each other nor on a taken row", () => {
+test("new captions stand at the bottom, on the first row that is free", () => {
   const four = after(
     (state) => addTextElement(state, caption(0, 5)),
-    (state) => addTextElement(state, caption(4, 8, "Two\nlines")),
+    (state) => addTextElement(state, caption(4, 8)),
     (state) => addTextElement(state, caption(4.5, 5)),
     (state) => addTextElement(state, caption(8, 10)),
   );
-  const texts = four.elements.filter((element) => element.kind === "text");
+  const texts = four.elements.filter(isText);
   const rows = elementRows(four).map(({ id }) => id);
   expect(texts.map(({ trackId }) => rows.indexOf(trackId))).toEqual([0, 1, 2, 0]);
-  const [first, second, third, fourth] = texts.map(({ position }) => position.y);
-  expect(first! - second!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
-  expect(second! - third!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
-  expect(fourth).toBe(first);
+  expect(texts.map(({ position }) => position)).toEqual(Array(4).fill({ x: 0.5, y: 0.88 }));
 });
 
-test("a new caption stands above a figure that its layout draws at the bottom", () => {
-  const rect = { x: 0.06, y: 0.888, width: 0.88, height: 0.066 };
-  const figure = { id: "pnl", kind: "finalPnl", rect, z: 1, fontSize: 0.055 } as const;
-  const layout = { ...BUILT_IN_LAYOUTS[1]!, elements: [figure] };
-  const { state } = addTextElement(start, caption(0, 5), captionFrame(9 / 16, layout, clip));
-  const lowest = text(state).position.y + DEFAULT_TEXT_STYLE.fontSize / 2;
-  expect(lowest).toBeLessThan(rect.y);
-  expect(lowest).toBeGreaterThan(0.7);
-});
-
-test("a new caption is clear of one that breaks into lines in a narrow frame", () => {
-  const words = caption(0, 5, "Stopped out at breakeven");
-  const [first, second] = [16 / 9, 9 / 16].map((ratio) => {
-    const frame = { ratio, texts: [] };
-    const { state } = addTextElement(addTextElement(start, words, frame).state, words, frame);
-    const [low, high] = state.elements.flatMap((each) => (each.kind === "text" ? [each.position.y] : []));
-    return low! - high!;
+test("another plan moves nothing that covers the recording, and tells what hardly shows", () => {
+  const covered = after(
+    (state) => addTextElement(state, caption(0, 9)),
+    (state) => addTextElement(state, caption(9, 10)),
+    (state) => addTextElement(state, caption(20, 30)),
+    (state) => addRegionElement(state, { x: 0, y: 0, width: 0.5, height: 0.1 }),
+  );
+  const { state } = applyPlan(covered, {
+    sourceDurationSeconds: 40,
+    segments: [segment(0, 10, 5), segment(30, 40)],
   });
-  expect(second! - first!).toBeCloseTo(1.2 * DEFAULT_TEXT_STYLE.fontSize);
+  expect(state.elements).toEqual(covered.elements);
+  expect(describeCutElements(state)).toBe("2 captions cut out or too brief to read");
 });
 
 test.each<[string, EditOperation]>([

@@ -15,9 +15,9 @@ import type { EditorState, ElementRange } from "./document.ts";
 
 const PLAN_EPSILON = 1e-9;
 /** How long a new caption is on screen: time to read it. */
-export const NEW_ELEMENT_SECONDS = 3;
+const NEW_ELEMENT_SECONDS = 3;
 
-export type Plan = readonly EditSegment[];
+type Plan = readonly EditSegment[];
 
 export const outputDurationSeconds = (segments: Plan): number => roundSeconds(planOutputSeconds(segments));
 
@@ -52,16 +52,12 @@ export function rangeOutputWindows(segments: Plan, range: ElementRange): OutputW
   return windows;
 }
 
-/** So many seconds of the finished video from this output second on, or its last ones. */
-export function newElementRange(
-  segments: Plan,
-  from: number,
-  seconds = NEW_ELEMENT_SECONDS,
-): ElementRange | undefined {
+/** Three seconds of the finished video from this output second on, or its last three. */
+export function newElementRange(segments: Plan, from: number): ElementRange | undefined {
   const length = outputDurationSeconds(segments);
-  const startsAt = Math.max(0, Math.min(from, length - seconds));
+  const startsAt = Math.max(0, Math.min(from, length - NEW_ELEMENT_SECONDS));
   const start = mapOutputToSource(segments, startsAt);
-  const end = mapOutputToSource(segments, Math.min(startsAt + seconds, length));
+  const end = mapOutputToSource(segments, Math.min(startsAt + NEW_ELEMENT_SECONDS, length));
   if (!start || !end) return undefined;
   // A range that ends with a segment must not reach over the cut to where the next one starts.
   const endsBefore = end.sourceSeconds === segments[end.segmentIndex]!.start;

@@ -1,7 +1,6 @@
 import { createStore } from "zustand";
 import type { ClipRecord, ClipUserEdit, ListedClip } from "#model/clip.ts";
 import type { EditPlan } from "#model/editing/editSegments.ts";
-import { canvasRatioOf, recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import { laterThan } from "#model/laterTime.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
@@ -24,7 +23,6 @@ import {
 import { setPlayheadOutput } from "../model/playhead.ts";
 import { changedTo } from "../model/reconcile.ts";
 import { automaticState, createEditorState, toUserEdit, withUnseenCamera } from "../model/savedEdit.ts";
-import { captionFrame } from "../model/textPlaces.ts";
 
 const AUTOSAVE_MS = 700;
 /** How often a save is tried again once the editor has been left. */
@@ -170,12 +168,9 @@ export class ClipDocument {
     }
   }
 
-  /** Replaces the user's cut; captions, regions, the camera, shape and layout stay. Tells what no longer shows. */
+  /** Replaces the user's cut; captions, regions, the camera, shape and layout stay. Tells what hardly shows. */
   applyPlan(plan: Pick<EditPlan, "sourceDurationSeconds" | "segments">): string | undefined {
-    const { clip, state } = this;
-    const layout = savedLayouts()?.find(({ id }) => id === state.selectedLayoutId);
-    const frame = captionFrame(canvasRatioOf(layout, state, recordedRatioOf(clip)), layout, clip);
-    this.run(() => applyPlan(state, plan, clip, frame));
+    this.run((state) => applyPlan(state, plan));
     return describeCutElements(this.state);
   }
 

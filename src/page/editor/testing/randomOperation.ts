@@ -66,15 +66,11 @@ export function randomOperation(
     (state) => setStrategy(state, pick(["clean", "vertical", "story", "square"])),
     (state) => setLayout(state, pick([...layoutIds, undefined])),
     (state) =>
-      applyPlan(
-        state,
-        {
-          sourceDurationSeconds: pick([length, length * 0.8]),
-          segments: plan.filter(({ start }) => start >= 0),
-        },
-        clip,
-      ),
-    (state) => applyPlan(state, automaticState(clip), clip),
+      applyPlan(state, {
+        sourceDurationSeconds: pick([length, length * 0.8]),
+        segments: plan.filter(({ start }) => start >= 0),
+      }),
+    (state) => applyPlan(state, automaticState(clip)),
     addTrack,
     (state) => removeTrack(state, row),
     (state) => moveTrack(state, row, Math.floor(between(-1, 3))),

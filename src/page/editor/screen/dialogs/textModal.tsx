@@ -19,7 +19,6 @@ import {
 import type { TextStyle } from "../../model/document.ts";
 import { addTextElement, type TextElementInput, updateTextElement } from "../../model/elements.ts";
 import { MAX_FONT_SIZE, MIN_FONT_SIZE } from "../../model/limits.ts";
-import { captionFrame } from "../../model/textPlaces.ts";
 import { formatRange } from "../../model/view.ts";
 import { drawnCaption } from "../../widgets/drawnCaption.ts";
 import { useClip, useDocument, useEdit, useEditor, useStageScene } from "../context.ts";
@@ -50,13 +49,11 @@ export function TextModal({ initial, editingId }: { initial: TextElementInput; e
   const change = (patch: Partial<TextElementInput>) => setDraft({ ...draft, ...patch });
   const restyle = (patch: Partial<TextStyle>) => change({ style: { ...style, ...patch } });
 
-  const { ratio, layout } = useStageScene();
+  const { ratio } = useStageScene();
   const close = () => editor.showDialog(undefined);
   const commit = () => {
     const accepted = editor.document.run((state) =>
-      editingId
-        ? updateTextElement(state, editingId, draft)
-        : addTextElement(state, draft, captionFrame(ratio, layout, clip)),
+      editingId ? updateTextElement(state, editingId, draft) : addTextElement(state, draft),
     );
     if (accepted) close();
     else setRefused(true);
