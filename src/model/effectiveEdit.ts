@@ -26,8 +26,8 @@ export function effectiveEdit(clip: ListedClip): EffectiveEdit {
     aspect,
     layoutId: selectedLayoutId,
     plan: playablePlan(segments.length > 0 ? userEdit : autoEdit, clip),
-    // An edit without a lane had its camera taken out, except for a merge, which may begin without one.
-    camera: webcam ?? (clip.merge ? undefined : TAKEN_OUT),
+    // An edit without a lane had its camera taken out. But a merge may begin without one, and a voice alone has none.
+    camera: webcam ?? (clip.merge || isVoiceAlone(clip) ? undefined : TAKEN_OUT),
   };
 }
 
@@ -76,25 +76,21 @@ export interface CameraUse {
 const THROUGHOUT: SourceRange = { start: 0, end: Number.POSITIVE_INFINITY };
 
 /**
- * Where the camera is seen and heard with this lane. Without a layout, whoever takes the camera out takes its picture,
- * not the voice, which comments on the chart. A layout that has no place for the camera leaves out both.
+ * Where a video has the trader's face and voice: only where they were recorded, and inside the camera's lane. A layout has
+ * both, if it has a place for the camera, or neither. Without a layout the face needs a lane, and the voice, which comments on
+ * the chart, needs nothing.
  */
 export function cameraUse(
   clip: Pick<ListedClip, "merge" | "filmed" | "voiced" | "webcamHasAudio">,
   lane: CameraLane | undefined,
   hasPlaceInLayout?: boolean,
 ): CameraUse {
-  const { merge, webcamHasAudio } = clip;
   const { filmed = [THROUGHOUT], voiced = [THROUGHOUT] } = cameraTimes(clip);
   const isInLane = lane !== undefined && !lane.hidden;
   const shown = isInLane ? { start: lane.startSeconds, end: lane.endSeconds } : THROUGHOUT;
-  // In a single clip only edits of libraries up to schema 4 hide the lane, and are silent then.
-  const isSilenced = lane?.hidden && lane !== TAKEN_OUT && !merge;
-  // A voice without any picture needs no place.
-  const isLeftOut = hasPlaceInLayout === false && filmed.length > 0;
   return {
     seen: (hasPlaceInLayout ?? isInLane) ? commonStretches(filmed, shown) : [],
-    heard: webcamHasAudio && !isSilenced && !isLeftOut ? commonStretches(voiced, shown) : [],
+    heard: clip.webcamHasAudio && (hasPlaceInLayout ?? true) ? commonStretches(voiced, shown) : [],
   };
 }
 
@@ -102,6 +98,9 @@ export function cameraUse(
 export const hasCameraSound = (clip: ListedClip): boolean =>
   cameraUse(clip, effectiveEdit(clip).camera).heard.length > 0;
 
-/** Whether there is a picture of the camera to show. There may be a voice alone. */
+/** Whether only the microphone has recorded, as when another program holds the camera. */
+export const isVoiceAlone = ({ filmed }: Pick<ListedClip, "filmed">): boolean => filmed?.length === 0;
+
+/** Whether there is a picture of the camera to show. */
 export const hasCameraPicture = (clip: ListedClip): boolean =>
-  Boolean(clip.webcamPath) && cameraTimes(clip).filmed?.length !== 0;
+  Boolean(clip.webcamPath) && !isVoiceAlone(cameraTimes(clip));

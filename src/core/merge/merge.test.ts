@@ -281,6 +281,7 @@ test("a merge takes from each camera only what the clip's own video has of it", 
     await edited("hidden", { startSeconds: 0, endSeconds: 2, hidden: true }),
     await edited("muted", undefined, { lastExport: { settings: { includeCameraAudio: false } } as never }),
     await edited("merged without faces", undefined, { merge: faceless }),
+    await edited("laid out", undefined, { userEdit: { ...filmedFrom(0, 2), selectedLayoutId: "deleted" } }),
   ]);
   await service.settled();
   const merged = store.getClip(clipId)!;
@@ -295,7 +296,10 @@ test("a merge takes from each camera only what the clip's own video has of it", 
   };
   expect(merged.merge).toMatchObject(uses);
   const told = events.flatMap((event) => (event.type === "notice" ? [event.payload.title] : []));
-  expect(told).toEqual(["The merged clip lacks the camera of UNTOUCHED"]);
+  expect(told).toEqual([
+    "The merged clip lacks the camera of UNTOUCHED",
+    "The merged clip may show more of LAID OUT",
+  ]);
   const redAt = (second: number) =>
     ffmpeg("-ss", `${second}`, "-i", merged.webcamPath!, ...ONE_PIXEL)[0]! > 200;
   expect([1, 3, 5, 7].map(redAt)).toEqual([false, true, false, false]);

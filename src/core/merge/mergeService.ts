@@ -5,7 +5,7 @@ import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { describeError, exists, isFilledFile } from "#core/common/index.ts";
 import { type ClipStore, type ClipVault, FOLDER_IS_AWAY, ownFolder } from "#core/library/index.ts";
 import { removeUnfinished, type Video } from "#core/render/index.ts";
-import type { ClipRecord, ExportOrigin, ListedClip } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
@@ -40,8 +40,6 @@ export interface ClipMergeServiceOptions {
   ) => Promise<T>;
   thumbnail: (clip: ClipRecord) => Promise<string | undefined>;
   getLayout: (layoutId: string) => ClipLayout | undefined;
-  /** What the clip's public video was made from. */
-  postedOrigin?: (clipId: string) => ExportOrigin | undefined;
   /** Triggers when the work on this clip has to end, as when it is deleted. */
   signalOf: (clipId: string) => AbortSignal;
   sendEvent: (event: DesktopEvent) => void;
@@ -303,10 +301,12 @@ export class ClipMergeService {
   ): Promise<MergeCameraPart[]> {
     const { durationSeconds } = probe;
     const { webcamPath: path } = clip;
-    const lane = keepsFaces ? WHOLE_CLIP : effectiveEdit(clip).camera;
-    const { seen, heard: spoken } = cameraInExport(clip, lane, this.layoutOf(clip));
-    const heard = isVoiced(clip, this.options.postedOrigin?.(clip.id)) ? spoken : [];
-    if (!path || seen.length + heard.length === 0) return [{ durationSeconds }];
+    const { layoutId, camera } = effectiveEdit(clip);
+    const layout = this.layoutOf(clip);
+    const { seen, heard: spoken } = cameraInExport(clip, keepsFaces ? WHOLE_CLIP : camera, layout);
+    const heard = isVoiced(clip) ? spoken : [];
+    // A layout that was deleted may have left out both.
+    if (!path || (layoutId && !layout) || seen.length + heard.length === 0) return [{ durationSeconds }];
     try {
       if (!(await isFilledFile(path))) throw new Error("it is missing or empty");
       const video = await this.options.media.openCamera(path, workingFolder);

@@ -313,15 +313,15 @@ function withPictures(region: RegionElement, clip: ClipRecord, joinedRatio: numb
 
 /**
  * The camera in the merged edit. It stands where the first clip that shows its camera in this layout had placed it. Its
- * lane bounds what is heard as well as what is seen, and reaches over both. Voices alone need none.
+ * lane bounds what is heard as well as what is seen, and reaches over both. Voices alone need one only in a layout.
  */
 function joinedLane(
   clips: readonly ClipRecord[],
   { filmed, voiced }: JoinedCamera,
   layout: ClipLayout | undefined,
 ): ClipUserEdit["webcam"] {
-  if (filmed.length === 0 || isCameraUndecided(clips)) return undefined;
   const used = [...filmed, ...voiced];
+  if ((layout ? used : filmed).length === 0 || isCameraUndecided(clips)) return undefined;
   const { layoutId } = effectiveEdit(clips[0]!);
   const [placed] = clips.flatMap((clip) => {
     const { layoutId: own, camera } = effectiveEdit(clip);

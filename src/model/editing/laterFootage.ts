@@ -1,5 +1,5 @@
 import type { ClipRecord } from "../clip.ts";
-import { effectiveEdit, playable } from "../effectiveEdit.ts";
+import { effectiveEdit, isVoiceAlone, playable } from "../effectiveEdit.ts";
 import { withVoice } from "../exporting/voice.ts";
 import { sameData } from "../sameData.ts";
 import type { EditPlan } from "./editSegments.ts";
@@ -52,7 +52,7 @@ export function withCarriedEdit(before: ClipRecord, landed: ClipRecord): ClipRec
   const { sourceDurationSeconds: endSeconds, segments } = cut;
   const inside = <Element extends ElementRange>(element: Element): Element =>
     carriedRange(element, edit.sourceDurationSeconds, endSeconds);
-  const isFirstFilmed = webcamPath && !before.webcamPath;
+  const isFirstFilmed = webcamPath && !before.webcamPath && !isVoiceAlone(after);
   const carried = {
     ...edit,
     ...cut,

@@ -7,11 +7,9 @@ type Video = Pick<ExportOrigin, "settings">;
 
 const hasVoice = (video: Video | undefined): boolean => video?.settings.includeCameraAudio !== false;
 
-/** Where no edit tells it, a voice that was left out of the last video, or of the public one, stays out. */
-export const isVoiced = (
-  { autoEdit, lastExport }: Pick<ListedClip, "autoEdit" | "lastExport">,
-  posted: Video | undefined,
-): boolean => autoEdit?.isVoiced ?? (hasVoice(lastExport) && hasVoice(posted));
+/** Libraries up to schema 4 tell it by the last video alone, and by a hidden lane, which only a merge may have today. */
+export const isVoiced = ({ autoEdit, lastExport, userEdit, merge }: ListedClip): boolean =>
+  autoEdit?.isVoiced ?? (hasVoice(lastExport) && (!userEdit?.webcam?.hidden || merge !== undefined));
 
 /** The automatic edit, which every clip has, with the voice in it or left out. */
 export function withVoice(

@@ -52,7 +52,6 @@ test.each([
 
 const bare = { ...layout, elements: [] };
 const boxHidden = { ...layout, elements: layout.elements.map((box) => ({ ...box, hidden: true })) };
-const hiddenLane = { ...lane, hidden: true };
 const [second, third] = [lane, { startSeconds: 2, endSeconds: 3 }].map((each) => ({
   start: each.startSeconds,
   end: each.endSeconds,
@@ -79,8 +78,15 @@ test.each<[string, object, ClipLayout | undefined, string]>([
   ],
   ["taken out", { userEdit: edit }, undefined, "heard"],
   ["taken out, through a layout that has a box for it", { userEdit: edit }, layout, ""],
-  ["hidden by another build", { userEdit: { ...edit, webcam: hiddenLane } }, undefined, ""],
-  ["merged, with voices alone", { userEdit: edit, merge: voices }, bare, "heard 1-2"],
+  ["a voice alone", { userEdit: edit, ...voices }, undefined, "heard 1-2"],
+  [
+    "a voice alone, through a layout that has a box for it",
+    { userEdit: edit, ...voices },
+    layout,
+    "heard 1-2",
+  ],
+  ["a voice alone, through a layout without a box", { userEdit: edit, ...voices }, bare, ""],
+  ["merged, with voices alone", { userEdit: { ...edit, webcam: lane }, merge: voices }, bare, "heard 1-2"],
   [
     "merged",
     { userEdit: { ...edit, webcam: { startSeconds: 1, endSeconds: 3 } }, merge: mixed },

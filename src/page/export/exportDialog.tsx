@@ -46,14 +46,13 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
   const boot = useVelmoraStore((state) => state.boot)!;
   const { closeExportDialog, confirmExport, setExportLayout } = useVelmoraStore.getState();
   const section = useAccountStore((state) => state.section);
-  const posted = useAccountStore((state) => state.cloudClips[clip.id]?.posted_origin);
   const userEdit = unsavedCameraOf(useVelmoraStore.getState(), clip, target) ?? clip.userEdit;
   const exported = { ...clip, userEdit };
   const layout = target.kind === "layout" ? target.layout : undefined;
   const postingOf = (settings: ExportSettings) =>
     postingAvailability(section, wouldShowTrader(exported, layout, settings));
   const [settings, setSettings] = useState(() => {
-    const initial = defaultExportSettings(clip, boot.settings, activeAccountId(section), posted);
+    const initial = defaultExportSettings(clip, boot.settings, activeAccountId(section));
     // What becomes possible only later does not turn itself on.
     return { ...initial, postToProfile: initial.postToProfile && postingOf(initial).available };
   });

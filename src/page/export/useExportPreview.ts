@@ -24,14 +24,15 @@ export function useExportPreview(
   settings: ExportSettings,
 ): PlannedExport {
   const [planned, setPlanned] = useState<PlannedExport>({ loading: true });
-  const { resolution, quality, frameRate, allowUpscale, includeCameraAudio } = settings;
+  const { resolution, quality, frameRate, allowUpscale } = settings;
 
   useEffect(() => {
     let wanted = true;
     const answer = (plan: Omit<PlannedExport, "loading">) =>
       wanted &&
       setPlanned(({ footage }) => ({ footage: sourceOf(plan.preview) ?? footage, ...plan, loading: false }));
-    const choices = { resolution, quality, frameRate, allowUpscale, includeCameraAudio };
+    // The dialog tells by itself of a clip without sound.
+    const choices = { resolution, quality, frameRate, allowUpscale, includeCameraAudio: false };
     const through = target.kind === "layout" ? { layoutId: target.layout.id } : { template: target.template };
     setPlanned(({ preview: _, ...known }) => ({ ...known, loading: true }));
     const timer = setTimeout(() => {
@@ -47,6 +48,6 @@ export function useExportPreview(
       wanted = false;
       clearTimeout(timer);
     };
-  }, [clipId, target, resolution, quality, frameRate, allowUpscale, includeCameraAudio]);
+  }, [clipId, target, resolution, quality, frameRate, allowUpscale]);
   return planned;
 }

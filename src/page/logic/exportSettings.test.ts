@@ -14,7 +14,7 @@ test.each([
 });
 
 test.each([
-  ["is left out without any", { webcamHasAudio: false }, false],
+  ["is not left out because there is none yet", { webcamHasAudio: false }, true],
   [
     "is left out when the edit hides the camera",
     { userEdit: { segments: [], webcam: { hidden: true } } as never },

@@ -1,5 +1,4 @@
-import type { ExportOrigin, ListedClip } from "#model/clip.ts";
-import { hasCameraSound } from "#model/effectiveEdit.ts";
+import type { ListedClip } from "#model/clip.ts";
 import { type ExportSettings, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
 import { isVoiced } from "#model/exporting/voice.ts";
 import { type AppSettings, exportChoicesOf } from "#model/settings.ts";
@@ -10,8 +9,7 @@ export function defaultExportSettings(
   stored: Pick<AppSettings, "exportSettings" | "postingAccountId">,
   /** Who is signed in. */
   accountId: string | null,
-  posted?: ExportOrigin,
 ): ExportSettings {
   const settings = normalizeExportSettings(exportChoicesOf(stored, accountId));
-  return { ...settings, includeCameraAudio: hasCameraSound(clip) && isVoiced(clip, posted) };
+  return { ...settings, includeCameraAudio: isVoiced(clip) };
 }

@@ -27,11 +27,9 @@ export function portableEdit(
   return { ...userEdit, placed: { webcam, elements } };
 }
 
-/** A merged clip whose camera was taken out has a hidden lane, which the service would silence, too. */
+/** The service would silence a hidden lane, too. */
 const withAudibleCamera = (clip: ClipRecord): ClipRecord =>
-  clip.merge && clip.userEdit?.webcam?.hidden
-    ? { ...clip, userEdit: { ...clip.userEdit, webcam: undefined } }
-    : clip;
+  clip.userEdit?.webcam?.hidden ? { ...clip, userEdit: { ...clip.userEdit, webcam: undefined } } : clip;
 
 /** A recipe's clip with the camera and regions as the user placed them. */
 export function asPlaced<Clip extends { userEdit?: object }>(clip: Clip): Clip {

@@ -532,27 +532,16 @@ test("whether the trader is heard belongs to the clip's edit, also when the expo
   }
 });
 
-test.each([
-  ["the last one", false, undefined, false],
-  ["the public one", true, false, false],
-  ["neither", true, true, true],
-])(
-  "a new version of a clip's video is made without the voice that was left out of %s",
-  async (_, last, posted, isIn) => {
-    const settingsWith = (includeCameraAudio: boolean) => ({
-      ...DEFAULT_EXPORT_SETTINGS,
-      includeCameraAudio,
-    });
-    const posted_origin = posted === undefined ? undefined : { settings: settingsWith(posted) };
-    const state = { hydrate: async () => {} };
-    const account = { cloud: { view: () => ({ posted_origin }) }, session: {}, state };
-    const { store, exporter, renders } = await setUp(undefined, account);
-    const lastExport = { settings: settingsWith(last) } as ClipRecord["lastExport"];
-    const clip = { ...trade(await footage(1)), lastExport };
+test.each([false, true])(
+  "in a library of schema 4, the next version of a clip's video has the voice if the last one has: %s",
+  async (includeCameraAudio) => {
+    const { store, exporter, renders } = await setUp();
+    const lastExport = { settings: { ...DEFAULT_EXPORT_SETTINGS, includeCameraAudio } };
+    const clip = { ...trade(await footage(1)), lastExport: lastExport as ClipRecord["lastExport"] };
     await store.upsertClip(clip);
     void exporter.export(clip.id, {}).catch(() => {});
     await started(renders, 1);
-    expect(renders[0]!.settings.includeCameraAudio).toBe(isIn);
+    expect(renders[0]!.settings.includeCameraAudio).toBe(includeCameraAudio);
   },
 );
 

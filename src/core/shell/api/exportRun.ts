@@ -190,12 +190,9 @@ export class ExportRun {
     const clip = this.shown;
     if (this.request.settings || clipNeedsExport(clip, layouts.getLayouts())) return undefined;
     const isInLayout = layoutIdOfFile(clip) === (layout?.id ?? clip.userEdit?.selectedLayoutId ?? null);
-    // The public version may lack the voice that a later file has.
-    const { includeCameraAudio: hasVoice = true } = clip.lastExport?.settings ?? {};
-    const isAsQuiet = !hasVoice || isVoiced(clip, this.posted);
     // A file that does not tell whether it shows a face may have one. A new one tells it.
     const mayGo = !showsTrader(clip) || account?.state.mediaTracksConsented();
-    return isInLayout && isAsQuiet && mayGo && (await hasExportedFile(clip)) ? clip : undefined;
+    return isInLayout && mayGo && (await hasExportedFile(clip)) ? clip : undefined;
   }
 
   private async render(look: Look, inCloud: CloudChoice): Promise<ClipRecord> {
@@ -269,7 +266,7 @@ export class ExportRun {
       this.request.settings ?? (this.isAutomatic ? undefined : keptChoices(clip.lastExport, this.posted));
     const settings = normalizeExportSettings({
       ...store.getSettings().exportSettings,
-      includeCameraAudio: isVoiced(clip, this.posted),
+      includeCameraAudio: isVoiced(clip),
       ...chosen,
     });
     const plan = await planExport(this.use.services, clip, template, layout, settings);

@@ -30,7 +30,7 @@ export const cameraLane = (
 
 /** What an export learns of the camera: its lane, that it was taken out, or nothing, which leaves it to the layout. */
 export const cameraOfDocument = (state: EditorState): CameraLane | undefined =>
-  cameraElement(state) ?? (state.isCameraLeftToLayouts ? undefined : TAKEN_OUT);
+  cameraElement(state) ?? (state.hasWebcamRecording && !state.isCameraLeftToLayouts ? TAKEN_OUT : undefined);
 
 export function addWebcamElement(state: EditorState): EditResult {
   const { sourceDurationSeconds: duration } = state;

@@ -21,6 +21,7 @@ import { withoutCameraTakenOut } from "#core/shell/api/renderOrder.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { type CameraUse, effectiveEdit } from "#model/effectiveEdit.ts";
 import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
+import { withVoice } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { recipeSchema } from "#simulators/service/renders/renderFarm.ts";
@@ -188,8 +189,17 @@ test.each(CLIPS.map(([layout = "no layout", ...clip], index) => [layout, ...clip
     // The editor shows the camera of an untouched clip, and saves that as an edit before it exports the clip.
     const stage = camera === "untouched" ? expect.any(String) : expected;
     expect(await everywhere(clip)).toEqual({ ...same(expected), stage });
+    expect(onStage({ ...clip, autoEdit: withVoice(clip, false) })).not.toMatch(/voice|both/);
   },
 );
+
+test.each([
+  [7, "voice voice"],
+  [11, "none none"],
+])("by itself, when only the microphone has recorded, as clip %i: %s", async (index, expected) => {
+  const clip = { ...clips[index]!, filmed: [] };
+  expect([onStage(clip), await inFile(clip)]).toEqual([expected, expected]);
+});
 
 async function merge(ids: string[]): Promise<ClipRecord> {
   const { clipId } = await merges.merge(ids);

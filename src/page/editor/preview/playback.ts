@@ -2,6 +2,7 @@ import { createStore } from "zustand";
 import type { ClipRecord } from "#model/clip.ts";
 import { cameraSecondAt } from "#model/editing/cameraClock.ts";
 import type { SourceRange } from "#model/effectiveEdit.ts";
+import { isVoiced } from "#model/exporting/voice.ts";
 import type { Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
@@ -249,7 +250,7 @@ export class Playback {
       seconds: cameraSecondAt(clip, at),
       seen: isIn(seen),
       // An exported video has the sound in it already.
-      heard: !this.source?.isExport && isIn(heard),
+      heard: !this.source?.isExport && isVoiced(clip) && isIn(heard),
       speed: this.followed?.awaited ? this.followed.rate : cue.segment.speed,
       playing: this.store.getState().playing,
     });

@@ -30,9 +30,8 @@ export function exportRequests(
   /** The clip's edit tells from now on whether the trader is heard, whatever becomes of this export. */
   async function noteVoice(id: string, wanted: boolean): Promise<void> {
     const accountId = services.account?.session.accountId;
-    const posted = services.account?.cloud.view(id).posted_origin;
     await clips.apply(id, (latest) => {
-      const isNoted = latest.autoEdit?.isVoiced === wanted || (wanted && isVoiced(latest, posted));
+      const isNoted = latest.autoEdit?.isVoiced === wanted || (wanted && isVoiced(latest));
       // The dialog has no choice to offer for a clip without sound.
       if (isNoted || !hasCameraSound(latest)) return undefined;
       const autoEdit = withVoice(latest, wanted);

@@ -22,7 +22,6 @@ export function mergeRequests(
     inRoom: (...merge) => room.forMerge(...merge),
     thumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     getLayout: (id) => layouts.getLayout(id),
-    postedOrigin: (clipId) => account?.cloud.view(clipId).posted_origin,
     signalOf: (clipId) => media.work.signalOf(clipId),
     sendEvent: (event) => events.send(event),
     assertOwner: (clip) => assertMayUse(account, clip, "merge"),
