@@ -169,7 +169,7 @@ describe("during a trade", () => {
     await expect.poll(() => application.output.match(/message of the page was dropped/g)).toHaveLength(3);
   });
 
-  test("pages whose processes die come back, and so does a pill that was closed", async () => {
+  test("pages whose processes die come back", async () => {
     for (const [window, name] of [
       [page, "main"],
       [pill, "pill"],
@@ -179,12 +179,6 @@ describe("during a trade", () => {
     }
     await page.waitFor("the page's bridge", "velmora.bootstrap()");
     await pill.waitForText("2 long");
-
-    await pill.close();
-    await waitUntil("a new pill to show", async () =>
-      (await application.windows()).some((window) => window.id > pill.id && window.visible),
-    );
-    await (await application.window("Velmora Status")).waitForText("2 long");
   });
 
   test("an uncaught error saves the open trade before it is told", async () => {

@@ -1,17 +1,5 @@
 import { execFile } from "node:child_process";
-import {
-  constants,
-  copyFile,
-  cp,
-  link,
-  lstat,
-  open,
-  readdir,
-  realpath,
-  rm,
-  stat,
-  statfs,
-} from "node:fs/promises";
+import { constants, copyFile, cp, link, lstat, readdir, realpath, rm, stat, statfs } from "node:fs/promises";
 import { basename, dirname, extname, join } from "node:path";
 import { promisify } from "node:util";
 import { FULL_DISK, flushToDisk, isInside, isNodeError, moveFile } from "../common/index.ts";
@@ -62,33 +50,6 @@ export async function copyWhole(source: string, destination: string): Promise<vo
   } catch (error) {
     await rm(destination, { force: true }).catch(() => {});
     throw error;
-  }
-}
-
-/** Far more than two fragments have in common at their beginning. */
-const COMPARED_BYTES = 64 * 1024;
-
-/** Deletes the file if it is a copy of the source, or of its beginning; answers whether it has. */
-export async function removeCopyOf(source: string, path: string): Promise<boolean> {
-  try {
-    const [original, copy] = [await beginningOf(source), await beginningOf(path)];
-    if (copy.size > original.size || !copy.bytes.equals(original.bytes.subarray(0, copy.bytes.length)))
-      return false;
-    await rm(path);
-    return true;
-  } catch {
-    return false;
-  }
-}
-
-async function beginningOf(path: string): Promise<{ size: number; bytes: Buffer }> {
-  const file = await open(path);
-  try {
-    const { size } = await file.stat();
-    const { buffer, bytesRead } = await file.read({ buffer: Buffer.alloc(COMPARED_BYTES), position: 0 });
-    return { size, bytes: buffer.subarray(0, bytesRead) };
-  } finally {
-    await file.close();
   }
 }
 

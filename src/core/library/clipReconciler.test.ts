@@ -204,23 +204,6 @@ describe("what comes back", () => {
     expect([rawPath, thumbnailPath, exportPath].map((path) => existsSync(path!))).toEqual([true, true, true]);
   });
 
-  test("the edit that was made while the Clips folder was moved away, also where the clip left the library", async () => {
-    const edited = (day: number) => {
-      const updatedAt = new Date(Date.now() + day * 86_400_000).toISOString();
-      return { userEdit: { ...edit, updatedAt, sourceDurationSeconds: day } };
-    };
-    await addClipIn(join(clipsRoot, A), A, edited(1));
-    renameSync(clipsRoot, `${clipsRoot} elsewhere`);
-    await new ClipChanges(store, vault()).apply(A, () => edited(2));
-    expect(await reconciler.run()).toEqual({ removedIds: [A] });
-
-    renameSync(`${clipsRoot} elsewhere`, clipsRoot);
-    store = new ClipStore(join(drive, "..", "state.json"), { logger: silentLogger });
-    await store.load();
-    await start(clipsRoot);
-    expect(store.getClip(A)!.userEdit!.sourceDurationSeconds).toBe(2);
-  });
-
   test("a clip whose folder was renamed, with its edit, under the folder's own name", async () => {
     await addClipIn(join(clipsRoot, "a"), "a");
     await addClipIn(join(clipsRoot, "b"), "b");
@@ -436,20 +419,6 @@ describe("a deletion that a quit cuts off", () => {
     await restart();
     expect(readdirSync(clipsRoot)).toEqual([]);
     expect(store.getUnfinishedDeletions()).toEqual([]);
-  });
-
-  test("takes an edit to the trash that was made while the drive was away", async () => {
-    const edited = (month: number) => ({ userEdit: { ...edit, updatedAt: `2026-0${month}` } });
-    await addClipIn(join(clipsRoot, A), A, edited(1));
-    renameSync(drive, `${drive} unplugged`);
-    await addClip(A, { ...store.getClip(A), ...edited(2) });
-    await store.removeClip(A);
-    await vault().remove(A);
-    await restart();
-    renameSync(`${drive} unplugged`, drive);
-    await restart();
-    const { clip } = JSON.parse(readFileSync(join(drive, "trash", "clip.json"), "utf8"));
-    expect(clip.userEdit.updatedAt).toBe("2026-02");
   });
 });
 

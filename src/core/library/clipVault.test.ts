@@ -178,15 +178,6 @@ describe("adoption", () => {
     expect(inSource()).toEqual(["1-2.m4s", "1.m4s", "2.m4s", "init.mp4"]);
   });
 
-  test("a file name that the capture cache used again is other footage", async () => {
-    const clip = recorded("1.m4s");
-    const { clip: before } = await vault.adopt(clip);
-    rmSync(join(cache, "1.m4s"));
-    writeFileSync(join(cache, "1.m4s"), "footage of the next recording");
-    const { clip: after } = await vault.adopt(clip);
-    expect([...contents(before), ...contents(after)]).toEqual(["1.m4s", "footage of the next recording"]);
-  });
-
   test("a clip deleted while it is copied stays deleted", async () => {
     const clip = recorded("1.m4s", "2.m4s");
     const firstCopy = join(vault.directoryFor("a"), "source", "1.m4s");

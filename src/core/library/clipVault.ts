@@ -1,11 +1,10 @@
-import { mkdir, readdir, readFile, realpath, rm, stat } from "node:fs/promises";
+import { mkdir, realpath, rm, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, join, parse, resolve } from "node:path";
+import { basename, dirname, join, resolve } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import type { ClipRecord, ClipVaultInfo, ListedClip, SegmentRef } from "#model/clip.ts";
 import { holesIn } from "#model/editing/cameraClock.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
-import { isRecord } from "#model/isRecord.ts";
 import {
   consoleLogger,
   describeError,
@@ -15,7 +14,6 @@ import {
   isInside,
   type Logger,
   moveFile,
-  parseJson,
   SerialQueue,
 } from "../common/index.ts";
 import {
@@ -29,7 +27,6 @@ import {
   directoryBytes,
   isForWantOfRoom,
   moveFolder,
-  removeCopyOf,
   resolvesInside,
   takeFootage,
   uniqueName,
@@ -39,8 +36,6 @@ import { foldersOnceHere, isDeletedFromDisk, noteFolders, noteLibraryTime } from
 import { movedClip } from "./movedClip.ts";
 import { assertOwnRecordings, ownFolder } from "./ownFiles.ts";
 import { sidecarPath, writeSidecar } from "./sidecar.ts";
-import { withNewerEdit } from "./store/newerEdit.ts";
-import { readStoredClip } from "./store/storedClips.ts";
 
 const EXPORTS_FOLDER = "exports";
 /** What a clip stores of where its files are. */
@@ -201,16 +196,6 @@ export class ClipVault {
   /** Writes the folder's description of its clip. That never fails its caller: the clip is valid without one. */
   writeSidecar(clip: ClipRecord): Promise<void> {
     return this.inOrder(clip.id, () => this.putSidecar(clip));
-  }
-
-  /** Has the clip's folder tell an edit that was made while it was away. */
-  bringEdit(clip: ListedClip): Promise<void> {
-    const directory = this.directoryFor(clip.id);
-    return this.inOrder(clip.id, async () => {
-      const sidecar = parseJson(await readFile(sidecarPath(directory)));
-      const described = isRecord(sidecar) && readStoredClip(sidecar.clip);
-      if (described) await writeSidecar(directory, withNewerEdit(described, clip));
-    });
   }
 
   /** Has the folders tell when the library was written last. */
@@ -374,12 +359,9 @@ export class ClipVault {
     const source = await ownFolder(join(directory, "source"));
     await mkdir(source, { recursive: true });
     const realSource = await realpath(source);
-    const taken = new Set(await readdir(source));
-    const owned = new Set(
-      clip.segments.flatMap(({ path, initializationPath }) => [path, initializationPath]),
-    );
-    // A quit may have cut an earlier copying off, and each of its copies would stay beside the next one for good.
-    const leftovers = new Set([...taken].filter((name) => !owned.has(join(source, name))));
+    // Whatever else is there was left by a copying that a quit has cut off, and is written over.
+    const owned = clip.segments.flatMap(({ path, initializationPath }) => [path, initializationPath]);
+    const taken = new Set(owned.filter((path) => dirname(path) === source).map((path) => basename(path)));
     const counts: AdoptionCounts = { copiedFiles: 0, copiedBytes: 0, presentFiles: 0, presentBytes: 0 };
     const warnings: string[] = [];
 
@@ -398,11 +380,6 @@ export class ClipVault {
         counts.presentBytes += size;
         return path;
       }
-      for (const name of leftovers)
-        if (name.startsWith(parse(path).name) && (await removeCopyOf(path, join(source, name)))) {
-          leftovers.delete(name);
-          taken.delete(name);
-        }
       const destination = join(source, uniqueName(basename(path), taken));
       try {
         await takeFootage(path, destination);

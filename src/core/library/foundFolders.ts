@@ -99,7 +99,7 @@ export async function followFoundFolders(
   /** The clip that only its folder knows, or knows better than the library. */
   const asFound = (described: ClipRecord, isOfOther: boolean, known: ClipRecord | undefined) => {
     const settle = isOfOther ? withoutExport : settleInterruptedExport;
-    const clip = settle(withNewerEdit(described, known ?? store.getDeletedClip(described.id)));
+    const clip = settle(withNewerEdit(described, known));
     // Nothing begins by itself in a folder that the library does not know.
     if (!known?.vault)
       clip.awaitsExport =

@@ -4,9 +4,6 @@ import type { ClipStore } from "./store/clipStore.ts";
 /** Deletes the folders of deleted clips that the last exit, or a drive that was away, has left. */
 export async function finishDeletions(store: ClipStore, vault: ClipVault): Promise<void> {
   for (const id of store.getUnfinishedDeletions()) {
-    const clip = store.getDeletedClip(id);
-    // Whoever puts the folder back from the trash finds the last edit in it.
-    if (clip) await vault.bringEdit(clip).catch(() => {});
     const { error } = await vault.remove(id);
     if (error) console.warn(`[clips] Could not delete the folder of a deleted clip: ${error}`);
   }

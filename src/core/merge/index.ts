@@ -1,2 +1,2 @@
 export { ClipMergeMedia } from "./mergeMedia.ts";
-export { ClipMergeService, type MergeWrites } from "./mergeService.ts";
+export { ClipMergeService } from "./mergeService.ts";

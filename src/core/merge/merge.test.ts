@@ -117,7 +117,7 @@ const serviceWith = (merging: ClipMergeServiceOptions["media"]) =>
     clipVault: vault,
     media: merging,
     ensureFootage: async (each) => each,
-    inRoom: (_, signal, work) => work(signal),
+    inRoom: (_clips, _directory, signal, work) => work(signal),
     thumbnail: async () => undefined,
     getLayout: () => undefined,
     signalOf: () => deletion.signal,

@@ -234,7 +234,7 @@ const boundaryCheckArguments = (path: string, boundarySeconds: number): string[]
 };
 
 /** Alike recordings can be joined without encoding them again. */
-export function sourcesAreAlike(parts: readonly MergeJoinPart[]): boolean {
+function sourcesAreAlike(parts: readonly MergeJoinPart[]): boolean {
   const first = parts[0]!;
   const { encoding, frameRate } = first.video.picture;
   return parts.every(

@@ -22,7 +22,7 @@ import {
   planMergedClip,
 } from "./mergedClip.ts";
 import { attempt, MergeFailure } from "./mergeFailure.ts";
-import { type ClipMergeMedia, cameraPieces, type MergeCameraPart, sourcesAreAlike } from "./mergeMedia.ts";
+import type { ClipMergeMedia, MergeCameraPart } from "./mergeMedia.ts";
 
 /** Joins clips of the library into a new one. A merge is refused at once, or carried out in the background. */
 
@@ -34,7 +34,8 @@ export interface ClipMergeServiceOptions {
   ensureFootage: (clip: ClipRecord) => Promise<ClipRecord>;
   /** Does the work, which ends with its signal, once there is room for what it writes. */
   inRoom: <T>(
-    writes: MergeWrites,
+    clips: readonly ClipRecord[],
+    directory: string,
     signal: AbortSignal,
     work: (signal: AbortSignal) => Promise<T>,
   ) => Promise<T>;
@@ -46,15 +47,6 @@ export interface ClipMergeServiceOptions {
   /** Fails with a sentence when the signed-in user may not use the clip. */
   assertOwner?: (clip: ClipRecord) => void;
   now?: () => Date;
-}
-
-export interface MergeWrites {
-  directory: string;
-  clips: readonly ClipRecord[];
-  /** Their recordings are joined without encoding them again. */
-  isCopied: boolean;
-  /** In how much of it a camera is seen or heard, from 0 to 1. */
-  filmedShare: number;
 }
 
 interface MergeSource {
@@ -194,15 +186,8 @@ export class ClipMergeService {
 
     const joinedPath = join(directory, PREVIEW_FILE);
     const joinParts = sources.map(({ clip, probe }) => ({ video: probe, region: clip.region }));
-    const pieces = cameraParts.flatMap(cameraPieces);
-    const secondsOf = (some: typeof pieces) => some.reduce((sum, { seconds }) => sum + seconds, 0);
-    const writes = {
-      directory,
-      clips: sources.map(({ clip }) => clip),
-      isCopied: sourcesAreAlike(joinParts),
-      filmedShare: secondsOf(pieces.filter(({ video }) => video)) / secondsOf(pieces),
-    };
-    const joining = this.options.inRoom(writes, signal, async (until) => {
+    const recorded = sources.map(({ clip }) => clip);
+    const joining = this.options.inRoom(recorded, directory, signal, async (until) => {
       const joined = await media.join(joinParts, joinedPath, within(PREPARED, JOINED), until);
       report(JOINED);
       const tell = within(JOINED, CAMERA_MERGED);

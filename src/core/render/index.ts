@@ -1,7 +1,7 @@
 export type { RenderResult } from "./exporting/exportClip.ts";
 export { type ExportDestination, resolveExportOutputPath } from "./exporting/exportDestination.ts";
-export { canUseHardwarePipeline } from "./exporting/exportRun.ts";
 export type { SequencePart } from "./exporting/sequence.ts";
+export { canUseHardwarePipeline } from "./exporting/writeVideo.ts";
 export { hasPicture, type Media, type Video } from "./playing/media.ts";
 export { fractionalCrop } from "./programs/filterText.ts";
 export { removeOldWorkingFolders, removeUnfinished } from "./programs/leftovers.ts";

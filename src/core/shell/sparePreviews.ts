@@ -65,12 +65,6 @@ export class SparePreviews {
     return this.makeRoom(bytes, "not shown");
   }
 
-  /** How much room the previews would make for work. */
-  async spareBytes(): Promise<number> {
-    const sizes = (await this.spareClips("not shown")).map(({ rawPath }) => fileBytes(rawPath!));
-    return (await Promise.all(sizes)).reduce((sum, size) => sum + size, 0);
-  }
-
   /** Deletes the preview in the folder of a deleted clip whose footage is all there. */
   async deleteFrom(directory: string): Promise<void> {
     const { vault, renderer } = this.parts;

@@ -31,16 +31,13 @@ export function mergeEligibility(clip: ListedClip): MergeEligibility {
 export const formatMergeDuration = (seconds: number): string =>
   formatShortTimecode(Number.isFinite(seconds) ? seconds : 0);
 
-export function coalesceTimeline(
-  entries: readonly RecordedStretch[],
-  toleranceSeconds = MERGE_TIMELINE_COALESCE_SECONDS,
-): RecordedStretch[] {
+export function coalesceTimeline(entries: readonly RecordedStretch[]): RecordedStretch[] {
   const stretches: RecordedStretch[] = [];
   for (const { startedAt, endedAt, durationSeconds } of entries.toSorted(
     (a, b) => a.startedAt - b.startedAt,
   )) {
     const last = stretches.at(-1);
-    if (last && startedAt - last.endedAt <= toleranceSeconds) {
+    if (last && startedAt - last.endedAt <= MERGE_TIMELINE_COALESCE_SECONDS) {
       last.endedAt = Math.max(last.endedAt, endedAt);
       last.durationSeconds += durationSeconds;
     } else {

@@ -39,41 +39,10 @@ export const draftFromProfile = (profile: ProfileView): ProfileDraft => ({
 
 const keepTo = (what: string, limit: number) => `Keep the ${what} to ${limit} characters.`;
 
-/**
- * The draft with what was changed elsewhere meanwhile: each field, link and handle that was left alone here is as the
- * profile has it `now`. `earlier` has the draft as it began and as it was last sent. The profile may have taken that
- * although no answer came, so what was sent and then taken back counts as changed here, too.
- */
-export function withChangesElsewhere(
-  draft: ProfileDraft,
-  earlier: readonly ProfileDraft[],
-  now: ProfileDraft,
-): ProfileDraft {
-  const isChangedHere = (read: (one: ProfileDraft) => unknown) =>
-    earlier.some((one) => read(one) !== read(draft));
-  const latest = <Value>(read: (one: ProfileDraft) => Value) => read(isChangedHere(read) ? draft : now);
-  const has = (link: Link) => (one: ProfileDraft) =>
-    one.links.some((other) => textOf(other) === textOf(link));
-  return {
-    displayName: latest(({ displayName }) => displayName),
-    bio: latest(({ bio }) => bio),
-    accent: latest(({ accent }) => accent),
-    links: isChangedHere(({ links }) => links.map(textOf).join())
-      ? [...draft.links, ...now.links.filter((link) => !has(link)(draft))].filter((link) => latest(has(link)))
-      : now.links,
-    socials: Object.fromEntries(
-      SOCIAL_PLATFORMS.flatMap((platform) => {
-        const handle = latest(({ socials }) => socials[platform] ?? "");
-        return handle ? [[platform, handle]] : [];
-      }),
-    ),
-  };
-}
-
-/** A sentence for each faulty field or, without any, what the draft changes of the profile as it is `now`. */
+/** A sentence for each faulty field or, without any, what to send: what has changed since `earlier`, or else all. */
 export function validateDraft(
   draft: ProfileDraft,
-  now: ProfileDraft,
+  earlier?: ProfileDraft,
 ): { errors: DraftErrors; patch?: ProfileSettingsPatch } {
   const errors: DraftErrors = {};
 
@@ -90,7 +59,7 @@ export function validateDraft(
 
   const links: Link[] = [];
   draft.links.forEach((typed, row) => {
-    const link = trimmed(typed);
+    const link = { title: typed.title.trim(), url: typed.url.trim() };
     if (!link.title && !link.url) return;
     const error = linkError(link);
     if (error) errors.links = { ...errors.links, [row]: error };
@@ -115,7 +84,7 @@ export function validateDraft(
 
   if (!accent || Object.keys(errors).length > 0) return { errors };
   const isChanged = (field: keyof ProfileDraft) =>
-    JSON.stringify(draft[field]) !== JSON.stringify(now[field]);
+    JSON.stringify(draft[field]) !== JSON.stringify(earlier?.[field]);
   const patch = {
     ...(isChanged("displayName") && { display_name: name }),
     ...(isChanged("bio") && { bio }),
@@ -125,9 +94,6 @@ export function validateDraft(
   };
   return { errors, patch };
 }
-
-const trimmed = ({ title, url }: Link): Link => ({ title: title.trim(), url: url.trim() });
-const textOf = (link: Link): string => JSON.stringify(trimmed(link));
 
 /** A new row begins with "https://". A whole address that is pasted after that replaces it. */
 export const typedAddress = (text: string): string => text.replace(/^https:\/\/(?=https?:\/\/)/i, "");

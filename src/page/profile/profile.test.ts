@@ -1,10 +1,9 @@
 import { expect, test } from "vitest";
-import { type ProfileDraft, typedAddress, validateDraft, withChangesElsewhere } from "./draft.ts";
+import { type ProfileDraft, typedAddress, validateDraft } from "./draft.ts";
 import { clipDurationLabel, formatCount, postedPnlText } from "./labels.ts";
 
 const opened: ProfileDraft = { displayName: "Ann", bio: "Old", accent: "#000000", links: [], socials: {} };
 const draft: ProfileDraft = { displayName: " Ann ", bio: "", accent: " ABC", links: [], socials: {} };
-type Link = ProfileDraft["links"][number];
 const link = { title: "Blog", url: "https://example.com" };
 
 test("a valid draft is sent trimmed, with bare handles and without empty rows", () => {
@@ -59,44 +58,6 @@ test.each<[Partial<ProfileDraft>, object]>([
   [{ links: [] }, {}],
 ])("only what was changed is sent: %j", (typed, patch) => {
   expect(validateDraft({ ...opened, ...typed }, opened)).toEqual({ errors: {}, patch });
-});
-
-const [a, b, c] = ["A", "B", "C"].map((title) => ({ title, url: "https://example.com" })) as [
-  Link,
-  Link,
-  Link,
-];
-
-test.each<[string, Partial<Record<"sent" | "now" | "typed", Partial<ProfileDraft>>>, object]>([
-  ["what did not arrive is sent again", { sent: { bio: "New" }, typed: { bio: "New" } }, { bio: "New" }],
-  ["what arrived is taken back", { sent: { bio: "New" }, now: { bio: "New" } }, { bio: "Old" }],
-  [
-    "what was changed elsewhere stays, in its order",
-    { now: { bio: "Else", links: [b, a] }, typed: { displayName: "Bo" } },
-    { display_name: "Bo" },
-  ],
-  [
-    "a link that was removed elsewhere stays away",
-    { now: { links: [b] }, typed: { links: [a, b, c] } },
-    { links: [b, c] },
-  ],
-  [
-    "a link that arrived is taken back, beside one that was added elsewhere",
-    { sent: { links: [a, b, { ...c, title: "Typo " }] }, now: { links: [a, b, { ...c, title: "Typo" }, c] } },
-    { links: [a, b, c] },
-  ],
-  ["a removal that arrived is taken back", { sent: { links: [b] }, now: { links: [b] } }, { links: [a, b] }],
-  [
-    "handles are changed one by one",
-    { now: { socials: { discord: "ann" } }, typed: { socials: { x: "ann", tiktok: "ann" } } },
-    { socials: { tiktok: "ann", discord: "ann" } },
-  ],
-])("%s", (_, { sent, now, typed }, patch) => {
-  const began = { ...opened, links: [a, b], socials: { x: "ann" } };
-  const earlier = [began, { ...began, ...sent }];
-  const current = { ...began, ...now };
-  const latest = withChangesElsewhere({ ...began, ...typed }, earlier, current);
-  expect(validateDraft(latest, current)).toEqual({ errors: {}, patch });
 });
 
 test.each([

@@ -6,13 +6,7 @@ import { errorMessage, useAccountStore } from "../store/index.ts";
 import { Alert, Button, Dialog, PillTabs, tabPanelProps } from "../ui/index.ts";
 import { accentStyle } from "./accent.ts";
 import { resizeToAvatar } from "./avatarPicture.ts";
-import {
-  type DraftErrors,
-  draftFromProfile,
-  type ProfileDraft,
-  validateDraft,
-  withChangesElsewhere,
-} from "./draft.ts";
+import { type DraftErrors, draftFromProfile, type ProfileDraft, validateDraft } from "./draft.ts";
 import { LinkFields, PageFields, SocialFields } from "./draftFields.tsx";
 
 const TABS = [
@@ -20,9 +14,6 @@ const TABS = [
   { id: "links", label: "Links" },
   { id: "socials", label: "Socials" },
 ];
-
-const CHANGED_ELSEWHERE =
-  "Your profile was changed elsewhere meanwhile. Look through it here, then save again.";
 
 interface PictureProps {
   avatar: string | null | undefined;
@@ -40,22 +31,19 @@ interface ProfileEditDialogProps extends PictureProps {
 export function ProfileEditDialog({ profile, notice, onClose, ...picture }: ProfileEditDialogProps) {
   const saving = useAccountStore((state) => state.profileSaving);
   const [draft, setDraft] = useState(() => draftFromProfile(profile));
-  const [earlier, setEarlier] = useState([draft]);
+  /** What the service surely has. After a failed save nobody knows, so all is sent. */
+  const [saved, setSaved] = useState<ProfileDraft | undefined>(draft);
   const [tab, setTab] = useState("page");
-  const { errors } = validateDraft(draft, draftFromProfile(profile));
+  const { errors, patch } = validateDraft(draft, saved);
   const fields = { draft, errors, change: (part: Partial<ProfileDraft>) => setDraft({ ...draft, ...part }) };
   const panel = (id: string) => ({ ...tabPanelProps("profile-edit", id, tab), className: "profile-fields" });
 
   async function save() {
+    if (!patch) return;
     picture.onNotice(undefined);
-    const outcome = await useAccountStore.getState().saveProfile((current) => {
-      const now = draftFromProfile(current);
-      const latest = (typed: ProfileDraft) => withChangesElsewhere(typed, earlier, now);
-      setDraft(latest);
-      setEarlier([now, latest(draft)]);
-      return validateDraft(latest(draft), now).patch ?? CHANGED_ELSEWHERE;
-    });
+    const outcome = await useAccountStore.getState().saveProfile(patch);
     if (outcome.ok) onClose();
+    else setSaved(undefined);
     picture.onNotice(outcome.ok ? "Profile saved." : outcome.message);
   }
 

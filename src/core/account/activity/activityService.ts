@@ -3,7 +3,7 @@ import type { ActivityEvent } from "#contract/service/account.ts";
 import { type Logger, sha256Of } from "#core/common/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import type { LevelChange, TradeSession } from "#model/trade.ts";
-import { AccountApiClient } from "../api/accountApi.ts";
+import type { AccountApiClient } from "../api/accountApi.ts";
 import { toDesktopApiError } from "../errors/desktopApiError.ts";
 import { type ExportTrigger, exportFacts, isoTime, levelChangeFacts, tradeFacts } from "./activityFacts.ts";
 import { type OutboxEntry, OutboxFile } from "./outboxFile.ts";
@@ -142,7 +142,7 @@ export class ActivityService {
     const { event } = entry;
     const { api, accountId, logger } = this.parts;
     try {
-      await api.call((client) => client.recordActivity(event, AccountApiClient.idempotent(event.event_id)));
+      await api.call((client) => client.recordActivity(event, { idempotencyKey: event.event_id }));
     } catch (error) {
       const { status, fields } = toDesktopApiError(error);
       if (accountId() !== event.expected_account_id) return false;

@@ -3,7 +3,7 @@ import { resolveApiOrigin } from "../environment.ts";
 import { DesktopApiError, toDesktopApiError } from "../errors/desktopApiError.ts";
 import { type ApiClient, createApiClient } from "./apiClient.ts";
 import type { ApiError } from "./apiError.ts";
-import type { CallOptions, TransportOptions } from "./transport.ts";
+import type { TransportOptions } from "./transport.ts";
 
 export interface TokenSource {
   readonly signInCount: number;
@@ -53,11 +53,6 @@ export class AccountApiClient {
         return answer;
       },
     });
-  }
-
-  /** Options whose key is the same in every attempt, also after a restart. */
-  static idempotent(idempotencyKey: string, options?: CallOptions): CallOptions {
-    return { ...options, idempotencyKey };
   }
 
   /** What the service's clock says, but for a second. Computers have clocks of their own. */

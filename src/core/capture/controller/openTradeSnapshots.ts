@@ -4,8 +4,6 @@ import type { Announcer } from "./announcer.ts";
 import type { CaptureLibrary } from "./collaborators.ts";
 
 const SAMPLED_WRITE_SPACING_MS = 5000;
-/** On a slow disk. The pause after a write is so many times as long: it takes 2 % of the time at most. */
-const PAUSE_PER_WRITE = 50;
 
 /**
  * Keeps on disk what the open trade is, so that a crash or a power cut does not turn it into an anonymous recording.
@@ -37,14 +35,9 @@ export class OpenTradeSnapshots {
     const now = Date.parse(snapshot.updatedAt);
     if (cadence === "sampled" && now < this.nextSampledMs) return;
     this.nextSampledMs = now + SAMPLED_WRITE_SPACING_MS;
-    const began = performance.now();
     this.library
       .setOpenTrade(snapshot, position, leftPositions)
-      .catch((error) => this.announcer.recordError(error))
-      .finally(() => {
-        const took = performance.now() - began;
-        this.nextSampledMs = Math.max(this.nextSampledMs, now + took + took * PAUSE_PER_WRITE);
-      });
+      .catch((error) => this.announcer.recordError(error));
   }
 
   /** The position that an earlier session left open on the chart. It counts until a session has looked for it there. */

@@ -176,7 +176,7 @@ export class AccountClips {
     onProgress?: (bytes: number) => void,
   ): Promise<void> {
     if (await holdsFile(path, object, signal)) return onProgress?.(object.bytes);
-    const receive = async (until: AbortSignal, hasWritten?: (bytes: number) => void) => {
+    const receive = async (until: AbortSignal) => {
       const { api } = this.use.account;
       const wanted = { object_kind: object.object_kind, disposition: "attachment" } as const;
       this.assertOwner();
@@ -188,14 +188,7 @@ export class AccountClips {
         throw new Error("The cloud recording download destination is invalid.");
       if ((size ?? object.bytes) !== object.bytes)
         throw new WrongFile("The cloud recording changed before its download.");
-      await downloadVerified(url, path, object, {
-        signal: until,
-        onProgress(bytes) {
-          hasWritten?.(bytes);
-          onProgress?.(bytes);
-        },
-        failures: DOWNLOAD_FAILURES,
-      });
+      await downloadVerified(url, path, object, { signal: until, onProgress, failures: DOWNLOAD_FAILURES });
     };
     // Stills are too small to matter.
     if (object.object_kind === "thumbnail") return receive(signal);

@@ -797,20 +797,6 @@ test("what was downloaded from an account that is to be deleted stays in the lib
   expect(readFileSync(stored().rawPath!)).toEqual(recording);
 });
 
-test("a sign-out says once what its downloads still take of the disk, and where", async () => {
-  const { remote, id, account, events, staff, stored } = await setUp();
-  await remote.refresh();
-  await remote.ensure(id);
-  const folder = dirname(remote.directoryFor(stored()));
-  await account.session.logout();
-  await remote.refresh();
-  await account.signIn(staff);
-  await remote.refresh();
-  const notices = events.flatMap((event) => (event.type === "notice" ? event.payload.message : []));
-  expect(notices).toEqual([expect.stringMatching(/has downloaded 1 clip \(1 MB\)\./)]);
-  expect(notices[0]).toContain(folder);
-});
-
 test.each(["another computer", "this computer"])(
   "a clip from %s has the ticker that was chosen last, on any computer",
   async (recordedOn) => {

@@ -258,9 +258,7 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
 
     // At a start the page has the newest clips before the others are read.
     void found.then(() => {
-      if (accountId !== this.signIn?.owned.accountId) return;
-      this.showClipsOf(accountId);
-      if (left) this.tellDownloadsOf(left);
+      if (accountId === this.signIn?.owned.accountId) this.showClipsOf(accountId);
     });
     return this.signIn;
   }
@@ -268,24 +266,6 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
   private async takeStarters(accountId: string): Promise<void> {
     const payload = await this.options.layouts.belongTo(accountId).catch(() => undefined);
     if (payload) this.emit("event", { type: "layouts-changed", payload });
-  }
-
-  /** They take their room also where that account never signs in again, and nobody else sees them. */
-  private tellDownloadsOf({ accountId, cacheRoot }: AccountClips): void {
-    const sizes = this.options.store
-      .listClips()
-      .flatMap(({ cloudSource: source }) =>
-        source?.accountId === accountId && source.downloadState === "ready" ? (source.totalBytes ?? 0) : [],
-      );
-    if (sizes.length === 0) return;
-    const megabytes = Math.ceil(sizes.reduce((sum, bytes) => sum + bytes, 0) / 2 ** 20);
-    const [clips, them] = sizes.length === 1 ? ["1 clip", "it"] : [`${sizes.length} clips`, "them"];
-    const payload = {
-      level: "info",
-      title: "Downloads stay on this computer",
-      message: `The account that was signed in last has downloaded ${clips} (${megabytes} MB). Only that account can see and delete ${them} here. The files are in ${cacheRoot}.`,
-    } as const;
-    this.emit("event", { type: "notice", payload });
   }
 
   private showClipsOf(accountId: string | undefined): void {

@@ -136,7 +136,7 @@ test("a video that the disk has no room for is downloaded once it has some, and 
   const full = Object.assign(new Error("The session needs the room."), { code: FULL_DISK });
   room.forFile = async (bytes, _path, _signal, work) => {
     if (bytes > 0) throw full;
-    return work(AbortSignal.abort(full), () => {});
+    return work(AbortSignal.abort(full));
   };
   await expect(render()).rejects.toThrow(full.message);
   for (let time = 0; time < 3; time++) await renders.resume();

@@ -16,7 +16,6 @@ import { CloudRenderFailure, CloudRenderFallback } from "../project/failures.ts"
 import type { SecretBox } from "../storage/secretBox.ts";
 import type { SessionAddressCheck } from "../storage/sessionAddress.ts";
 import {
-  type DownloadOptions,
   downloadInRoom,
   downloadVerified,
   holdsFile,
@@ -167,19 +166,13 @@ export class RenderRun {
     if (!(await this.isDownloaded(kind, path))) {
       // The first ticket tells how large the file is. There are only a few, so the next is not spent on a full disk.
       const bytes = entry.downloads?.[kind]?.bytes ?? 0;
-      await downloadInRoom(use.room, bytes, path, use.signal, (signal, onProgress) =>
-        this.receive(kind, path, { signal, onProgress }),
-      );
+      await downloadInRoom(use.room, bytes, path, use.signal, (signal) => this.receive(kind, path, signal));
     }
     use.assertMayGoOn();
     await use.api.acknowledge(entry.jobId!, kind);
   }
 
-  private async receive(
-    kind: DownloadKind,
-    path: string,
-    following: Pick<DownloadOptions, "signal" | "onProgress">,
-  ): Promise<void> {
+  private async receive(kind: DownloadKind, path: string, signal: AbortSignal): Promise<void> {
     const { entry, use } = this;
     use.assertMayGoOn();
     const ticket = ticketSchema.safeParse(await use.api.ticket(entry.jobId!, kind)).data;
@@ -187,7 +180,7 @@ export class RenderRun {
       throw new Error("The cloud download response is invalid.");
     const { url, ...expected } = ticket;
     await use.saved.update(entry, { downloads: { ...entry.downloads, [kind]: expected } });
-    await downloadVerified(url, path, expected, { ...following, failures: DOWNLOAD_FAILURES });
+    await downloadVerified(url, path, expected, { signal, failures: DOWNLOAD_FAILURES });
   }
 
   /** Any other file at the path is the user's, and is never replaced. */

@@ -22,12 +22,12 @@ export interface DownloadOptions {
 }
 
 export interface RoomForFiles {
-  /** Runs work that writes so many bytes to the path, and tells how many it has written, unless the disk lacks room. */
+  /** Runs work that writes so many bytes to the path, unless the disk lacks room for them. */
   forFile<T>(
     bytes: number,
     path: string,
     signal: AbortSignal,
-    work: (signal: AbortSignal, hasWritten: (bytes: number) => void) => Promise<T>,
+    work: (signal: AbortSignal) => Promise<T>,
   ): Promise<T>;
 }
 

@@ -71,8 +71,6 @@ interface LibraryState {
   deletedClipIds: ReadonlySet<string>;
   /** Deleted clips whose folders may still be there. */
   unfinishedDeletions: readonly string[];
-  /** Edited clips that left the library without their folders, which may come back and lack the last edit. */
-  deletedClips: readonly ListedClip[];
   /** Stored records that could be neither read nor preserved elsewhere; they stay in the file. */
   unreadableClips?: readonly unknown[];
 }
@@ -97,7 +95,6 @@ export class ClipStore {
     settings: freshSettings(),
     deletedClipIds: new Set(),
     unfinishedDeletions: [],
-    deletedClips: [],
   };
   private committedGuides: GuideSettings = this.state.settings.guides;
   /** Settles when every clip has been read. Whoever asks for all clips sooner has the rest read on the spot. */
@@ -235,20 +232,11 @@ export class ClipStore {
     return this.state.unfinishedDeletions;
   }
 
-  /** The clip as it was last, if it had been edited and its folder may come back. */
-  getDeletedClip(id: string): ListedClip | undefined {
-    return this.state.deletedClips.find((clip) => clip.id === id);
-  }
-
   /** The deleted clip's folder has left. When it is found again, the user has put it back. */
   async finishDeletion(id: string): Promise<void> {
     const deletions = this.getUnfinishedDeletions();
     if (!deletions.includes(id)) return;
-    this.state = {
-      ...this.state,
-      unfinishedDeletions: deletions.filter((other) => other !== id),
-      deletedClips: this.state.deletedClips.filter((clip) => clip.id !== id),
-    };
+    this.state = { ...this.state, unfinishedDeletions: deletions.filter((other) => other !== id) };
     await this.flush();
   }
 
@@ -312,8 +300,7 @@ export class ClipStore {
     if (this.isClipDeleted(clip.id)) {
       const deletedClipIds = new Set(this.state.deletedClipIds);
       deletedClipIds.delete(clip.id);
-      const deletedClips = this.state.deletedClips.filter(({ id }) => id !== clip.id);
-      this.state = { ...this.state, deletedClipIds, deletedClips };
+      this.state = { ...this.state, deletedClipIds };
     }
     this.clips.put(clip);
   }
@@ -328,11 +315,7 @@ export class ClipStore {
     this.dropClips([id]);
     // Also a download goes to the trash by way of the Clips folder.
     if (!clip.cloudSource || clip.cloudSource.isAway || clip.rawPath)
-      this.state = {
-        ...this.state,
-        unfinishedDeletions: [...this.getUnfinishedDeletions(), id],
-        deletedClips: clip.userEdit ? [...this.state.deletedClips, clip] : this.state.deletedClips,
-      };
+      this.state = { ...this.state, unfinishedDeletions: [...this.getUnfinishedDeletions(), id] };
     await this.flush();
     return true;
   }
@@ -366,17 +349,9 @@ export class ClipStore {
       if (looksGone(judged, listing) && (await confirmClipIsGone(judged, listing))) gone.push(clip);
     }
     // A record that was replaced during the checks may have media now.
-    const removed = gone.filter((clip) => this.clips.listed(clip.id) === clip);
-    const removedIds = removed.map(({ id }) => id);
+    const removedIds = gone.filter((clip) => this.clips.listed(clip.id) === clip).map(({ id }) => id);
     if (removedIds.length === 0) return { removedIds };
     this.dropClips(removedIds);
-    // The folder may only have been moved, and an edit made since.
-    const recently = new Date(Date.now() - MISSED_EDIT_KEPT_MS).toISOString();
-    const deletedClips = [...this.state.deletedClips, ...removed].filter(
-      ({ id, userEdit }) =>
-        this.state.unfinishedDeletions.includes(id) || (userEdit?.updatedAt ?? "") > recently,
-    );
-    this.state = { ...this.state, deletedClips };
     await this.flush();
     return { removedIds };
   }
@@ -407,13 +382,10 @@ export class ClipStore {
     let written = this.state;
     await this.file.write(() => {
       written = this.state;
-      const { settings, deletedClipIds, deletedClips, ...others } = written;
       const content = {
         schemaVersion: CLIP_STORE_SCHEMA_VERSION,
-        settings,
-        deletedClipIds: [...deletedClipIds],
-        ...others,
-        ...(deletedClips.length > 0 && { deletedClips }),
+        ...written,
+        deletedClipIds: [...written.deletedClipIds],
       };
       return `${JSON.stringify(content, null, 2)}\n`;
     });
@@ -523,9 +495,6 @@ export class ClipStore {
       settings,
       deletedClipIds: new Set(deletedClipIds),
       unfinishedDeletions: normaliseDeletedClipIds(stored.unfinishedDeletions),
-      deletedClips: Array.isArray(stored.deletedClips)
-        ? stored.deletedClips.flatMap((clip) => readListedClip(clip) ?? [])
-        : [],
     };
     this.committedGuides = settings.guides;
     if (stored.clips !== undefined) await this.takeOver(stored, report, rejected);
@@ -592,9 +561,6 @@ export class ClipStore {
     return { rejectedClipCount: entries.length, rejectedClipPath: path, error };
   }
 }
-
-/** Clips whose folders were deleted by hand would fill the state file. */
-const MISSED_EDIT_KEPT_MS = 30 * 24 * 3_600_000;
 
 /** A power cut may have taken the library's last write, but not its folders'. */
 const CERTAINLY_LATER_MS = 60_000;

@@ -25,16 +25,13 @@ import {
 
 const INTERACTION_GRACE_MS = 1500;
 const CLIP_NOTICE_MS = 6000;
-const REOPEN_AFTER_MS = 1000;
 
 /**
  * The status pill: floats over the chart while a capture session runs, shows its state and carries its controls. What
  * the trader asks for is emitted as "intent".
  */
 export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
-  private pill: PillWindow;
-  private reopening?: NodeJS.Timeout;
-  private destroyed = false;
+  private readonly pill: PillWindow;
   private readonly tour: PanelTour;
   private lastState: OverlayState = {};
   /** What the page shows or is about to show; absent while the pill is hidden. */
@@ -53,10 +50,7 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
    */
   private lastDrawn = "";
 
-  constructor(
-    private readonly shell: Shell,
-    { tutorialAccountId, captureEnabled }: PanelSetup,
-  ) {
+  constructor(shell: Shell, { tutorialAccountId, captureEnabled }: PanelSetup) {
     super();
     const userData = shell.folder("userData");
     this.captureEnabled = captureEnabled;
@@ -65,13 +59,7 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
       join(userData, "velmora-overlay-tutorials.json"),
       OVERLAY_TUTORIAL,
     );
-    this.pill = this.openWindow();
-    this.load();
-  }
-
-  private openWindow(): PillWindow {
-    const { shell } = this;
-    const pill = new PillWindow(shell, join(shell.folder("userData"), "velmora-overlay-position.json"), {
+    this.pill = new PillWindow(shell, join(userData, "velmora-overlay-position.json"), {
       captureEnabled: this.captureEnabled,
       lines: {
         [OVERLAY_LINES.tutorial]: (action) => this.hearTutorial(action),
@@ -86,28 +74,13 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
         },
       },
     });
-    pill.window.on("load-finished", () => {
+    this.window.on("load-finished", () => {
       this.loaded = true;
       this.lastDrawn = "";
       this.draw();
     });
-    pill.window.on("closed", () => this.reopenSoon());
-    reloadAfterCrash(pill.window, "pill", () => this.load());
-    return pill;
-  }
-
-  /** Whoever closed the pill, the session still needs its controls. */
-  private reopenSoon(): void {
-    if (this.destroyed) return;
-    console.warn("[overlay] The status pill's window was closed; it is opened again.");
-    this.pill.destroy();
-    this.reopening = setTimeout(() => {
-      this.popover = undefined;
-      this.tutorialOpen = false;
-      this.pill = this.openWindow();
-      this.load();
-      this.render();
-    }, REOPEN_AFTER_MS).unref();
+    reloadAfterCrash(this.window, "pill", () => this.load());
+    this.load();
   }
 
   private load(): void {
@@ -131,7 +104,7 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
 
   /** What the state leaves absent stays as it was. */
   update(state: OverlayState): void {
-    if (this.destroyed) return;
+    if (this.window.isDestroyed()) return;
     const { overlayCaptureEnabled = this.captureEnabled, clip } = state;
     if (overlayCaptureEnabled !== this.captureEnabled) {
       this.captureEnabled = overlayCaptureEnabled;
@@ -163,8 +136,6 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
   }
 
   destroy(): void {
-    this.destroyed = true;
-    clearTimeout(this.reopening);
     this.removeAllListeners();
     this.dropClip();
     this.pill.destroy();

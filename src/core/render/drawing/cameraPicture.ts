@@ -6,11 +6,11 @@ import { hasPicture, type Video } from "../playing/media.ts";
 import { framesShowing, type Piece, type SourceRange, throughHoles } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import type { FilterGraph } from "../programs/filterGraph.ts";
-import type { CameraRecording } from "../recording/cameraRecording.ts";
+import type { CameraFootage } from "../recording/cameraFootage.ts";
 import { finishFit, layOver, type PictureFit, type PixelBox, scaleToFit } from "./fitPicture.ts";
 
 /** The camera's picture as an export shows it. */
-export interface CameraPicture extends Pick<CameraRecording, "startSeconds" | "holes"> {
+export interface CameraPicture extends Pick<CameraFootage, "startSeconds" | "holes"> {
   video: Video;
   /** When the camera ran and the edit shows it. */
   shown: readonly SourceRange[];
@@ -18,7 +18,7 @@ export interface CameraPicture extends Pick<CameraRecording, "startSeconds" | "h
 
 /** When the recording holds no picture, a sentence for the user that says so. */
 export function cameraPicture(
-  { path, media, startSeconds, holes }: CameraRecording,
+  { path, media, startSeconds, holes }: CameraFootage,
   seen: readonly SourceRange[],
 ): CameraPicture | string {
   if (!media || !hasPicture(media))

@@ -20,15 +20,15 @@ import { WorkFiles } from "../programs/filterGraph.ts";
 import type { MediaProbe } from "../programs/mediaProbe.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, placeWhenComplete, type RenderRuntime, whenAllEnded } from "../programs/runtime.ts";
-import { openCameraRecording } from "../recording/cameraRecording.ts";
+import { openCameraFootage } from "../recording/cameraFootage.ts";
 import { openRecording } from "../recording/recordingJoin.ts";
 import { keepThumbnail } from "../recording/stills.ts";
 import { findBrokenPictures } from "./brokenPictures.ts";
-import { type ExportPicture, runExport, runWithFallback } from "./exportRun.ts";
 import type { ExportScene } from "./exportScene.ts";
 import { type CameraSound, renderSound } from "./exportSound.ts";
 import { assertNotCutOff, prepareExport, segmentsWithFootage } from "./prepareExport.ts";
 import { verifyExport } from "./verifyExport.ts";
+import { type ExportPicture, runWithFallback, writeVideo } from "./writeVideo.ts";
 
 export interface RenderResult extends Pick<ExportOutcome, "fileBytes" | "fileMark"> {
   outputPath: string;
@@ -45,7 +45,7 @@ export interface RenderResult extends Pick<ExportOutcome, "fileBytes" | "fileMar
   warnings?: string[];
 }
 
-export interface ExportRequest {
+export interface RenderRequest {
   clip: ClipRecord;
   outputPath: string;
   settings?: Partial<ExportSettings>;
@@ -71,7 +71,7 @@ export interface ExportComposition {
 
 export async function exportClip(
   runtime: RenderRuntime,
-  { clip, outputPath, settings: wished, onProgress }: ExportRequest,
+  { clip, outputPath, settings: wished, onProgress }: RenderRequest,
   design: ExportDesign,
 ): Promise<RenderResult> {
   const settings = normalizeExportSettings(wished);
@@ -80,7 +80,7 @@ export async function exportClip(
   return inWorkingFolder(runtime, "render", async (folder) => {
     const [opened, { camera, warning: withoutCamera }] = await whenAllEnded([
       openRecording(runtime, clip, plan.sourceDurationSeconds, folder),
-      openCameraRecording(runtime.tools, clip, folder),
+      openCameraFootage(runtime.tools, clip, folder),
     ]);
     const recording = opened.video;
     const { picture } = recording;
@@ -95,14 +95,14 @@ export async function exportClip(
       const painter = new TextPainter(runtime);
       const scene = { clip, recording, edit, canvas, camera, includeCameraAudio, files, painter };
       const { sound, warnings, ...composed } = await design.compose(scene).finally(() => painter.close());
-      const run = {
+      const video = {
         ...composed,
         sound:
           sound &&
           ((tell?: ProgressListener) => renderSound(runtime.tools, sound, { edit, quality, files }, tell)),
         ...{ edit, canvas, colors: picture.colors, quality, files, outputPath: staging, onProgress },
       };
-      const drawn = await runExport(runtime, run, pipeline);
+      const drawn = await writeVideo(runtime, video, pipeline);
       return { ...drawn, warnings: [...warnings, painter.warning] };
     };
 

@@ -5,7 +5,7 @@ import type { TextPainter } from "../drawing/textPictures.ts";
 import type { Video } from "../playing/media.ts";
 import { type Piece, playsAnyOf } from "../playing/pieces.ts";
 import type { WorkFiles } from "../programs/filterGraph.ts";
-import type { CameraRecording } from "../recording/cameraRecording.ts";
+import type { CameraFootage } from "../recording/cameraFootage.ts";
 
 /** What the picture and the sound of an export are made from. */
 export interface ExportScene {
@@ -14,7 +14,7 @@ export interface ExportScene {
   /** All frames of the export. */
   edit: Piece;
   canvas: Size;
-  camera?: CameraRecording;
+  camera?: CameraFootage;
   includeCameraAudio: boolean;
   /** What ffmpeg reads beside the footage. */
   files: WorkFiles;

@@ -16,11 +16,11 @@ import { aacArguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, type WorkFiles } from "../programs/filterGraph.ts";
 import { filterNumber } from "../programs/filterText.ts";
 import { type MediaTools, type ProgressListener, progressBetween } from "../programs/mediaTools.ts";
-import type { CameraRecording } from "../recording/cameraRecording.ts";
+import type { CameraFootage } from "../recording/cameraFootage.ts";
 import { cameraCutOut, type ExportScene } from "./exportScene.ts";
 
 /** The camera's sound, the only sound of an export. */
-export interface CameraSound extends Pick<CameraRecording, "startSeconds" | "holes"> {
+export interface CameraSound extends Pick<CameraFootage, "startSeconds" | "holes"> {
   media: Media;
   heard: readonly SourceRange[];
 }

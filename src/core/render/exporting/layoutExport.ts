@@ -23,8 +23,8 @@ import { drawTexts } from "../drawing/texts.ts";
 import { playsAnyOf } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
-import type { CameraRecording } from "../recording/cameraRecording.ts";
-import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
+import type { CameraFootage } from "../recording/cameraFootage.ts";
+import { type ExportComposition, exportClip, type RenderRequest, type RenderResult } from "./exportClip.ts";
 import { cameraCutOut, type ExportScene } from "./exportScene.ts";
 import { cameraSound } from "./exportSound.ts";
 
@@ -32,7 +32,7 @@ import { cameraSound } from "./exportSound.ts";
 export async function exportWithLayout(
   runtime: RenderRuntime,
   layout: ClipLayout,
-  request: ExportRequest,
+  request: RenderRequest,
 ): Promise<RenderResult> {
   if (typeof layout !== "object" || layout === null) throw new TypeError("A ClipLayout is required");
   const canvas = layoutCanvas(layout.aspect);
@@ -152,7 +152,7 @@ function drawableElements({ elements = [] }: ClipLayout): [LayoutElement[], Layo
 function cameraOfLayout(
   scene: ExportScene,
   seen: readonly SourceRange[],
-): CameraRecording | string | undefined {
+): CameraFootage | string | undefined {
   const { clip, camera, edit } = scene;
   // Whoever trades without a camera lacks nothing.
   if (!camera && !clip.webcamPath) return undefined;

@@ -17,8 +17,8 @@ import { aacArguments, x264Arguments } from "../programs/encodeArguments.ts";
 import { FilterGraph, WorkFiles } from "../programs/filterGraph.ts";
 import type { ProgressListener } from "../programs/mediaTools.ts";
 import { inWorkingFolder, type RenderRuntime } from "../programs/runtime.ts";
-import { type ExportPicture, exportPipeline, runExport } from "./exportRun.ts";
 import { SOUND_BYTES } from "./exportSound.ts";
+import { type ExportPicture, exportPipeline, writeVideo } from "./writeVideo.ts";
 
 /** Encodes parts of several videos one behind the other. */
 
@@ -60,7 +60,7 @@ export const renderSequence = (
     });
     const edit = placeOnOutput(ranges, frameRate);
     const files = new WorkFiles(folder);
-    const run = {
+    const joined = {
       picture: drawSequence(sequence, edit.stretches),
       sound: audioBitrate
         ? (tell?: ProgressListener) => renderSequenceSound(runtime, sequence, edit, files, audioBitrate, tell)
@@ -77,7 +77,7 @@ export const renderSequence = (
       colors: parts.find(({ video }) => video?.picture)?.video?.picture?.colors,
       encoder: [...x264Arguments("veryfast", crf), "-g", String(KEY_FRAME_SECONDS * frameRate)],
     };
-    await runExport(runtime, run, await exportPipeline(runtime));
+    await writeVideo(runtime, joined, await exportPipeline(runtime));
   });
 
 const drawSequence =

@@ -16,7 +16,7 @@ import { drawRegions, regionsShown } from "../drawing/regionElements.ts";
 import { playsAnyOf } from "../playing/pieces.ts";
 import { playVideo } from "../playing/playback.ts";
 import type { RenderRuntime } from "../programs/runtime.ts";
-import { type ExportComposition, type ExportRequest, exportClip, type RenderResult } from "./exportClip.ts";
+import { type ExportComposition, exportClip, type RenderRequest, type RenderResult } from "./exportClip.ts";
 import { cameraCutOut, type ExportScene } from "./exportScene.ts";
 import { cameraSound } from "./exportSound.ts";
 
@@ -24,7 +24,7 @@ import { cameraSound } from "./exportSound.ts";
 export async function exportWithTemplate(
   runtime: RenderRuntime,
   template: ClipTemplate,
-  request: ExportRequest,
+  request: RenderRequest,
 ): Promise<RenderResult> {
   assertTemplate(template);
   const { aspect } = effectiveEdit(request.clip);

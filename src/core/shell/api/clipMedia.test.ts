@@ -65,7 +65,7 @@ function setUp(
       return { path, initializationPath: path, startedAt: index, endedAt: index + 1, durationSeconds: 1 };
     });
   const exportOf = (clip: ClipRecord, work: (signal: AbortSignal) => Promise<void> = async () => {}) =>
-    room.forExport(clip, join(folder, "export.mp4"), new AbortController().signal, work);
+    room.forVideo([clip], folder, new AbortController().signal, work);
   return { folder, store, media, previews, footage, damaged, shown, session, room, exportOf };
 }
 
@@ -221,8 +221,8 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     expect(readdirSync(join(trash, "opened")).sort()).toEqual(["clip.json", "source"]);
   });
 
-  test("a clip that cannot be joined for lack of room says so, and is exported unless a session needs the room", async () => {
-    const { disk, store, media, footage, session, exportOf } = onSmallDisk();
+  test("a clip that cannot be joined for lack of room says so, and is exported all the same", async () => {
+    const { disk, store, media, footage, exportOf } = onSmallDisk();
     const clip = rawClip({ id: "a", segments: footage(1) });
     writeFileSync(clip.segments[0]!.path, Buffer.alloc(2_000_000));
     await store.upsertClip(clip);
@@ -230,20 +230,6 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     disk.fill();
     await expect(media.ensurePreview(clip)).rejects.toThrow("This clip needs 2 MB on the disk");
     await exportOf(clip);
-    session.isOn = true;
-    await expect(exportOf(clip)).rejects.toThrow("wait for the end of the session");
-  });
-
-  test("during a session an export takes only the room of what it plays", async () => {
-    const { store, media, footage, session, exportOf } = onSmallDisk(160 * 1024);
-    const clip = rawClip({ id: "a", segments: footage(1) });
-    writeFileSync(clip.segments[0]!.path, Buffer.alloc(20 * 1024 ** 2));
-    await store.upsertClip(clip);
-    const adopted = await media.adopt(clip);
-    session.isOn = true;
-    await expect(exportOf(adopted)).rejects.toThrow("This clip needs 40 MB");
-    const autoEdit = { sourceDurationSeconds: 60, estimatedDurationSeconds: 10, segments: [] };
-    await exportOf({ ...adopted, autoEdit });
   });
 
   test("work that takes the room of a session after all is stopped, and says so", async () => {
@@ -275,21 +261,6 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     });
   });
 
-  test("a preview waits for another one that needs the room meanwhile", async () => {
-    let joining = 0;
-    const most: number[] = [];
-    const { store, media, footage } = onSmallDisk(4096, async () => {
-      most.push(++joining);
-      await wait(500);
-      joining--;
-    });
-    const clips = ["a", "b"].map((id) => rawClip({ id, segments: footage(1) }));
-    writeFileSync(clips[0]!.segments[0]!.path, Buffer.alloc(1_500_000));
-    for (const clip of clips) await store.upsertClip(clip);
-    await Promise.all(clips.map((clip) => media.ensurePreview(clip)));
-    expect(most).toEqual([1, 1]);
-  });
-
   test("a preview takes the room of what a killed run has left of it", async () => {
     const { disk, footage, store, media, previews } = onSmallDisk();
     const clip = rawClip({ id: "a", segments: footage(1) });
@@ -299,33 +270,6 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     const left = (await freeBytes(disk.folder)) - 500_000;
     writeFileSync(join(dirname(previews.pathOf("a")), ".preview-1-1.tmp.mp4"), Buffer.alloc(left));
     await media.ensurePreview(clip);
-  });
-
-  test("work waits beside a slow download only for the room of what has still to come", async () => {
-    const { disk, footage, store, media, room } = onSmallDisk();
-    const clip = rawClip({ id: "a", segments: footage(1) });
-    await store.upsertClip(clip);
-    const half = Math.floor((await freeBytes(disk.folder)) * 0.45);
-    const path = join(disk.folder, "downloaded.mp4");
-    await room.forFile(2 * half, path, new AbortController().signal, async (_, hasWritten) => {
-      writeFileSync(path, Buffer.alloc(half));
-      hasWritten(half);
-      await media.ensurePreview(clip);
-    });
-  });
-
-  test("no preview is deleted for work that is refused all the same, nor for a faster copy of its own clip", async () => {
-    const { disk, folder, store, media, footage, room } = onSmallDisk();
-    const [opened, large] = ["opened", "large"].map((id) => rawClip({ id, segments: footage(1) }));
-    for (const clip of [opened!, large!]) await store.upsertClip(clip);
-    const { rawPath } = await media.ensurePreview(opened!);
-    writeFileSync(large!.segments[0]!.path, Buffer.alloc(2_000_000));
-    disk.fill();
-    await expect(media.ensurePreview(large!)).rejects.toThrow("This clip needs 2 MB");
-    const segment = { start: 0, end: 60, speed: 1 };
-    const { signal } = new AbortController();
-    await room.forProxy(opened!, segment, join(folder, "proxy.mp4"), signal, async () => {});
-    expect(existsSync(rawPath!)).toBe(true);
   });
 
   test.each([
@@ -355,14 +299,13 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
       isSessionOn: () => true,
     });
     const clip = rawClip({ id: "a", segments: footage(1) });
-    const exported = room.forExport(
-      clip,
-      join(elsewhere, "a.mp4"),
-      new AbortController().signal,
-      async () => {},
-    );
+    const exported = room.forVideo([clip], elsewhere, new AbortController().signal, async (signal) => {
+      disk.fill();
+      while (!signal.aborted) await wait(50);
+      signal.throwIfAborted();
+    });
     await expect(exported).rejects.toThrow(
-      `on the disk of ${disk.folder}, beside the room of the session. Free 29 MB there`,
+      `the session needs the room that is left on the disk of ${disk.folder}`,
     );
   });
 });

@@ -1,3 +1,4 @@
+import { dirname } from "node:path";
 import { CloudRenderFallback, type RenderOrder } from "#core/cloud/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { holesIn } from "#model/editing/cameraClock.ts";
@@ -103,7 +104,7 @@ async function renderHere(
   const recorded = clip.cloudSource ? { ...clip, segments: [], holes: holesIn(clip) } : clip;
   const drawn = withDrawnBoxes(recorded, template, layout);
   const bytes = await footageBytes(clip);
-  const result = await room.forExport(clip, outputPath, signal, (until) => {
+  const result = await room.forVideo([clip], dirname(outputPath), signal, (until) => {
     const work = [outputPath, reportProgress, settings, until] as const;
     return layout
       ? renderer.renderClipWithLayout(drawn, layout, ...work)

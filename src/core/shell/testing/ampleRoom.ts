@@ -1,16 +1,15 @@
 import type { RoomForWork } from "../roomForWork.ts";
 
-const runAtOnce = (
-  _clip: unknown,
+const runAtOnce = <T>(
+  _what: unknown,
   _place: unknown,
   signal: AbortSignal,
-  work: (signal: AbortSignal, hasWritten: () => void) => unknown,
-) => work(signal, () => {});
+  work: (signal: AbortSignal) => Promise<T>,
+) => work(signal);
 
 /** For tests whose disks have room for everything. */
-export const ampleRoom = {
+export const ampleRoom: Pick<RoomForWork, "forCopy" | "forFile" | "forVideo"> = {
   forCopy: runAtOnce,
   forFile: runAtOnce,
-  forExport: runAtOnce,
-  forMerge: (_, signal, work) => work(signal),
-} as Pick<RoomForWork, "forCopy" | "forFile" | "forExport" | "forMerge">;
+  forVideo: runAtOnce,
+};

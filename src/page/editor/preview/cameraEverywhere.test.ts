@@ -84,7 +84,7 @@ beforeAll(async () => {
     clipVault: new ClipVault(at("clips")),
     media: new ClipMergeMedia(render),
     ensureFootage: async (clip) => clip,
-    inRoom: (_, signal, work) => work(signal),
+    inRoom: (_clips, _directory, signal, work) => work(signal),
     thumbnail: async () => undefined,
     getLayout,
     signalOf: () => new AbortController().signal,

@@ -68,14 +68,13 @@ test("an error's answer does not count as a first sign-in", async () => {
 test("reads of the profile are joined, and one that a save overtook does not undo it", async () => {
   const read = state().loadProfile();
   expect(state().loadProfile()).toBe(read);
-  const saved = state().saveProfile(() => ({ display_name: "New" }));
+  const saved = state().saveProfile({ display_name: "New" });
   expect(await state().clearAvatar()).toEqual({
     ok: false,
     message: "Velmora is already saving your profile.",
   });
 
-  answer[1]!(profileNamed("Old"));
-  await eventually(() => answer[2]!(profileNamed("New")));
+  answer[1]!(profileNamed("New"));
   await saved;
   answer[0]!(profileNamed("Old"));
   await read;

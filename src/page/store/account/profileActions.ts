@@ -33,7 +33,7 @@ export const profileActions: AccountActions<
   /** Others were meanwhile, so the posts are read again once no press is under way. */
   let hasNews = false;
 
-  async function writeProfile(write: () => Promise<AccountResult | string | null>): Promise<Outcome> {
+  async function writeProfile(write: () => Promise<AccountResult | null>): Promise<Outcome> {
     const { section, profileSaving, epoch } = get();
     if (!activeAccountId(section)) return outcomeOf("Sign in to update your profile.");
     if (profileSaving) return outcomeOf("Velmora is already saving your profile.");
@@ -41,9 +41,9 @@ export const profileActions: AccountActions<
     set({ profileSaving: true, profileError: null });
     const result = await write();
     if (epoch !== get().epoch) return outcomeOf("Your account changed before the profile update finished.");
-    const refusal = typeof result === "string" ? result : refusalOf(result, UNREACHABLE);
+    const refusal = refusalOf(result, UNREACHABLE);
     set({ profileSaving: false, profileError: refusal ?? null });
-    if (typeof result === "object" && result?.type === "profile") {
+    if (result?.type === "profile") {
       reading = undefined;
       set({ profile: result.profile });
     }
@@ -102,16 +102,13 @@ export const profileActions: AccountActions<
       return done;
     },
 
-    saveProfile: (changesTo) =>
-      writeProfile(async () => {
-        const read = await get().send({ type: "account.profile.get" });
-        if (read?.type !== "profile") return read;
-        const settings = changesTo(read.profile);
-        if (typeof settings === "string") return settings;
-        // The service takes no empty change.
-        const isChange = Object.keys(settings).length > 0;
-        return isChange ? get().send({ type: "account.profile.update", settings }) : read;
-      }),
+    saveProfile(settings) {
+      // The service takes no empty change.
+      const isChange = Object.keys(settings).length > 0;
+      return writeProfile(() =>
+        get().send(isChange ? { type: "account.profile.update", settings } : { type: "account.profile.get" }),
+      );
+    },
     setAvatar: (bytes, content_type) =>
       writeProfile(() => get().send({ type: "account.profile.avatar.set", bytes, content_type })),
     clearAvatar: () => writeProfile(() => get().send({ type: "account.profile.avatar.clear" })),

@@ -105,8 +105,7 @@ export interface AccountStoreState {
   deleteCloudCopy(clipId: string): Promise<void>;
 
   loadProfile(): Promise<void>;
-  /** Reads the profile as it is now, and saves the changes to it. A sentence in their place refuses to save. */
-  saveProfile(changesTo: (now: ProfileView) => ProfileSettingsPatch | string): Promise<Outcome>;
+  saveProfile(changes: ProfileSettingsPatch): Promise<Outcome>;
   setAvatar(
     bytes: string,
     contentType: FieldsOf<"account.profile.avatar.set">["content_type"],

@@ -1,4 +1,4 @@
-import { AccountApiClient, type CallOptions, toDesktopApiError } from "#core/account/index.ts";
+import { type CallOptions, toDesktopApiError } from "#core/account/index.ts";
 import type { JournalEntry } from "../entry.ts";
 
 /**
@@ -11,7 +11,7 @@ export async function sendKeyed<T>(
   send: (key: CallOptions) => Promise<T>,
 ): Promise<T> {
   if (needs_fresh_keys) return send({});
-  return send(AccountApiClient.idempotent(firstKey)).catch((thrown) =>
+  return send({ idempotencyKey: firstKey }).catch((thrown) =>
     toDesktopApiError(thrown).code === "idempotency_conflict" ? send({}) : Promise.reject(thrown),
   );
 }

@@ -1,5 +1,5 @@
 import { readdir, rm } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { receiptsAfterEdit, sendTicker } from "#core/cloud/index.ts";
 import { describeError, exists, withTimeLimit } from "#core/common/index.ts";
 import { DISK_PATIENCE_MS, ownFolder } from "#core/library/index.ts";
@@ -118,7 +118,7 @@ export function clipEditRequests(
         const playable = await media.ensurePreview(clip);
         const report = ({ ratio }: { ratio: number }) =>
           events.send({ type: "proxy-progress", payload: { clipId: id, key, ratio } });
-        await room.forProxy(playable, segment, path, media.work.signalOf(id), (signal) =>
+        await room.besideSession([dirname(path)], media.work.signalOf(id), (signal) =>
           renderer.materializeSegmentProxy(playable, segment, path, report, signal),
         );
         await clips.assertKept(id);

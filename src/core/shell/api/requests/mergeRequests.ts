@@ -19,7 +19,7 @@ export function mergeRequests(
     clipVault: vault,
     media: new ClipMergeMedia(renderer, shell.info.platform),
     ensureFootage: (clip) => media.ensureFootage(clip),
-    inRoom: (...merge) => room.forMerge(...merge),
+    inRoom: (...merge) => room.forVideo(...merge),
     thumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     getLayout: (id) => layouts.getLayout(id),
     signalOf: (clipId) => media.work.signalOf(clipId),

@@ -10,7 +10,7 @@ import type { MediaTools } from "../programs/mediaTools.ts";
 import { findClusters } from "./liveRecording.ts";
 
 /** The clip's camera recording, when it is there. */
-export interface CameraRecording {
+export interface CameraFootage {
   path: string;
   /** None when ffprobe can make nothing of it. */
   media?: Media;
@@ -21,11 +21,11 @@ export interface CameraRecording {
 }
 
 /** A camera recording that cannot be used gives a warning and never fails the export. */
-export async function openCameraRecording(
+export async function openCameraFootage(
   tools: MediaTools,
   clip: ClipRecord,
   workingDirectory: string,
-): Promise<{ camera?: CameraRecording; warning?: string }> {
+): Promise<{ camera?: CameraFootage; warning?: string }> {
   const { webcamPath: path, webcamOffsetSeconds = 0 } = clip;
   if (typeof path !== "string" || !path.trim()) return {};
   try {

@@ -19,7 +19,7 @@ import { chunkProcesses, processBytes, threadsFor } from "./chunkProcesses.ts";
 /** What an export shows: draws any piece of the edit and names the stream it ends in. */
 export type ExportPicture = (graph: FilterGraph, piece: Piece) => string;
 
-export interface ExportRun {
+export interface VideoToWrite {
   picture: ExportPicture;
   /** Writes the finished sound track and answers its path. */
   sound?: (onProgress?: ProgressListener) => Promise<string>;
@@ -65,33 +65,33 @@ export async function runWithFallback<T>(
   }
 }
 
-interface FinishedRun {
+interface WrittenVideo {
   /** The path of the video's still among the work files, if one could be taken. */
   still?: string;
   /** Pieces for which broken pictures were read. */
   broken: readonly Piece[];
 }
 
-export async function runExport(
+export async function writeVideo(
   runtime: RenderRuntime,
-  run: ExportRun,
+  video: VideoToWrite,
   pipeline: ExportPipeline,
-): Promise<FinishedRun> {
+): Promise<WrittenVideo> {
   const { tools } = runtime;
-  const { edit, quality } = run;
+  const { edit, quality } = video;
   const hardware = pipeline === "chunked" && tools.options.platform === "darwin" && process.arch === "arm64";
-  const encoder = run.encoder ?? exportEncoder(quality, { hardware });
-  const cut = run.isSequence ? cutBetweenFiles : cutIntoChunks;
-  const chunks = pipeline === "chunked" ? cut(edit, chunkProcesses(run)) : [edit];
+  const encoder = video.encoder ?? exportEncoder(quality, { hardware });
+  const cut = video.isSequence ? cutBetweenFiles : cutIntoChunks;
+  const chunks = pipeline === "chunked" ? cut(edit, chunkProcesses(video)) : [edit];
   const [broken, still] = await whenAllEnded([
-    chunks.length > 1 ? renderChunked(tools, run, chunks, encoder) : renderInOnePass(tools, run, encoder),
-    run.isSequence ? undefined : takeStill(runtime, run),
+    chunks.length > 1 ? renderChunked(tools, video, chunks, encoder) : renderInOnePass(tools, video, encoder),
+    video.isSequence ? undefined : takeStill(runtime, video),
   ]);
   return { still, broken };
 }
 
 /** Draws the thumbnail while the video is encoded, so that it takes no time at the end. */
-async function takeStill(runtime: RenderRuntime, { edit, files, picture }: ExportRun) {
+async function takeStill(runtime: RenderRuntime, { edit, files, picture }: VideoToWrite) {
   const firstFrame = Math.floor(stillSecond(pieceSeconds(edit)) * edit.frameRate);
   const graph = new FilterGraph(files, 1);
   const drawn = picture(graph, { ...edit, firstFrame, frames: 1 });
@@ -106,16 +106,16 @@ const SOUND_PROGRESS_SHARE = 0.05;
 
 async function renderInOnePass(
   tools: MediaTools,
-  run: ExportRun,
+  video: VideoToWrite,
   encoder: readonly string[],
 ): Promise<Piece[]> {
-  const { edit, files, outputPath, onProgress } = run;
-  const graph = new FilterGraph(files, run.isSequence ? SEQUENCE_DECODER_THREADS : undefined);
-  const soundPath = await run.sound?.(progressBetween(0, SOUND_PROGRESS_SHARE, onProgress));
-  const picture = drawAndEncode(graph, run, edit, encoder);
+  const { edit, files, outputPath, onProgress } = video;
+  const graph = new FilterGraph(files, video.isSequence ? SEQUENCE_DECODER_THREADS : undefined);
+  const soundPath = await video.sound?.(progressBetween(0, SOUND_PROGRESS_SHARE, onProgress));
+  const picture = drawAndEncode(graph, video, edit, encoder);
   const sound = soundPath ? ["-map", `${graph.input(soundPath)}:a:0`, "-c:a", "copy"] : [];
   const args = [...(await graph.arguments()), ...picture, ...sound, "-movflags", "+faststart", outputPath];
-  const bytes = processBytes(run);
+  const bytes = processBytes(video);
   const { metBrokenPictures } = await tools.encode(
     bytes,
     args,
@@ -128,15 +128,15 @@ async function renderInOnePass(
 
 function drawAndEncode(
   graph: FilterGraph,
-  run: ExportRun,
+  video: VideoToWrite,
   piece: Piece,
   encoder: readonly string[],
 ): string[] {
   const drawn = graph.chain(
-    [run.picture(graph, piece)],
+    [video.picture(graph, piece)],
     [`trim=end_frame=${piece.frames}`, "setpts=PTS-STARTPTS"],
   );
-  return pictureArguments(drawn, encoder, piece.frameRate, run.colors);
+  return pictureArguments(drawn, encoder, piece.frameRate, video.colors);
 }
 
 /** Share of the progress that the chunks make up; joining them, which only copies, is the rest. */
@@ -144,14 +144,14 @@ const CHUNK_PROGRESS_SHARE = 0.95;
 
 async function renderChunked(
   tools: MediaTools,
-  run: ExportRun,
+  video: VideoToWrite,
   chunks: readonly Piece[],
   encoder: readonly string[],
 ): Promise<Piece[]> {
-  const { edit, files, outputPath, onProgress } = run;
+  const { edit, files, outputPath, onProgress } = video;
   const [{ entries, broken }, soundPath] = await whenAllEnded([
-    renderChunks(tools, run, chunks, encoder),
-    run.sound?.(),
+    renderChunks(tools, video, chunks, encoder),
+    video.sound?.(),
   ]);
   const manifest = files.add("chunks.ffconcat", () => buildConcatManifest(entries));
   await files.ready();
@@ -167,12 +167,12 @@ async function renderChunked(
 /** Encodes the chunks, several at a time in their order. After a failure no further one starts. */
 async function renderChunks(
   tools: MediaTools,
-  run: ExportRun,
+  video: VideoToWrite,
   chunks: readonly Piece[],
   encoder: readonly string[],
 ): Promise<{ entries: Required<ConcatEntry>[]; broken: Piece[] }> {
-  const { edit, files, onProgress } = run;
-  const processes = chunkProcesses(run);
+  const { edit, files, onProgress } = video;
+  const processes = chunkProcesses(video);
   const entries = chunks.map((piece, index) => ({
     path: files.pathOf(`chunk-${String(index).padStart(3, "0")}.mp4`),
     durationSeconds: pieceSeconds(piece),
@@ -186,7 +186,7 @@ async function renderChunks(
     const chunk = chunks[index]!;
     const threads = threadsFor(chunk, processes);
     const graph = new FilterGraph(files, threads.decoder);
-    const picture = drawAndEncode(graph, run, chunk, encoder);
+    const picture = drawAndEncode(graph, video, chunk, encoder);
     const args = [
       "-filter_complex_threads",
       "1",
@@ -203,7 +203,7 @@ async function renderChunks(
       onProgress?.({ seconds: ratio * totalSeconds, totalSeconds, ratio });
     };
     const { metBrokenPictures } = await tools.encode(
-      processBytes(run),
+      processBytes(video),
       args,
       "chunk",
       durationSeconds,
