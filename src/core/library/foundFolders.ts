@@ -1,6 +1,6 @@
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
-import type { ClipRecord } from "#model/clip.ts";
+import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { exists, moveFile } from "../common/index.ts";
 import { asideOf, folderNameFor } from "./clipFolder.ts";
 import { isClipId } from "./clipIds.ts";
@@ -14,7 +14,7 @@ import {
 import { settleInterruptedExport, withoutExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
 import { isUntold, withNews } from "./sharedClip.ts";
-import { isNewsFor, readSidecar, sidecarOrigin, writeSidecar } from "./sidecar.ts";
+import { type FoundClip, isNewsFor, readSidecar, sidecarOrigin, writeSidecar } from "./sidecar.ts";
 import type { ClipStore } from "./store/clipStore.ts";
 import { mediaPaths } from "./store/diskListing.ts";
 import { withNewerEdit } from "./store/newerEdit.ts";
@@ -22,35 +22,49 @@ import { liftUnpackedFolders } from "./unpackedFolders.ts";
 
 const READ_AT_ONCE = 16;
 
-/** A folder that describes a clip. */
-interface FoundFolder {
+/** A library that looks through its Clips folder. */
+interface Search {
+  store: ClipStore;
+  clipsRoot: string;
   isStart: boolean;
-  /** Its clip is deleted, and the folder is about to leave, too. */
-  isLeaving: boolean;
-  /** Its name alone says that the clip is deleted: the library could not be written then. */
-  isSetAside: boolean;
-  /** The clip has another folder, which lies where it belongs. */
-  isCopy: boolean;
-  /** Another computer is still merging the clip, or has only described anew what was deleted here. */
-  isUnfinished: boolean;
-  /** It tells what the library does not know. */
-  isNews: boolean;
-  /** Another computer has described a clip that lies here in the library, too. */
-  isShared: boolean;
-  /** The folder that the library names is gone. */
-  isMissed: boolean;
+  /** The folders were written later than the library, as when a backup has taken its place. */
+  isOutdated: boolean;
+  /** The clips that it has in these folders. */
+  claimed: ReadonlyMap<string, ListedClip>;
+  /** The names of the clip folders that have been on this drive. */
+  onceHere: ReadonlySet<string>;
 }
 
-/** "hear": the clip takes over what was changed on the other computer. */
+/**
+ * "take in": the clip is from now on what its folder says. "hear": it takes over what was changed on the other computer.
+ * "follow": its folder lies here now. "tell": it has another folder, which lies where it belongs.
+ */
 type Fate = "take in" | "hear" | "follow" | "delete" | "tell" | "leave";
 
-function fateOf(folder: FoundFolder): Fate {
-  const { isStart, isLeaving, isSetAside, isCopy, isUnfinished, isNews, isShared, isMissed } = folder;
-  if (isLeaving) return "leave";
-  if (isStart && isSetAside) return "delete";
-  if (isCopy) return "tell";
-  if (isStart && isNews && !isUnfinished) return isShared ? "hear" : "take in";
-  return isMissed ? "follow" : "leave";
+async function fateOf(
+  { store, clipsRoot, isStart, onceHere }: Search,
+  present: string,
+  found: FoundClip,
+): Promise<Fate> {
+  const { clip, known, isOfOther, writtenAt } = found;
+  const folder = join(clipsRoot, folderNameFor(clip.id));
+  const named = known?.cloudSource ? undefined : known?.vault?.directory;
+  const isAside = present === asideOf(folder);
+
+  if (store.getUnfinishedDeletions().includes(clip.id)) return "leave";
+  // Its name alone says that the clip is deleted: the library could not be written then.
+  if (isStart && isAside && named === folder && (await isDeletedFromDisk(folder, clipsRoot, onceHere)))
+    return "delete";
+  const isElsewhere = async (place = folder) => place !== present && (await exists(place));
+  if (present !== folder && !isAside && ((await isElsewhere()) || (await isElsewhere(named)))) return "tell";
+
+  const isNews =
+    !known || known.cloudSource || store.isOutdated(writtenAt, clip.id) || isNewsFor(known, found);
+  const isBeingMerged = isOfOther && clip.merge && !clip.rawPath;
+  const isRemnant = async () => store.isClipDeleted(clip.id) && (await isEmptied(clip));
+  if (isStart && isNews && !isBeingMerged && !(await isRemnant()))
+    return named && isOfOther ? "hear" : "take in";
+  return named && !(await exists(named)) ? "follow" : "leave";
 }
 
 /** The names of folders that are no clips of the library, and are left as they are. */
@@ -80,87 +94,92 @@ export async function followFoundFolders(
   if (isStart) await liftUnpackedFolders(clipsRoot);
   const claimed = store.vaultFolders(clipsRoot);
   const names = await readdir(clipsRoot).catch(() => []);
+  const onceHere = await foldersOnceHere(clipsRoot);
+  const isOutdated = isStart && store.isOutdated(libraryTime ?? (await libraryTimeIn(clipsRoot)));
+  const search = { store, clipsRoot, isStart, isOutdated, claimed, onceHere };
+  const areAllAsked = isOutdated || (isStart && (await isShared(clipsRoot)));
+  const asked = names.filter((name) => areAllAsked || !claimed.has(name));
   let hasChanged = false;
   /** The clips of which another computer does not know all that was done here. */
   const untold: string[] = [];
-  const onceHere = await foldersOnceHere(clipsRoot);
-  const isOutdated = isStart && store.isOutdated(libraryTime ?? (await libraryTimeIn(clipsRoot)));
-  const areAllAsked = isOutdated || (isStart && (await isShared(clipsRoot)));
-  const asked = names.filter((folder) => areAllAsked || !claimed.has(folder));
-  const read = async (name: string) => {
-    const folder = join(clipsRoot, name);
-    const owner = claimed.get(name);
-    const origin = owner && (await sidecarOrigin(folder));
-    if (origin && !(isOutdated && store.isOutdated(origin.writtenAt)) && !isNewsFor(owner, origin))
-      return undefined;
-    return readSidecar(folder, (id) => store.getClip(id), onceHere).catch(() => "unreadable" as const);
-  };
 
-  /** The clip that only its folder knows, or knows better than the library. */
-  const asFound = (described: ClipRecord, isOfOther: boolean, known: ClipRecord | undefined) => {
-    const settle = isOfOther ? withoutExport : settleInterruptedExport;
-    const clip = settle(withNewerEdit(described, known));
-    // Nothing begins by itself in a folder that the library does not know.
-    if (!known?.vault)
-      clip.awaitsExport =
-        (known && hasJustLanded(clip, known) && store.getSettings().autoExportEnabled) || undefined;
-    if (!known && !onceHere.has(folderNameFor(clip.id))) clip.isFound = true;
-    return clip;
-  };
-
-  for await (const [name, sidecar] of readAhead(asked, read)) {
-    if (!sidecar) continue;
-    if (sidecar === "unreadable" || !(sidecar.known || isClipId(sidecar.clip.id))) {
-      if (!claimed.has(name)) strange.unreadable.push(name);
-      continue;
-    }
-    const { clip: described, known, isOfOther, writtenAt } = sidecar;
-    const { id, merge, rawPath } = described;
-    const [present, folder] = [join(clipsRoot, name), join(clipsRoot, folderNameFor(id))];
-    const own = known?.cloudSource ? undefined : known?.vault?.directory;
-    const isAside = present === asideOf(folder);
-    const isElsewhere = async (place = folder) => place !== present && (await exists(place));
-    const fate = fateOf({
-      isStart,
-      isLeaving: store.getUnfinishedDeletions().includes(id),
-      isSetAside: isAside && own === folder && (await isDeletedFromDisk(folder, clipsRoot, onceHere)),
-      isCopy: present !== folder && !isAside && ((await isElsewhere()) || (await isElsewhere(own))),
-      isUnfinished:
-        (isOfOther && merge !== undefined && !rawPath) ||
-        (store.isClipDeleted(id) && (await isEmptied(described))),
-      isNews: !known || !!known.cloudSource || store.isOutdated(writtenAt, id) || isNewsFor(known, sidecar),
-      isShared: own !== undefined && isOfOther,
-      isMissed: own !== undefined && !(await exists(own)),
-    });
+  for await (const [name, found] of readAhead(asked, (name) => describedIn(search, name))) {
+    if (found === "unreadable") strange.unreadable.push(name);
+    if (!found || found === "unreadable") continue;
+    const { id } = found.clip;
+    const present = join(clipsRoot, name);
+    const fate = await fateOf(search, present, found);
     if (fate === "tell") strange.copies.push(name);
     if (fate === "delete") await store.removeClip(id).catch(() => {});
     if (fate === "tell" || fate === "delete" || fate === "leave") continue;
-    if (present !== folder && !(await isMoved(present, folder))) continue;
-    const told = await movedClip(described, folder);
-    // With many clips the window is open by now, and the clip may have been changed or deleted there.
-    const latest = store.getClip(id);
-    if (known && !latest) continue;
-    if (fate === "take in") store.restoreClip(asFound(told, isOfOther, latest));
-    else if (fate === "follow") store.restoreClip(await movedClip(latest!, folder));
-    else {
-      const clip = withNews(await movedClip(latest!, folder), told);
-      store.restoreClip(clip);
-      if (isUntold(clip, told)) untold.push(id);
-    }
-    hasChanged = true;
+    const clip = await renew(fate, search, present, found);
+    if (clip) hasChanged = true;
+    if (clip && fate === "hear" && isUntold(clip, found.clip)) untold.push(id);
   }
-  // Where the folders know nothing new, the next start would still take the library for an older one.
-  const isConfirmed = isOutdated && !hasChanged;
-  const [newest] = isConfirmed ? store.newestClips(1) : [];
-  if (newest) store.restoreClip(store.getClip(newest.id)!);
-  else if (isConfirmed) await noteLibraryTime(clipsRoot, store.writtenAt);
+
   // All in one write: after half of it, the library would count as newer than the other folders.
-  if (hasChanged || newest) await store.flush();
+  if (hasChanged) await store.flush();
+  else if (isOutdated) await confirm(search);
   for (const id of untold) {
     const clip = store.getClip(id);
     if (clip?.vault) await writeSidecar(clip.vault.directory, clip).catch(() => {});
   }
   return strange;
+}
+
+/** What the folder says of a clip; nothing where it describes none, or tells the clip that claims it nothing new. */
+async function describedIn({ store, clipsRoot, isOutdated, claimed, onceHere }: Search, name: string) {
+  const folder = join(clipsRoot, name);
+  const owner = claimed.get(name);
+  const origin = owner && (await sidecarOrigin(folder));
+  if (origin && !(isOutdated && store.isOutdated(origin.writtenAt)) && !isNewsFor(owner, origin))
+    return undefined;
+  const unreadable = owner ? undefined : ("unreadable" as const);
+  const found = await readSidecar(folder, (id) => store.getClip(id), onceHere).catch(() => unreadable);
+  return typeof found === "object" && !found.known && !isClipId(found.clip.id) ? unreadable : found;
+}
+
+/** Gives the folder its clip's name, and the clip its new record, which it answers; nothing where that fails. */
+async function renew(
+  fate: "take in" | "hear" | "follow",
+  { store, clipsRoot }: Search,
+  present: string,
+  found: FoundClip,
+): Promise<ClipRecord | undefined> {
+  const { id } = found.clip;
+  const folder = join(clipsRoot, folderNameFor(id));
+  if (present !== folder && !(await isMoved(present, folder))) return undefined;
+  const told = await movedClip(found.clip, folder);
+  // With many clips the window is open by now, and the clip may have been changed or deleted there.
+  const latest = store.getClip(id);
+  if (found.known && !latest) return undefined;
+  let clip =
+    fate === "take in" ? asFound(store, { ...found, clip: told }, latest) : await movedClip(latest!, folder);
+  if (fate === "hear") clip = withNews(clip, told);
+  store.restoreClip(clip);
+  return clip;
+}
+
+/** The clip that only its folder knows, or knows better than the library. */
+function asFound(
+  store: ClipStore,
+  { clip, isOfOther }: FoundClip,
+  known: ClipRecord | undefined,
+): ClipRecord {
+  const settle = isOfOther ? withoutExport : settleInterruptedExport;
+  const taken = settle(withNewerEdit(clip, known));
+  if (known?.vault) return taken;
+  // Nothing begins by itself in a folder that the library does not know.
+  const awaitsExport = known && hasJustLanded(taken, known) && store.getSettings().autoExportEnabled;
+  return { ...taken, awaitsExport: awaitsExport || undefined };
+}
+
+/** The folders know nothing new. Unless they hear of it, the next start would still take the library for an older one. */
+async function confirm({ store, clipsRoot }: Search): Promise<void> {
+  const [newest] = store.newestClips(1);
+  if (!newest) return noteLibraryTime(clipsRoot, store.writtenAt);
+  store.restoreClip(store.getClip(newest.id)!);
+  await store.flush();
 }
 
 /** Gives each item with what was read of it, in their order, and reads the next ones meanwhile. */

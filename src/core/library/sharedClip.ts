@@ -69,9 +69,9 @@ function isFuller(one: ClipRecord, other: ClipRecord): boolean {
 
 /** The clip of this library, with what another computer has changed later. */
 export function withNews(clip: ClipRecord, described: ClipRecord): ClipRecord {
-  const { isFound, awaitsExport, status, renderRevision, failureReason, vault } = clip;
+  const { awaitsExport, status, renderRevision, failureReason, vault } = clip;
   const other = withoutExport(described);
-  const [whole, part] = isFuller(other, clip) ? [{ ...other, isFound, awaitsExport }, clip] : [clip, other];
+  const [whole, part] = isFuller(other, clip) ? [{ ...other, awaitsExport }, clip] : [clip, other];
   const exportNames = [...new Set([...exportNamesOf(clip), ...exportNamesOf(other)])];
   return {
     ...{ ...whole, ...laterFacts(part, whole) },

@@ -54,7 +54,7 @@ export async function sidecarOrigin(folder: string): Promise<SidecarOrigin> {
 export const isNewsFor = ({ vault }: ListedClip, { writtenAt, computer }: SidecarOrigin): boolean =>
   isOfOtherComputer(computer) && writtenAt !== vault?.lastHeard;
 
-interface FoundClip extends SidecarOrigin {
+export interface FoundClip extends SidecarOrigin {
   clip: ClipRecord;
   /** What the library itself knows of it. */
   known?: ClipRecord | undefined;
@@ -86,7 +86,9 @@ export async function readSidecar(
   const isOfOther = isOfOtherComputer(computer);
   const writtenAt = Date.parse(String(sidecar.writtenAt)) || 0;
   if (isOfOther) described.vault.lastHeard = writtenAt;
-  const found = { ...(await movedClip(described, folder)), id, cloudSource: undefined };
+  // Which clips were recorded here, only the library itself knows: other computers write into their folders, too.
+  const isFound = known && (!known.cloudSource || known.cloudSource.isAway) ? known.isFound : true;
+  const found = { ...(await movedClip(described, folder)), id, isFound, cloudSource: undefined };
   const clipsRoot = dirname(folder);
   const cameras = onceHere.has(folderNameFor(id))
     ? [cameraFolderBeside(clipsRoot), earlierFoldersBeside(clipsRoot).camera]

@@ -14,10 +14,11 @@ export function cloudCommands({ graph, logger, existingClips }: CommandContext) 
 
   return {
     async "account.cloud.enable"(choices) {
+      const chosen = choices.upload_existing ? await graph.cloud.withoutOthers(existingClips()) : [];
       const account = await state.enableCloudSync(choices);
       // "Off" may have been pressed meanwhile.
-      if (choices.upload_existing && account.cloud.sync_enabled)
-        await Promise.allSettled(existingClips().map(({ id }) => graph.cloud.enqueue(id)));
+      if (account.cloud.sync_enabled)
+        await Promise.allSettled(chosen.map(({ id }) => graph.cloud.enqueue(id)));
       return { type: "state", account };
     },
     "account.cloud.disable": async () => ({ type: "state", account: await state.disableCloudSync() }),

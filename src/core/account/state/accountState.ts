@@ -21,14 +21,7 @@ import type { AccountApiClient } from "../api/accountApi.ts";
 import { DesktopApiError, toAccountError } from "../errors/desktopApiError.ts";
 import type { SessionManager } from "../session/sessionManager.ts";
 import { type AccountCache, type AccountFacts, type Consent, NO_FACTS, type Word } from "./accountCache.ts";
-import {
-  accountOf,
-  hasOutlastedSignIn,
-  isNewClip,
-  signedIn,
-  signedOut,
-  signInsOfOthers,
-} from "./newClips.ts";
+import { accountOf, isNewClip, signedIn, signedOut, signInsOfOthers } from "./newClips.ts";
 import { NO_CLOUD_CLIPS, pendingReason, safeProfileFrom } from "./views.ts";
 
 /** The first wording of the consent dialog that covers all that is sent; a consent to an older one counts as none. */
@@ -150,13 +143,6 @@ export class AccountState extends EventEmitter<{
     if (clip.cloudSource) return clip.cloudSource.accountId === ownerOfClips;
     const since = consent.auto_upload_since ?? consent.consented_at;
     return isNewClip(clip, ownerOfClips, since, this.cache.facts.sign_ins);
-  }
-
-  /** Whether the clip was not uploaded only because its trader had signed out before it was finished. */
-  wasMissed(clip: ListedClip): boolean {
-    const { ownerOfClips } = this;
-    const { sign_ins } = this.cache.facts;
-    return ownerOfClips !== null && hasOutlastedSignIn(clip, ownerOfClips, sign_ins) && this.isNewClip(clip);
   }
 
   /**

@@ -29,21 +29,6 @@ export function signedIn(signIns: SignIns, account_id: string, now: string): Sig
   return [{ ...second, account_id: "", since: first.since }, ...later];
 }
 
-/** Whether the account signed out after the clip's trade, and before the clip was finished. */
-export const hasOutlastedSignIn = (
-  { closedAt, vault, lastExport }: Pick<ListedClip, "closedAt" | "vault" | "lastExport">,
-  accountId: string,
-  signIns: SignIns,
-): boolean =>
-  signIns.some(
-    ({ account_id, since, until }) =>
-      account_id === accountId &&
-      until !== null &&
-      since <= closedAt &&
-      closedAt <= until &&
-      until < (lastExport?.completedAt ?? vault?.adoptedAt ?? ""),
-  );
-
 export const signInsOfOthers = (signIns: SignIns, accountId: string | null): SignIns =>
   signIns.filter(({ account_id }) => account_id !== accountId);
 

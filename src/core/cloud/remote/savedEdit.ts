@@ -61,7 +61,10 @@ export async function settledEdit(
     return settledEdit(owned, id, signal, totalTimeoutMs);
   const { store, clips, layouts } = owned.use;
   const { layout } = saved.recipe;
-  if (layout && layouts.getLayout(layout.id)) await importLayout(owned, saved);
+  const known = store.getClip(id);
+  // A sync program may have brought the edit without its layout.
+  const isNamed = known && effectiveEdit(known).layoutId === layout?.id;
+  if (layout && (isNamed || layouts.getLayout(layout.id))) await importLayout(owned, saved);
   if (store.getListedClip(id))
     await clips.apply(id, (latest) =>
       lacksVoice(latest, saved.clip) && cloudLacks(latest, owned.accountId) !== "nothing"

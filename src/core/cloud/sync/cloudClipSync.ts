@@ -148,6 +148,12 @@ export class CloudClipSync extends EventEmitter<QueueEvents> {
     return this.view(clipId);
   }
 
+  /** Leaves out the clips that another computer has given to the cloud library, where their videos may be finished. */
+  async withoutOthers<Clip extends { id: string }>(clips: Clip[]): Promise<Clip[]> {
+    const [library] = await Promise.all([this.reconciler.readLibrary(), this.journal.load()]);
+    return clips.filter(({ id }) => !library.has(id) || this.journal.of(id).cloud.cloud_created);
+  }
+
   /** Answers once the wish is in the journal, or has ended. What may take longer follows as `done`. */
   private async note(clipId: string, wish: UploadWish): Promise<{ done?: Promise<unknown> }> {
     const { accountId, api, journal, gate, clips, clock } = this.use;

@@ -138,7 +138,7 @@ export class Reconciler {
   }
 
   /** Answers the whole library or fails: a clip that is missing from a part of it would count as deleted. */
-  private async readLibrary(signal: AbortSignal): Promise<Map<string, CloudClipRecord>> {
+  async readLibrary(signal?: AbortSignal): Promise<Map<string, CloudClipRecord>> {
     const library = new Map<string, CloudClipRecord>();
     let cursor: string | null | undefined;
     for (let pages = 0; pages < RECONCILE_MAX_PAGES; pages++) {

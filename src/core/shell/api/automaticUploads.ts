@@ -1,7 +1,7 @@
 import type { DesktopEvent } from "#contract/desktopApi.ts";
 import { fileAfterExport } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
-import type { ClipRecord, ListedClip } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import type { PageEvents } from "./pageEvents.ts";
 import type { Services } from "./services.ts";
 
@@ -29,27 +29,9 @@ export async function uploadRecording(
   if (taken) await account.cloud.enqueue(clip.id, { ...taken, unasked: true }).catch(() => {});
 }
 
-/** Whether the clip was not uploaded only because its trader had signed out before it was finished. */
-const wasMissed = ({ state, cloud }: NonNullable<Services["account"]>, clip: ListedClip): boolean =>
-  state.wasMissed(clip) && !cloud.journal.get(clip.id);
-
-/** Queues those clips, to be called once it is known who has signed in. */
-export async function uploadMissed(
-  services: Pick<Services, "store" | "vault" | "account">,
-  events: PageEvents,
-  isExporting: (clipId: string) => boolean,
-): Promise<void> {
-  const { store, account } = services;
-  if (!account) return;
-  await Promise.all([store.whole, account.cloud.journal.load()]);
-  for (const clip of store.getClips((clip) => wasMissed(account, clip)))
-    if (clip.lastExport) await uploadExport(account, events, clip, account.state.ownerOfClips);
-    else await uploadRecording(services, { type: "clip-updated", payload: clip }, isExporting);
-}
-
 /**
- * Queues a finished export, with the edit that `exported` holds as its project, for the account that it was made under, or
- * for its trader, who was away as it began. It may be awaited under another name than the one under which it was made.
+ * Queues a finished export, with the edit that `exported` holds as its project, for the account that it was made under. It
+ * may be awaited under another name than the one under which it was made.
  */
 export async function uploadExport(
   account: Services["account"],
@@ -58,9 +40,8 @@ export async function uploadExport(
   owner: string | null,
   renderRevision = exported.renderRevision,
 ): Promise<void> {
-  if (!account) return;
+  if (!account || account.state.ownerOfClips !== owner) return;
   await account.cloud.journal.load();
-  if (account.state.ownerOfClips !== owner && !wasMissed(account, exported)) return;
   const taken = takenUnasked(account, exported);
   if (!taken) return;
   const source = fileAfterExport(exported, taken.includeMediaTracks);

@@ -4,7 +4,7 @@ import { AccountChannel } from "#core/online/index.ts";
 import type { Unsubscribe } from "#desktop/shell.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { answerRequests, type Handlers } from "./answering.ts";
-import { uploadMissed, uploadRecording } from "./automaticUploads.ts";
+import { uploadRecording } from "./automaticUploads.ts";
 import { ClipExporter } from "./clipExporter.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import { CloudExports } from "./cloud/cloudExports.ts";
@@ -41,12 +41,11 @@ export function registerIpc(services: Services, rules: FrameRules): Unsubscribe 
   const cloud = account && new CloudExports(services, account, events, { media, projects, exportHere });
   const exporter: ClipExporter = new ClipExporter({ services, media, events, cloud, latest });
   const settleWishes = async () => cloud?.settleWishes(exporter.isExporting);
-  const missed = () => uploadMissed(services, events, exporter.isExporting);
   const upkeep =
     account &&
     remote &&
     cloud &&
-    startCloudUpkeep(account, remote, cloud.renders, cloud.rendering, settleWishes, missed);
+    startCloudUpkeep(account, remote, cloud.renders, cloud.rendering, settleWishes);
 
   const handlers: Handlers = {
     ...applicationRequests(services, events, cloud?.rendering, upkeep?.pageArrived),

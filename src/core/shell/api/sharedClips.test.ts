@@ -138,6 +138,18 @@ test("an exported clip that is edited on one computer has changed since its expo
   for (const computer of both) expect(exportFault(computer.read(A), [])).toBe("changed");
 });
 
+test("a clip counts as recorded here on no other computer, whoever has written into its folder last", async () => {
+  const { desk, laptop, both } = await twoComputers();
+  for (const computer of [desk, laptop]) {
+    await computer.start();
+    await computer.change(A, finished);
+    sync(both);
+  }
+  for (const computer of both) await computer.start();
+  // Else it would be uploaded unasked.
+  expect(both.map((computer) => computer.read(A).isFound)).toEqual([undefined, true]);
+});
+
 test("a clip that is to be posted as it was uploaded has what was edited on the other computer since", async () => {
   const { desk, laptop, both } = await twoComputers();
   sync(both);

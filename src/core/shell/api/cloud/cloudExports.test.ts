@@ -42,8 +42,7 @@ test("an export whose still has to wait for other media work gets it later, and 
     shell: { info: { version: "1" } },
   } as unknown as Services;
   const session = { accountId: "ada" };
-  const cloud = { journal: { load: async () => {} } };
-  const account = { session, directory: folder, cloud, state: { wasMissed: () => false } };
+  const account = { session, directory: folder, state: {} };
   const exports = new CloudExports(
     services,
     account as unknown as AccountGraph,

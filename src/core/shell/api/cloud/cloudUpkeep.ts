@@ -12,7 +12,6 @@ export function startCloudUpkeep(
   renders: CloudRenderService,
   rendering: RenderingSwitch,
   settleWishes: () => Promise<void>,
-  uploadMissed: () => Promise<void>,
 ) {
   const { session, state } = account;
   remote.attachExports(renders);
@@ -32,10 +31,6 @@ export function startCloudUpkeep(
     void settleWishes();
     void followSetting();
   };
-  const goOn = () => {
-    void settleWishes();
-    void uploadMissed();
-  };
   const look = () => {
     list();
     void state.lookForOff().catch(() => {});
@@ -45,7 +40,7 @@ export function startCloudUpkeep(
   const timers = [setInterval(look, LOOK_INTERVAL_MS), setInterval(resume, RESUME_INTERVAL_MS)];
   for (const timer of timers) timer.unref();
   session.on("status", followAccount).on("account", followAccount);
-  state.on("change", followState).on("other-account", rendering.forgetAccount).on("signed-in", goOn);
+  state.on("change", followState).on("other-account", rendering.forgetAccount).on("signed-in", settleWishes);
   account.cloudQueues.on("posted", sendNews);
   list();
   void settleWishes();
@@ -59,7 +54,10 @@ export function startCloudUpkeep(
     stop(): void {
       for (const timer of timers) clearInterval(timer);
       session.off("status", followAccount).off("account", followAccount);
-      state.off("change", followState).off("other-account", rendering.forgetAccount).off("signed-in", goOn);
+      state
+        .off("change", followState)
+        .off("other-account", rendering.forgetAccount)
+        .off("signed-in", settleWishes);
       account.cloudQueues.off("posted", sendNews);
       renders.dispose();
       remote.dispose();

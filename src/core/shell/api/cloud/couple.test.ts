@@ -90,63 +90,42 @@ test("without an account nothing is told of the last one's cloud library, nor or
 });
 
 test.each([
-  ["a new clip", "nobody", false],
-  ["a new clip", "the partner", false],
-  ["a clip that was chosen", "nobody", true],
-  ["a clip that was chosen", "the partner", true],
-])(
-  "%s that is exported while %s is signed in is synced once its trader is back",
-  async (_, who, isChosen) => {
-    const { state, trader, staff: partner, hold, start, record, store, pass } = await onlineDesk();
-    const application = await start();
-    const { signIn, send, exporter } = application;
-    await signIn();
-    await send({ type: "account.cloud.enable", ...CONSENT, auto_upload: !isChosen });
-    pass(60);
-    const now = new Date().toISOString();
-    const { id } = await record({ openedAt: now, closedAt: now });
-    const goOn = hold();
-    const share = isChosen ? "upload" : undefined;
-    const exported = exporter.export(id, { trigger: isChosen ? "manual" : "automatic", share });
-    if (isChosen)
-      await eventually(async () => expect(await application.cloud.awaitedExports()).toHaveLength(1));
-    pass(1);
-    await send({ type: "account.logout" });
-    if (who === "the partner") {
-      await signIn(partner);
-      await send({ type: "account.cloud.enable", ...CONSENT });
-    }
-    pass(1);
-    goOn();
-    await exported;
-    expect(store.getClip(id)?.status).toBe("ready");
-    await application.cloud.idle();
-    if (who === "the partner") await send({ type: "account.logout" });
-    await signIn();
-    await eventually(() => expect(state.clips.find(trader, id)?.objects).toHaveProperty("export"));
-    expect(state.clips.find(partner, id)).toBeUndefined();
-  },
-);
-
-test("a new clip is synced for its trader though its export began while the partner was signed in", async () => {
+  ["a new clip", "stays here until it is chosen", "nobody", false],
+  ["a new clip", "stays here until it is chosen", "the partner", false],
+  ["a clip that was chosen", "is synced once its trader is back", "nobody", true],
+  ["a clip that was chosen", "is synced once its trader is back", "the partner", true],
+])("%s %s if %s is signed in when its export ends", async (_, __, who, isChosen) => {
   const { state, trader, staff: partner, hold, start, record, store, pass } = await onlineDesk();
-  const { signIn, send, exporter } = await start();
+  const application = await start();
+  const { signIn, send, exporter } = application;
   await signIn();
-  await send({ type: "account.cloud.enable", ...CONSENT });
+  await send({ type: "account.cloud.enable", ...CONSENT, auto_upload: !isChosen });
   pass(60);
   const now = new Date().toISOString();
   const { id } = await record({ openedAt: now, closedAt: now });
-  pass(1);
-  await send({ type: "account.logout" });
-  await signIn(partner);
   const goOn = hold();
-  const exported = exporter.export(id, { trigger: "automatic" });
-  await eventually(() => expect(store.getClip(id)?.status).toBe("rendering"));
+  const share = isChosen ? "upload" : undefined;
+  const exported = exporter.export(id, { trigger: isChosen ? "manual" : "automatic", share });
+  if (isChosen)
+    await eventually(async () => expect(await application.cloud.awaitedExports()).toHaveLength(1));
   pass(1);
   await send({ type: "account.logout" });
-  await signIn();
+  if (who === "the partner") {
+    await signIn(partner);
+    await send({ type: "account.cloud.enable", ...CONSENT });
+  }
+  pass(1);
   goOn();
   await exported;
+  expect(store.getClip(id)?.status).toBe("ready");
+  await application.cloud.idle();
+  if (who === "the partner") await send({ type: "account.logout" });
+  await signIn();
+  if (!isChosen) {
+    await application.cloud.idle();
+    expect(application.cloud.view(id).state).toBe("local_only");
+    await send({ type: "account.cloud.upload", clip_id: id, source: "export" });
+  }
   await eventually(() => expect(state.clips.find(trader, id)?.objects).toHaveProperty("export"));
   expect(state.clips.find(partner, id)).toBeUndefined();
 });

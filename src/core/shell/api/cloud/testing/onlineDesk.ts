@@ -13,7 +13,6 @@ import { DEFAULT_EXPORT_SETTINGS } from "#model/exporting/exportSettings.ts";
 import type { Service } from "#simulators/service/index.ts";
 import { RenderFarm } from "#simulators/service/renders/renderFarm.ts";
 import { ampleRoom } from "../../../testing/ampleRoom.ts";
-import { uploadMissed } from "../../automaticUploads.ts";
 import { ClipExporter } from "../../clipExporter.ts";
 import { ClipMedia } from "../../clipMedia.ts";
 import type { PageEvents } from "../../pageEvents.ts";
@@ -144,9 +143,7 @@ export async function onlineDesk({
       refresh: async () => {},
       dispose() {},
     } as unknown as RemoteClipLibrary;
-    const upkeep = startCloudUpkeep(account, remote, renders, cloudExports.rendering, settleWishes, () =>
-      uploadMissed(services, events, exporter.isExporting),
-    );
+    const upkeep = startCloudUpkeep(account, remote, renders, cloudExports.rendering, settleWishes);
     upkeep.pageArrived();
     return Object.assign(account, {
       renders,
