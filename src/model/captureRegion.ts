@@ -1,11 +1,10 @@
 import type { z } from "zod";
 import { isWholeFrame } from "./exporting/exportCanvas.ts";
 import { type Rect, regionRectSchema, type Size, sizeSchema } from "./geometry.ts";
+import { SAME_PLACE } from "./windowSizes.ts";
 
 /** In points. What is wider is no panel but, say, another chart, which grows and shrinks with the window. */
 const LARGEST_PANEL = 400;
-/** Windows and displays are told in whole points. */
-const ROUNDING_POINTS = 2;
 
 /** The part of a window or screen that clips show. */
 export const captureRegionSchema = regionRectSchema.extend({
@@ -21,7 +20,7 @@ interface ScaledSize extends Size {
 
 /**
  * The region in a picture of any size. Platforms do not shrink their panels with the window, and one may show the account's
- * balance: so each edge that the region leaves out keeps its size in points.
+ * balance: so each edge that the region leaves out keeps at least its size in points.
  */
 export function regionIn({ framedIn, ...region }: CaptureRegion, picture: ScaledSize): Rect {
   if (!framedIn) return region;
@@ -45,7 +44,7 @@ export function mayShowPanel(region: CaptureRegion, picture: ScaledSize, largest
   if (!framedIn) return !isWholeFrame(region);
   const wanted = edgesOf(region, framedIn);
   return edgesOf(regionIn(region, picture), pointsOf(picture)).some(
-    (edge, side) => edge < Math.min(wanted[side]!, largestPanel) - ROUNDING_POINTS,
+    (edge, side) => edge < Math.min(wanted[side]!, largestPanel) - SAME_PLACE,
   );
 }
 

@@ -1,10 +1,10 @@
 import type { ListedClip } from "./clip.ts";
 import { framedSourceGeometry } from "./exporting/exportCanvas.ts";
-import type { Size } from "./geometry.ts";
+import { rectsMatch, type Size } from "./geometry.ts";
 
 /** The sizes, in points, of the windows that clips were recorded from. */
 
-type Recorded = Pick<ListedClip, "windowSizes" | "region">;
+type Recorded = Pick<ListedClip, "windowSizes" | "region" | "recordedSize">;
 
 /** Each size once; nothing when there is none. */
 export function differentSizes(sizes: readonly Size[]): Size[] | undefined {
@@ -16,15 +16,23 @@ export function differentSizes(sizes: readonly Size[]): Size[] | undefined {
 export const chartSizesOf = ({ windowSizes = [], region }: Recorded): Size[] =>
   windowSizes.map((size) => framedSourceGeometry(size, region));
 
-/** Whether charts of these sizes have their things in places where charts of the others have them, too. */
-export const areAmong = (some: readonly Size[], others: readonly Size[]): boolean =>
-  // The first size is that of the pictures, into which the others are fitted.
-  some.every((size, index) =>
-    (index === 0 ? others.slice(0, 1) : others).some((other) => isClose(size, other)),
-  );
-
 /** In points, a line of text. What moves by no more uncovers no figure that could be read. */
-const SAME_PLACE = 20;
+export const SAME_PLACE = 20;
+/** In fractions; as much in a window of 2000 points. */
+const SAME_PART = 0.01;
+
+/** Whether the clip's chart has its things in places where the other clip's has them, too. */
+export function haveSameChart(clip: Recorded, other: Recorded): boolean {
+  const [sizes, others] = [clip, other].map(({ recordedSize, windowSizes, region }) =>
+    // Clips of libraries up to schema 4 tell only the size of their pictures.
+    chartSizesOf({ windowSizes: windowSizes ?? (recordedSize && [recordedSize]), region }),
+  ) as [Size[], Size[]];
+  const isSamePart = !clip.region || !other.region || rectsMatch(clip.region, other.region, SAME_PART);
+  // The first size is that of the pictures, into which the others are fitted.
+  const isAmong = (size: Size, index: number) =>
+    (index === 0 ? others.slice(0, 1) : others).some((known) => isClose(size, known));
+  return isSamePart && sizes.length > 0 && sizes.every(isAmong);
+}
 
 const isClose = (one: Size, other: Size): boolean =>
   Math.abs(one.width - other.width) <= SAME_PLACE && Math.abs(one.height - other.height) <= SAME_PLACE;

@@ -298,12 +298,12 @@ test("a face that one clip shows is not lost in the layout of another that hides
   expect(cameraInExport(merged, camera, layout)).toEqual({ seen: [used], heard: [used] });
 });
 
-test("a merged clip may show what crops, captions, or a layout over a recording of another shape hide", () => {
+test("a merged clip may show what crops and captions hide", () => {
   const [wide, tall] = [
     { width: 160, height: 90 },
     { width: 160, height: 120 },
   ];
-  const uncovered = (first: Partial<ClipRecord>, second: Partial<ClipRecord>, layout?: ClipLayout) => {
+  const uncovered = (first: Partial<ClipRecord>, second: Partial<ClipRecord>) => {
     const clips = [clip("ES", first), clip("NQ", second)];
     const used = [{ start: 0, end: 60 }];
     const camera = { path: "/clips/merged/camera.mp4", filmed: used, voiced: used };
@@ -315,10 +315,10 @@ test("a merged clip may show what crops, captions, or a layout over a recording 
       60,
       "normalized",
       camera,
-      layout,
     );
+    const shown = (each: ClipRecord) => ({ clip: each, layout: undefined });
     return clips
-      .filter((each) => uncoveredIn({ clip: merged, layout }, { clip: each, layout }).length > 0)
+      .filter((each) => uncoveredIn(shown(merged), shown(each)).length > 0)
       .map(({ symbol }) => symbol);
   };
 
@@ -344,17 +344,4 @@ test("a merged clip may show what crops, captions, or a layout over a recording 
   expect(uncovered(filmed(FULL_SOURCE), captioned(tall))).toEqual([]);
   expect(uncovered({ ...filmed(FULL_SOURCE), template: "vertical" }, captioned(wide))).toEqual(["NQ"]);
   expect(uncovered(captioned(wide, "original"), captioned(tall, "original"))).toEqual(["NQ"]);
-
-  const chart = { id: "chart", kind: "chart", rect: FULL_SOURCE, z: 0 } as const;
-  const layout = { id: "mine", aspect: "desktop", elements: [chart] } as unknown as ClipLayout;
-  const cropping = { ...layout, elements: [{ ...chart, crop: lowerHalf }] };
-  const laidOut = (recordedSize: Size) => ({ layoutId: layout.id, recordedSize });
-  expect(uncovered(laidOut(wide), laidOut(tall), cropping)).toEqual(["NQ"]);
-  expect(uncovered(laidOut(wide), laidOut(wide), cropping)).toEqual([]);
-  expect(uncovered(laidOut(wide), laidOut(tall), layout)).toEqual([]);
-  const captionedIn = (recordedSize: Size) => {
-    const { userEdit } = captioned(recordedSize);
-    return { recordedSize, userEdit: { ...userEdit, selectedLayoutId: layout.id } };
-  };
-  expect(uncovered(laidOut(wide), captionedIn(tall), layout)).toEqual(["NQ"]);
 });

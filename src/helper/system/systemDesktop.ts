@@ -7,7 +7,7 @@ import { hasScreenGrant, isTrusted, raiseWindow } from "./systemCalls.ts";
 
 /** Menu bar items, tool tips and the like are windows too. */
 const MIN_WINDOW_SIDE = 80;
-/** A window is not asked about itself more often: some systems list all windows to answer one question about one. */
+/** More often a window is asked for its width alone: some systems list all windows to answer a question about one. */
 const FACTS_LIFETIME_MS = 250;
 
 /** The screens and windows of this computer. It only looks at them. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import type { ListedClip } from "../clip.ts";
+import type { ClipUserEdit, ListedClip } from "../clip.ts";
 import type { Size } from "../geometry.ts";
 import { BUILT_IN_LAYOUTS } from "../layouts/builtInLayouts.ts";
 import type { ClipLayout, LayoutElement } from "../layouts/layout.ts";
@@ -55,6 +55,8 @@ test("a look counts for the videos of such a window, until the layout is changed
     needsLook({ clip: recorded("merged", ...windows), layout: boxed }, [seen]);
   expect([together(LARGE, { ...LARGE, height: 890 }), together(LARGE, SMALL)]).toEqual([false, true]);
   expect(isAsked(LARGE, [{ ...seen, awaitsLook: true }])).toBe(true);
+  const userEdit = { overlays: [{ backgroundColor: "#000000" }] } as ClipUserEdit;
+  expect(isAsked(LARGE, [{ ...seen, userEdit }]), "somebody has covered it by hand").toBe(true);
   expect(isAsked(LARGE, [seen], { ...boxed, updatedAt: "2026-02-01T00:00:00.000Z" })).toBe(true);
 });
 

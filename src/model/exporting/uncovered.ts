@@ -18,9 +18,9 @@ import { hasDesignOf } from "../layouts/designAge.ts";
 import { type ClipLayout, isMediaKind, type LayoutElement } from "../layouts/layout.ts";
 import { cameraInExport } from "../layouts/layoutCamera.ts";
 import { layoutInWindow } from "../layouts/layoutInWindow.ts";
-import { areAmong, chartSizesOf } from "../windowSizes.ts";
+import { chartSizesOf, haveSameChart } from "../windowSizes.ts";
 import { chartIn, haveSameShape, recordedRatioOf } from "./chartPlace.ts";
-import { framedSourceGeometry, isWholeFrame } from "./exportCanvas.ts";
+import { isWholeFrame } from "./exportCanvas.ts";
 import { layoutIdOfFile } from "./exportFreshness.ts";
 
 /** What hides a part of a clip's recording. In another picture it may lie elsewhere, or be missing. */
@@ -36,10 +36,11 @@ export interface Shown {
 /** What covers a part of the recording in its own picture, and may not cover the same in the video. */
 export function uncoveredIn(video: Shown, own: Shown): Cover[] {
   const [id, ownId] = [video, own].map(({ clip, layout }) => layout?.id ?? effectiveEdit(clip).layoutId);
-  const lies = id === ownId && (id === undefined ? liesAsIn : haveSameWindow)(video.clip, own.clip);
-  const isLayoutLost = id === ownId ? isMoved(video, own) : isLeft(own, video);
+  const lies = id === ownId && (id === undefined ? liesAsIn : haveSameChart)(video.clip, own.clip);
   const covers: (Cover | false | undefined)[] = [
-    ownId === undefined ? lostRegion(video.clip, own.clip, id === undefined) : isLayoutLost && "layout",
+    ownId === undefined
+      ? lostRegion(video.clip, own.clip, id === undefined)
+      : id !== ownId && isLeft(own, video) && "layout",
     !lies && hasOpaqueCaption(own.clip) && "caption",
     showsMoreOfCamera(own.clip, video.clip) && "camera crop",
   ];
@@ -47,37 +48,39 @@ export function uncoveredIn(video: Shown, own: Shown): Cover[] {
 }
 
 /**
- * Whether somebody has to look at the video before it is shared: it may show what its layout hides, and nobody has looked at
- * one of such a window since the layout was changed. It may also leave `own`, the layout in which the editor shows the clip.
+ * Whether somebody has to look at the video before it is shared: it leaves `own`, the layout in which the editor shows the
+ * clip, or its layout may miss what it is to hide, and nobody has seen that yet.
  */
-export function needsLook(video: Shown, clips: readonly ListedClip[], own = video): boolean {
-  const { layout } = video;
-  if (layout?.id !== own.layout?.id && uncoveredIn(video, own).length > 0) return true;
-  const briefly = Math.min(0.01, UNNOTICED_SECONDS / video.clip.durationSeconds);
-  const isProof = (clip: ListedClip) =>
-    !clip.awaitsLook &&
-    layoutIdOfFile(clip) === layout?.id &&
-    hasDesignOf(clip.lastExport?.madeFrom?.layout, layout) &&
-    filmedShare(video) >= filmedShare({ clip, layout }) - briefly &&
-    !uncoveredIn(video, { clip, layout }).includes("layout");
-  return mayMiss(video) && !clips.some(isProof);
-}
+export const needsLook = (video: Shown, clips: readonly ListedClip[], own = video): boolean =>
+  (video.layout?.id !== own.layout?.id && uncoveredIn(video, own).length > 0) ||
+  (mayMiss(video) && !wasSeen(video, clips));
 
 /**
- * Whether the clip waits for nothing but a look that one of these has had by now. What was edited, merged or framed may wait
- * for reasons of its own.
+ * Whether somebody has looked at what the video may show: at a clip of such a window and, where it has a layout, through the
+ * same design. What was covered there by hand is open here.
  */
-export function isLookedAtWith(video: Shown, clips: readonly ListedClip[]): boolean {
-  const { clip, layout } = video;
-  const isAsRecorded = !clip.userEdit && !clip.merge && !clip.region;
-  return (
-    clip.awaitsLook === true &&
-    isAsRecorded &&
-    hasDesignOf(clip.lastExport?.madeFrom?.layout, layout) &&
-    needsLook(video, []) &&
-    !needsLook(video, clips)
+export function wasSeen({ clip, layout }: Shown, clips: readonly ListedClip[]): boolean {
+  const briefly = Math.min(0.01, UNNOTICED_SECONDS / clip.durationSeconds);
+  const hidesAsMuch = (seen: ListedClip) =>
+    layoutIdOfFile(seen) === layout?.id &&
+    hasDesignOf(seen.lastExport?.madeFrom?.layout, layout) &&
+    filmedShare({ clip, layout }) >= filmedShare({ clip: seen, layout }) - briefly;
+  return clips.some(
+    (seen) =>
+      !seen.awaitsLook &&
+      haveSameChart(clip, seen) &&
+      !hasOpaqueCaption(seen) &&
+      !lostRegion(clip, seen, false) &&
+      (!layout || hidesAsMuch(seen)),
   );
 }
+
+/** Whether the clip waits for nothing but the look that this one has had. What was edited or merged may wait for more. */
+export const isLookedAtWith = ({ clip, layout }: Shown, looked: ListedClip): boolean =>
+  Boolean(clip.awaitsLook && !clip.userEdit && !clip.merge) &&
+  hasDesignOf(clip.lastExport?.madeFrom?.layout, layout) &&
+  layoutIdOfFile(clip) === layoutIdOfFile(looked) &&
+  wasSeen({ clip, layout }, [looked]);
 
 /** Whether the layout may miss what it is to hide: its boxes do not follow what they cover, and its crops only so far. */
 function mayMiss({ clip, layout }: Shown): boolean {
@@ -86,9 +89,6 @@ function mayMiss({ clip, layout }: Shown): boolean {
     isWholeFrame(crop) || (size !== undefined && others.length === 0 && !mayShowPanel(crop, size));
   return layout !== undefined && chartsOf(layout).some((chart) => isCovered(chart, layout) || !isKept(chart));
 }
-
-const isMoved = (video: Shown, own: Shown): boolean =>
-  mayMiss(video) && !haveSameWindow(video.clip, own.clip);
 
 /** Whether a clip that leaves its own layout for another, or for none, may show what that crops away, or lays a box over. */
 function isLeft({ layout: own, clip }: Shown, video: Shown): boolean {
@@ -121,15 +121,6 @@ function filmedShare({ clip, layout }: Shown): number {
   const recorded = { start: Math.max(0, webcamOffsetSeconds), end: durationSeconds };
   const { seen } = cameraInExport(clip, effectiveEdit(clip).camera, layout);
   return webcamPath ? secondsIn(commonStretches(seen, recorded)) / durationSeconds : 0;
-}
-
-function haveSameWindow(one: ListedClip, other: ListedClip): boolean {
-  const [sizes, others] = [one, other].map((clip) => {
-    const known = chartSizesOf(clip);
-    const { recordedSize, region } = clip;
-    return known.length === 0 && recordedSize ? [framedSourceGeometry(recordedSize, region)] : known;
-  });
-  return one.id === other.id || (sizes!.length > 0 && areAmong(sizes!, others!));
 }
 
 /** A layout shows no pinned region. In another shape one is missing, or lies elsewhere. */

@@ -269,25 +269,24 @@ describe("a trade", () => {
     expect(storedClips(rig)).toMatchObject([{ closedAt: "2026-01-05T14:30:30.000Z" }]);
   });
 
-  test("has the system's time once that is set right, but keeps the one that it began with", async () => {
+  test("is recorded on while the system's clock is set right, which dates the next session's", async () => {
     vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
     try {
       const rig = await startedRig();
       const hour = 3_600_000;
-      await rig.at(0).position(1);
       rig.clockChange = hour;
       vi.advanceTimersByTime(1000);
-      await rig.at(30).scan({ pnl: 5, currency: "USD" });
-      expect(rig.controller.getOverlayState().tradeStartedAt).toBe(rig.at(0).now + hour);
-      await close(rig, 40);
+      await rig.at(0).position(1);
+      expect(rig.controller.getOverlayState().tradeStartedAt).toBe(rig.now + hour);
+      await close(rig, 30);
       await saved(rig);
-      expect(rig.commands("startCapture")).toHaveLength(1);
-
       vi.advanceTimersByTime(1000);
-      await eventually(() => expect(rig.commands("startChartWatcher")).toHaveLength(2));
-      expect(rig.commands("startCapture").at(-1)).toMatchObject({ now: rig.now + hour, goesOn: true });
-      await eventually(() => expect(rig.controller.getStatus().phase).toBe("buffering"));
-      expect(rig.controller.getStatus().startedAt).toBe("2026-01-05T15:30:00.000Z");
+      await rig.handled();
+      expect(rig.commands("startCapture")).toHaveLength(1);
+      expect(rig.commands("stopCapture")).toEqual([]);
+
+      await rig.controller.stop();
+      await rig.controller.start(SOURCE);
       await rig.at(3600 + 60).position(1);
       await close(rig, 3600 + 90);
       await saved(rig, 2);

@@ -256,41 +256,8 @@ export class CaptureSession {
     const { camera, footage, announcer } = this.parts;
     this.expireHeldClose();
     camera.tellChanges();
-    for (const work of [footage.shortenCamera(), this.keepRoom(), this.followClock()])
+    for (const work of [footage.shortenCamera(), this.keepRoom()])
       work.catch((error) => announcer.recordError(error));
-  }
-
-  /**
-   * Begins the session anew once the system's clock was set, which may be right only now. That waits while a trade is under
-   * way: each trade keeps the clock that it began with.
-   */
-  private async followClock(): Promise<void> {
-    const { clock, trades, footage, native, camera } = this.parts;
-    const { signal } = this.wanted;
-    const isDue = () =>
-      this.state.type === "recording" &&
-      this.isOn &&
-      clock.change !== 0 &&
-      !trades.open &&
-      footage.awaitedClipIds.length === 0;
-    if (!isDue()) return;
-    await this.transitions.run(async () => {
-      if (!isDue() || this.state.type !== "recording") return;
-      const { request, startedAt } = this.state;
-      await native.stopWatcher();
-      // A trade may have begun at this very moment.
-      await this.readings.run(async () => {});
-      if (!isDue()) {
-        this.watcher = await native.startWatcher(request.sourceId);
-        return;
-      }
-      await native.stopCapture();
-      await camera.stop();
-      const began = isoTime(Date.parse(startedAt) + clock.change);
-      clock.restart();
-      trades.begin();
-      await this.open(request, signal, began);
-    });
   }
 
   private async keepRoom(): Promise<void> {

@@ -10,6 +10,7 @@ export type CaptureLibrary = Pick<
   | "updateSettings"
   | "getClip"
   | "getClips"
+  | "listClips"
   | "upsertClip"
   | "isClipDeleted"
   | "isUnread"

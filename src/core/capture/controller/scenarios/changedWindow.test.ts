@@ -10,7 +10,7 @@ test("a window that is resized in a trade, and then closed with its program", {
 }, async () => {
   const { store, controller, notices, play, close } = await openSimulatedSession(
     { at: 1, do: "trade", quantity: 2 },
-    { x: 0, y: 0.2, width: 0.9, height: 0.8, framedIn: { width: 320, height: 180 } },
+    { x: 0, y: 0.5, width: 0.9, height: 0.5, framedIn: { width: 320, height: 180 } },
   );
   const seen = (size: number) =>
     eventually(() => expect(controller.getStatus().chartWatcher.currentPosition).toBe(size));
@@ -32,11 +32,18 @@ test("a window that is resized in a trade, and then closed with its program", {
     expect(sizes[1]![0]).toBe("320x180");
     // In points the window is smaller. At its side the region leaves out as much as before, at its top it cannot.
     const [next, resized] = store.getClips();
-    expect(resized).toMatchObject({ region: { y: 0.2, width: 0.9 }, awaitsLook: true });
+    expect(resized).toMatchObject({ region: { y: 0.5, width: 0.9 }, awaitsLook: true });
     expect(next).toMatchObject({
-      region: { y: about(0.6), width: about(1 - (0.1 * 320) / 240) },
+      region: { y: about(0.75), width: about(1 - (0.1 * 320) / 240) },
       awaitsLook: true,
     });
+
+    await store.upsertClip({ ...next!, awaitsLook: undefined });
+    play({ at: 0, do: "trade", quantity: 3 });
+    await seen(3);
+    play({ at: 0, do: "trade", quantity: 0 });
+    await recorded(3);
+    expect(store.getClips()[0]!.awaitsLook, "somebody has looked at one of this window").toBeUndefined();
 
     notices.length = 0;
     play({ at: 0, do: "close-window" });

@@ -70,14 +70,15 @@ test("one look counts for all videos that waited for it alone", async () => {
   const layouts = { getLayout: (id: string) => (id === layout.id ? layout : undefined) };
   const [window, smaller] = [900, 700].map((height) => [{ width: 1600, height }]);
   const exported = {
-    ...{ windowSizes: window, status: "ready" as const, awaitsLook: true },
+    ...{ windowSizes: window, region: { x: 0, y: 0, width: 0.9, height: 1 } },
+    ...{ status: "ready" as const, awaitsLook: true },
     lastExport: { layoutId: layout.id, madeFrom: { layout: layout.updatedAt } } as ExportOutcome,
   };
   const videos: Record<string, Partial<ClipRecord>> = {
     looked: {},
     alike: {},
     "in another window": { windowSizes: smaller },
-    "framed by a region": { region: { x: 0, y: 0, width: 0.9, height: 1 } },
+    "of another part": { region: { x: 0.1, y: 0, width: 0.9, height: 1 } },
     "through an earlier design": {
       lastExport: { layoutId: layout.id, madeFrom: { layout: "2025" } } as ExportOutcome,
     },

@@ -4,7 +4,7 @@ import { receiptsAfterEdit, sendTicker } from "#core/cloud/index.ts";
 import { describeError, exists, withTimeLimit } from "#core/common/index.ts";
 import { DISK_PATIENCE_MS, ownFolder } from "#core/library/index.ts";
 import { ProxyQueue } from "#core/render/index.ts";
-import type { ClipRecord, ListedClip } from "#model/clip.ts";
+import type { ClipRecord } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/editing/segmentProxy.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
@@ -99,9 +99,8 @@ export function clipEditRequests(
         clips.apply(seen, ({ lookedAt }) => ({ awaitsLook: undefined, lookedAt: laterThan(lookedAt) }));
       const looked = await note(id);
       // A day's automatic exports through a new layout have all waited for the first look.
-      const all = store.listClips();
-      const layoutOf = (clip: ListedClip) => layouts.getLayout(layoutIdOfFile(clip) ?? "");
-      const others = all.filter((clip) => isLookedAtWith({ clip, layout: layoutOf(clip) }, all));
+      const layout = layouts.getLayout(layoutIdOfFile(looked) ?? "");
+      const others = store.listClips((clip) => isLookedAtWith({ clip, layout }, looked));
       await Promise.all(others.map((clip) => note(clip.id)));
       return looked;
     },
