@@ -1,10 +1,10 @@
 import type { z } from "zod";
-import { isWholeFrame } from "./exporting/exportCanvas.ts";
 import { type Rect, regionRectSchema, type Size, sizeSchema } from "./geometry.ts";
-import { SAME_PLACE } from "./windowSizes.ts";
 
 /** In points. What is wider is no panel but, say, another chart, which grows and shrinks with the window. */
 const LARGEST_PANEL = 400;
+/** Windows and displays are told in whole points. */
+const ROUNDING_POINTS = 2;
 
 /** The part of a window or screen that clips show. */
 export const captureRegionSchema = regionRectSchema.extend({
@@ -38,19 +38,18 @@ function sideIn(start: number, length: number, framedIn: number, now: number) {
   return { start: start + part * before, length: length - part * (before + after) };
 }
 
-/** Whether the region cannot leave out of this picture all that it left out when it was framed. */
-export function mayShowPanel(region: CaptureRegion, picture: ScaledSize, largestPanel = Infinity): boolean {
-  const { framedIn } = region;
-  if (!framedIn) return !isWholeFrame(region);
-  const wanted = edgesOf(region, framedIn);
-  return edgesOf(regionIn(region, picture), pointsOf(picture)).some(
-    (edge, side) => edge < Math.min(wanted[side]!, largestPanel) - SAME_PLACE,
+/** Whether the picture is too small for the region with the platform's panels beside it, so that `shown` may hold one. */
+export function mayShowPanel(
+  region: CaptureRegion,
+  picture: ScaledSize,
+  shown = regionIn(region, picture),
+): boolean {
+  if (!region.framedIn) return false;
+  const wanted = edgesOf(region, region.framedIn);
+  return edgesOf(shown, pointsOf(picture)).some(
+    (edge, side) => Math.max(0, edge) < Math.min(wanted[side]!, LARGEST_PANEL) - ROUNDING_POINTS,
   );
 }
-
-/** Whether the picture is too small for the region with the platform's panels beside it. */
-export const isTooSmallFor = (region: CaptureRegion, picture: ScaledSize): boolean =>
-  region.framedIn !== undefined && mayShowPanel(region, picture, LARGEST_PANEL);
 
 export const pointsOf = ({ width, height, scale = 1 }: ScaledSize): Size => ({
   width: width / scale,

@@ -1,6 +1,6 @@
 import type { ListedClip } from "./clip.ts";
 import { framedSourceGeometry } from "./exporting/exportCanvas.ts";
-import { rectsMatch, type Size } from "./geometry.ts";
+import type { Size } from "./geometry.ts";
 
 /** The sizes, in points, of the windows that clips were recorded from. */
 
@@ -17,9 +17,7 @@ export const chartSizesOf = ({ windowSizes = [], region }: Recorded): Size[] =>
   windowSizes.map((size) => framedSourceGeometry(size, region));
 
 /** In points, a line of text. What moves by no more uncovers no figure that could be read. */
-export const SAME_PLACE = 20;
-/** In fractions; as much in a window of 2000 points. */
-const SAME_PART = 0.01;
+const SAME_PLACE = 20;
 
 /** Whether the clip's chart has its things in places where the other clip's has them, too. */
 export function haveSameChart(clip: Recorded, other: Recorded): boolean {
@@ -27,11 +25,10 @@ export function haveSameChart(clip: Recorded, other: Recorded): boolean {
     // Clips of libraries up to schema 4 tell only the size of their pictures.
     chartSizesOf({ windowSizes: windowSizes ?? (recordedSize && [recordedSize]), region }),
   ) as [Size[], Size[]];
-  const isSamePart = !clip.region || !other.region || rectsMatch(clip.region, other.region, SAME_PART);
   // The first size is that of the pictures, into which the others are fitted.
   const isAmong = (size: Size, index: number) =>
     (index === 0 ? others.slice(0, 1) : others).some((known) => isClose(size, known));
-  return isSamePart && sizes.length > 0 && sizes.every(isAmong);
+  return sizes.every(isAmong);
 }
 
 const isClose = (one: Size, other: Size): boolean =>

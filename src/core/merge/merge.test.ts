@@ -351,11 +351,9 @@ test("a merge says what it no longer covers, as it looks like its first clip", a
   await store.upsertClip(clip("laid out", { rawPath: paths.seven, layoutId: "mine" }));
   const uncovered = async (...ids: string[]) => {
     events.length = 0;
-    const { clipId } = await service.merge(ids);
+    await service.merge(ids);
     await service.settled();
-    const titles = events.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
-    expect(store.getClip(clipId)!.awaitsLook ?? false).toBe(titles.length > 0);
-    return titles;
+    return events.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
   };
   expect(await uncovered("laid out", "covered")).toEqual(["The merged clip may show more of COVERED"]);
   expect(await uncovered("covered", "laid out")).toEqual(["The merged clip may show more of LAID OUT"]);

@@ -228,7 +228,7 @@ export class ClipMergeService {
       )
       .map(tickerOf)
       .join(", ");
-    const awaitsLook = uncovered !== "" || sources.some(({ clip }) => clip.awaitsLook);
+    const awaitsLook = sources.some(({ clip }) => clip.awaitsLook);
     const merged: ClipRecord = {
       ...planned,
       merge: { ...planned.merge!, parts },

@@ -1,11 +1,9 @@
 import { hasOpaqueCaption } from "../captions/look.ts";
-import { mayShowPanel } from "../captureRegion.ts";
+import { type CaptureRegion, mayShowPanel } from "../captureRegion.ts";
 import type { ListedClip } from "../clip.ts";
-import { secondsIn } from "../editing/lostFootage.ts";
 import { coversOther, drawnRegion } from "../editing/pinnedRegion.ts";
-import { commonStretches, effectiveEdit, UNNOTICED_SECONDS } from "../effectiveEdit.ts";
+import { effectiveEdit } from "../effectiveEdit.ts";
 import {
-  commonRect,
   containedIn,
   FULL_SOURCE,
   isWithin,
@@ -13,15 +11,13 @@ import {
   rectRelativeTo,
   rectsMatch,
   rectWithin,
+  type Size,
 } from "../geometry.ts";
-import { hasDesignOf } from "../layouts/designAge.ts";
-import { type ClipLayout, isMediaKind, type LayoutElement } from "../layouts/layout.ts";
-import { cameraInExport } from "../layouts/layoutCamera.ts";
-import { layoutInWindow } from "../layouts/layoutInWindow.ts";
+import type { ClipLayout, LayoutElement } from "../layouts/layout.ts";
+import { cropInWindow, layoutInWindow } from "../layouts/layoutInWindow.ts";
 import { chartSizesOf, haveSameChart } from "../windowSizes.ts";
-import { chartIn, haveSameShape, recordedRatioOf } from "./chartPlace.ts";
+import { chartIn, framedRatio, haveSameShape, recordedRatioOf } from "./chartPlace.ts";
 import { isWholeFrame } from "./exportCanvas.ts";
-import { layoutIdOfFile } from "./exportFreshness.ts";
 
 /** What hides a part of a clip's recording. In another picture it may lie elsewhere, or be missing. */
 export type Cover = "layout" | "region" | "cut-off region" | "moved region" | "caption" | "camera crop";
@@ -48,80 +44,37 @@ export function uncoveredIn(video: Shown, own: Shown): Cover[] {
 }
 
 /**
- * Whether somebody has to look at the video before it is shared: it leaves `own`, the layout in which the editor shows the
- * clip, or its layout may miss what it is to hide, and nobody has seen that yet.
+ * Whether somebody has to look at the clip before it is shared through its layout: a window was too small for what that
+ * crops away, or was given another shape in the trade, and nobody has looked yet.
  */
-export const needsLook = (video: Shown, clips: readonly ListedClip[], own = video): boolean =>
-  (video.layout?.id !== own.layout?.id && uncoveredIn(video, own).length > 0) ||
-  (mayMiss(video) && !wasSeen(video, clips));
-
-/**
- * Whether somebody has looked at what the video may show: at a clip of such a window and, where it has a layout, through the
- * same design. What was covered there by hand is open here.
- */
-export function wasSeen({ clip, layout }: Shown, clips: readonly ListedClip[]): boolean {
-  const briefly = Math.min(0.01, UNNOTICED_SECONDS / clip.durationSeconds);
-  const hidesAsMuch = (seen: ListedClip) =>
-    layoutIdOfFile(seen) === layout?.id &&
-    hasDesignOf(seen.lastExport?.madeFrom?.layout, layout) &&
-    filmedShare({ clip, layout }) >= filmedShare({ clip: seen, layout }) - briefly;
-  return clips.some(
-    (seen) =>
-      !seen.awaitsLook &&
-      haveSameChart(clip, seen) &&
-      !hasOpaqueCaption(seen) &&
-      !lostRegion(clip, seen, false) &&
-      (!layout || hidesAsMuch(seen)),
-  );
+export function needsLook({ clip, layout }: Shown): boolean {
+  const { windowSizes, recordedSize = windowSizes?.[0], region, lookedAt } = clip;
+  if (!layout || !recordedSize || lookedAt) return false;
+  const ratio = framedRatio(recordedSize, region);
+  const isTooSmall = (size: Size, crop: CaptureRegion) => {
+    // A window of another shape than the clip's pictures lies between black bars.
+    const place = containedIn(FULL_SOURCE, size.width / size.height, ratio);
+    return mayShowPanel(crop, size, rectRelativeTo(place, cropInWindow(crop, clip)));
+  };
+  const crops = chartsOf(layout).map(({ crop = FULL_SOURCE }) => crop);
+  const sizes = chartSizesOf(clip);
+  return !crops.some(isWholeFrame) && crops.some((crop) => sizes.some((size) => isTooSmall(size, crop)));
 }
 
-/** Whether the clip waits for nothing but the look that this one has had. What was edited or merged may wait for more. */
-export const isLookedAtWith = ({ clip, layout }: Shown, looked: ListedClip): boolean =>
-  Boolean(clip.awaitsLook && !clip.userEdit && !clip.merge) &&
-  hasDesignOf(clip.lastExport?.madeFrom?.layout, layout) &&
-  layoutIdOfFile(clip) === layoutIdOfFile(looked) &&
-  wasSeen({ clip, layout }, [looked]);
-
-/** Whether the layout may miss what it is to hide: its boxes do not follow what they cover, and its crops only so far. */
-function mayMiss({ clip, layout }: Shown): boolean {
-  const [size, ...others] = chartSizesOf(clip);
-  const isKept = ({ crop = FULL_SOURCE }: LayoutElement) =>
-    isWholeFrame(crop) || (size !== undefined && others.length === 0 && !mayShowPanel(crop, size));
-  return layout !== undefined && chartsOf(layout).some((chart) => isCovered(chart, layout) || !isKept(chart));
-}
-
-/** Whether a clip that leaves its own layout for another, or for none, may show what that crops away, or lays a box over. */
+/** Whether a clip that leaves its own layout for another, or for none, may show what that crops away. */
 function isLeft({ layout: own, clip }: Shown, video: Shown): boolean {
   if (!own) return true;
   const shown: Pick<LayoutElement, "crop">[] = video.layout
     ? chartsOf(layoutInWindow(video.layout, video.clip))
     : [{}];
-  return chartsOf(layoutInWindow(own, clip)).some(
-    (chart) =>
-      isCovered(chart, own) ||
-      shown.some(({ crop = FULL_SOURCE }) => !isWithin(crop, chart.crop ?? FULL_SOURCE)),
+  const known = chartsOf(layoutInWindow(own, clip));
+  return shown.some(
+    ({ crop: part = FULL_SOURCE }) => !known.some(({ crop = FULL_SOURCE }) => isWithin(part, crop)),
   );
 }
 
 const chartsOf = ({ elements }: ClipLayout): LayoutElement[] =>
   elements.filter(({ kind, hidden }) => kind === "chart" && !hidden);
-
-const isCovered = (chart: LayoutElement, { elements }: ClipLayout): boolean =>
-  elements.some(
-    ({ kind, background, hidden, rect, z }) =>
-      (isMediaKind(kind) || background !== undefined) &&
-      !hidden &&
-      z > chart.z &&
-      commonRect(rect, chart.rect) !== undefined,
-  );
-
-/** For how much of the clip the layout's box for the camera has a picture. Without one, it covers nothing. */
-function filmedShare({ clip, layout }: Shown): number {
-  const { webcamPath, webcamOffsetSeconds = 0, durationSeconds } = clip;
-  const recorded = { start: Math.max(0, webcamOffsetSeconds), end: durationSeconds };
-  const { seen } = cameraInExport(clip, effectiveEdit(clip).camera, layout);
-  return webcamPath ? secondsIn(commonStretches(seen, recorded)) / durationSeconds : 0;
-}
 
 /** A layout shows no pinned region. In another shape one is missing, or lies elsewhere. */
 function lostRegion(video: ListedClip, own: ListedClip, showsRegions: boolean): Cover | undefined {

@@ -120,25 +120,21 @@ test("another layout says beforehand that a caption's filled box may cover somet
   expect([warns("rgba(0, 0, 0, 0.55)"), warns("#ffffff", layout.id)]).toEqual([false, false]);
 });
 
-test("another layout says beforehand that it may show what the clip's own hides", () => {
+test("another layout says beforehand that it may show what the clip's own leaves out", () => {
   const plain = createLayout("mobile", "Plain");
   const chart = { id: "chart", kind: "chart", rect: FULL_SOURCE, z: 0 } as const;
   const crop = { x: 0, y: 0.2, width: 1, height: 0.8 };
-  const box = { id: "box", kind: "text", rect: { ...crop, y: 0, height: 0.1 }, z: 1 } as const;
-  const whole = { ...plain, elements: [chart, box] };
+  const rect = { ...crop, y: 0, height: 0.1 };
+  const box = { id: "box", kind: "text", rect, z: 1, background: "#000" } as const;
+  const whole = { ...plain, elements: [chart, box, { ...chart, rect, crop, id: "part", z: 2 }] };
   const cropped = { ...plain, id: "cropped", name: "Mine", elements: [{ ...chart, crop }] };
-  const covered = {
-    ...plain,
-    id: "covered",
-    name: "Mine",
-    elements: [chart, { ...box, background: "#000" }],
-  };
+  const covered = { ...whole, id: "covered", name: "Mine" };
   const warns = (own: ClipLayout, layout: ClipLayout) =>
     summarizeExport(clip, { kind: "layout", layout }, settings, undefined, own).warnings.some((warning) =>
-      warning.includes("what “Mine” hides"),
+      warning.includes("what “Mine” leaves out"),
     );
-  expect([warns(cropped, whole), warns(covered, whole)]).toEqual([true, true]);
-  expect([warns(cropped, { ...cropped, id: "too" }), warns(covered, covered)]).toEqual([false, false]);
+  expect(warns(cropped, whole)).toBe(true);
+  expect([warns(cropped, { ...cropped, id: "too" }), warns(covered, whole)]).toEqual([false, false]);
   const starters = BUILT_IN_LAYOUTS.map((layout) => ({ ...layout, name: "Mine" }));
   expect(starters.filter((own) => BUILT_IN_LAYOUTS.some((other) => warns(own, other)))).toEqual([]);
 });

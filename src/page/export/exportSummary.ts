@@ -65,7 +65,7 @@ export function summarizeExport(
 
 function uncoveredWarnings(clip: ListedClip, target: ExportTarget, own: ClipLayout | undefined): string[] {
   const warnings: Record<Cover, string> = {
-    layout: `This layout may show what ${own ? `“${own.name}” hides` : "your deleted layout hid"} of the chart. Look at it in the editor first.`,
+    layout: `This layout may show what ${own ? `“${own.name}” leaves` : "your deleted layout left"} out of the chart. Look at it in the editor first.`,
     region:
       "A layout shows no pinned region: what yours covers will be seen. Choose “Current editor layout” to keep it covered.",
     "cut-off region": REGION_CUT_OFF,

@@ -179,11 +179,10 @@ interface AppActions {
   /** Somebody has looked at the clip. */
   noteLook(clipId: string): Promise<void>;
   /**
-   * Asks whoever posts the clip to look at it first, if nobody has. `layout` is that of a video which is still to be made,
-   * and `own` tells the one in which the editor shows the clip, if that may be another. False when the clip is not to be
-   * posted now.
+   * Asks whoever posts the clip to look at it first, if nobody has. `layout` is that of a video which is still to be made.
+   * False when the clip is not to be posted now.
    */
-  askForLook(clipId: string, layout?: ClipLayout, own?: { layout: ClipLayout | undefined }): Promise<boolean>;
+  askForLook(clipId: string, layout?: ClipLayout): Promise<boolean>;
   deleteClip(clip: ListedClip): Promise<void>;
   toggleMergeSelection(clipId: string): void;
   moveMergeSelection(from: number, to: number): void;

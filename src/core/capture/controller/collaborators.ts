@@ -10,7 +10,6 @@ export type CaptureLibrary = Pick<
   | "updateSettings"
   | "getClip"
   | "getClips"
-  | "listClips"
   | "upsertClip"
   | "isClipDeleted"
   | "isUnread"

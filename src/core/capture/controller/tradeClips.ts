@@ -3,8 +3,6 @@ import { clipIdForSession } from "#core/library/index.ts";
 import type { ClipRecord, ListedClip, SegmentRef } from "#model/clip.ts";
 import { withCarriedEdit } from "#model/editing/laterFootage.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
-import { layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
-import { wasSeen } from "#model/exporting/uncovered.ts";
 import { tickerOf, withTickerOf } from "#model/trades.ts";
 import { differentSizes } from "#model/windowSizes.ts";
 import { present } from "../trades/fieldChecks.ts";
@@ -141,14 +139,12 @@ export class TradeClips {
     const current = this.recordOf(sessionId);
     if (!current) return undefined;
     const windowSizes = differentSizes([...(current.windowSizes ?? []), ...(delivery.windowSizes ?? [])]);
-    const mayShowPanel = hasGrown && adopted.region && delivery.mayShowPanel;
-    const awaitsLook = (mayShowPanel && !this.wasSeen({ ...adopted, windowSizes })) || current.awaitsLook;
     const status = hasGrown ? "raw" : current.status;
     const isFinished = status === "raw" && trade?.stage !== "open";
     const landed: ClipRecord = present({
       ...landedClip(current, delivery, { trade, left, framing }, adopted.segments),
       region: adopted.region,
-      awaitsLook,
+      awaitsLook: (hasGrown && delivery.mayShowPanel) || current.awaitsLook,
       windowSizes,
       webcamPath: adopted.webcamPath,
       webcamOffsetSeconds: adopted.webcamOffsetSeconds,
@@ -168,14 +164,6 @@ export class TradeClips {
     if (library.isClipDeleted(id)) return undefined;
     await options.vault?.writeSidecar(library.getClip(id) ?? clip);
     return clip;
-  }
-
-  /** Whether somebody has looked at what the clip may show, in a video like the one that will be made of it. */
-  private wasSeen(clip: ListedClip): boolean {
-    const { autoExportEnabled, defaultLayoutId } = this.library.getSettings();
-    const layoutId = (autoExportEnabled && defaultLayoutId) || null;
-    const alike = this.library.listClips((other) => layoutIdOfFile(other) === layoutId);
-    return wasSeen({ clip, layout: undefined }, alike);
   }
 
   /** The clip with the ticker that was typed for another recording of its position. */

@@ -33,8 +33,7 @@ export const readManifest = (manifest: JsonRecord): Delivery => ({
   segments: parseSegmentRefs(manifest.segments),
   hasGaps: manifest.hasGaps === true,
   region: parseRegions(manifest.segments),
-  // Where a manifest does not tell it, nobody has looked.
-  mayShowPanel: recordsIn(manifest.segments).some(({ mayShowPanel }) => mayShowPanel !== false),
+  mayShowPanel: recordsIn(manifest.segments).some(({ mayShowPanel }) => mayShowPanel === true),
   windowSizes: recordsIn(manifest.segments).flatMap(({ window }) => sizeSchema.safeParse(window).data ?? []),
   manifestPath: stringValue(manifest.manifestPath),
   enteredAt: finiteNumber(manifest.occurredAt),

@@ -82,10 +82,10 @@ test.each([
     BETWEEN_PANELS,
   ],
   [
-    "that cannot leave out as much here is framed anew",
+    "that leaves out less of another chart here stays as it was",
     region(0.8, LARGE),
     { width: 1520 },
-    region(1520 / 1920, HERE),
+    region(0.8, LARGE),
   ],
   ["that was framed in one of unknown size is framed anew", region(0.9), { width: 1728 }, region(0.9, HERE)],
 ])("confirmed as it is shown over a source, a region %s", async (_, initial, rect, confirmed) => {

@@ -9,7 +9,7 @@ import {
   type RegionPageUpdate,
 } from "#contract/panels.ts";
 import type { Shell } from "#desktop/shell.ts";
-import { type CaptureRegion, isTooSmallFor, mayShowPanel, regionIn } from "#model/captureRegion.ts";
+import { type CaptureRegion, regionIn } from "#model/captureRegion.ts";
 import { formatRegionRatio, type Rect, type Size } from "#model/geometry.ts";
 import { type CaptureSurface, partInSight, surfaceForNativeSource } from "../captureSurface.ts";
 import { regionDocument } from "../documents.ts";
@@ -333,18 +333,12 @@ export class CaptureRegionPicker {
 const restoredRect = (region: CaptureRegion | undefined, size: Size): Rect | undefined =>
   region && fractionToRegion(regionIn(region, size), size);
 
-/**
- * Framed anew in a small window, the region would leave out as large a share of the next large one, and clips would not tell
- * that they may show a panel. Where all panels have room, only other charts beside the region are left out less.
- */
-const staysFramed = (region: CaptureRegion, size: Size): boolean =>
-  !mayShowPanel(region, size) || isTooSmallFor(region, size);
-
 function confirmed({ initial, rect, surface, preset, focus }: Framing): RegionPick {
   const { width, height } = surface.bounds;
   const fractions = regionToFraction(rect, surface.bounds);
   const before = restoredRect(initial, surface.bounds);
-  const isSame = before && regionRectEquals(rect, before) && staysFramed(initial!, surface.bounds);
+  // Framed anew in a small window, it would leave out as large a share of the next large one.
+  const isSame = before && initial?.framedIn && regionRectEquals(rect, before);
   const region = isSame ? initial : fractions && { ...fractions, framedIn: { width, height } };
   if (region) return { status: "confirmed", region, preset, rect, surface, focus };
   const reason = "The source size was no longer usable when the region was confirmed.";

@@ -67,10 +67,11 @@ const EDIT: ClipUserEdit = {
 };
 
 const [PLAIN] = BUILT_IN_LAYOUTS;
+const CROP = { x: 0, y: 0.1, width: 1, height: 0.9, framedIn: { width: 1600, height: 900 } };
 const CROPPED = {
   ...PLAIN!,
   id: "cropped",
-  elements: PLAIN!.elements.map((each) => ({ ...each, crop: { x: 0, y: 0.1, width: 1, height: 0.9 } })),
+  elements: PLAIN!.elements.map((each) => ({ ...each, crop: CROP })),
 };
 const LAYOUTS = [...BUILT_IN_LAYOUTS, CROPPED];
 
@@ -306,45 +307,28 @@ test("a trade that found no room on the disk is exported later", async () => {
   await expect.poll(() => store.getClips()[0]).toMatchObject({ status: "ready", awaitsExport: undefined });
 });
 
-test("the first video of each window is to be looked at where a layout leaves something out", async () => {
-  const { store, renders, capture } = await setUp();
+test("a video is to be looked at where its window was too small for what the layout crops away, until somebody has", async () => {
+  const { store, exporter, renders, capture } = await setUp();
   const segments = await footage(1);
-  const hours: [number, string][] = [
-    [900, PLAIN!.id],
-    [900, CROPPED.id],
-    [880, CROPPED.id],
-    [700, CROPPED.id],
-    [900, CROPPED.id],
-  ];
-  const asked: boolean[] = [];
-  for (const [hour, [height, defaultLayoutId]] of hours.entries()) {
-    await store.updateSettings({ defaultLayoutId });
-    const id = `${hour}`;
-    await capture({ ...trade(segments), id, windowSizes: [{ width: 1600, height }] });
-    await started(renders, hour + 1);
-    await renders[hour]!.finish();
-    await expect.poll(() => store.getClip(id)?.status).toBe("ready");
-    asked.push(store.getClip(id)!.awaitsLook ?? false);
-    // Somebody looks.
-    await store.upsertClip({ ...store.getClip(id)!, awaitsLook: undefined });
-  }
-  expect(asked).toEqual([false, true, false, true, false]);
-});
-
-test("a video in another layout is to be looked at where the clip's own hides something", async () => {
-  const { store, exporter, renders } = await setUp();
-  const segments = await footage(1);
-  const asked: boolean[] = [];
-  for (const [index, selectedLayoutId] of [CROPPED.id, undefined].entries()) {
-    const id = `${index}`;
-    const clip = { ...trade(segments), id, userEdit: { ...EDIT, selectedLayoutId } };
-    await store.upsertClip(clip);
-    const exporting = exporter.export(id, { trigger: "manual", layout: PLAIN });
+  await store.updateSettings({ defaultLayoutId: CROPPED.id });
+  const awaitsLook = (id: string) => store.getClip(id)!.awaitsLook ?? false;
+  for (const [index, height] of [900, 450, 90].entries()) {
+    const id = `${height}`;
+    await capture({ ...trade(segments), id, windowSizes: [{ width: (height * 16) / 9, height }] });
     await started(renders, index + 1);
     await renders[index]!.finish();
-    asked.push((await exporting).awaitsLook ?? false);
+    await expect.poll(() => store.getClip(id)?.status).toBe("ready");
   }
-  expect(asked).toEqual([true, false]);
+  expect(["900", "450", "90"].map(awaitsLook)).toEqual([false, false, true]);
+  await store.upsertClip({
+    ...store.getClip("90")!,
+    awaitsLook: undefined,
+    lookedAt: new Date().toISOString(),
+  });
+  const again = exporter.export("90", { trigger: "manual", layout: CROPPED });
+  await started(renders, 4);
+  await renders[3]!.finish();
+  expect((await again).awaitsLook).toBeUndefined();
 });
 
 test("what waits on a drive that is away is exported once that is back, and not called lost", async () => {
@@ -781,7 +765,7 @@ test.each([
 test("a cancelled export asks for no look, but a recording that may show too much still does", async () => {
   const { store, exporter } = await setUp(cancelledInCloud);
   for (const awaitsLook of [undefined, true]) {
-    const clip = { ...trade(await footage(1)), awaitsLook };
+    const clip = { ...trade(await footage(1)), awaitsLook, windowSizes: [{ width: 1600, height: 100 }] };
     await store.upsertClip(clip);
     const request = { layout: CROPPED, settings: { exportMode: "cloud" } } as const;
     expect((await exporter.export(clip.id, request)).awaitsLook).toBe(awaitsLook);

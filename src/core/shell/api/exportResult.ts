@@ -7,7 +7,7 @@ import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { wouldShowTrader } from "#model/exporting/cameraConsent.ts";
 import { versionsIn } from "#model/exporting/exportFreshness.ts";
 import { exportNamesOf } from "#model/exporting/exportName.ts";
-import { uncoveredIn } from "#model/exporting/uncovered.ts";
+import { needsLook, uncoveredIn } from "#model/exporting/uncovered.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 
 /** What a finished export leaves on its clip, wherever it was rendered. */
@@ -53,6 +53,7 @@ export const exportedFields = (
     warnings: warningsOf(exported, result, layout),
   },
   status: "ready",
+  ...(needsLook({ clip: exported, layout }) && { awaitsLook: true }),
   awaitsExport: undefined,
   failureReason: undefined,
 });

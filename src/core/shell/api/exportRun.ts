@@ -10,13 +10,12 @@ import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { showsTrader } from "#model/exporting/cameraConsent.ts";
 import { clipNeedsExport, layoutIdOfFile } from "#model/exporting/exportFreshness.ts";
 import { keptChoices, normalizeExportSettings } from "#model/exporting/exportSettings.ts";
-import { needsLook } from "#model/exporting/uncovered.ts";
 import { isVoiced, withVoice } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { exportChoicesOf } from "#model/settings.ts";
 import { clipName } from "#model/trades.ts";
 import { uploadExport } from "./automaticUploads.ts";
-import { type ClipMedia, hasSameFootage } from "./clipMedia.ts";
+import type { ClipMedia } from "./clipMedia.ts";
 import type { LatestEdits } from "./cloud/latestEdits.ts";
 import { exportedNotices } from "./exportNotices.ts";
 import { assertHasFootage, chosenLayout, type ExportRequest, planExport } from "./exportPlan.ts";
@@ -39,8 +38,6 @@ export class ExportRun {
   private asked: ClipRecord | undefined;
   /** Fires when what the trader asks for takes the place of this export. */
   private readonly replaced = new AbortController();
-  /** The clip awaits a look because of this video alone. */
-  private asksForLook = false;
 
   /** `clip` is as it was when the export was asked for. */
   constructor(
@@ -233,15 +230,8 @@ export class ExportRun {
       layout ??= isUntouched
         ? this.savedLayout(store.getSettings().defaultLayoutId)
         : chosenLayout(layouts, shown);
-      // Whoever posts a video was asked before.
-      const isAsked = this.request.share === "post";
-      const video = { clip: shown, layout };
-      const own = { clip: shown, layout: this.savedLayout(effectiveEdit(shown).layoutId) };
-      const mustBeSeen = !isAsked && needsLook(video, store.listClips(), own);
-      this.asksForLook = mustBeSeen && !latest.awaitsLook;
       return {
         renderRevision,
-        awaitsLook: latest.awaitsLook || mustBeSeen || undefined,
         template: this.asked ? latest.template : (template ?? latest.template),
         layoutId: layout && (isAutomatic ? layout.id : latest.layoutId),
         status: "rendering",
@@ -315,10 +305,7 @@ export class ExportRun {
     await clips
       .apply(id, (latest) => {
         if (latest.renderRevision !== this.renderRevision) return undefined;
-        if (!isCancelled) return failed;
-        // What was recorded meanwhile may need a look of its own.
-        const isSettled = this.asksForLook && hasSameFootage(latest, this.clip);
-        return { ...cancelledExport(latest), ...(isSettled && { awaitsLook: undefined }) };
+        return isCancelled ? cancelledExport(latest) : failed;
       })
       // Fails with that reason when the clip is gone. Where a full disk took no record, the failure itself is told.
       .catch(() => this.latest);

@@ -82,11 +82,9 @@ export const clipActions: ActionGroup<
     }
   },
 
-  async askForLook(clipId, layout, own) {
-    const clips = get().boot?.clips ?? [];
-    const clip = clips.find(({ id }) => id === clipId);
-    if (!clip?.awaitsLook && !(clip && needsLook({ clip, layout }, clips, own && { clip, ...own })))
-      return true;
+  async askForLook(clipId, layout) {
+    const clip = get().boot?.clips.find(({ id }) => id === clipId);
+    if (!clip || !(clip.awaitsLook || needsLook({ clip, layout }))) return true;
     const mayPost = await new Promise<boolean>((answer) => set({ lookQuestion: { clip, answer } }));
     set({ lookQuestion: undefined });
     if (mayPost) await get().noteLook(clipId);

@@ -129,17 +129,14 @@ test.each([
   expect(renderClip.mock.calls).toEqual([[clip.id, clip.template, settings, share]]);
 });
 
-test("a post in a layout that shows more than the clip's own asks for a look first", async () => {
-  const crop = { x: 0, y: 0, width: 0.7, height: 1 };
-  const ownElements = layout.elements.map((one) => (one.kind === "chart" ? { ...one, crop } : one));
-  const [own, other] = [
-    { ...layout, elements: ownElements },
-    { ...layout, id: "other" },
-  ];
-  const clip = devClip(0, { userEdit: undefined, layoutId: own.id });
+test("a post asks for a look first where the window was too small for what the layout crops away", async () => {
+  const crop = { x: 0, y: 0, width: 0.7, height: 1, framedIn: { width: 1000, height: 900 } };
+  const elements = layout.elements.map((one) => (one.kind === "chart" ? { ...one, crop } : one));
+  const cropped = { ...layout, elements };
+  const clip = devClip(0, { windowSizes: [{ width: 400, height: 900 }] });
   const renderClipWithLayout = vi.fn(async () => clip);
-  await startStore({ renderClipWithLayout }, { clips: [clip], changes: { layouts: [own, other] } });
-  state().openExportDialog(clip, { kind: "layout", layout: other });
+  await startStore({ renderClipWithLayout }, { clips: [clip], changes: { layouts: [cropped] } });
+  state().openExportDialog(clip, { kind: "layout", layout: cropped });
   const end = state().confirmExport({ ...DEFAULT_EXPORT_SETTINGS, postToProfile: true });
   state().lookQuestion?.answer(false);
   await end;

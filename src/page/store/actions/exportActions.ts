@@ -81,8 +81,7 @@ export const exportActions: ActionGroup<
       const clip = clipOf(dialog.clipId);
       if (!clip) return set({ exportDialog: undefined });
       const layout = dialog.target.kind === "layout" ? dialog.target.layout : undefined;
-      const own = { layout: layoutOf(effectiveEdit(clip).layoutId ?? "") };
-      if (chosen.postToProfile && !(await get().askForLook(clip.id, layout, own))) return;
+      if (chosen.postToProfile && !(await get().askForLook(clip.id, layout))) return;
       const settings: ExportSettings = isRemoteClip(clip) ? { ...chosen, exportMode: "cloud" } : chosen;
       set({ exportDialog: undefined });
       try {

@@ -38,13 +38,6 @@ test("a window that is resized in a trade, and then closed with its program", {
       awaitsLook: true,
     });
 
-    await store.upsertClip({ ...next!, awaitsLook: undefined });
-    play({ at: 0, do: "trade", quantity: 3 });
-    await seen(3);
-    play({ at: 0, do: "trade", quantity: 0 });
-    await recorded(3);
-    expect(store.getClips()[0]!.awaitsLook, "somebody has looked at one of this window").toBeUndefined();
-
     notices.length = 0;
     play({ at: 0, do: "close-window" });
     await eventually(() => expect(notices).not.toEqual([]));

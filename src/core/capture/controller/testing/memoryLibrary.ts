@@ -12,7 +12,6 @@ export class MemoryLibrary implements CaptureLibrary {
   updateSettings = async () => this.settings;
   getClip = (id: string) => this.clips.get(id);
   getClips: CaptureLibrary["getClips"] = (isWanted = () => true) => [...this.clips.values()].filter(isWanted);
-  listClips = this.getClips;
   readonly isUnread = false;
   readonly whole = Promise.resolve();
   isClipDeleted = () => false;

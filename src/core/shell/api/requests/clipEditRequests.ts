@@ -8,8 +8,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { needsProxy, PROXY_FOLDER, proxyKeyFor, proxyKeyFromFileName } from "#model/editing/segmentProxy.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
-import { layoutIdOfFile, withNotedLook } from "#model/exporting/exportFreshness.ts";
-import { isLookedAtWith } from "#model/exporting/uncovered.ts";
+import { withNotedLook } from "#model/exporting/exportFreshness.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { laterThan } from "#model/laterTime.ts";
 import { isNamedAfterTrades } from "#model/trades.ts";
@@ -33,7 +32,7 @@ export function clipEditRequests(
 ): Handlers<
   "readClip" | "saveClipEdit" | "setClipSymbol" | "noteLook" | "ensureClipPreview" | "ensureSegmentProxy"
 > {
-  const { store, clips, account, layouts, renderer, room, shell } = services;
+  const { clips, account, layouts, renderer, room, shell } = services;
   const proxies = new ProxyQueue({
     concurrency: CONCURRENT_PROXIES,
     onChange: (counts) => events.send({ type: "proxy-queue", payload: counts }),
@@ -94,16 +93,8 @@ export function clipEditRequests(
       return { clip: clips.current(id), cloud: cloud ?? "not-synced" };
     },
 
-    async noteLook(id) {
-      const note = (seen: string) =>
-        clips.apply(seen, ({ lookedAt }) => ({ awaitsLook: undefined, lookedAt: laterThan(lookedAt) }));
-      const looked = await note(id);
-      // A day's automatic exports through a new layout have all waited for the first look.
-      const layout = layouts.getLayout(layoutIdOfFile(looked) ?? "");
-      const others = store.listClips((clip) => isLookedAtWith({ clip, layout }, looked));
-      await Promise.all(others.map((clip) => note(clip.id)));
-      return looked;
-    },
+    noteLook: (id) =>
+      clips.apply(id, ({ lookedAt }) => ({ awaitsLook: undefined, lookedAt: laterThan(lookedAt) })),
     // The editor follows what is found out later.
     readClip: (id) => withTimeLimit(media.latest(id), DISK_PATIENCE_MS, "").catch(() => clips.current(id)),
     ensureClipPreview: (id) => media.ensurePreview(clips.current(id)),
