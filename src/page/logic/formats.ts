@@ -35,9 +35,9 @@ export function localTime(options: Intl.DateTimeFormatOptions): (time: Date | nu
   };
 }
 
-/** Whole minutes and two-digit seconds: "62:05" is an hour and two minutes. */
+/** Whole minutes and two-digit seconds: "62:05" is an hour and two minutes. What the editor calls "0:28.0" is "0:28". */
 export function formatDuration(seconds: number): string {
-  const whole = seconds > 0 && Number.isFinite(seconds) ? Math.floor(seconds) : 0;
+  const whole = seconds > 0 && Number.isFinite(seconds) ? Math.floor(Math.round(seconds * 10) / 10) : 0;
   return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
 }
 

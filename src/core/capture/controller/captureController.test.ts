@@ -460,8 +460,10 @@ describe("a trade", () => {
       "closed just before the session's end",
       100,
       async (rig) => {
-        await rig.at(11).scan(empty, 2);
-        await rig.controller.stop();
+        await rig.at(11).scan(elsewhere, 2);
+        await rig.at(12).scan(empty, 2);
+        await rig.at(13).controller.stop();
+        expect(storedClips(rig)[0]?.closedAt).toBe("2026-01-05T14:30:11.000Z");
       },
     ],
     ["open at the session's end", undefined, (rig) => rig.controller.stop()],

@@ -78,7 +78,8 @@ export class TradeKeeper {
 
   /** Ends the recording of the trade, whose position may still be open. */
   async stop(): Promise<void> {
-    if (this.open) await this.obey(() => this.desk.stop(this.options.now()));
+    const { open, options } = this;
+    if (open) await this.obey(() => this.desk.stop(open.sight.endedAt ?? options.now()));
   }
 
   /** A restarted helper learns of the trade that was running, under its own opening time. */

@@ -69,6 +69,12 @@ export class LastSight {
   get hasShownEnd(): boolean {
     return this.goneAt !== undefined && !isLongAgo(this.lostAt, this.goneAt);
   }
+
+  /** When the position was first missing, if the chart has shown its end. */
+  get endedAt(): number | undefined {
+    const { goneAt, lostAt = goneAt } = this;
+    return this.hasShownEnd ? Math.min(lostAt!, goneAt!) : undefined;
+  }
 }
 
 const isLongAgo = (lostAt: number | undefined, now: number, most = TELLING_MS): boolean =>

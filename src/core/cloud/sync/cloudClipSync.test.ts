@@ -1170,6 +1170,8 @@ describe("a post", () => {
     service.trader.username = null;
     service.faults.fail(METADATA, { status: 503 });
     const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    // Its layout has a new design.
+    rig.change(clip.id, { cloudProject: { ...rig.clips.get(clip.id)!.cloudProject!, isStale: true } });
     await rig.later();
     expect(view(clip)).toMatchObject({ state: "synced", error: { code: "profile_handle_required" } });
     expect([count(POST), inCloud(clip)?.metadata !== undefined]).toEqual([1, true]);

@@ -116,7 +116,7 @@ const newPost = (
   post_seen_at,
   post_asked: post_asked && "",
   // Why the last post was not made no longer counts.
-  ...(state === "synced" && { error: null }),
+  ...(state !== "error" && { error: null }),
 });
 
 function wishedPost(
@@ -442,7 +442,8 @@ export function started(entry: JournalEntry, clip: ClipRecord, mediaTracksConsen
   return {
     ...(entry.source === "export" && source_uploaded && clip.exportPath && isOutdated && VIDEO_OWED),
     state: "uploading",
-    error: null,
+    // Why a post was not made stays, as this may run unasked.
+    error: entry.state === "error" ? null : undefined,
     blocked_reason: null,
     media_tracks_included: entry.media_tracks_included && mediaTracksConsented,
   };
