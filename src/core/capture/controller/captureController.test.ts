@@ -529,6 +529,14 @@ describe("a position that is still open when its recording stops", () => {
       },
     ],
     [
+      "although the session had ended right after its exit",
+      [80, 50],
+      async (rig) => {
+        await rig.scan({ detected: false, positionLinePresent: false }, 2);
+        await startAgain(rig);
+      },
+    ],
+    [
       "after a crash during which its exit was being confirmed",
       [80, 50],
       async (rig) => {

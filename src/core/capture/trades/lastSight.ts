@@ -72,8 +72,8 @@ export class LastSight {
 
   /** When the position was first missing, if the chart has shown its end. */
   get endedAt(): number | undefined {
-    const { goneAt, lostAt = goneAt } = this;
-    return this.hasShownEnd ? Math.min(lostAt!, goneAt!) : undefined;
+    const { goneAt = Infinity, lostAt = Infinity } = this;
+    return this.hasShownEnd ? Math.min(goneAt, lostAt) : undefined;
   }
 }
 
