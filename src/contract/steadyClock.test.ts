@@ -13,8 +13,7 @@ test.each([-3_600_000, 3_600_000])(
     passed += 10.4;
     expect(clock.now()).toBe(1510);
     expect(new SteadyClock(running, system, clock.now()).now(), "the helper's").toBe(1510);
-    expect(clock.change).toBe(change);
     clock.restart();
-    expect([clock.now(), clock.change], "the next session").toEqual([1510 + change, 0]);
+    expect(clock.now(), "the next session").toBe(1510 + change);
   },
 );

@@ -1,5 +1,3 @@
-const UNNOTICED_MS = 2000;
-
 /**
  * Tells the time of one capture session, in epoch milliseconds. It asks the system's clock only where to begin: that may
  * be set back or forward meanwhile, but what happens in a trade must keep its order and its length. Core and helper have one
@@ -18,12 +16,6 @@ export class SteadyClock {
   }
 
   readonly now = (): number => Math.floor(this.offset + this.running());
-
-  /** How far the system's clock was set since, in milliseconds, rounded to whole seconds. */
-  get change(): number {
-    const change = this.system() - this.now();
-    return Math.abs(change) < UNNOTICED_MS ? 0 : Math.round(change / 1000) * 1000;
-  }
 
   restart(): void {
     this.offset = this.system() - this.running();

@@ -165,7 +165,7 @@ export class Recorder {
     }
     if (this.take?.open) this.writeFailure = undefined;
     const pause = takenAt - (this.take?.last.takenAt ?? takenAt);
-    // The computer has slept, or its clock was set forward.
+    // The computer has slept.
     if (pause > SILENCE_PATIENCE_MS) this.interrupt();
     if (this.take && !this.take.write(frame)) this.framesDropped += 1;
     const isResized =

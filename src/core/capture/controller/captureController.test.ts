@@ -269,34 +269,21 @@ describe("a trade", () => {
     expect(storedClips(rig)).toMatchObject([{ closedAt: "2026-01-05T14:30:30.000Z" }]);
   });
 
-  test("is recorded on while the system's clock is set right, which dates the next session's", async () => {
-    vi.useFakeTimers({ toFake: ["setInterval", "clearInterval"] });
-    try {
-      const rig = await startedRig();
-      const hour = 3_600_000;
-      rig.clockChange = hour;
-      vi.advanceTimersByTime(1000);
-      await rig.at(0).position(1);
-      expect(rig.controller.getOverlayState().tradeStartedAt).toBe(rig.now + hour);
-      await close(rig, 30);
-      await saved(rig);
-      vi.advanceTimersByTime(1000);
-      await rig.handled();
-      expect(rig.commands("startCapture")).toHaveLength(1);
-      expect(rig.commands("stopCapture")).toEqual([]);
-
-      await rig.controller.stop();
-      await rig.controller.start(SOURCE);
-      await rig.at(3600 + 60).position(1);
-      await close(rig, 3600 + 90);
-      await saved(rig, 2);
-      expect(storedClips(rig).map(({ openedAt }) => openedAt)).toEqual([
-        "2026-01-05T15:31:00.000Z",
-        "2026-01-05T14:30:00.000Z",
-      ]);
-    } finally {
-      vi.useRealTimers();
-    }
+  test("is dated by the system's clock as it was when its session began", async () => {
+    const rig = await startedRig();
+    rig.clockChange = 3_600_000;
+    await rig.at(0).position(1);
+    await close(rig, 30);
+    await saved(rig);
+    await rig.controller.stop();
+    await rig.controller.start(SOURCE);
+    await rig.at(3600 + 60).position(1);
+    await close(rig, 3600 + 90);
+    await saved(rig, 2);
+    expect(storedClips(rig).map(({ openedAt }) => openedAt)).toEqual([
+      "2026-01-05T15:31:00.000Z",
+      "2026-01-05T14:30:00.000Z",
+    ]);
   });
 
   test("whose line scrolled away and back keeps its identity through the next add", async () => {

@@ -280,7 +280,6 @@ export class CaptureController extends EventEmitter<CaptureControllerEvents> {
           ? undefined
           : { remainingSeconds: desk.remainingHoldSeconds(this.clock.now()) },
       unavailable: this.unavailable,
-      clockChange: this.clock.change,
     };
   }
 }

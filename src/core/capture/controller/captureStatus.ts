@@ -9,7 +9,6 @@ import type { AppSettings } from "#model/settings.ts";
 import { knownTicker, tickerOf } from "#model/trades.ts";
 import { present } from "../trades/fieldChecks.ts";
 import type { Trade } from "../trades/trade.ts";
-import { isoTime } from "../trades/tradeClip.ts";
 import type { HelperReport } from "./helperReports.ts";
 import type { SessionState } from "./sessionState.ts";
 
@@ -28,8 +27,6 @@ export interface CaptureFacts {
   /** Present while the open trade's exit is being confirmed. */
   exit?: { remainingSeconds?: number };
   unavailable?: BackendUnavailable;
-  /** How far the clock that people see was set since the session began, in milliseconds. */
-  clockChange: number;
 }
 
 type Headline = Pick<CaptureStatus, "phase" | "message" | "activeTradeId">;
@@ -49,9 +46,7 @@ export function describeStatus(facts: CaptureFacts): CaptureStatus {
   }
   if (state.type === "idle") return { ...always, phase: "idle" };
   const own = headline(facts);
-  const { clockChange } = facts;
-  const startedAt =
-    "startedAt" in state && state.startedAt && isoTime(Date.parse(state.startedAt) + clockChange);
+  const startedAt = "startedAt" in state ? state.startedAt : undefined;
   // The helper's words are fresher than ours when it speaks of the same thing.
   const agrees = report.phase === own.phase && report.activeTradeId === own.activeTradeId;
   return present({
@@ -66,7 +61,6 @@ export function describeStatus(facts: CaptureFacts): CaptureStatus {
     stalled: false,
     ...(startedAt && { startedAt, outputDirectory: facts.outputDirectory }),
     ...report,
-    lastFrameAt: report.lastFrameAt && report.lastFrameAt + clockChange,
     phase: own.phase,
     activeTradeId: own.activeTradeId,
     message: agrees && state.type === "recording" && !facts.exit ? report.message : own.message,
@@ -74,10 +68,9 @@ export function describeStatus(facts: CaptureFacts): CaptureStatus {
 }
 
 export function describeOverlay(facts: CaptureFacts): CaptureOverlayState {
-  const { trade, entryPrice, clockChange } = facts;
+  const { trade, entryPrice } = facts;
   const { phase } = headline(facts);
-  if (trade && phase === "in-trade")
-    return { mode: "in-trade", entryPrice, ...liveFigures(trade, clockChange) };
+  if (trade && phase === "in-trade") return { mode: "in-trade", entryPrice, ...liveFigures(trade) };
   if (!trade || phase !== "post-roll") return { mode: "idle" };
   const { symbol, direction: side, maxQuantity: quantity } = trade.session;
   return { mode: "processing", ...summary({ ...trade.outcome, symbol, side, quantity }) };
@@ -121,14 +114,14 @@ function bufferingMessage({ recordMode }: AppSettings, watcher: ChartWatcherStat
     : "Rolling buffer active; chart detector is not connected";
 }
 
-function liveFigures(trade: Trade, clockChange: number): Partial<CaptureOverlayState> {
+function liveFigures(trade: Trade): Partial<CaptureOverlayState> {
   const { session, metadata, typedLevels, storedInstrument } = trade;
   const { symbol, currentDirection, currentQuantity } = session;
   return {
     ...summary({ ...metadata, symbol, side: currentDirection, quantity: currentQuantity }),
     takeProfit: metadata.takeProfit,
     stopLoss: metadata.stopLoss,
-    tradeStartedAt: trade.heldSince + clockChange,
+    tradeStartedAt: trade.heldSince,
     levelsSource: typedLevels ? "manual" : "chart",
     manualLevels: typedLevels,
     currentDirection,
