@@ -17,6 +17,10 @@ const layout = (...elements: LayoutElement[]) =>
   ({ ...BUILT_IN_LAYOUTS[0], id: "mine", elements }) as ClipLayout;
 const crop = { x: 0, y: 0, width: 0.8, height: 1 };
 const cropped = layout({ ...chart, crop: { ...crop, framedIn: LARGE } });
+const detail: LayoutElement = {
+  ...{ ...chart, id: "detail", z: 1 },
+  crop: { x: 0.4, y: 0.4, width: 0.2, height: 0.2, framedIn: LARGE },
+};
 const OVER_CHART = { rect: { x: 0.8, y: 0, width: 0.2, height: 1 }, z: 1 };
 const LOW = { width: 1600, height: 700 };
 
@@ -26,6 +30,8 @@ test.each([
   ["a crop in a window that was made smaller", cropped, [LARGE, { width: 800, height: 450 }], false],
   ["a crop in one that then lay between black bars", cropped, [LOW, LARGE], true],
   ["a crop at another side than such bars", cropped, [LARGE, LOW], false],
+  ["a crop with an enlarged detail of it", layout(...cropped.elements, detail), [SMALL], false],
+  ["an enlarged detail alone", layout(detail), [SMALL], true],
   ["a crop of an earlier version", layout({ ...chart, crop }), [SMALL], false],
   [
     "a box over the chart",

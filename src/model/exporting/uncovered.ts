@@ -1,5 +1,5 @@
 import { hasOpaqueCaption } from "../captions/look.ts";
-import { type CaptureRegion, mayShowPanel } from "../captureRegion.ts";
+import { mayShowPanel } from "../captureRegion.ts";
 import type { ListedClip } from "../clip.ts";
 import { coversOther, drawnRegion } from "../editing/pinnedRegion.ts";
 import { effectiveEdit } from "../effectiveEdit.ts";
@@ -17,7 +17,6 @@ import type { ClipLayout, LayoutElement } from "../layouts/layout.ts";
 import { cropInWindow, layoutInWindow } from "../layouts/layoutInWindow.ts";
 import { chartSizesOf, haveSameChart } from "../windowSizes.ts";
 import { chartIn, framedRatio, haveSameShape, recordedRatioOf } from "./chartPlace.ts";
-import { isWholeFrame } from "./exportCanvas.ts";
 
 /** What hides a part of a clip's recording. In another picture it may lie elsewhere, or be missing. */
 export type Cover = "layout" | "region" | "cut-off region" | "moved region" | "caption" | "camera crop";
@@ -51,14 +50,16 @@ export function needsLook({ clip, layout }: Shown): boolean {
   const { windowSizes, recordedSize = windowSizes?.[0], region, lookedAt } = clip;
   if (!layout || !recordedSize || lookedAt) return false;
   const ratio = framedRatio(recordedSize, region);
-  const isTooSmall = (size: Size, crop: CaptureRegion) => {
+  const parts = chartsOf(layout).map(({ crop = FULL_SOURCE }) => ({ crop, shown: cropInWindow(crop, clip) }));
+  const isTooSmall = (size: Size, { crop, shown }: (typeof parts)[number]) => {
     // A window of another shape than the clip's pictures lies between black bars.
     const place = containedIn(FULL_SOURCE, size.width / size.height, ratio);
-    return mayShowPanel(crop, size, rectRelativeTo(place, cropInWindow(crop, clip)));
+    return mayShowPanel(crop, size, rectRelativeTo(place, shown));
   };
-  const crops = chartsOf(layout).map(({ crop = FULL_SOURCE }) => crop);
   const sizes = chartSizesOf(clip);
-  return !crops.some(isWholeFrame) && crops.some((crop) => sizes.some((size) => isTooSmall(size, crop)));
+  const kept = parts.filter((part) => !sizes.some((size) => isTooSmall(size, part)));
+  // An enlarged detail leaves out nothing of the chart beside it.
+  return parts.some(({ shown }) => !kept.some((whole) => isWithin(shown, whole.shown)));
 }
 
 /** Whether a clip that leaves its own layout for another, or for none, may show what that crops away. */
