@@ -228,6 +228,8 @@ export interface ExportPreview {
   outputPath: string;
   estimatedEncodeSeconds: number;
   estimatedMegabytes: number;
+  /** There is no camera recording, or none that can be used. */
+  lacksCamera: boolean;
   warnings: string[];
 }
 

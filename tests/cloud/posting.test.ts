@@ -264,6 +264,24 @@ testOn(
 );
 
 testOn(
+  "a trade whose camera recording was deleted is posted under a consent to the chart",
+  async ({ service, desk }) => {
+    const clip = filmed(clipOn(desk, "XYZ"));
+    rmSync(clip.webcamPath!);
+    await start(desk, [clip]);
+    const { page } = desk;
+    await openInEditor(page, clip);
+    await page.click(button("Export"));
+    await page.waitForText("This clip has no camera audio, so there is none to include.");
+    await page.waitForText("this export carries neither its picture nor its sound");
+    await page.click(POST_SWITCH);
+    await page.click(button("Export and post"));
+    const video = await waitUntil("the post", () => published(service, clip), 90_000);
+    expect(video).toBe(await exportOf(desk, clip));
+  },
+);
+
+testOn(
   "while the service takes its time for a post, all that takes something back can be pressed, and holds",
   async ({ service, desk }) => {
     const clip = clipOn(desk, "XYZ");

@@ -8,7 +8,7 @@ export { removeOldWorkingFolders, removeUnfinished } from "./programs/leftovers.
 export type { MediaProbe } from "./programs/mediaProbe.ts";
 export type { ProgressListener } from "./programs/mediaTools.ts";
 export { placeWhenComplete } from "./programs/runtime.ts";
-
+export { cameraFault } from "./recording/cameraFootage.ts";
 export { ProxyQueue } from "./recording/proxyQueue.ts";
 export {
   groupSegmentsByInitialization,

@@ -2,7 +2,7 @@ import { TriangleAlert } from "lucide-react";
 import type { ListedClip } from "#model/clip.ts";
 import { hasCameraPicture } from "#model/effectiveEdit.ts";
 import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
-import { unsavedCameraOf, useVelmoraStore } from "../store/index.ts";
+import { useVelmoraStore } from "../store/index.ts";
 import { Button } from "../ui/index.ts";
 
 /**
@@ -10,11 +10,11 @@ import { Button } from "../ui/index.ts";
  * through a layout that has a place for it.
  */
 export function CameraLeftOut({ clip }: { clip: ListedClip }) {
-  const isLeftOut = useVelmoraStore((state) => {
-    const target = state.exportDialog?.target;
+  const isLeftOut = useVelmoraStore(({ exportDialog }) => {
+    const target = exportDialog?.target;
     if (!target || clip.userEdit || !hasCameraPicture(clip)) return false;
     const layout = target.kind === "layout" ? target.layout : undefined;
-    return !hasCameraBox(layout) && !unsavedCameraOf(state, clip, target);
+    return !hasCameraBox(layout);
   });
   const { closeExportDialog, openEditor } = useVelmoraStore.getState();
   if (!isLeftOut) return null;

@@ -47,9 +47,9 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
   const { closeExportDialog, confirmExport, setExportLayout } = useVelmoraStore.getState();
   const section = useAccountStore((state) => state.section);
   const userEdit = unsavedCameraOf(useVelmoraStore.getState(), clip, target) ?? clip.userEdit;
-  const exported = { ...clip, userEdit };
+  const edited = { ...clip, userEdit };
   const layout = target.kind === "layout" ? target.layout : undefined;
-  const postingOf = (settings: ExportSettings) =>
+  const postingOf = (settings: ExportSettings, exported = edited) =>
     postingAvailability(section, wouldShowTrader(exported, layout, settings));
   const [settings, setSettings] = useState(() => {
     const initial = defaultExportSettings(clip, boot.settings, activeAccountId(section));
@@ -58,7 +58,8 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
   });
   const choose = (choice: Partial<ExportSettings>) => setSettings((now) => ({ ...now, ...choice }));
 
-  const { preview, footage, failure, loading } = useExportPreview(clip.id, target, settings);
+  const { preview, footage, lacksCamera, failure, loading } = useExportPreview(clip.id, target, settings);
+  const exported = lacksCamera ? { ...edited, webcamPath: undefined, webcamHasAudio: false } : edited;
   const { layoutId } = effectiveEdit(clip);
   const ownLayout = boot.layouts.find(({ id }) => id === layoutId);
   const summary = summarizeExport(clip, target, settings, preview, ownLayout);
@@ -71,7 +72,7 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
     ? "Choose the export mode, quality and frame rate. The original dimensions stay the same."
     : "Choose the export mode, resolution, quality and frame rate.";
   const cameraSound = describeCameraSound(exported, layout);
-  const posting = postingOf(settings);
+  const posting = postingOf(settings, exported);
   const postToProfile = posting.available && settings.postToProfile;
   const otherLayout = layout && layout.id !== layoutId ? layout.id : CURRENT_LAYOUT;
 
@@ -141,7 +142,7 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
           </Group>
 
           <ExportSwitches
-            clip={clip}
+            clip={exported}
             hasSound={cameraSound !== undefined}
             posting={posting}
             settings={settings}
@@ -164,7 +165,7 @@ function ExportForm({ clip, target }: { clip: ListedClip; target: ExportTarget }
           <Destination directory={summary.directory} />
         </div>
         <ExportSummaryPanel
-          clip={clip}
+          clip={exported}
           cameraSound={cameraSound}
           settings={settings}
           mode={mode}

@@ -13,6 +13,8 @@ export interface PlannedExport {
   preview?: ExportPreview;
   /** The size of the footage, as last measured. It is kept while a new plan is made, since no choice changes it. */
   footage?: Size;
+  /** Kept likewise. */
+  lacksCamera?: boolean;
   failure?: string;
   loading: boolean;
 }
@@ -30,7 +32,12 @@ export function useExportPreview(
     let wanted = true;
     const answer = (plan: Omit<PlannedExport, "loading">) =>
       wanted &&
-      setPlanned(({ footage }) => ({ footage: sourceOf(plan.preview) ?? footage, ...plan, loading: false }));
+      setPlanned(({ footage, lacksCamera }) => ({
+        footage: sourceOf(plan.preview) ?? footage,
+        lacksCamera: plan.preview?.lacksCamera ?? lacksCamera,
+        ...plan,
+        loading: false,
+      }));
     // The dialog tells by itself of a clip without sound.
     const choices = { resolution, quality, frameRate, allowUpscale, includeCameraAudio: false };
     const through = target.kind === "layout" ? { layoutId: target.layout.id } : { template: target.template };

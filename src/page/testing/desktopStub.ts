@@ -148,6 +148,7 @@ export function createDesktopStub({ clips = devClips(24), changes = {} }: StubOp
         outputPath: "",
         estimatedEncodeSeconds: 18,
         estimatedMegabytes: 24.2,
+        lacksCamera: !clipOf(clipId).webcamPath,
         warnings: [],
       };
     },

@@ -41,6 +41,8 @@ export interface RenderResult extends Pick<ExportOutcome, "fileBytes" | "fileMar
   pipeline: ExportPipeline;
   /** What the edit would have shown of footage that is damaged or gone, in source seconds. */
   lostFootage?: SourceRange[];
+  /** The clip's camera recording is missing or cannot be used. */
+  lacksCamera?: boolean;
   /** What was not drawn or not used, in whole sentences. */
   warnings?: string[];
 }
@@ -137,6 +139,7 @@ export async function exportClip(
       thumbnailPath,
       pipeline,
       lostFootage: lostTo(plan.segments, lost),
+      lacksCamera: withoutCamera !== undefined,
       warnings: [withoutCamera, warning, ...value.warnings].filter((each) => each !== undefined),
     };
   });

@@ -20,6 +20,19 @@ export interface CameraFootage {
   holes: readonly MediaGap[];
 }
 
+/** Why an export lacks the camera that the clip has recorded; nothing when it does not. */
+export async function cameraFault({ webcamPath: path }: ClipRecord): Promise<string | undefined> {
+  if (!path?.trim()) return undefined;
+  try {
+    assertSafeAbsoluteMediaPath(path, "Camera recording path", CAMERA_EXTENSIONS);
+    const file = await stat(path);
+    if (!file.isFile() || file.size === 0) throw new Error("it is not a readable media file");
+    return undefined;
+  } catch (error) {
+    return `The camera recording at ${path} could not be used (${describeError(error)}), so this export carries neither its picture nor its sound.`;
+  }
+}
+
 /** A camera recording that cannot be used gives a warning and never fails the export. */
 export async function openCameraFootage(
   tools: MediaTools,
@@ -27,16 +40,8 @@ export async function openCameraFootage(
   workingDirectory: string,
 ): Promise<{ camera?: CameraFootage; warning?: string }> {
   const { webcamPath: path, webcamOffsetSeconds = 0 } = clip;
-  if (typeof path !== "string" || !path.trim()) return {};
-  try {
-    assertSafeAbsoluteMediaPath(path, "Camera recording path", CAMERA_EXTENSIONS);
-    const file = await stat(path);
-    if (!file.isFile() || file.size === 0) throw new Error("it is not a readable media file");
-  } catch (error) {
-    return {
-      warning: `The camera recording at ${path} could not be used (${describeError(error)}), so this export carries neither its picture nor its sound.`,
-    };
-  }
+  const warning = await cameraFault(clip);
+  if (warning || !path?.trim()) return { warning };
   const media = await openCamera(tools, path, workingDirectory).catch((error) => {
     if (isNodeError(error, FULL_DISK)) throw error;
     return undefined;

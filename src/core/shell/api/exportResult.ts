@@ -42,8 +42,9 @@ export const exportedFields = (
     fileMark: result.fileMark,
     layoutId: layout?.id ?? null,
     showsTrader:
-      (effectiveEdit(exported).camera?.hidden && !circumstances.withoutCamera) ||
-      wouldShowTrader(exported, layout, result.settings),
+      !result.lacksCamera &&
+      ((effectiveEdit(exported).camera?.hidden && !circumstances.withoutCamera) ||
+        wouldShowTrader(exported, layout, result.settings)),
     madeFrom: versionsIn(exported, layout),
     ...circumstances,
     encodeSeconds: Math.round(circumstances.encodeSeconds * 100) / 100,

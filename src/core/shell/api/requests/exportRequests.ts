@@ -1,5 +1,6 @@
 import { receiptsAfterEdit } from "#core/cloud/index.ts";
 import { describeError } from "#core/common/index.ts";
+import { cameraFault } from "#core/render/index.ts";
 import { effectiveEdit, hasCameraSound } from "#model/effectiveEdit.ts";
 import { estimateExportCost } from "#model/exporting/exportEstimate.ts";
 import {
@@ -85,7 +86,8 @@ export function exportRequests(
         frameRate: settings.frameRate,
         pipeline: await renderer.exportPipeline(),
       });
-      const warnings = resolution.note ? [resolution.note] : [];
+      const withoutCamera = await cameraFault(clip);
+      const warnings = [resolution.note, withoutCamera].filter((each) => each !== undefined);
       if (settings.includeCameraAudio && !clip.webcamHasAudio)
         warnings.push("This clip has no camera sound, so the export is silent either way.");
       return {
@@ -98,6 +100,7 @@ export function exportRequests(
         fileName: destination.fileName,
         outputPath: destination.outputPath,
         ...cost,
+        lacksCamera: !clip.webcamPath || withoutCamera !== undefined,
         warnings,
       };
     },
