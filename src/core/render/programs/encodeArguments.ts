@@ -1,10 +1,7 @@
 import { type ExportQuality, qualityProfile } from "#model/exporting/exportSettings.ts";
 
-/**
- * Saves 37 MB at 1080p. By itself x264 keeps four frames for its look ahead, where three are as fast, and three more to refer
- * to (`b-pyramid`), which make no video smaller or better.
- */
-const FEW_FRAMES_IN_MEMORY = ["-x264-params", "sync-lookahead=3:b-pyramid=0"];
+/** By itself x264 keeps four frames for its look ahead, where three are as fast. */
+const FEW_FRAMES_IN_MEMORY = ["-x264-params", "sync-lookahead=3"];
 
 export const x264Arguments = (preset: string, crf: number): string[] => [
   ...["-c:v", "libx264", "-preset", preset, "-crf", String(crf)],
