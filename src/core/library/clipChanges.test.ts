@@ -67,7 +67,7 @@ test.each([
     spoil(join(folder, lists));
     await clips.apply("a", () => ({ symbol: "GC" }));
     expect(store.getClip("a")).toEqual({ ...clip, symbol: "GC" });
-    expect((await readSidecar(directory, () => clip))?.clip).toEqual({ ...clip, symbol: "GC" });
+    expect((await readSidecar(directory))?.clip).toEqual({ ...clip, symbol: "GC" });
   },
 );
 

@@ -2,7 +2,13 @@ import { lstat, open, readFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { isRecord } from "#model/isRecord.ts";
-import { isOfOtherComputer, markOfWriter, parseJson, writeFileAtomic } from "../common/index.ts";
+import {
+  isOfOtherComputer,
+  markOfThisComputer,
+  markOfWriter,
+  parseJson,
+  writeFileAtomic,
+} from "../common/index.ts";
 import { cameraFolderBeside, earlierFoldersBeside, folderNameFor } from "./clipFolder.ts";
 import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
@@ -86,8 +92,9 @@ export async function readSidecar(
   const isOfOther = isOfOtherComputer(computer);
   const writtenAt = Date.parse(String(sidecar.writtenAt)) || 0;
   if (isOfOther) described.vault.lastHeard = writtenAt;
-  // Which clips were recorded here, only the library itself knows: other computers write into their folders, too.
-  const isFound = known && (!known.cloudSource || known.cloudSource.isAway) ? known.isFound : true;
+  // Another computer does not know which clips were recorded here.
+  const witness = computer === markOfThisComputer() ? described : known?.cloudSource ? undefined : known;
+  const isFound = witness ? witness.isFound : true;
   const found = { ...(await movedClip(described, folder)), id, isFound, cloudSource: undefined };
   const clipsRoot = dirname(folder);
   const cameras = onceHere.has(folderNameFor(id))
