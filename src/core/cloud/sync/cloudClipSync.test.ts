@@ -1482,6 +1482,31 @@ describe("a post", () => {
     expect(view(clip).error?.message).toContain("removed elsewhere");
   });
 
+  test("that was called off too late says why nothing is public, until something is", async () => {
+    const clip = await upload(rig.addClip(), { postWhenSynced: true });
+    const { reached, release } = service.faults.hold(POST);
+    const pressed = upload(clip, { postWhenSynced: true });
+    await reached;
+    await rig.cloud.callOffPost(clip.id);
+    release();
+    await pressed;
+    await rig.later();
+    const told = () => view(clip).error?.message;
+    expect([inCloud(clip)?.post, told()]).toEqual([undefined, expect.stringContaining("taken off it")]);
+
+    rig.change(clip.id, { cloudProject: { ...rig.clips.get(clip.id)!.cloudProject!, isStale: true } });
+    await rig.later();
+    inCloud(clip)!.facts.direction = "unknown";
+    await rig.restart();
+    await rig.later();
+    expect([inCloud(clip)?.facts.direction, told()]).toEqual([clip.side, expect.any(String)]);
+
+    service.state.clips.post(inCloud(clip)!);
+    await rig.later();
+    await rig.cloud.reconcile();
+    expect(view(clip)).toMatchObject({ posted: true, error: null });
+  });
+
   test("that waits ends when sync is switched off elsewhere, but not when the sign-in runs out", async () => {
     const clip = await upload(rig.addClip());
     const gates = ["not_signed_in", "sync_off"] as const;

@@ -107,16 +107,15 @@ export function enqueued(
   return { ...choices, state: "queued" };
 }
 
-const newPost = (
-  { post_asked, state }: JournalEntry,
-  video: string | null,
-  post_seen_at: string,
-): EntryPatch => ({
+/** Why the last post was not made no longer counts. A failed upload keeps its reason. */
+export const postReasonOver = ({ state }: JournalEntry): EntryPatch =>
+  state === "error" ? {} : { error: null };
+
+const newPost = (entry: JournalEntry, video: string | null, post_seen_at: string): EntryPatch => ({
+  ...postReasonOver(entry),
   post: { video, attempts: 0 },
   post_seen_at,
-  post_asked: post_asked && "",
-  // Why the last post was not made no longer counts.
-  ...(state !== "error" && { error: null }),
+  post_asked: entry.post_asked && "",
 });
 
 function wishedPost(
@@ -347,7 +346,11 @@ export function postedAs(
   const { posted } = entry;
   const isWaiting = entry.take_down || entry.post || isLeaving(entry);
   if (isWaiting || (post ? posted?.public_id : !posted)) return null;
-  return post ? { posted: { ...(posted ?? UNKNOWN_POST), ...pageOf(cloud_id, siteOrigin) } } : NOT_POSTED;
+  if (!post) return NOT_POSTED;
+  return {
+    ...postReasonOver(entry),
+    posted: { ...(posted ?? UNKNOWN_POST), ...pageOf(cloud_id, siteOrigin) },
+  };
 }
 
 /** The wish to post has ended, and the clip says why. */

@@ -175,7 +175,6 @@ function corrections(
   const facts_stale: EntryPatch = {
     state: "update_pending",
     cloud: { synced_fingerprint: null, cloud_updated_at: record.updated_at },
-    error: null,
     queued_at: entry.queued_at ?? now,
   };
   const post = postedAs(entry, record, siteOrigin);

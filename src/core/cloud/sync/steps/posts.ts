@@ -19,6 +19,7 @@ import {
   pageOf,
   postEndedElsewhere,
   postedAs,
+  postReasonOver,
   withoutCopy,
 } from "../queueRules.ts";
 import { deleteCloudClip, tellTrades, tradesOwed, unlessGone } from "./cloudRecord.ts";
@@ -103,7 +104,7 @@ export class Posts {
 
   /** The post that was wished for the end of the upload. */
   postAsWished(clipId: string): Promise<void> {
-    const { journal, clock } = this.use;
+    const { journal, siteOrigin, clock } = this.use;
     const ask = async (hasTold = false): Promise<void> => {
       if (!journal.of(clipId).post) return;
       const record = await this.recordOf(clipId);
@@ -118,7 +119,10 @@ export class Posts {
       if (!isHeldVideoToBePosted(entry))
         return journal.update(clipId, notPosted("A newer export took its place before it was posted."));
       if (isNewerPublic && !this.mayBeOwn(clipId, record))
-        return journal.update(clipId, notPosted("Another computer has posted a newer version meanwhile."));
+        return journal.update(clipId, {
+          ...postedAs({ ...entry, post: null }, record, siteOrigin),
+          ...notPosted("Another computer has posted a newer version meanwhile."),
+        });
       if (isMuted) return journal.update(clipId, notPosted(MUTED_ELSEWHERE));
       // Another computer may have replaced the export that was to be posted by its own.
       if (entry.source === "export" && isAnothersVideo(entry, record))
@@ -359,8 +363,7 @@ export class Posts {
       post_seen_at: posted?.posted_at,
       // Meanwhile the trader may have wished for another video, or taken this one back and wished for it anew.
       post: isHeldVideoToBePosted(latest) && !latest.take_down ? null : undefined,
-      // A failed upload keeps its reason, and so does a post that was taken back meanwhile.
-      error: latest.state === "error" || latest.take_down ? undefined : null,
+      ...(!latest.take_down && postReasonOver(latest)),
       ...(latest.take_down && isAfterPress(latest, posted?.posted_at) && GONE_WITH_IT),
     });
     logger.info("cloud_clip_posted", { clip_id });
