@@ -26,21 +26,24 @@ function automaticCut(clip: ClipRecord): Cut {
   return { sourceDurationSeconds, segments: normalizeSegments(plan?.segments ?? [], sourceDurationSeconds) };
 }
 
-/** The user's own cut stays, as far as it was recorded. An automatic one gives way to that of today. */
-export function carriedCut(cut: Cut, before: ClipRecord, after: ClipRecord): Cut {
+/**
+ * An automatic cut gives way to that of today. The user's own stays, and `inside` keeps what was put into the clip where it is,
+ * as far as that was recorded. What lasted to the recording's end lasts to the new one.
+ */
+export function carriedOver(edit: Cut, before: ClipRecord, after: ClipRecord) {
   const [old, next] = [automaticCut(before), automaticCut(after)];
   const isMeasured = next.sourceDurationSeconds !== old.sourceDurationSeconds;
-  const { sourceDurationSeconds } = isMeasured ? next : cut;
-  const own = normalizeUserSegments(playable(cut.segments, after), sourceDurationSeconds);
-  const isOwn = own.length > 0 && !sameData(cut.segments, old.segments);
-  return { sourceDurationSeconds, segments: isOwn ? own : next.segments };
+  const { sourceDurationSeconds: length } = isMeasured ? next : edit;
+  const endOf = (end: number) => (end < edit.sourceDurationSeconds ? end : length);
+  const inside = <Element extends ElementRange>(element: Element): Element => ({
+    ...element,
+    ...clampElementRange({ ...element, endSeconds: endOf(element.endSeconds) }, length),
+  });
+  const cut = edit.segments.map((segment) => ({ ...segment, end: endOf(segment.end) }));
+  const own = normalizeUserSegments(playable(cut, after), length);
+  const isOwn = own.length > 0 && !sameData(edit.segments, old.segments);
+  return { cut: { sourceDurationSeconds: length, segments: isOwn ? own : next.segments }, inside };
 }
-
-/** Keeps the element within the recording. One that lasted to its end goes on to the new one. */
-export const carriedRange = <Element extends ElementRange>(element: Element, old: number, next: number) => ({
-  ...element,
-  ...clampElementRange(element.endSeconds < old ? element : { ...element, endSeconds: next }, next),
-});
 
 /** The record after its footage has come or changed, with the edit carried over to that. */
 export function withCarriedEdit(before: ClipRecord, landed: ClipRecord): ClipRecord {
@@ -48,19 +51,16 @@ export function withCarriedEdit(before: ClipRecord, landed: ClipRecord): ClipRec
   const after = isVoiced === undefined ? landed : { ...landed, autoEdit: withVoice(landed, isVoiced) };
   const { userEdit: edit, webcamPath, webcamOffsetSeconds = 0 } = after;
   if (!edit) return after;
-  const cut = carriedCut(edit, before, after);
-  const { sourceDurationSeconds: endSeconds, segments } = cut;
-  const inside = <Element extends ElementRange>(element: Element): Element =>
-    carriedRange(element, edit.sourceDurationSeconds, endSeconds);
+  const { cut, inside } = carriedOver(edit, before, after);
   const isFirstFilmed = webcamPath && !before.webcamPath && !isVoiceAlone(after);
   const carried = {
     ...edit,
     ...cut,
-    estimatedDurationSeconds: roundSeconds(planOutputSeconds(segments)),
+    estimatedDurationSeconds: roundSeconds(planOutputSeconds(cut.segments)),
     overlays: edit.overlays.map(inside),
     elements: edit.elements?.map(inside),
     webcam: isFirstFilmed
-      ? inside({ startSeconds: webcamOffsetSeconds, endSeconds })
+      ? inside({ startSeconds: webcamOffsetSeconds, endSeconds: cut.sourceDurationSeconds })
       : edit.webcam && inside(edit.webcam),
   };
   if (sameData(carried, edit)) return after;

@@ -1,5 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { carriedCut, carriedRange } from "#model/editing/laterFootage.ts";
+import { carriedOver } from "#model/editing/laterFootage.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { sameData } from "#model/sameData.ts";
 import { cameraElement, type EditorState } from "./document.ts";
@@ -58,10 +58,8 @@ function withFootage(
   // The edit of a clip from another computer may have taken the camera out there, so it is not added here.
   const camera = before.webcamPath || after.cloudSource ? undefined : cameraElement(next);
   const carried = (state: EditorState): EditorState => {
-    const cut = carriedCut(state, before, after);
-    const elements = state.elements.map((element) =>
-      carriedRange(element, state.sourceDurationSeconds, cut.sourceDurationSeconds),
-    );
+    const { cut, inside } = carriedOver(state, before, after);
+    const elements = state.elements.map(inside);
     return reconcileState({
       ...state,
       ...strategy,

@@ -6,7 +6,7 @@ import { withClip } from "../../store/stateHelpers.ts";
 import { startStore, state, toastTitles } from "../../store/testing/testStore.ts";
 import { addWebcamElement, removeWebcamElement } from "../model/camera.ts";
 import { cameraElement } from "../model/document.ts";
-import { addTextElement } from "../model/elements.ts";
+import { addRegionElement, addTextElement } from "../model/elements.ts";
 import { documentsEqual } from "../model/equality.ts";
 import { canRedo, canUndo } from "../model/history.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
@@ -161,6 +161,25 @@ test("what was edited before the footage arrived stays, on the finished plan, an
   });
   document.undo();
   expect(document.state).toMatchObject({ sourceDurationSeconds: 40, elements: [{ kind: "webcam" }] });
+});
+
+test("what lasts to the recording's end, the cut too, lasts to its new one when more footage arrives", async () => {
+  const userEdit = { ...autoEdit!, segments: [segment(5, 40, 2)], overlays: [], updatedAt: "2026-01-02" };
+  const { document, core, update } = await open({ userEdit });
+  const caption = { content: "Hi", startSeconds: 20, endSeconds: 23, style: DEFAULT_TEXT_STYLE };
+  document.run((state) => addTextElement(state, caption));
+  document.run((state) => addRegionElement(state, { x: 0, y: 0, width: 0.5, height: 0.1 }));
+  await pass(1000);
+  const plan = { sourceDurationSeconds: 90, estimatedDurationSeconds: 90, segments: [segment(0, 90)] };
+  update(withCarriedEdit(core.clip, { ...core.clip, durationSeconds: 90, autoEdit: plan }));
+  const grown = {
+    segments: [segment(5, 90, 2)],
+    elements: [
+      { kind: "region", startSeconds: 0, endSeconds: 90 },
+      { kind: "text", startSeconds: 20, endSeconds: 23 },
+    ],
+  };
+  expect([document.state, core.clip.userEdit]).toMatchObject([grown, grown]);
 });
 
 test("an edit whose editor was left before the footage arrived is carried over to it all the same", async () => {
