@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { formatAmount, formatPnlValue, formatQuantity, formatShortTimecode } from "./tradeFigures.ts";
+import {
+  formatAmount,
+  formatDuration,
+  formatPnlValue,
+  formatQuantity,
+  formatShortTimecode,
+} from "./tradeFigures.ts";
 
 test("amounts are written as traders read them", () => {
   expect([
@@ -29,4 +35,14 @@ test("amounts are written as traders read them", () => {
     "0.0000005",
     "1:00",
   ]);
+});
+
+test.each([
+  [27.96, "0:28"],
+  [59.5, "1:00"],
+  [3725, "62:05"],
+  [-1, "0:00"],
+  [Number.NaN, "0:00"],
+])("a length of %f seconds reads %s", (seconds, text) => {
+  expect(formatDuration(seconds)).toBe(text);
 });

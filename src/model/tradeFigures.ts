@@ -41,6 +41,12 @@ export const formatShortTimecode = (seconds: number | undefined): string =>
 export const formatElapsed = (seconds: number): string =>
   hoursMinutesSeconds(Math.max(0, Math.floor(seconds)));
 
+/** A length to the nearest second, in minutes: "62:05" is an hour and two minutes. An unknown one is none. */
+export function formatDuration(seconds: number): string {
+  const whole = Math.round(Math.max(0, seconds)) || 0;
+  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
+}
+
 const trimNumber = (value: number, decimals: number): string =>
   value
     .toFixed(decimals)

@@ -5,7 +5,7 @@ import type { ClipMarker } from "#model/clip.ts";
 import type { EditSegment } from "#model/editing/editSegments.ts";
 import { buildMediaTimeline } from "#model/editing/mediaTimeline.ts";
 import type { MarketBar } from "./barsCache.ts";
-import { type AutoEditInput, clock, mergeCuts, planAutoEdit, withGapCuts } from "./planner.ts";
+import { type AutoEditInput, mergeCuts, planAutoEdit, withGapCuts } from "./planner.ts";
 
 const options: AutoEditOptions = {
   targetSeconds: 10,
@@ -147,7 +147,6 @@ test("touching cuts are told as one", () => {
     ]);
   expect(cuts(15)).toEqual([{ atSeconds: 10, sourceSeconds: 8 }]);
   expect(cuts(15.5)).toHaveLength(2);
-  expect([59.5, -1, 3725].map(clock)).toEqual(["1:00", "0:00", "62:05"]);
 });
 
 test("1,000 random clips: every plan is in order, inside the clip, on the speed grid and shows the trade", () => {

@@ -4,6 +4,7 @@ import type { ClipRecord } from "#model/clip.ts";
 import type { ClipEditSegmentKind, EditSegment } from "#model/editing/editSegments.ts";
 import type { MediaTimeline } from "#model/editing/mediaTimeline.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
+import { formatDuration } from "#model/tradeFigures.ts";
 import { type AutoEditSignal, buildSignal, gridLength, type SignalInput } from "./signal.ts";
 import {
   MIN_SEGMENT_OUTPUT_SECONDS,
@@ -230,12 +231,6 @@ export function mergeCuts(cuts: readonly PlanCut[]): PlanCut[] {
   return merged;
 }
 
-/** "0:07", "1:05", "62:05". */
-export function clock(seconds: number): string {
-  const whole = Math.max(0, Math.round(seconds));
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
-}
-
 const isSlowed = (segments: readonly EditSegment[], kind: ClipEditSegmentKind) =>
   segments.some((segment) => segment.kind === kind && segment.speed < 1);
 
@@ -251,16 +246,16 @@ function buildSummary(
   const cutSeconds = cuts.reduce((sum, cut) => sum + cut.sourceSeconds, 0);
   const pieces = [
     "Auto Edit",
-    `${clock(duration)} → ${clock(estimated)}`,
+    `${formatDuration(duration)} → ${formatDuration(estimated)}`,
     `${count} ${count === 1 ? "segment" : "segments"}`,
   ];
-  if (cutSeconds > EPSILON) pieces.push(`cut ${clock(cutSeconds)}`);
+  if (cutSeconds > EPSILON) pieces.push(`cut ${formatDuration(cutSeconds)}`);
   if (slowNearLevels) {
     const { closestTargetSecond: target, closestStopSecond: stop } = signal;
     if (target !== undefined && isSlowed(segments, "near-target"))
-      pieces.push(`slowed near target at ${clock(target)}`);
+      pieces.push(`slowed near target at ${formatDuration(target)}`);
     if (stop !== undefined && isSlowed(segments, "near-stop"))
-      pieces.push(`slowed near stop at ${clock(stop)}`);
+      pieces.push(`slowed near stop at ${formatDuration(stop)}`);
   }
   return pieces.join(" · ");
 }
@@ -275,13 +270,13 @@ function buildNotes(
   const notes: AutoEditNote[] = cuts.map(({ atSeconds, sourceSeconds }) => ({
     kind: "cut",
     atSeconds,
-    text: `Cut ${clock(sourceSeconds)} of quiet chart at ${clock(atSeconds)}`,
+    text: `Cut ${formatDuration(sourceSeconds)} of quiet chart at ${formatDuration(atSeconds)}`,
   }));
   if (strained)
     notes.push({
       kind: "over-budget",
       atSeconds: 0,
-      text: `Only the entry and exit fit in ${clock(targetSeconds)}.`,
+      text: `Only the entry and exit fit in ${formatDuration(targetSeconds)}.`,
     });
   const closest = (kind: "near-target" | "near-stop", level: string, atSeconds: number | undefined) => {
     if (atSeconds === undefined) return;

@@ -1,10 +1,11 @@
 import { Eye, TriangleAlert } from "lucide-react";
 import { memo, useState } from "react";
 import { hasMedia, type ListedClip } from "#model/clip.ts";
+import { formatDuration } from "#model/tradeFigures.ts";
 import { clipName, heldSeconds } from "#model/trades.ts";
 import { CloudChip } from "../account/cloudChip.tsx";
 import { captureTime, mergeLabel } from "../logic/clipFacts.ts";
-import { formatDuration, formatPnl, TONE_CLASSES, tone } from "../logic/formats.ts";
+import { formatPnl, TONE_CLASSES, tone } from "../logic/formats.ts";
 import {
   awaitsFootage,
   clipStatus,

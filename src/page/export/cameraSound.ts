@@ -7,7 +7,7 @@ import {
 import { effectiveEdit, UNNOTICED_SECONDS } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
-import { formatDuration } from "../logic/formats.ts";
+import { formatDuration } from "#model/tradeFigures.ts";
 
 /** When the camera is heard in the finished video, such as "Until 0:12"; nothing when it never is. */
 export function describeCameraSound(clip: ListedClip, layout: ClipLayout | undefined): string | undefined {

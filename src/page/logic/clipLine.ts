@@ -1,7 +1,8 @@
 import type { ListedClip } from "#model/clip.ts";
+import { formatDuration } from "#model/tradeFigures.ts";
 import { clipName } from "#model/trades.ts";
 import { captureTime, mergeLabel } from "./clipFacts.ts";
-import { formatDuration, formatPnl } from "./formats.ts";
+import { formatPnl } from "./formats.ts";
 
 const sideOf = ({ merge, side }: ListedClip): string => {
   if (merge) return mergeLabel(merge);

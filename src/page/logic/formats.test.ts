@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import { formatDuration, formatPnl, localTime } from "./formats.ts";
+import { formatPnl, localTime } from "./formats.ts";
 
 afterEach(() => {
   vi.unstubAllEnvs();
@@ -15,16 +15,6 @@ test.each([
   [undefined, "USD", "P&L pending"],
 ] as const)("a result of %s %s reads %s", (pnl, unit, text) => {
   expect(formatPnl(pnl, unit)).toBe(text);
-});
-
-test.each([
-  [59.9, "0:59"],
-  [27.96, "0:28"],
-  [3725, "62:05"],
-  [-1, "0:00"],
-  [Number.NaN, "0:00"],
-])("%f seconds read %s", (seconds, text) => {
-  expect(formatDuration(seconds)).toBe(text);
 });
 
 test("a time is written in the zone where the computer is now", () => {

@@ -1,6 +1,6 @@
 import { COUNTED_UNITS, CURRENCIES, isCounted, isMoney, type PnlUnit } from "#model/pnlUnits.ts";
 
-/** How results and lengths of a trade are written everywhere on the page. */
+/** How results, times and sizes are written everywhere on the page. */
 
 export type ValueTone = "up" | "down" | "flat";
 
@@ -33,12 +33,6 @@ export function localTime(options: Intl.DateTimeFormatOptions): (time: Date | nu
     const text = format(moved);
     return RIGHT_TO_LEFT.test(text) ? `\u2068${text}\u2069` : text;
   };
-}
-
-/** Whole minutes and two-digit seconds: "62:05" is an hour and two minutes. What the editor calls "0:28.0" is "0:28". */
-export function formatDuration(seconds: number): string {
-  const whole = seconds > 0 && Number.isFinite(seconds) ? Math.floor(Math.round(seconds * 10) / 10) : 0;
-  return `${Math.floor(whole / 60)}:${String(whole % 60).padStart(2, "0")}`;
 }
 
 /** Exactly 0 is flat: neither a win nor a loss. */

@@ -2,7 +2,7 @@ import { ChevronRight, Play, Square } from "lucide-react";
 import type { CaptureStatus } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import type { AppSettings } from "#model/settings.ts";
-import { formatDuration } from "../logic/formats.ts";
+import { formatDuration } from "#model/tradeFigures.ts";
 import {
   autoWatcherGuidance,
   bufferFillRatio,

@@ -1,7 +1,7 @@
 import { Download } from "lucide-react";
 import type { ListedClip } from "#model/clip.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { formatDuration } from "../../logic/formats.ts";
+import { formatDuration } from "#model/tradeFigures.ts";
 import { isLayoutUnsaved, useVelmoraStore } from "../../store/index.ts";
 import { Button, rangeFillStyle } from "../../ui/index.ts";
 import { PreviewClipSelect } from "../previewClipSelect.tsx";
