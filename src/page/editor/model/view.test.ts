@@ -4,7 +4,6 @@ import { newElementRange } from "./plan.ts";
 import {
   buildPnlCurve,
   buildTicks,
-  coveredShares,
   describePlan,
   elementView,
   formatTimecode,
@@ -65,19 +64,6 @@ test.each([
   ["of a shorter video", [segment(0, 1)], 0.5, [0, 1]],
 ])("a new caption shows for three seconds of the video: %s", (_, segments, at, range) => {
   expect(Object.values(newElementRange(segments, at)!)).toEqual(range);
-});
-
-test("a bar's label begins behind the shorter ones that lie over its start", () => {
-  const rows = [
-    [0, 8],
-    [0, 3],
-    [2, 4],
-    [5, 6],
-  ].map(([startSeconds, endSeconds]) => ({
-    startSeconds: startSeconds!,
-    endSeconds: endSeconds!,
-  }));
-  expect(coveredShares(PLAN, rows)).toEqual([0.5, 0, 0, 0]);
 });
 
 test("markers take the first lane with room, and know whether they are cut", () => {

@@ -121,21 +121,6 @@ export function elementView(
   return { windows, note };
 }
 
-/** How much of each bar on a row, from its start on, lies below shorter bars. */
-export function coveredShares(segments: EditSegment[], ranges: ElementRange[]): number[] {
-  const total = outputDurationSeconds(segments);
-  const bars = ranges.map((range) => {
-    const windows = rangeOutputWindows(segments, range);
-    const [start, end] = [windows[0]?.startSeconds ?? total, windows.at(-1)?.endSeconds ?? total];
-    return { start, end, length: end - start };
-  });
-  return bars.map(({ start, end, length }) => {
-    let free = start;
-    for (const bar of bars) if (bar.length < length && bar.start <= free) free = Math.max(free, bar.end);
-    return length > 0 ? Math.min(1, (free - start) / (end - start)) : 0;
-  });
-}
-
 export function describePlan(state: Pick<EditorState, "segments" | "sourceDurationSeconds">): string {
   const { segments } = state;
   if (segments.length === 0) return "This clip has no edit plan, so there is nothing to cut.";

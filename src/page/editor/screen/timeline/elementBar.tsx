@@ -1,4 +1,4 @@
-import { memo, type PointerEvent, useMemo } from "react";
+import { memo, type PointerEvent } from "react";
 import { useShallow } from "zustand/shallow";
 import { mapOutputToSource } from "#model/editing/outputTime.ts";
 import { startDrag } from "../../../ui/index.ts";
@@ -6,7 +6,6 @@ import { type EditorElement, findElement, selectedElementId } from "../../model/
 import { dragElementEdge, nudgeElement } from "../../model/elements.ts";
 import { selectElement, showsAtPlayhead } from "../../model/playhead.ts";
 import { moveElementToTrack } from "../../model/rows.ts";
-import { coveredShares } from "../../model/view.ts";
 import type { ClipDocument } from "../clipDocument.ts";
 import { useCaptionText, useEdit, useEditor, useElementView } from "../context.ts";
 import { outputAxis } from "../scrub.ts";
@@ -17,20 +16,10 @@ const NARROWEST_PERCENT = 0.6;
 /** The bars of all elements on one row. */
 export function ElementBars({ trackId }: { trackId: string }) {
   const elements = useEdit(useShallow((state) => state.elements.filter((each) => each.trackId === trackId)));
-  const segments = useEdit((state) => state.segments);
-  const covered = useMemo(() => coveredShares(segments, elements), [segments, elements]);
-  return elements.map((element, index) => (
-    <ElementBar key={element.id} element={element} covered={covered[index]!} />
-  ));
+  return elements.map((element) => <ElementBar key={element.id} element={element} />);
 }
 
-interface ElementBarProps {
-  element: EditorElement;
-  /** The share of the bar, from its start on, that others lie over. Its label begins behind them. */
-  covered: number;
-}
-
-const ElementBar = memo(function ElementBar({ element, covered }: ElementBarProps) {
+const ElementBar = memo(function ElementBar({ element }: { element: EditorElement }) {
   const editor = useEditor();
   const selected = useEdit((state) => selectedElementId(state) === element.id);
   const active = useEdit((state) => showsAtPlayhead(state, element));
@@ -78,12 +67,7 @@ const ElementBar = memo(function ElementBar({ element, covered }: ElementBarProp
         />
       ))}
       <i onPointerDown={drag("start")} />
-      <span
-        className="ce-bar-label vl-truncate"
-        style={{ textIndent: covered && `calc(${covered * 100}% + 6px)` }}
-      >
-        {label}
-      </span>
+      <span className="ce-bar-label vl-truncate">{label}</span>
       <i onPointerDown={drag("end")} />
     </button>
   );
