@@ -14,12 +14,11 @@ import {
 } from "../../../logic/posting.ts";
 import { isSignedIn, useAccountStore, useShowsTrader, useVelmoraStore } from "../../../store/index.ts";
 import { Button, Menu } from "../../../ui/index.ts";
-import { useClip, useDocument, useEditor, useSelectedLayout } from "../context.ts";
+import { useClip, useEditor, useSelectedLayout } from "../context.ts";
 import type { Editor } from "../editor.ts";
 import { askForAccess, useOlderPosts, useUploadButton } from "./sharing.ts";
 
 const STATUS_PATIENCE_MS = 2000;
-const STILL_PUBLIC = "The post is still public, and is removed once the service answers.";
 
 /** Posts the clip on the public profile, shows its views and takes it down. Give it the account as its key. */
 export function PostControls() {
@@ -57,10 +56,6 @@ export function PostControls() {
   }, [isUntold, knownSince]);
   const busy = unposting.some((id) => id === clipId || id === publicId);
   const leaving = cloud?.to_be_taken_down ?? false;
-  const isSaidToStay = useDocument(({ notice }) => notice?.endsWith(STILL_PUBLIC) ?? false);
-  useEffect(() => {
-    if (isSaidToStay && !leaving) editor.document.notify(undefined);
-  }, [editor, isSaidToStay, leaving]);
 
   // The core has noted the wish and tells what becomes of it, also when it is called off before the service answers.
   useEffect(() => {
@@ -88,8 +83,8 @@ export function PostControls() {
     const outcome = await unpostClip(publicId ?? clipId);
     if (!outcome.ok) {
       const waits = useAccountStore.getState().cloudClips[clipId]?.to_be_taken_down;
-      const message = waits ? `${outcome.message} ${STILL_PUBLIC}` : outcome.message;
-      return editor.document.reportFailure("Post not removed", message);
+      const later = waits ? " The post is removed once the service answers." : "";
+      return editor.document.reportFailure("Post not removed", outcome.message + later);
     }
     void check();
   };
