@@ -39,10 +39,10 @@ export const draftFromProfile = (profile: ProfileView): ProfileDraft => ({
 
 const keepTo = (what: string, limit: number) => `Keep the ${what} to ${limit} characters.`;
 
-/** A sentence for each faulty field or, without any, what to send: what has changed since `earlier`, or else all. */
+/** A sentence for each faulty field or, without any, what to send: the fields that were `typed`. */
 export function validateDraft(
   draft: ProfileDraft,
-  earlier?: ProfileDraft,
+  typed: Partial<ProfileDraft>,
 ): { errors: DraftErrors; patch?: ProfileSettingsPatch } {
   const errors: DraftErrors = {};
 
@@ -58,8 +58,8 @@ export function validateDraft(
   if (!accent) errors.accent = "Use a colour like #ff453a.";
 
   const links: Link[] = [];
-  draft.links.forEach((typed, row) => {
-    const link = { title: typed.title.trim(), url: typed.url.trim() };
+  draft.links.forEach(({ title, url }, row) => {
+    const link = { title: title.trim(), url: url.trim() };
     if (!link.title && !link.url) return;
     const error = linkError(link);
     if (error) errors.links = { ...errors.links, [row]: error };
@@ -83,14 +83,12 @@ export function validateDraft(
   }
 
   if (!accent || Object.keys(errors).length > 0) return { errors };
-  const isChanged = (field: keyof ProfileDraft) =>
-    JSON.stringify(draft[field]) !== JSON.stringify(earlier?.[field]);
   const patch = {
-    ...(isChanged("displayName") && { display_name: name }),
-    ...(isChanged("bio") && { bio }),
-    ...(isChanged("accent") && { theme: { accent } }),
-    ...(isChanged("links") && { links }),
-    ...(isChanged("socials") && { socials }),
+    ...("displayName" in typed && { display_name: name }),
+    ...("bio" in typed && { bio }),
+    ...("accent" in typed && { theme: { accent } }),
+    ...("links" in typed && { links }),
+    ...("socials" in typed && { socials }),
   };
   return { errors, patch };
 }

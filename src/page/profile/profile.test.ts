@@ -2,7 +2,6 @@ import { expect, test } from "vitest";
 import { type ProfileDraft, typedAddress, validateDraft } from "./draft.ts";
 import { clipDurationLabel, formatCount, postedPnlText } from "./labels.ts";
 
-const opened: ProfileDraft = { displayName: "Ann", bio: "Old", accent: "#000000", links: [], socials: {} };
 const draft: ProfileDraft = { displayName: " Ann ", bio: "", accent: " ABC", links: [], socials: {} };
 const link = { title: "Blog", url: "https://example.com" };
 
@@ -18,7 +17,8 @@ test("a valid draft is sent trimmed, with bare handles and without empty rows", 
     threads: "https://www.threads.net/@ann/replies",
     snapchat: "https://www.snapchat.com/add/people",
   };
-  expect(validateDraft({ ...draft, links: [{ title: " ", url: "" }, link], socials }, opened).patch).toEqual({
+  const typed = { ...draft, links: [{ title: " ", url: "" }, link], socials };
+  expect(validateDraft(typed, typed).patch).toEqual({
     display_name: "Ann",
     bio: "",
     theme: { accent: "#aabbcc" },
@@ -48,16 +48,15 @@ test.each<[Partial<ProfileDraft>, object]>([
     { socials: { x: "Letters, numbers, dots, dashes and underscores only." } },
   ],
 ])("%j is not sent", (typed, errors) => {
-  expect(validateDraft({ ...draft, ...typed }, opened)).toEqual({ errors });
+  expect(validateDraft({ ...draft, ...typed }, typed)).toEqual({ errors });
 });
 
 test.each<[Partial<ProfileDraft>, object]>([
   [{}, {}],
   [{ accent: "#ABC" }, { theme: { accent: "#aabbcc" } }],
   [{ bio: "" }, { bio: "" }],
-  [{ links: [] }, {}],
-])("only what was changed is sent: %j", (typed, patch) => {
-  expect(validateDraft({ ...opened, ...typed }, opened)).toEqual({ errors: {}, patch });
+])("only what was typed is sent: %j", (typed, patch) => {
+  expect(validateDraft({ ...draft, ...typed }, typed)).toEqual({ errors: {}, patch });
 });
 
 test.each([

@@ -30,20 +30,19 @@ interface ProfileEditDialogProps extends PictureProps {
 
 export function ProfileEditDialog({ profile, notice, onClose, ...picture }: ProfileEditDialogProps) {
   const saving = useAccountStore((state) => state.profileSaving);
-  const [draft, setDraft] = useState(() => draftFromProfile(profile));
-  /** What the service surely has. After a failed save nobody knows, so all is sent. */
-  const [saved, setSaved] = useState<ProfileDraft | undefined>(draft);
+  const [typed, setTyped] = useState<Partial<ProfileDraft>>({});
   const [tab, setTab] = useState("page");
-  const { errors, patch } = validateDraft(draft, saved);
-  const fields = { draft, errors, change: (part: Partial<ProfileDraft>) => setDraft({ ...draft, ...part }) };
+  const draft = { ...draftFromProfile(profile), ...typed };
+  const { errors, patch } = validateDraft(draft, typed);
+  const fields = { draft, errors, change: (part: Partial<ProfileDraft>) => setTyped({ ...typed, ...part }) };
   const panel = (id: string) => ({ ...tabPanelProps("profile-edit", id, tab), className: "profile-fields" });
 
   async function save() {
     if (!patch) return;
+    if (Object.keys(patch).length === 0) return cancel();
     picture.onNotice(undefined);
     const outcome = await useAccountStore.getState().saveProfile(patch);
     if (outcome.ok) onClose();
-    else setSaved(undefined);
     picture.onNotice(outcome.ok ? "Profile saved." : outcome.message);
   }
 

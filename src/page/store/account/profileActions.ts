@@ -102,13 +102,7 @@ export const profileActions: AccountActions<
       return done;
     },
 
-    saveProfile(settings) {
-      // The service takes no empty change.
-      const isChange = Object.keys(settings).length > 0;
-      return writeProfile(() =>
-        get().send(isChange ? { type: "account.profile.update", settings } : { type: "account.profile.get" }),
-      );
-    },
+    saveProfile: (settings) => writeProfile(() => get().send({ type: "account.profile.update", settings })),
     setAvatar: (bytes, content_type) =>
       writeProfile(() => get().send({ type: "account.profile.avatar.set", bytes, content_type })),
     clearAvatar: () => writeProfile(() => get().send({ type: "account.profile.avatar.clear" })),
