@@ -146,22 +146,23 @@ describe("a mail that is being written", () => {
       accounts.useAccountStore.setState({ section: section("active", id) });
       const restarted = await import("./email/composerStore.ts");
       const { useDoubts } = await import("./doubts.tsx");
-      return [restarted.useComposerStore.getState().recipients.typed, useDoubts.getState().mails?.what];
+      return [restarted.useComposerStore.getState().draft.subject, useDoubts.getState().mails?.what];
     };
-    useComposerStore.setState({ recipients: { typed: "@trader, @other" } });
+    useComposerStore.setState({
+      draft: { ...composer().draft, subject: "News" },
+      recipients: { typed: "ada@example.com" },
+    });
+    expect([...stored.values()].join()).not.toContain("ada@example.com");
     expect(await afterRestart("bob")).toEqual(["", undefined]);
-    expect(await afterRestart("ada")).toEqual(["@trader, @other", undefined]);
+    expect(await afterRestart("ada")).toEqual(["News", undefined]);
     signIn("active", "bob");
-    expect(composer().recipients.typed).toBe("");
+    expect(composer().draft.subject).toBe("");
     signIn("active", "ada");
-    expect(composer().recipients.typed).toBe("@trader, @other");
+    expect(composer()).toMatchObject({ draft: { subject: "News" }, recipients: { typed: "" } });
     void send(false);
     await answer(0, { rows: [] });
     useComposerStore.setState({ audit: { reason: "why, in other words", ticketId: "" } });
-    expect(await afterRestart("ada"), "it was quit while the message went out").toEqual([
-      "@trader, @other",
-      "News",
-    ]);
+    expect(await afterRestart("ada"), "it was quit while the message went out").toEqual(["News", "News"]);
     await answer(1, null);
     const { draft, recipients } = composer();
     useComposerStore.setState({ sent: { draft, recipients, answer: { test_only: false } } });

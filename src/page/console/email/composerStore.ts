@@ -41,7 +41,10 @@ const personIn = ({ section }: AccountStoreState) => section?.account.safe_profi
 
 let author = personIn(useAccountStore.getState());
 
-/** Each author's message is kept: neither quitting nor signing in as somebody else asks whether it may be lost. */
+/**
+ * Each author's message is kept, but not its recipients, whose addresses anybody could read there: neither quitting nor
+ * signing in as somebody else asks whether it may be lost.
+ */
 const storageKey = () => `velmora.mail.unsent.${author}`;
 
 /** The message that is being written, and what came of it. Its author finds it again, also after a restart. */
@@ -56,10 +59,9 @@ useAccountStore.subscribe((account) => {
 });
 
 useComposerStore.subscribe((message) => {
-  const { draft, recipients } = message;
   try {
     if (hasGoneOut(message)) browserStorage()?.removeItem(storageKey());
-    else browserStorage()?.setItem(storageKey(), JSON.stringify({ draft, recipients }));
+    else browserStorage()?.setItem(storageKey(), JSON.stringify({ draft: message.draft }));
   } catch {
     // Without a storage the message is only not there at the next start.
   }
