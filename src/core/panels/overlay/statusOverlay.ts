@@ -102,37 +102,26 @@ export class StatusOverlay extends EventEmitter<{ intent: [OverlayIntent] }> {
     return this.pill.interaction.isWithin(withinMs);
   }
 
-  /** What the state leaves absent stays as it was. */
+  /** An absent trade or notice stays as it was. */
   update(state: OverlayState): void {
     if (this.window.isDestroyed()) return;
-    const { overlayCaptureEnabled = this.captureEnabled, clip } = state;
+    const { overlayCaptureEnabled = this.captureEnabled } = state;
     if (overlayCaptureEnabled !== this.captureEnabled) {
       this.captureEnabled = overlayCaptureEnabled;
       this.window.setContentProtection(!overlayCaptureEnabled);
     }
-    const last = this.lastState;
-    this.lastState = {
-      ...state,
-      clip: undefined,
-      preRollSeconds: state.preRollSeconds === undefined ? last.preRollSeconds : state.preRollSeconds,
-      postRollSeconds: state.postRollSeconds ?? last.postRollSeconds,
-      overlayEnabled: state.overlayEnabled ?? last.overlayEnabled,
-      levelsNotice: state.levelsNotice === undefined ? last.levelsNotice : state.levelsNotice,
-      trade: state.trade === undefined ? last.trade : state.trade,
-    };
-    if (clip) this.showClip(clip);
-    else if (state.phase === "in-trade") this.dropClip();
+    const { levelsNotice = this.lastState.levelsNotice, trade = this.lastState.trade } = state;
+    this.lastState = { ...state, levelsNotice, trade };
+    if (state.phase === "in-trade") this.dropClip();
     this.render();
   }
 
-  applyEvent(event: DesktopEvent): void {
-    if (event.type === "capture-status") this.update(event.payload);
-    else if (event.type === "clip-created" || event.type === "clip-updated") {
-      const { status, segments } = event.payload;
-      // A trade has its record from the exit on. Until the footage is there, its clip is not saved and may yet fail.
-      if (status !== "raw" || segments.length > 0)
-        this.update({ ...this.lastState, clip: clipStateFromRecord(event.payload) });
-    }
+  applyEvent({ type, payload }: DesktopEvent): void {
+    if (type !== "clip-created" && type !== "clip-updated") return;
+    // A trade has its record from the exit on. Until the footage is there, its clip is not saved and may yet fail.
+    if (payload.status === "raw" && payload.segments.length === 0) return;
+    this.showClip(clipStateFromRecord(payload));
+    this.render();
   }
 
   destroy(): void {

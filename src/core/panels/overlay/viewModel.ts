@@ -34,7 +34,7 @@ export type OverlayClipState = Pick<
   Partial<Pick<ClipTrade, "side" | "quantity" | "takeProfit" | "stopLoss">>;
 
 export interface OverlayState extends Partial<CaptureStatus> {
-  /** Null when clips have no pre-roll; an absent one leaves it as it was. */
+  /** Null when clips have no pre-roll. */
   preRollSeconds?: number | null;
   postRollSeconds?: number;
   overlayEnabled?: boolean;
