@@ -4,7 +4,6 @@ import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { removeFolder } from "#core/common/testing/removeFolder.ts";
-import { XDesktop } from "#desktop/x11/xDesktop.ts";
 import { segment } from "#page/editor/testing/plannedClip.ts";
 import { ask } from "../driver/bridge.ts";
 import { clipsOnDisk, editableClip, writeLibrary } from "../driver/clips.ts";
@@ -22,7 +21,6 @@ import { CHART, simulatedChart } from "../driver/simulatedChart.ts";
 /** One application, on a display at 200 %, to which one thing after the other happens. */
 
 const BACK_BUTTON = 8;
-const F12 = 96;
 const ENTER = 36;
 const END_SESSION = { role: "button", name: "End session" };
 
@@ -90,21 +88,6 @@ test("neither the browser's menu nor its tools open", async () => {
     ].map((event) => document.body.dispatchEvent(event)),
   );
   expect(opened).toEqual([false, false, false, true]);
-});
-
-test("tools that open over a window whose page cannot refuse them are closed", async () => {
-  const desktop = await XDesktop.open(display.name, () => 2);
-  const pointer = await RealPointer.open(display.name);
-  await page.evaluate("void (KeyboardEvent.prototype.preventDefault = () => {})");
-  await waitUntil("the window to have the keyboard", () => {
-    pointer.moveTo(1280, 200);
-    pointer.press();
-    pointer.release();
-    return page.evaluate("document.hasFocus()");
-  });
-  pointer.strike(F12);
-  await waitUntil("the log", () => application.output.includes("tools were opened"));
-  await waitUntil("their window to go", async () => (await desktop.findWindow("DevTools")) === undefined);
 });
 
 describe("during a trade", () => {

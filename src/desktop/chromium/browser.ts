@@ -153,11 +153,12 @@ export class Browser {
 
   /** Has Chromium report the events of each page from its beginning. */
   async watchPages(): Promise<void> {
-    const attach = { autoAttach: true, waitForDebuggerOnStart: false, flatten: true };
-    await Promise.all([
-      this.send("Target.setAutoAttach", { ...attach, filter: [{ type: "page" }] }),
-      this.send("Target.setDiscoverTargets", { discover: true }),
-    ]);
+    await this.send("Target.setAutoAttach", {
+      autoAttach: true,
+      waitForDebuggerOnStart: false,
+      flatten: true,
+      filter: [{ type: "page" }],
+    });
   }
 
   /** The window that opened together with Chromium. Only the first call gets it. */
@@ -224,8 +225,6 @@ export class Browser {
 
   private dispatch(event: DevtoolsEvent): void {
     if (event.method === "Target.attachedToTarget") this.adopt(event);
-    if (event.method === "Target.targetCreated" || event.method === "Target.targetInfoChanged")
-      this.closeTools(event);
     for (const listener of [...this.listeners]) listener(event);
   }
 
@@ -242,17 +241,6 @@ export class Browser {
     // Nothing but the application opens windows: not a page, and not a keyboard shortcut of Chromium's own.
     if (opened) opened({ sessionId, targetId });
     else this.send("Target.closeTarget", { targetId }).catch(() => {});
-  }
-
-  /**
-   * Closes the developer tools. Our pages refuse the keys that open them, but a window that is still opening or has
-   * crashed has no page that could.
-   */
-  private closeTools(event: DevtoolsEvent): void {
-    const { targetId, url } = event.params.targetInfo as { targetId: string; url: string };
-    if (!url.startsWith("devtools:")) return;
-    console.warn("[window] The browser's tools were opened; they are closed again.");
-    this.send("Target.closeTarget", { targetId }).catch(() => {});
   }
 
   /** Ends Chromium, by force when it does not end by itself. */
