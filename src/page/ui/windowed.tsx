@@ -28,7 +28,7 @@ export interface WindowedProps<Item> {
   children: (item: Item) => ReactNode;
 }
 
-/** How many items have arrived at the list's beginning since that was last in view. */
+/** How many items have arrived at the list's beginning since that was last in view. They wait until it is again. */
 function useArrivals<Item>({ items, itemKey, search }: WindowedProps<Item>) {
   const [settled, setSettled] = useState({ items, search });
   // biome-ignore lint/correctness/useExhaustiveDependencies: an item always has the same key
@@ -57,12 +57,8 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
   const shownFor = useRef(search);
   const [grid, setGrid] = useState(UNMEASURED);
   const { columns, pitch, gap } = grid;
-  // While the list is scrolled, arrivals are drawn in whole rows alone and the rest wait. A part of a row would move
-  // every item in view to another column.
   const [arrived, settle] = useArrivals(props);
-  const rowsArrived = Math.floor(arrived / columns);
-  const followed = useRef(0);
-  const items = props.items.slice(arrived % columns);
+  const items = props.items.slice(arrived);
   const count = Math.ceil(items.length / columns);
   const scroller = useCallback(() => frame.current && scrollerOf(frame.current), []);
   const rows = useVirtualizer({
@@ -74,10 +70,6 @@ export function Windowed<Item>(props: WindowedProps<Item>) {
     useFlushSync: false,
   });
   settle((rows.scrollOffset ?? 0) > grid.top);
-  useLayoutEffect(() => {
-    if (rowsArrived > followed.current) scroller()!.scrollTop += (rowsArrived - followed.current) * pitch;
-    followed.current = rowsArrived;
-  }, [rowsArrived, pitch, scroller]);
 
   const measure = useCallback(() => {
     const first = list.current?.firstElementChild;
