@@ -114,13 +114,6 @@ test.each<[string, Partial<CloudClipView>, boolean, boolean]>([
   expect(isOlderToBePosted(clips[1]!, { ...waiting, to_be_posted: false }, BUILT_IN_LAYOUTS)).toBe(false);
 });
 
-test("an edit of a computer whose clock is ahead passes for none that was made since the post was asked for", () => {
-  const updatedAt = new Date(Date.now() + 3_600_000).toISOString();
-  const clip = { ...neverEdited, userEdit: { ...userEdit, updatedAt } } as ClipRecord;
-  const waiting = { to_be_posted: true, updated_at: new Date().toISOString() } as CloudClipView;
-  expect(isOlderToBePosted(clip, waiting, BUILT_IN_LAYOUTS)).toBe(false);
-});
-
 test("what another computer has posted is older once it shows another edit, whatever the clocks say", () => {
   const [early, late] = ["2026-01-02T10:00:00.000Z", "2026-01-02T10:04:00.000Z"];
   const shownAs = (text: string, updatedAt: string) => {

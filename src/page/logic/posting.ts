@@ -145,9 +145,8 @@ export function isOlderToBePosted(
 ): boolean {
   if (!view?.to_be_posted) return false;
   const { video_to_be_posted: video, updated_at: pressedAt } = view;
-  // An export shows the edit of the press. That may have come from a computer whose clock is ahead.
-  const editedAt = Date.parse(clip.userEdit?.updatedAt ?? "");
-  if (!video) return editedAt > Date.parse(pressedAt) && editedAt <= Date.now();
+  // An export shows the edit of the press.
+  if (!video) return Date.parse(clip.userEdit?.updatedAt ?? "") > Date.parse(pressedAt);
   return isOlderVideo(clip, video, undefined, layouts);
 }
 
