@@ -80,17 +80,16 @@ export interface DesktopNotice {
   clipId?: string;
 }
 
-const CLOUD_RENDER_STAGES = [
-  "checking",
-  "preparing",
-  "connecting",
-  "uploading",
-  "queued",
-  "rendering",
-  "downloading",
-  "reconnecting",
-] as const;
-export type CloudRenderStage = (typeof CLOUD_RENDER_STAGES)[number];
+export type CloudRenderStage =
+  | "checking"
+  | "preparing"
+  | "connecting"
+  | "uploading"
+  | "queued"
+  | "rendering"
+  | "downloading"
+  | "reconnecting";
+export type RenderStage = CloudRenderStage | "merging";
 
 export interface ClipProjectSyncState {
   clipId: string;
@@ -113,7 +112,7 @@ export type DesktopEvent =
   | { type: "clips-removed"; payload: { ids: string[]; transient?: true } }
   | {
       type: "render-progress";
-      payload: { clipId: string; ratio: number; stage?: CloudRenderStage | "merging" };
+      payload: { clipId: string; ratio: number; stage?: RenderStage };
     }
   | { type: "render-progress-cleared"; payload: { clipId: string } }
   | { type: "clip-project-sync"; payload: ClipProjectSyncState }

@@ -1,12 +1,13 @@
 import { Check, Cloud, X } from "lucide-react";
 import type { ReactNode } from "react";
+import type { RenderStage } from "#contract/desktopApi.ts";
 import { type CloudRenderJob, isJobDone, isJobLive, jobErrorText } from "#contract/service/renders.ts";
 import type { ListedClip } from "#model/clip.ts";
 import { clipName } from "#model/trades.ts";
 import { useRunningExport } from "../clips/useRunningExport.ts";
 import { dateAndTime } from "../logic/clipFacts.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
-import { type RenderStage, useVelmoraStore } from "../store/index.ts";
+import { useVelmoraStore } from "../store/index.ts";
 import { Button, Progress, Tile } from "../ui/index.ts";
 
 const STAGES_WITHOUT_MEASURE: (RenderStage | undefined)[] = ["checking", "connecting", "reconnecting"];

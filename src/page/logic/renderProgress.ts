@@ -1,7 +1,5 @@
-import type { CloudRenderStage } from "#contract/desktopApi.ts";
+import type { RenderStage } from "#contract/desktopApi.ts";
 import { clamp } from "#model/clamp.ts";
-
-type RenderStage = CloudRenderStage | "merging";
 
 /** How an export under way is worded, wherever it is shown. */
 const CLOUD_STAGES: Record<RenderStage, { label: string; detail: string }> = {

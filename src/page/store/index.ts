@@ -17,7 +17,6 @@ export {
   type AppStoreState,
   type AppView,
   type ExportTarget,
-  type RenderStage,
   type ToastRecord,
   VIEW_NAMES,
 } from "./state.ts";

@@ -4,12 +4,7 @@ import type {
   CaptureSourceList,
   PermissionKind,
 } from "#contract/capture.ts";
-import type {
-  CloudRenderStage,
-  DesktopBootstrap,
-  DesktopNotice,
-  SettingsPatch,
-} from "#contract/desktopApi.ts";
+import type { DesktopBootstrap, DesktopNotice, RenderStage, SettingsPatch } from "#contract/desktopApi.ts";
 import type { CaptureRegion } from "#model/captureRegion.ts";
 import type { ClipRecord, ClipTemplate, ClipUserEdit, ListedClip } from "#model/clip.ts";
 import type { ExportSettings } from "#model/exporting/exportSettings.ts";
@@ -48,8 +43,6 @@ export interface ToastRecord {
   /** The clip that it is about. */
   clipId?: string;
 }
-
-export type RenderStage = CloudRenderStage | "merging";
 
 export interface AppFields {
   view: AppView;

@@ -1,5 +1,5 @@
 import type { AccessState, CapturePhase, CaptureStatus, PermissionSnapshot } from "#contract/capture.ts";
-import type { DesktopBootstrap } from "#contract/desktopApi.ts";
+import type { DesktopBootstrap, RenderStage } from "#contract/desktopApi.ts";
 import { clamp } from "#model/clamp.ts";
 import { hasMedia, type ListedClip, remoteClipNeedsDownload } from "#model/clip.ts";
 import type { ExportFault } from "#model/exporting/exportFreshness.ts";
@@ -7,7 +7,7 @@ import type { AppSettings } from "#model/settings.ts";
 import { plainNumber } from "#model/tradeFigures.ts";
 import { renderProgressPresentation } from "../logic/renderProgress.ts";
 import { remoteClipDownloadPresentation } from "./remoteDownload.ts";
-import type { AppFields, RenderStage } from "./state.ts";
+import type { AppFields } from "./state.ts";
 
 /** How the states of clips, capture, engine and permissions are worded and marked. */
 
