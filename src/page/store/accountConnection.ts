@@ -32,12 +32,11 @@ function tellOfPosts({ cloudClips, epoch }: AccountStoreState, before: AccountSt
 async function tellOfPost(view: CloudClipView, earlier: CloudClipView): Promise<void> {
   const { boot, editorClip, view: screen } = useVelmoraStore.getState();
   const listed = boot?.clips.find(({ id }) => id === view.clip_id);
-  const isUnread = !listed && Boolean(boot?.olderClips);
-  const clip = isUnread
-    ? await desktop()
-        .readClip(view.clip_id)
-        .catch(() => undefined)
-    : listed;
+  const clip =
+    listed ??
+    (await desktop()
+      .readClip(view.clip_id)
+      .catch(() => undefined));
   // While the clip is open, its editor says so itself.
   if (!clip || editorClip?.id === clip.id) return;
   const ticker = clipName(clip);
