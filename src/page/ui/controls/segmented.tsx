@@ -15,14 +15,13 @@ export interface SegmentedProps<Value> {
   label: string;
   value: Value;
   options: readonly SegmentedOption<Value>[];
-  disabled?: boolean;
   onChange: (value: Value) => void;
 }
 
 /** Chooses one of a few values, which are all in view. `PillTabs` looks alike, and switches between panels. */
-export function Segmented<Value>({ label, value, options, disabled, onChange }: SegmentedProps<Value>) {
+export function Segmented<Value>({ label, value, options, onChange }: SegmentedProps<Value>) {
   return (
-    <fieldset className="vl-tabs" aria-label={label} disabled={disabled}>
+    <fieldset className="vl-tabs" aria-label={label}>
       {options.map((option) => (
         <Tooltip key={option.label} text={option.icon ? option.label : undefined} names>
           <button
