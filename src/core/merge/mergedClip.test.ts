@@ -1,11 +1,9 @@
 import { expect, test } from "vitest";
 import { readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord, ClipUserEdit, ExportAspect, TextOverlay } from "#model/clip.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { uncoveredIn } from "#model/exporting/uncovered.ts";
 import { FULL_SOURCE, type Rect, type Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { cameraInExport } from "#model/layouts/layoutCamera.ts";
 import { withTickerOf } from "#model/trades.ts";
 import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
 
@@ -277,25 +275,6 @@ test("a merged clip that is merged again keeps its trade's corrected ticker, whi
     "NQ Long +$5.00",
     "GC Short +$10.00",
   ]);
-});
-
-test("a face that one clip shows is not lost in the layout of another that hides its box for the camera", () => {
-  const box = { id: "box", kind: "webcam", hidden: true, rect: { x: 0, y: 0, width: 1, height: 1 }, z: 0 };
-  const layout = { id: "hiding", aspect: "square", elements: [box] } as ClipLayout;
-  const used = { start: 30, end: 60 };
-  const merged = merge(
-    [
-      [clip("ES", { layoutId: layout.id }), 30],
-      [clip("NQ"), 30],
-    ],
-    60,
-    "copy",
-    { path: "/clips/merged/camera.mp4", filmed: [used], voiced: [used] },
-    layout,
-  );
-  const { layoutId, camera } = effectiveEdit(merged);
-  expect(layoutId).toBe(layout.id);
-  expect(cameraInExport(merged, camera, layout)).toEqual({ seen: [used], heard: [used] });
 });
 
 test("a merged clip may show what crops and captions hide", () => {

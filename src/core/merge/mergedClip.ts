@@ -22,20 +22,9 @@ import { mergePartsOf, partCountOf } from "#model/editing/mergeRules.ts";
 import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
-import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
-import {
-  containedIn,
-  FULL_SOURCE,
-  type Rect,
-  rectsMatch,
-  rectWithin,
-  type Size,
-  type WebcamPlacement,
-} from "#model/geometry.ts";
+import { containedIn, FULL_SOURCE, type Rect, rectsMatch, rectWithin, type Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { hasCameraBox, showsCamera } from "#model/layouts/layoutCamera.ts";
 import { tickerOf, totalsOf } from "#model/trades.ts";
-import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { chartSizesOf, differentSizes } from "#model/windowSizes.ts";
 import { MergeFailure } from "./mergeFailure.ts";
 
@@ -323,24 +312,16 @@ function joinedLane(
   const used = [...filmed, ...voiced];
   if ((layout ? used : filmed).length === 0 || isCameraUndecided(clips)) return undefined;
   const { layoutId } = effectiveEdit(clips[0]!);
-  const [placed] = clips.flatMap((clip) => {
+  const [placement] = clips.flatMap((clip) => {
     const { layoutId: own, camera } = effectiveEdit(clip);
     const isShown = clip.webcamPath && !camera?.hidden && own === layoutId;
     return isShown && camera?.placement ? [notedPlacement(clip, camera.placement)] : [];
   });
-  // A layout that hides its own box for the camera shows only one that was placed.
-  const isHidden = layout && hasCameraBox(layout) && !showsCamera(layout);
-  const placement = isHidden ? (placed ?? defaultPlacementIn(layout)) : placed;
   return {
     startSeconds: Math.min(...used.map(({ start }) => start)),
     endSeconds: Math.max(...used.map(({ end }) => end)),
     ...(placement && { placement }),
   };
-}
-
-function defaultPlacementIn({ aspect }: ClipLayout): WebcamPlacement {
-  const { width, height } = layoutCanvas(aspect);
-  return resolveWebcamPlacement(undefined, width / height);
 }
 
 const isInside = ({ duration }: Unit, seconds: number) => seconds >= 0 && seconds < duration;

@@ -56,6 +56,7 @@ const [second, third] = [lane, { startSeconds: 2, endSeconds: 3 }].map((each) =>
   start: each.startSeconds,
   end: each.endSeconds,
 }));
+const placed = { userEdit: { ...edit, webcam: { ...lane, placement } } };
 const voices = { filmed: [], voiced: [second] };
 const mixed = { filmed: [second], voiced: [second, third] };
 
@@ -64,18 +65,9 @@ test.each<[string, object, ClipLayout | undefined, string]>([
   ["never edited, through a layout that has a box for it", {}, layout, "seen heard"],
   ["never edited, through a layout without one", {}, bare, ""],
   ["in its lane", { userEdit: { ...edit, webcam: lane } }, undefined, "seen 1-2 heard 1-2"],
-  [
-    "in its lane, through a layout without a box",
-    { userEdit: { ...edit, webcam: lane } },
-    bare,
-    "seen 1-2 heard 1-2",
-  ],
-  [
-    "in its lane, through a layout that hides its box",
-    { userEdit: { ...edit, webcam: lane } },
-    boxHidden,
-    "",
-  ],
+  ["in its lane, through a layout without a box", { userEdit: { ...edit, webcam: lane } }, bare, ""],
+  ["placed by hand, through a layout without a box", placed, bare, ""],
+  ["placed by hand, through a layout that hides its box", placed, boxHidden, ""],
   ["taken out", { userEdit: edit }, undefined, "heard"],
   ["taken out, through a layout that has a box for it", { userEdit: edit }, layout, ""],
   ["a voice alone", { userEdit: edit, ...voices }, undefined, "heard 1-2"],
@@ -86,11 +78,11 @@ test.each<[string, object, ClipLayout | undefined, string]>([
     "heard 1-2",
   ],
   ["a voice alone, through a layout without a box", { userEdit: edit, ...voices }, bare, ""],
-  ["merged, with voices alone", { userEdit: { ...edit, webcam: lane }, merge: voices }, bare, "heard 1-2"],
+  ["merged, with voices alone", { userEdit: { ...edit, webcam: lane }, merge: voices }, layout, "heard 1-2"],
   [
     "merged",
     { userEdit: { ...edit, webcam: { startSeconds: 1, endSeconds: 3 } }, merge: mixed },
-    bare,
+    layout,
     "seen 1-2 heard 1-2 heard 2-3",
   ],
   [

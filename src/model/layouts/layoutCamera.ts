@@ -18,7 +18,7 @@ export const hasCameraBox = (
 ): boolean => layout?.elements?.some(({ kind }) => kind === "webcam") ?? false;
 
 /** A layout can also have a hidden box for the camera. */
-export const showsCamera = ({ elements }: ClipLayout): boolean =>
+export const showsCamera = ({ elements = [] }: Partial<ClipLayout>): boolean =>
   elements.some(({ kind, hidden }) => kind === "webcam" && !hidden);
 
 /** Where an export through the layout, or without one, shows the clip's camera and lets it be heard. */
@@ -29,22 +29,24 @@ export const cameraInExport = (
 ): CameraUse => cameraUse(clip, lane, layout && showsCamera(composeLayoutForCamera(layout, clip, lane)));
 
 /**
- * The layout with the editor's camera in it. A placement of the user's own replaces the layout's camera blocks; without
- * one a layout that has a block keeps it, and any other gets the default inset.
+ * The layout with the editor's camera in it: a placement of the user's own replaces the layout's camera blocks. Without a
+ * visible one the layout leaves the camera out, wherever it was placed.
  */
 export function composeLayoutForCamera(
   layout: ClipLayout,
   { webcamPath }: Pick<ListedClip, "webcamPath">,
   lane: CameraLane | undefined,
 ): ClipLayout {
-  if (!webcamPath?.trim() || !lane) return layout;
+  if (!webcamPath?.trim() || !lane || !showsCamera(layout)) return layout;
   const { placement, hidden } = lane;
-  const others = (layout.elements ?? []).filter(({ kind }) => kind !== "webcam");
+  const others = layout.elements.filter(({ kind }) => kind !== "webcam");
   if (hidden) return { ...layout, elements: others };
-  if (!placement && hasCameraBox(layout)) return layout;
+  if (!placement) return layout;
   const { width, height } = layoutCanvas(layout.aspect);
-  const placed = placement && withStarterCamera(placement, layout);
-  const { frame, source, cornerRadius, fit } = resolveWebcamPlacement(placed, width / height);
+  const { frame, source, cornerRadius, fit } = resolveWebcamPlacement(
+    withStarterCamera(placement, layout),
+    width / height,
+  );
   const camera: LayoutElement = {
     id: "editor-webcam",
     kind: "webcam",

@@ -1,7 +1,6 @@
 import { TriangleAlert } from "lucide-react";
 import type { ListedClip } from "#model/clip.ts";
 import { hasCameraPicture } from "#model/effectiveEdit.ts";
-import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Button } from "../ui/index.ts";
 
@@ -13,8 +12,7 @@ export function CameraLeftOut({ clip }: { clip: ListedClip }) {
   const isLeftOut = useVelmoraStore(({ exportDialog }) => {
     const target = exportDialog?.target;
     if (!target || clip.userEdit || !hasCameraPicture(clip)) return false;
-    const layout = target.kind === "layout" ? target.layout : undefined;
-    return !hasCameraBox(layout);
+    return target.kind !== "layout";
   });
   const { closeExportDialog, openEditor } = useVelmoraStore.getState();
   if (!isLeftOut) return null;

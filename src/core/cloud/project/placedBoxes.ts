@@ -6,6 +6,7 @@ import { layoutCanvas } from "#model/exporting/exportCanvas.ts";
 import { FULL_SOURCE, fitPicture, ratioOf, rectsMatch } from "#model/geometry.ts";
 import { asOlderDesign } from "#model/layouts/designAge.ts";
 import { type ClipLayout, fitOf } from "#model/layouts/layout.ts";
+import { showsCamera } from "#model/layouts/layoutCamera.ts";
 import { layoutInWindow } from "#model/layouts/layoutInWindow.ts";
 
 /**
@@ -21,15 +22,14 @@ export function portableEdit(
   template: ClipTemplate,
   layout: ClipLayout | undefined,
 ): PlacedEdit | undefined {
-  const { userEdit } = withAudibleCamera(withDrawnBoxes(clip, template, layout));
+  const drawn = withDrawnBoxes(clip, template, layout).userEdit;
+  // The service would silence a hidden lane, too, and show any other in a layout without a place for the camera.
+  const isLeftToLayout = drawn?.webcam?.hidden || (layout && !showsCamera(layout));
+  const userEdit = drawn && isLeftToLayout ? { ...drawn, webcam: undefined } : drawn;
   if (!userEdit || canonicalJson(userEdit) === canonicalJson(clip.userEdit)) return userEdit;
   const { webcam, elements } = clip.userEdit!;
   return { ...userEdit, placed: { webcam, elements } };
 }
-
-/** The service would silence a hidden lane, too. */
-const withAudibleCamera = (clip: ClipRecord): ClipRecord =>
-  clip.userEdit?.webcam?.hidden ? { ...clip, userEdit: { ...clip.userEdit, webcam: undefined } } : clip;
 
 /** A recipe's clip with the camera and regions as the user placed them. */
 export function asPlaced<Clip extends { userEdit?: object }>(clip: Clip): Clip {

@@ -55,8 +55,8 @@ const CLIPS: [layoutId: string | undefined, camera: string, expected: string][] 
   ["with a box", "shortened", "both none"],
   ["with a box", "taken out", "none none"],
   ["without a box", "untouched", "none none"],
-  ["without a box", "shown", "both both"],
-  ["without a box", "shortened", "both none"],
+  ["without a box", "shown", "none none"],
+  ["without a box", "shortened", "none none"],
   ["without a box", "taken out", "none none"],
 ];
 
@@ -184,10 +184,10 @@ const same = (expected: string) => ({ stage: expected, order: expected, file: ex
 
 test.each(CLIPS.map(([layout = "no layout", ...clip], index) => [layout, ...clip, index] as const))(
   "by itself, in a layout: %s, the camera %s: %s",
-  async (_, camera, expected, index) => {
+  async (_, _camera, expected, index) => {
     const clip = clips[index]!;
-    // The editor shows the camera of an untouched clip, and saves that as an edit before it exports the clip.
-    const stage = camera === "untouched" ? expect.any(String) : expected;
+    // Without a layout the editor shows the camera of an untouched clip, and saves that as an edit before it exports the clip.
+    const stage = index === 0 ? "both both" : expected;
     expect(await everywhere(clip)).toEqual({ ...same(expected), stage });
     expect(onStage({ ...clip, autoEdit: withVoice(clip, false) })).not.toMatch(/voice|both/);
   },
@@ -222,7 +222,8 @@ test.each([
 ])(
   "merged, in a layout: %s",
   async (layout, order) => {
-    const expected = order.map((index) => CLIPS[index]![2]).join(" ");
+    const ofEach = order.map((index) => CLIPS[index]![2]).join(" ");
+    const expected = layout === "without a box" ? ofEach.replaceAll(/\w+/g, "none") : ofEach;
     const merged = await merge(order.map((index) => `clip-${index}`));
     expect(await everywhere(merged)).toEqual(same(expected));
 

@@ -16,7 +16,7 @@ import {
   type WebcamPlacement,
 } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { composeLayoutForCamera } from "#model/layouts/layoutCamera.ts";
+import { composeLayoutForCamera, showsCamera } from "#model/layouts/layoutCamera.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import type { EditorState } from "../model/document.ts";
 
@@ -91,7 +91,7 @@ export function stageScene(input: SceneInput): StageScene {
       : sampleWithin({ source: rectWithin(region, source), destination }, framed),
     layout: composed,
     camera:
-      camera && !camera.hidden && !block?.hidden
+      camera && !camera.hidden && (!composed || showsCamera(composed))
         ? resolveWebcamPlacement(inLayout ?? camera.placement, ratio)
         : undefined,
   };

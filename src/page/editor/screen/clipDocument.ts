@@ -3,7 +3,6 @@ import type { ClipRecord, ClipUserEdit, ListedClip } from "#model/clip.ts";
 import type { EditPlan } from "#model/editing/editSegments.ts";
 import { laterThan } from "#model/laterTime.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
-import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
 import { clipName } from "#model/trades.ts";
 import { desktop } from "../../store/desktop.ts";
 import { useVelmoraStore } from "../../store/index.ts";
@@ -215,12 +214,9 @@ export class ClipDocument {
     return this.lastSent?.updatedAt;
   }
 
-  /**
-   * The stage shows the camera of a clip that was never edited. An export shows it only through a layout with a box for
-   * the camera, or once the edit that this gives is saved.
-   */
+  /** Without a layout the stage shows the camera of a clip that was never edited, an export only once this edit is saved. */
   readonly unsavedCamera = (layout: ClipLayout | undefined): ClipUserEdit | undefined => {
-    const isMissing = !this.clip.userEdit && cameraElement(this.state) && !hasCameraBox(layout);
+    const isMissing = !layout && !this.clip.userEdit && cameraElement(this.state);
     return isMissing ? toUserEdit(this.state) : undefined;
   };
 

@@ -1,5 +1,6 @@
 import { Camera, ChevronDown, Crop, Pencil, Plus, Type, X } from "lucide-react";
 import { memo } from "react";
+import { showsCamera } from "#model/layouts/layoutCamera.ts";
 import { Button, IconButton, Menu, useDeliberatePress } from "../../../ui/index.ts";
 import { addWebcamElement, placeWebcam } from "../../model/camera.ts";
 import { cameraElement, type EditorElement, elementRows, selectedElementId } from "../../model/document.ts";
@@ -8,7 +9,15 @@ import { playheadCue, selectElement } from "../../model/playhead.ts";
 import { moveElementToTrack } from "../../model/rows.ts";
 import { formatRange, formatTimecode } from "../../model/view.ts";
 import { WebcamInspector } from "../../widgets/webcamInspector.tsx";
-import { useCaptionText, useEdit, useEditor, useElementView, useScreen, useStageScene } from "../context.ts";
+import {
+  useCaptionText,
+  useEdit,
+  useEditor,
+  useElementView,
+  useScreen,
+  useSelectedLayout,
+  useStageScene,
+} from "../context.ts";
 import { Choice, NearbyItem, Section } from "./parts.tsx";
 
 const MARKS = { text: <Type />, region: <Crop />, webcam: <Camera /> };
@@ -28,6 +37,8 @@ function AddElement() {
   const picking = useScreen((state) => state.picking);
   const hasRecording = useEdit((state) => state.hasWebcamRecording);
   const hasLane = useEdit((state) => cameraElement(state) !== undefined);
+  const layout = useSelectedLayout();
+  const isLeftOut = layout !== undefined && !showsCamera(layout);
   return (
     <Section title="Add element">
       <Choice
@@ -50,9 +61,13 @@ function AddElement() {
           mark={MARKS.webcam}
           label="Webcam feed"
           detail={
-            hasLane ? "Already on its own lane above the video" : "The camera recorded alongside this trade"
+            isLeftOut
+              ? "The chosen layout leaves the camera out"
+              : hasLane
+                ? "Already on its own lane above the video"
+                : "The camera recorded alongside this trade"
           }
-          disabled={hasLane}
+          disabled={hasLane || isLeftOut}
           end={<Plus />}
           onClick={() => editor.document.run(addWebcamElement)}
         />
