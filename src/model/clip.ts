@@ -116,8 +116,6 @@ const exportOutcomeSchema = z.object({
   outputPath: nonEmpty,
   /** The layout that the file shows; null for none. */
   layoutId: z.string().nullable().optional(),
-  /** The file was made without the removed camera. Where this is absent, a layout may show it all the same. */
-  withoutCamera: z.boolean().optional(),
   /** The camera's picture or sound is in the file; absent where nobody noted it. */
   showsTrader: z.boolean().optional(),
   fileBytes: z.number(),
@@ -145,7 +143,7 @@ export type ExportOutcome = z.infer<typeof exportOutcomeSchema>;
 export const exportOriginSchema = exportOutcomeSchema.pick({
   layoutId: true,
   madeFrom: true,
-  withoutCamera: true,
+  showsTrader: true,
   completedAt: true,
   encodeSeconds: true,
   settings: true,

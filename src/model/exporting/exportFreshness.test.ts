@@ -54,7 +54,7 @@ test.each<[string, object, boolean, string?]>([
   ["whose camera was taken out, without a layout", filmed, false],
   [
     "whose camera was taken out, in the file as well",
-    { ...filmed, ...inLayout, lastExport: { ...inLayout.lastExport, withoutCamera: true } },
+    { ...filmed, ...inLayout, lastExport: { ...inLayout.lastExport, showsTrader: false } },
     false,
   ],
   ["renamed after it, where no ticker shows", { symbol: "ES" }, false],

@@ -88,9 +88,9 @@ export const clipNeedsExport = (clip: ListedClip, layouts: readonly ClipLayout[]
 
 /** Whether two exports of a clip look and sound alike. Nobody knows it of those that do not tell what they were made from. */
 export function isSameVideo(one: ExportOrigin | undefined, other: ExportOrigin | undefined): boolean {
-  const contentOf = ({ layoutId, madeFrom, withoutCamera = false, settings }: ExportOrigin) => {
+  const contentOf = ({ layoutId, madeFrom, showsTrader, settings }: ExportOrigin) => {
     const { edit: _edit, layout: _layout, ...shown } = madeFrom ?? {};
-    return { layoutId, shown, withoutCamera, isVoiced: settings.includeCameraAudio !== false };
+    return { layoutId, shown, showsTrader, isVoiced: settings.includeCameraAudio !== false };
   };
   return one?.madeFrom !== undefined && other !== undefined && sameData(contentOf(one), contentOf(other));
 }
@@ -110,12 +110,12 @@ export function isOutdated(
   clip: ListedClip,
   layouts: readonly ClipLayout[],
 ): boolean {
-  const { layoutId = clip.layoutId, madeFrom, withoutCamera } = exported;
+  const { layoutId = clip.layoutId, madeFrom, showsTrader } = exported;
   const { camera } = effectiveEdit(clip);
   const layout = layouts.find(({ id }) => id === layoutId);
   if ((layoutId && !layout) || hasOtherVoice(exported, clip)) return true;
   // In libraries up to schema 4, a camera that was taken out was still drawn in the layout's own box.
-  if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && !withoutCamera) return true;
+  if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && showsTrader !== false) return true;
 
   if (madeFrom) {
     const { edit, layout: design, look, symbol } = madeFrom;

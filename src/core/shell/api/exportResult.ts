@@ -17,7 +17,8 @@ export type ExportResult = Omit<RenderResult, "estimatedDurationSeconds">;
 export interface ExportCircumstances {
   layout?: ClipLayout;
   byDefault?: boolean;
-  withoutCamera?: boolean;
+  /** The video may have a camera in it that was taken out of the clip. */
+  mayShowTrader?: boolean;
   completedAt: string;
   encodeSeconds: number;
   /** How many bytes of the recording were there. */
@@ -27,7 +28,7 @@ export interface ExportCircumstances {
 export const exportedFields = (
   exported: ClipRecord,
   result: ExportResult,
-  { layout, footageBytes, ...circumstances }: ExportCircumstances,
+  { layout, footageBytes, mayShowTrader, ...circumstances }: ExportCircumstances,
 ): Partial<ClipRecord> => ({
   exportPath: result.outputPath,
   exportNames: exportNamesOf(exported, result.outputPath),
@@ -41,10 +42,7 @@ export const exportedFields = (
     fileBytes: result.fileBytes,
     fileMark: result.fileMark,
     layoutId: layout?.id ?? null,
-    showsTrader:
-      !result.lacksCamera &&
-      ((effectiveEdit(exported).camera?.hidden && !circumstances.withoutCamera) ||
-        wouldShowTrader(exported, layout, result.settings)),
+    showsTrader: !result.lacksCamera && (mayShowTrader || wouldShowTrader(exported, layout, result.settings)),
     madeFrom: versionsIn(exported, layout),
     ...circumstances,
     encodeSeconds: Math.round(circumstances.encodeSeconds * 100) / 100,

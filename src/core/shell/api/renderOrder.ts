@@ -113,7 +113,6 @@ async function renderHere(
   const circumstances = {
     layout,
     byDefault,
-    withoutCamera: effectiveEdit(clip).camera?.hidden,
     completedAt: laterThan(clip.lastExport?.completedAt),
     footageBytes: bytes,
     encodeSeconds: (performance.now() - began) / 1000,

@@ -206,7 +206,7 @@ export class CloudExports {
     const { clip, accountId, outputPath, byDefault } = entry;
     const { layout } = entry.recipe;
     // Without a `drawnLayout`, the service may have drawn the camera in the layout's own box.
-    const withoutCamera = effectiveEdit(clip).camera?.hidden && !hasCameraBox(layout);
+    const mayShowTrader = effectiveEdit(clip).camera?.hidden && hasCameraBox(layout);
     const result = await cloudResult(job, outputPath);
     const still = this.stillOf(services.clips.current(clip.id), result);
     const thumbnailPath = await stillInTime(still);
@@ -217,7 +217,7 @@ export class CloudExports {
       const isPreviewNew =
         !latest.cloudSource && hasSameFootage(latest, clip) && latest.rawPath !== entry.previewPath;
       return {
-        ...exportedFields(clip, result, { ...times, byDefault, layout, withoutCamera }),
+        ...exportedFields(clip, result, { ...times, byDefault, layout, mayShowTrader }),
         ...(isPreviewNew && { rawPath: entry.previewPath, rawBytes: undefined }),
         recordedSize: latest.recordedSize ?? clip.recordedSize,
         thumbnailPath,
