@@ -231,7 +231,7 @@ function ConfirmDelete({ layout, platform, onClose }: ConfirmDeleteProps) {
       {isDefault && (
         <p>
           It is your default layout. Until you choose another one, new trades are exported without a layout,
-          and show what this one hides.
+          and have in them what this one leaves out.
         </p>
       )}
     </Dialog>
