@@ -428,8 +428,6 @@ export const clipSchema = z.object({
   voiced: stretchesSchema.optional(),
   userEdit: userEditSchema.optional(),
   lastExport: exportOutcomeSchema.optional(),
-  /** The names of the clip's exports, also of those that were moved away since: none is given to another video. */
-  exportNames: z.array(z.string()).optional(),
   /** Until the user edits the clip it is shown in this layout, that of its automatic export. */
   layoutId: z.string().optional(),
   /** The clip's own folder, once its media was copied there. */

@@ -36,7 +36,7 @@ test("a clip is ready only while its exported file is there, or on a drive that 
   // A friend has put his own video in its place.
   writeFileSync(fileOf("cut anew"), "longer video");
   expect(await look()).toEqual(["kept", "away"]);
-  const gone = { exportPath: undefined, exportNames: ["clean.mp4"], thumbnailPath: "still of the recording" };
+  const gone = { exportPath: undefined, thumbnailPath: "still of the recording" };
   expect(clips.get("moved")).toMatchObject(gone);
 
   symlinkSync(elsewhere, fileOf("linked"));

@@ -2,7 +2,6 @@ import type { Stats } from "node:fs";
 import { lstat, open, stat } from "node:fs/promises";
 import { dirname } from "node:path";
 import type { ClipRecord, ExportOutcome, ListedClip } from "#model/clip.ts";
-import { exportNamesOf } from "#model/exporting/exportName.ts";
 import { exists, isInside, isNodeError, sha256Of } from "../common/index.ts";
 import { statusAtRest } from "./interruptedExport.ts";
 import { leavesFolder } from "./ownFiles.ts";
@@ -102,7 +101,6 @@ export async function followExport(clip: ClipRecord, { stillOf, apply }: Tools):
     latest.exportPath === clip.exportPath && latest.status === clip.status
       ? {
           exportPath,
-          exportNames: exportNamesOf(latest),
           status: statusAtRest({ exportPath }),
           thumbnailPath,
         }

@@ -1,7 +1,6 @@
 import { readdir, realpath, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
-import { exportNamesOf } from "#model/exporting/exportName.ts";
 import { exists, isFilledFile, isInside, isLink, isNodeError, markOfClip } from "../common/index.ts";
 import { resolvesInside } from "./clipFiles.ts";
 
@@ -52,7 +51,6 @@ export async function withOwnFiles(
     !outputPath || outputPath === stored?.lastExport?.outputPath || (await isOwn(outputPath));
   if (own.exportPath !== clip.exportPath || !isExportOwn) {
     own.lastExport = undefined;
-    own.exportNames = exportNamesOf(clip);
     if (clip.status === "ready") own.status = "raw";
   }
   const known = new Set(

@@ -1,5 +1,4 @@
 import type { ClipRecord } from "#model/clip.ts";
-import { exportNamesOf } from "#model/exporting/exportName.ts";
 import { withVoice } from "#model/exporting/voice.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { renamedAt, withLatestTickers } from "#model/trades.ts";
@@ -72,10 +71,8 @@ export function withNews(clip: ClipRecord, described: ClipRecord): ClipRecord {
   const { awaitsExport, status, renderRevision, failureReason, vault } = clip;
   const other = withoutExport(described);
   const [whole, part] = isFuller(other, clip) ? [{ ...other, awaitsExport }, clip] : [clip, other];
-  const exportNames = [...new Set([...exportNamesOf(clip), ...exportNamesOf(other)])];
   return {
     ...{ ...whole, ...laterFacts(part, whole) },
-    ...(exportNames.length > 0 && { exportNames }),
     ...(vault && { vault: { ...vault, ...whole.vault, lastHeard: other.vault?.lastHeard } }),
     // An export that is being made here goes on.
     ...(status === "rendering" && { status, renderRevision, failureReason }),

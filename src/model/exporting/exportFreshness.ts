@@ -99,9 +99,9 @@ export type ExportFault = "changed" | "gone";
 
 /** Why the clip's last export does not show it any more: it was changed since, or its file is no longer there. */
 export function exportFault(clip: ListedClip, layouts: readonly ClipLayout[]): ExportFault | undefined {
-  const { status, lastExport, exportPath, exportNames } = clip;
+  const { status, lastExport, exportPath } = clip;
   if (status === "ready" && lastExport && isOutdated(lastExport, clip, layouts)) return "changed";
-  return status === "raw" && !exportPath && exportNames ? "gone" : undefined;
+  return status === "raw" && !exportPath && lastExport ? "gone" : undefined;
 }
 
 /** Whether the clip was changed since this video of it was made, or the video may show what was taken out. */

@@ -28,15 +28,6 @@ export const nameFacts = (clip: ClipRecord): Pick<ExportNameInput, "symbol" | "c
   closedAt: cameToBe(clip),
 });
 
-const fileNameOf = (path: string): string => path.split(/[\\/]/).at(-1)!;
-
-/** The names that the clip's exports have had, with that of a new one. */
-export function exportNamesOf({ exportNames = [], lastExport }: ClipRecord, newPath = ""): string[] {
-  // Libraries up to schema 4 know only the last.
-  const names = [...exportNames, ...[lastExport?.outputPath ?? "", newPath].map(fileNameOf)];
-  return [...new Set(names.filter(Boolean))];
-}
-
 /** Videos that the cloud rendered bear the mark of their request. */
 export const cloudExportName = (name: string, requestMark: string): string =>
   name.replace(/\.mp4$/, `-cloud-${requestMark}.mp4`);

@@ -50,7 +50,7 @@ test("a clip whose last video no longer shows it is not called ready", () => {
     updatedAt: "2026-05-04",
   };
   const segments = [{ start: 0, end: 1, speed: 1, kind: "context" as const }];
-  const moved = { status: "raw" as const, exportPath: undefined, exportNames: ["clean.mp4"] };
+  const moved = { status: "raw" as const, exportPath: undefined };
   const labels = [clip, { ...clip, userEdit: { ...cut, segments } }, { ...clip, ...moved }].map(
     (each) => clipStatus(each, undefined, undefined, exportFault(each, [])).label,
   );

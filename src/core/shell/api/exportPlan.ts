@@ -7,7 +7,7 @@ import { FOLDER_IS_AWAY, isFolderAway, type LayoutStore, ownFolder } from "#core
 import { type ExportDestination, resolveExportOutputPath } from "#core/render/index.ts";
 import type { ClipRecord, ClipTemplate } from "#model/clip.ts";
 import { exportResolutionOf, framedSourceGeometry } from "#model/exporting/exportCanvas.ts";
-import { exportNamesOf, nameFacts } from "#model/exporting/exportName.ts";
+import { nameFacts } from "#model/exporting/exportName.ts";
 import type { ExportResolutionOutcome, ExportSettings } from "#model/exporting/exportSettings.ts";
 import type { Size } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
@@ -75,26 +75,24 @@ export async function planExport(
   const name = { ...nameFacts(clip), variant, resolution };
   const destination = await resolveFreeExportPath(
     { directory: await ownFolder(directory), ...name },
-    exportNamesOf(clip),
+    clip.lastExport?.outputPath,
   );
   return { source, recordedSize, resolution, destination };
 }
 
 const MAX_NAMES = 200;
 
-/**
- * The export's name, numbered from the second export on: an earlier export is never overwritten, nor does one that was moved
- * to another folder find its name there again.
- */
+/** The export's name, numbered from the second export on: an earlier export is never overwritten. */
 async function resolveFreeExportPath(
   input: Parameters<typeof resolveExportOutputPath>[0],
-  taken: readonly string[],
+  last: string | undefined,
 ): Promise<ExportDestination> {
   for (let copy = 1; copy <= MAX_NAMES; copy++) {
     const variant = copy === 1 ? input.variant : `${input.variant}-${copy}`;
     const destination = resolveExportOutputPath({ ...input, variant });
-    if (taken.includes(destination.fileName)) continue;
-    if (!(await pathExists(destination.outputPath))) return destination;
+    const { outputPath } = destination;
+    // The last one may be on its way from another computer, or was moved to where this one will follow.
+    if (outputPath !== last && !(await pathExists(outputPath))) return destination;
   }
   throw new Error(
     `${input.directory} already holds ${MAX_NAMES} exports of this kind. Move or delete some, then export again.`,

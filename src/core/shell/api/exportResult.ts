@@ -6,7 +6,6 @@ import { REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { wouldShowTrader } from "#model/exporting/cameraConsent.ts";
 import { versionsIn } from "#model/exporting/exportFreshness.ts";
-import { exportNamesOf } from "#model/exporting/exportName.ts";
 import { needsLook, uncoveredIn } from "#model/exporting/uncovered.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 
@@ -31,7 +30,6 @@ export const exportedFields = (
   { layout, footageBytes, mayShowTrader, ...circumstances }: ExportCircumstances,
 ): Partial<ClipRecord> => ({
   exportPath: result.outputPath,
-  exportNames: exportNamesOf(exported, result.outputPath),
   verified: result.verified,
   lastExport: {
     settings: result.settings,
