@@ -402,13 +402,6 @@ describe("a deletion that a quit cuts off", () => {
     expect(ids()).toEqual([A]);
   });
 
-  test("is known by the folder's name where a full disk did not take it down", async () => {
-    await addClipIn(join(clipsRoot, A), A);
-    await vault().setAside(A);
-    await restart();
-    expect(readdirSync(clipsRoot)).toEqual([]);
-  });
-
   test("waits for its drive, also when that is away at the next start", async () => {
     await addClipIn(join(clipsRoot, A), A);
     renameSync(drive, `${drive} unplugged`);

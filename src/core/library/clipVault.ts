@@ -31,7 +31,7 @@ import {
   takeFootage,
   uniqueName,
 } from "./clipFiles.ts";
-import { asideOf, folderNameFor } from "./clipFolder.ts";
+import { folderNameFor } from "./clipFolder.ts";
 import { foldersOnceHere, isDeletedFromDisk, noteFolders, noteLibraryTime } from "./diskPresence.ts";
 import { movedClip } from "./movedClip.ts";
 import { assertOwnRecordings, ownFolder } from "./ownFiles.ts";
@@ -45,6 +45,8 @@ const FIELDS_OF_PLACE = [
 ];
 /** Before each attempt to move a folder to the trash. */
 const TRASH_PAUSES_MS = [0, 1000, 2000];
+/** What the folder is called between two of them. */
+const asideOf = (directory: string): string => `${directory}.deleted`;
 
 export interface Adoption {
   clip: ClipRecord;
@@ -282,12 +284,6 @@ export class ClipVault {
       await noteFolders(this.clipsRoot, [basename(directory)]);
       return Object.fromEntries(FIELDS_OF_PLACE.map((field) => [field, moved[field]]));
     });
-  }
-
-  /** Has the folder itself tell the next start that its clip is deleted. */
-  setAside(clipId: string): Promise<void> {
-    const directory = this.directoryFor(clipId);
-    return this.inOrder(clipId, () => moveFile(directory, asideOf(directory)).catch(() => {}));
   }
 
   /**

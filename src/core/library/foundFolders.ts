@@ -2,15 +2,9 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { exists, moveFile } from "../common/index.ts";
-import { asideOf, folderNameFor } from "./clipFolder.ts";
+import { folderNameFor } from "./clipFolder.ts";
 import { isClipId } from "./clipIds.ts";
-import {
-  foldersOnceHere,
-  isDeletedFromDisk,
-  isShared,
-  libraryTimeIn,
-  noteLibraryTime,
-} from "./diskPresence.ts";
+import { foldersOnceHere, isShared, libraryTimeIn, noteLibraryTime } from "./diskPresence.ts";
 import { settleInterruptedExport, withoutExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
 import { isUntold, withNews } from "./sharedClip.ts";
@@ -39,24 +33,20 @@ interface Search {
  * "take in": the clip is from now on what its folder says. "hear": it takes over what was changed on the other computer.
  * "follow": its folder lies here now. "tell": it has another folder, which lies where it belongs.
  */
-type Fate = "take in" | "hear" | "follow" | "delete" | "tell" | "leave";
+type Fate = "take in" | "hear" | "follow" | "tell" | "leave";
 
 async function fateOf(
-  { store, clipsRoot, isStart, onceHere }: Search,
+  { store, clipsRoot, isStart }: Search,
   present: string,
   found: FoundClip,
 ): Promise<Fate> {
   const { clip, known, isOfOther, writtenAt } = found;
   const folder = join(clipsRoot, folderNameFor(clip.id));
   const named = known?.cloudSource ? undefined : known?.vault?.directory;
-  const isAside = present === asideOf(folder);
 
   if (store.getUnfinishedDeletions().includes(clip.id)) return "leave";
-  // Its name alone says that the clip is deleted: the library could not be written then.
-  if (isStart && isAside && named === folder && (await isDeletedFromDisk(folder, clipsRoot, onceHere)))
-    return "delete";
   const isElsewhere = async (place = folder) => place !== present && (await exists(place));
-  if (present !== folder && !isAside && ((await isElsewhere()) || (await isElsewhere(named)))) return "tell";
+  if (present !== folder && ((await isElsewhere()) || (await isElsewhere(named)))) return "tell";
 
   const isNews =
     !known || known.cloudSource || store.isOutdated(writtenAt, clip.id) || isNewsFor(known, found);
@@ -110,8 +100,7 @@ export async function followFoundFolders(
     const present = join(clipsRoot, name);
     const fate = await fateOf(search, present, found);
     if (fate === "tell") strange.copies.push(name);
-    if (fate === "delete") await store.removeClip(id).catch(() => {});
-    if (fate === "tell" || fate === "delete" || fate === "leave") continue;
+    if (fate === "tell" || fate === "leave") continue;
     const clip = await renew(fate, search, present, found);
     if (clip) hasChanged = true;
     if (clip && fate === "hear" && isUntold(clip, found.clip)) untold.push(id);

@@ -47,7 +47,7 @@ interface Prepared {
   clip: ClipRecord;
 }
 /** "usable": it can be posted. "silent": it shows nothing. "named": the trader is told of the folder. */
-type Outcome = "usable" | "silent" | "named" | "ignored";
+type Outcome = "usable" | "silent" | "named";
 type Row = [name: string, outcome: Outcome, prepare: (folder: Prepared) => Partial<ClipRecord> | undefined];
 
 const home = () => world.home;
@@ -169,7 +169,6 @@ const ROWS: Row[] = [
   ["whose id climbs", "named", () => ({ id: "../../private" })],
   ["that takes a good clip's id", "named", () => ({ id: GOOD[0] })],
   ["that takes a good clip's id in capitals", "named", () => ({ id: GOOD[0].toUpperCase() })],
-  ["that calls a good clip deleted", "ignored", () => ({ id: GOOD[1] })],
   [
     "that closed after the end of all calendars",
     "named",
@@ -179,10 +178,7 @@ const ROWS: Row[] = [
   ["that opened before them", "named", () => ({ openedAt: "-000100-01-01T00:00:00.000Z" })],
 ];
 const GOOD = ["0a0a0a0a-0000-4000-8000-000000000001", "0a0a0a0a-0000-4000-8000-000000000002"] as const;
-const folderOf = (index: number) =>
-  ROWS[index]![0] === "that calls a good clip deleted"
-    ? `${GOOD[1]}.deleted`
-    : `${String(index).padStart(8, "0")}-0000-4000-8000-000000000000`;
+const folderOf = (index: number) => `${String(index).padStart(8, "0")}-0000-4000-8000-000000000000`;
 
 const isUsable = (id: string) =>
   ROWS.some(([, outcome], index) => outcome === "usable" && folderOf(index) === id);

@@ -69,8 +69,7 @@ export function libraryRequests(
       const notice = account && cloudCopyNotice(account, clip, await copy, leftTo);
       if (notice) events.notify(notice);
       if (!written)
-        await store.flush().catch(async (error) => {
-          await vault.setAside(id);
+        await store.flush().catch((error) => {
           // The clip is gone all the same, and its card would lead nowhere.
           events.send({ type: "clips-removed", payload: { ids: [id] } });
           throw error;
