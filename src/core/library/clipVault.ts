@@ -147,25 +147,17 @@ export class ClipVault {
     );
   }
 
-  /** Whether footage or the camera lies outside the clip's folder, as when that was made on a full disk. */
-  lacksMedia({ vault, segments, webcamPath }: ClipRecord): boolean {
-    const paths = segments.flatMap(({ path, initializationPath }) => [path, initializationPath]);
-    return [...paths, ...(webcamPath ? [webcamPath] : [])].some(
-      (path) => !vault || !isInside(path, vault.directory),
-    );
-  }
-
   /** Copies the clip's footage into its folder; a file that cannot be copied stays where it is, with a warning. */
   adopt(clip: ClipRecord): Promise<Adoption> {
     return this.inOrder(clip.id, async () => {
       const unchanged = { clip, adopted: false };
-      const isWhole = this.isAdopted(clip) && !this.lacksMedia(clip);
+      const directory = this.directoryFor(clip.id);
+      const isWhole = this.isAdopted(clip) && isInside(clip.webcamPath ?? directory, directory);
       if (isWhole || clip.segments.length === 0 || this.isDeleted(clip.id)) return unchanged;
       await assertOwnRecordings(clip);
       // Its drive is away: a new folder would take the place of the one that comes back with it.
       if (clip.vault && !(await exists(clip.vault.directory))) return unchanged;
 
-      const directory = this.directoryFor(clip.id);
       const footage = await this.bringFootage(clip, directory);
       const { counts, warnings } = footage;
       const camera = clip.webcamPath ? await this.bringCamera(directory, clip) : undefined;

@@ -68,15 +68,14 @@ export class ClipMedia {
    * capture cache it would go on taking the room of newer trades.
    */
   async adoptLeftBehind(): Promise<void> {
-    const { store, vault } = this.services;
+    const { store } = this.services;
     const mayBeLeft = ({ cloudSource, segments, vault: folder, webcamPath }: ListedClip) =>
       !cloudSource &&
       segments.length > 0 &&
       (!folder ||
         folder.warnings !== undefined ||
         !(webcamPath ?? folder.directory).startsWith(folder.directory));
-    for (const clip of store.getClips(mayBeLeft))
-      if (vault.lacksMedia(clip)) await this.adopt(clip).catch(() => {});
+    for (const clip of store.getClips(mayBeLeft)) await this.adopt(clip).catch(() => {});
   }
 
   /**
