@@ -49,14 +49,7 @@ export class RoomForWork {
   }
 
   /** For an export, and for a merge. An encoder may need far less than the footage, so nothing keeps it from trying. */
-  async forVideo<T>(
-    clips: readonly ClipRecord[],
-    folder: string,
-    signal: AbortSignal,
-    work: Work<T>,
-  ): Promise<T> {
-    const sizes = await Promise.all(clips.map(footageBytes));
-    const bytes = sizes.reduce((sum, size) => sum + size, 0);
+  async forVideo<T>(bytes: number, folder: string, signal: AbortSignal, work: Work<T>): Promise<T> {
     await this.makeRoom(bytes, await this.diskOf(folder));
     return this.besideSession([folder, this.parts.workingFolder], signal, work);
   }

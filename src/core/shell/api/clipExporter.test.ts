@@ -193,6 +193,17 @@ test("every trade is exported as soon as it is recorded, and at the next start w
     .toEqual(["at the quit: ready", "first: ready", "left raw: raw", "second: ready"]);
 });
 
+test("of a long trade an export needs only the room of what it plays, and has no more previews deleted", async () => {
+  const forVideo = vi.spyOn(ampleRoom, "forVideo");
+  const { exporter, store, renders } = await setUp();
+  await store.upsertClip({ ...trade(await footage(7)), userEdit: { ...EDIT, sourceDurationSeconds: 20 } });
+  const exported = exporter.export(trade([]).id, {});
+  await started(renders, 1);
+  await renders[0]!.finish();
+  await exported;
+  expect(forVideo.mock.lastCall![0]).toBeCloseTo((8 * "media".length) / 20);
+});
+
 test("a video without a still leaves none of an earlier one, which a post would take for its poster", async () => {
   const { store, renders, capture } = await setUp();
   await capture({ ...trade(await footage(1)), id: "c", thumbnailPath: "earlier.jpg" });

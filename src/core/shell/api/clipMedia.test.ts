@@ -7,7 +7,7 @@ import { FULL_DISK } from "#core/common/index.ts";
 import { ClipChanges, ClipStore, ClipVault, freeBytes, ROOM_FOR_NEXT_TRADE } from "#core/library/index.ts";
 import { rawClip, temporaryFolder } from "#core/library/testing/clips.ts";
 import type { ClipRecord, SegmentRef } from "#model/clip.ts";
-import { RoomForWork } from "../roomForWork.ts";
+import { footageBytes, RoomForWork } from "../roomForWork.ts";
 import { SparePreviews } from "../sparePreviews.ts";
 import { ClipMedia } from "./clipMedia.ts";
 import type { PageEvents } from "./pageEvents.ts";
@@ -64,8 +64,8 @@ function setUp(
       writeFileSync(path, "media");
       return { path, initializationPath: path, startedAt: index, endedAt: index + 1, durationSeconds: 1 };
     });
-  const exportOf = (clip: ClipRecord, work: (signal: AbortSignal) => Promise<void> = async () => {}) =>
-    room.forVideo([clip], folder, new AbortController().signal, work);
+  const exportOf = async (clip: ClipRecord, work: (signal: AbortSignal) => Promise<void> = async () => {}) =>
+    room.forVideo(await footageBytes(clip), folder, new AbortController().signal, work);
   return { folder, store, media, previews, footage, damaged, shown, session, room, exportOf };
 }
 
@@ -289,7 +289,7 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
   });
 
   test("a session keeps its room also on the disk of the library, where an export is put together", async () => {
-    const { disk, previews, footage } = onSmallDisk(100 * 1024);
+    const { disk, previews } = onSmallDisk(100 * 1024);
     const elsewhere = temporaryFolder(onTestFinished);
     const room = new RoomForWork({
       previews,
@@ -298,8 +298,7 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
       workingFolder: join(disk.folder, "temp"),
       isSessionOn: () => true,
     });
-    const clip = rawClip({ id: "a", segments: footage(1) });
-    const exported = room.forVideo([clip], elsewhere, new AbortController().signal, async (signal) => {
+    const exported = room.forVideo(1, elsewhere, new AbortController().signal, async (signal) => {
       disk.fill();
       while (!signal.aborted) await wait(50);
       signal.throwIfAborted();

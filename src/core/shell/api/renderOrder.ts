@@ -104,7 +104,11 @@ async function renderHere(
   const recorded = clip.cloudSource ? { ...clip, segments: [], holes: holesIn(clip) } : clip;
   const drawn = withDrawnBoxes(recorded, template, layout);
   const bytes = await footageBytes(clip);
-  const result = await room.forVideo([clip], dirname(outputPath), signal, (until) => {
+  const { plan } = effectiveEdit(clip);
+  const playedShare = plan
+    ? Math.min(1, plan.estimatedDurationSeconds / Math.max(1, plan.sourceDurationSeconds))
+    : 1;
+  const result = await room.forVideo(bytes * playedShare, dirname(outputPath), signal, (until) => {
     const work = [outputPath, reportProgress, settings, until] as const;
     return layout
       ? renderer.renderClipWithLayout(drawn, layout, ...work)

@@ -1,5 +1,6 @@
 import { ClipMergeMedia, ClipMergeService } from "#core/merge/index.ts";
 import { stillInTime } from "#core/render/index.ts";
+import { footageBytes } from "../../roomForWork.ts";
 import type { Handlers } from "../answering.ts";
 import type { ClipMedia } from "../clipMedia.ts";
 import type { LatestEdits } from "../cloud/latestEdits.ts";
@@ -19,7 +20,13 @@ export function mergeRequests(
     clipVault: vault,
     media: new ClipMergeMedia(renderer, shell.info.platform),
     ensureFootage: (clip) => media.ensureFootage(clip),
-    inRoom: (...merge) => room.forVideo(...merge),
+    async inRoom(clips, ...merge) {
+      const sizes = await Promise.all(clips.map(footageBytes));
+      return room.forVideo(
+        sizes.reduce((sum, size) => sum + size, 0),
+        ...merge,
+      );
+    },
     thumbnail: (clip) => stillInTime(renderer.createClipThumbnail(clip)),
     getLayout: (id) => layouts.getLayout(id),
     signalOf: (clipId) => media.work.signalOf(clipId),
