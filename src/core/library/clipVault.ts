@@ -45,7 +45,7 @@ const FIELDS_OF_PLACE = [
 ];
 /** Before each attempt to move a folder to the trash. */
 const TRASH_PAUSES_MS = [0, 1000, 2000];
-/** What the folder is called between two of them. */
+/** What the folder is called for a moment after the last one. */
 const asideOf = (directory: string): string => `${directory}.deleted`;
 
 export interface Adoption {
@@ -82,8 +82,6 @@ export interface ClipVaultOptions {
   hasLeft?: (clipId: string) => Promise<void>;
   /** Moves a file or folder to the system's trash; fails where there is none for it. */
   moveToTrash?: (path: string) => Promise<void>;
-  /** Deletes what can be made again from the rest of a clip's folder. */
-  deleteSpare?: (directory: string) => Promise<void>;
   /** Copies what the camera saw, also where that is in others beside this recording. Answers at which second the copy begins. */
   copyCamera?: (recording: string, destination: string, from: number, until: number) => Promise<number>;
   logger?: Logger;
@@ -99,7 +97,6 @@ export class ClipVault {
   private readonly libraryTime: ClipVaultOptions["libraryTime"];
   private readonly hasLeft: ClipVaultOptions["hasLeft"];
   private readonly moveToTrash: ClipVaultOptions["moveToTrash"];
-  private readonly deleteSpare: ClipVaultOptions["deleteSpare"];
   private readonly copyCamera: ClipVaultOptions["copyCamera"];
   private readonly logger: Logger;
   private readonly lanes = new Map<string, SerialQueue>();
@@ -110,7 +107,6 @@ export class ClipVault {
     this.libraryTime = options.libraryTime;
     this.hasLeft = options.hasLeft;
     this.moveToTrash = options.moveToTrash;
-    this.deleteSpare = options.deleteSpare;
     this.copyCamera = options.copyCamera;
     this.logger = options.logger ?? consoleLogger("clips");
   }
@@ -279,29 +275,27 @@ export class ClipVault {
   }
 
   /**
-   * Answers false where there is no trash for the folder. A trash also refuses a folder while a program has one of its
-   * files open. Such a folder cannot be renamed either: then this fails, so that nothing is deleted for good. So it does
-   * where the disk has no room for the trash's own notes.
+   * Answers false where there is no trash for the folder. A trash also refuses a folder while a program has one of its files
+   * open, or where the disk has no room for the trash's own notes: then this fails, so that nothing is deleted for good.
    */
   private async isTrashed(directory: string): Promise<boolean> {
     const { moveToTrash } = this;
     if (!moveToTrash) return false;
-    let isFull = false;
     for (const pauseMs of TRASH_PAUSES_MS) {
       await pause(pauseMs);
-      if (pauseMs > 0) await moveFile(asideOf(directory), directory);
       try {
         await moveToTrash(directory);
         return true;
       } catch (error) {
-        isFull = await isForWantOfRoom(error, directory);
+        if (await isForWantOfRoom(error, directory))
+          throw new Error(
+            "The disk is too full for the trash. Free some space, and the next start deletes it.",
+          );
       }
-      if (isFull) await this.deleteSpare?.(directory).catch(() => {});
-      await moveFile(directory, asideOf(directory));
     }
+    // Nor can a folder be renamed while one of its files is open.
+    await moveFile(directory, asideOf(directory));
     await moveFile(asideOf(directory), directory);
-    if (isFull)
-      throw new Error("The disk is too full for the trash. Free some space, and the next start deletes it.");
     return false;
   }
 

@@ -19,7 +19,6 @@ export { backfillThumbnails } from "./missingThumbnails.ts";
 export { movedClip } from "./movedClip.ts";
 export { assertOwnRecordings, foreignRecordingOf, leavesFolder, ownFolder } from "./ownFiles.ts";
 export { laterLook } from "./sharedClip.ts";
-export { readSidecar } from "./sidecar.ts";
 export { ClipStore, type ClipStoreLoadReport, defaultStatePath, FIRST_CLIPS } from "./store/clipStore.ts";
 export { defaultLayoutPath, LayoutStore } from "./store/layoutStore.ts";
 export { finishDeletions } from "./unfinishedDeletions.ts";

@@ -16,14 +16,14 @@ const FILES = {
 /**
  * What a folder says of its clip counts only inside that folder, since anybody may have written it. So a path is kept if
  * it leads to a plain file there, or is the one that the library itself has stored for the clip. Any other file counts as
- * missing; `isWhole` is false when that takes footage away. A clip of this library may still lack its part of a recording
- * in `cameras`, which is deleted unless a clip names it.
+ * missing. A clip of this library may still lack its part of a recording in `cameras`, which is deleted unless a clip names
+ * it.
  */
 export async function withOwnFiles(
   clip: ClipRecord,
   folder: string,
   { stored, cameras = [] }: { stored?: ClipRecord | undefined; cameras?: readonly string[] } = {},
-): Promise<{ clip: ClipRecord; isWhole: boolean }> {
+): Promise<ClipRecord> {
   const root = await realpath(folder);
   const plainFiles = new Map<string, Promise<ReadonlySet<string>>>();
   const isOwn = async (path: string) => {
@@ -61,8 +61,7 @@ export async function withOwnFiles(
     clip.segments.map(async (each) => (await isKept(each.path)) && isKept(each.initializationPath)),
   );
   own.segments = clip.segments.filter((_, index) => kept[index]);
-  const isWhole = !kept.includes(false);
-  return { clip: isWhole ? own : { ...own, hasGaps: true }, isWhole };
+  return kept.includes(false) ? { ...own, hasGaps: true } : own;
 }
 
 const isStillOf = (clipId: string, path: string): Promise<boolean> =>

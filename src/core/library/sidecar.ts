@@ -64,8 +64,6 @@ export interface FoundClip extends SidecarOrigin {
   clip: ClipRecord;
   /** What the library itself knows of it. */
   known?: ClipRecord | undefined;
-  /** The folder names no footage that lies elsewhere. */
-  isWhole: boolean;
   /** Another computer wrote it, and may be recording, merging or exporting the clip at this moment. */
   isOfOther: boolean;
 }
@@ -101,7 +99,7 @@ export async function readSidecar(
     ? [cameraFolderBeside(clipsRoot), earlierFoldersBeside(clipsRoot).camera]
     : [];
   return {
-    ...(await withOwnFiles(found, folder, { stored: known && (await movedClip(known, folder)), cameras })),
+    clip: await withOwnFiles(found, folder, { stored: known && (await movedClip(known, folder)), cameras }),
     known,
     writtenAt,
     computer,

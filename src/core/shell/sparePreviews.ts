@@ -7,7 +7,6 @@ import {
   type ClipVault,
   fileBytes,
   freeBytes,
-  readSidecar,
 } from "#core/library/index.ts";
 import type { RenderService } from "#core/render/index.ts";
 import type { ListedClip } from "#model/clip.ts";
@@ -63,16 +62,6 @@ export class SparePreviews {
   /** As for a trade, but what is on the screen stays there. */
   makeRoomForWork(bytes: number): Promise<void> {
     return this.makeRoom(bytes, "not shown");
-  }
-
-  /** Deletes the preview in the folder of a deleted clip whose footage is all there. */
-  async deleteFrom(directory: string): Promise<void> {
-    const { vault, renderer } = this.parts;
-    const { clip, isWhole } = (await readSidecar(directory)) ?? {};
-    // A merged clip has no other recording.
-    if (!isWhole || !clip?.segments.length || !vault.isAdopted(clip) || !(await renderer.isIntact(clip)))
-      return;
-    if (await hasPreview(clip)) await rm(clip.rawPath!);
   }
 
   private makeRoom(bytes: number, which: Which): Promise<void> {

@@ -192,7 +192,6 @@ export async function buildServices(
     libraryTime: () => store.writtenAt,
     hasLeft: (id) => store.finishDeletion(id).catch(() => {}),
     moveToTrash: (path) => shell.moveToTrash(path),
-    deleteSpare: (directory) => previews.deleteFrom(directory),
     copyCamera: (...part) => copyCamera(renderer, ...part),
   });
   const reconciler = new ClipReconciler(store, clipsRoot);

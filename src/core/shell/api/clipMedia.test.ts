@@ -1,5 +1,5 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { basename, dirname, join } from "node:path";
+import { dirname, join } from "node:path";
 import { setImmediate, setTimeout as wait } from "node:timers/promises";
 import { describe, expect, onTestFinished, test } from "vitest";
 import { SmallDisk } from "#core/capture/controller/testing/smallDisk.ts";
@@ -195,30 +195,16 @@ describe.runIf(SmallDisk.canBeMade)("on a disk without room for the next trade",
     expect(existsSync(rawPath!)).toBe(true);
   });
 
-  test("a deleted clip gives up its preview for the trash's notes, and stays where it has none to give", async () => {
-    const { disk, store, media, previews, footage } = onSmallDisk();
-    const trash = join(disk.folder, "trash");
-    mkdirSync(trash);
+  test("a deleted clip stays where the trash has no room for its notes, and nothing of it is deleted for good", async () => {
+    const { disk, store, media, footage } = onSmallDisk();
     const vault = new ClipVault(join(disk.folder, "Clips"), {
-      async moveToTrash(path) {
-        writeFileSync(join(trash, `${basename(path)}.info`), "where it was");
-        renameSync(path, join(trash, basename(path)));
-      },
-      deleteSpare: (directory) => previews.deleteFrom(directory),
+      moveToTrash: async () => writeFileSync(join(disk.folder, "a.info"), "where it was"),
     });
-    for (const id of ["opened", "merged", "never opened"]) {
-      const clip = rawClip({ id, segments: footage(1) });
-      await store.upsertClip(clip);
-      if (id === "never opened") await media.adopt(clip);
-      else await media.ensurePreview(clip);
-    }
-    await vault.writeSidecar({ ...store.getClip("merged")!, segments: [] });
+    await store.upsertClip(rawClip({ id: "a", segments: footage(1) }));
+    await media.ensurePreview(store.getClip("a")!);
     disk.fill();
-    expect(await vault.remove("merged")).toMatchObject({ error: expect.stringContaining("too full") });
-    expect(await vault.remove("never opened")).toMatchObject({ error: expect.stringContaining("too full") });
-    expect(existsSync(join(vault.directoryFor("merged"), "preview.mp4"))).toBe(true);
-    expect(await vault.remove("opened")).toMatchObject({ leftTo: "trash" });
-    expect(readdirSync(join(trash, "opened")).sort()).toEqual(["clip.json", "source"]);
+    expect(await vault.remove("a")).toMatchObject({ error: expect.stringContaining("too full") });
+    expect(readdirSync(vault.directoryFor("a")).sort()).toEqual(["clip.json", "preview.mp4", "source"]);
   });
 
   test("a clip that cannot be joined for lack of room says so, and is exported all the same", async () => {
