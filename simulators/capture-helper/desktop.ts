@@ -10,8 +10,6 @@ import type { ScenarioRun } from "./scenario.ts";
 const CHART_WIDTH = 1280;
 /** More pictures and frames a second would only slow down everything else on this computer. */
 const LIMITS = { pictures: 15, frames: 30 };
-
-const FIRST_WINDOW = 4711;
 /** Nothing else on the chart has it, so a test finds it in any frame. */
 const PANEL_COLOUR = "#ff00ff";
 
@@ -19,10 +17,7 @@ const PANEL_COLOUR = "#ff00ff";
 export class DrawnDesktop implements Desktop {
   /** Epoch milliseconds until which no picture comes. */
   darkUntil = 0;
-  /** Epoch milliseconds until which pictures are black. */
-  lockedUntil = 0;
-  /** The number of the chart's window, while it is open. */
-  window: number | undefined = FIRST_WINDOW;
+  isWindowOpen = true;
   size: Size;
 
   constructor(
@@ -34,7 +29,7 @@ export class DrawnDesktop implements Desktop {
   }
 
   async mayRecord(): Promise<boolean> {
-    return this.run.scenario.screenPermission;
+    return true;
   }
 
   async mayControl(): Promise<boolean> {
@@ -52,7 +47,7 @@ export class DrawnDesktop implements Desktop {
     const common = { x: 0, width: width / unit, height: height / unit, displayId: 1, isCapturable: true };
     const window = {
       ...common,
-      id: `window:${this.window}`,
+      id: "window:4711",
       name: `${symbol} ${name} — TradingView`,
       appName: "TradingView",
       bundleId: this.platform === "darwin" ? "com.tradingview.tradingviewapp.desktop" : undefined,
@@ -60,13 +55,13 @@ export class DrawnDesktop implements Desktop {
       isOnScreen: true,
       isActive: true,
     };
-    return [...(this.window ? [window] : []), { ...common, id: "screen:1", name: "Display 1", y: 0 }];
+    return [...(this.isWindowOpen ? [window] : []), { ...common, id: "screen:1", name: "Display 1", y: 0 }];
   }
 
   open(sourceId: string): Source {
     const sources = this.list();
-    // The first window answers to every number.
-    const source = sources.find(({ id }) => id === sourceId) ?? (this.window === FIRST_WINDOW && sources[0]);
+    // The window answers to every number.
+    const source = sources.find(({ id }) => id === sourceId) ?? (this.isWindowOpen && sources[0]);
     if (!source) throw new Error("The chosen window or display is no longer there. Choose it again.");
     const { id, name, appName } = source;
     let { size } = this;
@@ -89,8 +84,7 @@ export class DrawnDesktop implements Desktop {
         context.fillStyle = PANEL_COLOUR;
         context.fillRect(width - right * scale, 0, right * scale, height);
         context.fillRect(0, height - bottom * scale, width, bottom * scale);
-        const pixels = now < this.lockedUntil ? Buffer.alloc(4 * width * height) : Buffer.from(canvas.data());
-        return { width, height, scale, pixels };
+        return { width, height, scale, pixels: Buffer.from(canvas.data()) };
       },
     };
   }

@@ -13,16 +13,12 @@ const market = new Market(run.scenario);
 const desktop = new DrawnDesktop(process.argv.includes("--socket") ? "darwin" : "win32", run, market);
 
 await runHelper(desktop, (connection, hello) => {
-  const fault = run.launch();
-  if (fault === "banner") connection.writeLine("Simulated capture helper 1.0");
-  if (fault !== "silent")
+  if (!run.scenario.isSilent)
     connection.event("hello", {
       ...hello,
       version: `${hello.version}-simulated`,
       responsibleIsSelf: true,
       responsibleName: "Velmora Capture",
-      ...(fault === "bad-token" && { token: "0".repeat(48) }),
-      ...(fault === "wrong-version" && { protocolVersion: 1 }),
     });
   return new SimulatedHelper(connection, desktop, run, market);
 });

@@ -18,22 +18,13 @@ export type ScenarioStep = { at: number } & (
   | { do: "show-position" }
   /** One scan reads this size, whatever the chart shows. */
   | { do: "misread"; quantity: number }
-  | { do: "die" }
-  | { do: "hang" }
   /** No frame arrives for so long; the footage has a hole. */
   | { do: "gap"; seconds: number }
-  /** For so long every frame is black, as Windows may give them. */
-  | { do: "lock-screen"; seconds: number }
   /** `scale` is that of the screen which the window is on from now on. */
   | { do: "resize-window"; width: number; height: number; scale?: number }
-  /** The chart's program is closed. Opened again, it has a window with another number. */
+  /** The chart's program is closed. */
   | { do: "close-window" }
-  | { do: "open-window"; number: number }
-  /** The newest kept fragment loses its last byte after its manifest was written. */
-  | { do: "cut-short" }
 );
-
-export type LaunchFault = "none" | "bad-token" | "wrong-version" | "silent" | "banner";
 
 export interface Scenario {
   symbol: string;
@@ -55,14 +46,13 @@ export interface Scenario {
   legibility: number;
   /** Every frame bears the moment it was drawn, for a test to read. */
   clockMark: boolean;
-  screenPermission: boolean;
   steps: ScenarioStep[];
   /** The steps begin again after so many seconds; 0 plays them once. */
   repeatSeconds: number;
   /** Command → the sentence with which it is refused. */
   refuse: Record<string, string>;
-  /** What goes wrong at the first, second… launch. */
-  launches: LaunchFault[];
+  /** The helper starts, and never says who it is. */
+  isSilent: boolean;
 }
 
 const DEFAULT_SCENARIO: Scenario = {
@@ -78,7 +68,6 @@ const DEFAULT_SCENARIO: Scenario = {
   readings: "scripted",
   legibility: 0.8,
   clockMark: false,
-  screenPermission: true,
   steps: [
     { at: 6, do: "trade", quantity: 2, takeProfit: 1600, stopLoss: -600 },
     { at: 16, do: "trade", quantity: 3 },
@@ -87,14 +76,8 @@ const DEFAULT_SCENARIO: Scenario = {
   ],
   repeatSeconds: 80,
   refuse: {},
-  launches: [],
+  isSilent: false,
 };
-
-interface Progress {
-  launches: number;
-  /** Epoch milliseconds at which the steps began; null between two recordings. */
-  startedAt: number | null;
-}
 
 /**
  * The scenario and how far it has come. The market goes on while a helper is dead, so the progress lies in a file
@@ -102,7 +85,8 @@ interface Progress {
  */
 export class ScenarioRun {
   readonly scenario: Scenario;
-  private readonly progress: Progress = { launches: 0, startedAt: null };
+  /** Epoch milliseconds at which the steps began; null between two recordings. */
+  private readonly progress: { startedAt: number | null } = { startedAt: null };
 
   constructor(private readonly path = process.env.VELMORA_SCENARIO) {
     const own = this.read();
@@ -112,13 +96,6 @@ export class ScenarioRun {
     } catch {
       // The first helper of this scenario.
     }
-  }
-
-  launch(): LaunchFault {
-    const fault = this.scenario.launches[this.progress.launches] ?? "none";
-    this.progress.launches += 1;
-    this.save();
-    return fault;
   }
 
   begin(now: number): void {

@@ -1,6 +1,4 @@
-import { readdirSync, readFileSync, statSync, truncateSync } from "node:fs";
-import { join } from "node:path";
-import type { CaptureManifest, JsonObject } from "#contract/helperProtocol.ts";
+import type { JsonObject } from "#contract/helperProtocol.ts";
 import type { Connection } from "#helper/connection.ts";
 import { CaptureHelper, type Detector } from "#helper/helper.ts";
 import { chartDetector } from "#helper/watching/chartWatcher.ts";
@@ -11,13 +9,11 @@ import { ScriptedWatcher } from "./watcher.ts";
 
 const STEP_INTERVAL_MS = 25;
 const FRESH_MS = 100;
-const HANG_MS = 120_000;
 
 /** The real helper over a drawn chart: it moves the market on, and does wrong what the scenario says. */
 export class SimulatedHelper {
   private readonly helper: CaptureHelper;
   private steps: NodeJS.Timeout | undefined;
-  private cacheFolder = "";
   private misread: number | undefined;
 
   constructor(
@@ -36,8 +32,7 @@ export class SimulatedHelper {
   async handle(command: string, payload: JsonObject): Promise<object> {
     const refusal = this.run.scenario.refuse[command];
     if (refusal) throw new Error(refusal);
-    if (command === "startCapture" && this.run.scenario.screenPermission)
-      this.play(String(payload.outputDirectory));
+    if (command === "startCapture") this.play();
     const answer = await this.helper.handle(command, payload);
     if (command === "stopCapture") {
       clearInterval(this.steps);
@@ -51,8 +46,7 @@ export class SimulatedHelper {
     return this.helper.stopCapture();
   }
 
-  private play(cacheFolder: string): void {
-    this.cacheFolder = cacheFolder;
+  private play(): void {
     this.run.begin(Date.now());
     this.run.takeAddedSteps();
     this.market.skipTo(this.run.seconds(Date.now()));
@@ -70,17 +64,9 @@ export class SimulatedHelper {
 
   private goWrong(step: ScenarioStep): void {
     if (step.do === "misread") this.misread = step.quantity;
-    if (step.do === "die") process.kill(process.pid, "SIGKILL");
-    if (step.do === "hang") {
-      Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, HANG_MS);
-      process.exit(1);
-    }
-    if (step.do === "cut-short") cutNewestSegmentShort(join(this.cacheFolder, "manifests"));
     if (step.do === "gap") this.desktop.darkUntil = Date.now() + step.seconds * 1000;
-    if (step.do === "lock-screen") this.desktop.lockedUntil = Date.now() + step.seconds * 1000;
     if (step.do === "resize-window") this.desktop.size = step;
-    if (step.do === "close-window") this.desktop.window = undefined;
-    if (step.do === "open-window") this.desktop.window = step.number;
+    if (step.do === "close-window") this.desktop.isWindowOpen = false;
   }
 
   /** Readings that come from the market itself and cost nothing. */
@@ -108,13 +94,4 @@ export class SimulatedHelper {
       },
     };
   }
-}
-
-function cutNewestSegmentShort(manifests: string): void {
-  const newest = readdirSync(manifests)
-    .filter((name) => !name.includes("unfinished"))
-    .flatMap((name) => (JSON.parse(readFileSync(join(manifests, name), "utf8")) as CaptureManifest).segments)
-    .sort((a, b) => a.startedAt - b.startedAt)
-    .at(-1);
-  if (newest) truncateSync(newest.path, statSync(newest.path).size - 1);
 }

@@ -31,7 +31,7 @@ export class Connection {
     this.writeLine(JSON.stringify({ type: "event", event, result }));
   }
 
-  writeLine(line: string): void {
+  private writeLine(line: string): void {
     if (this.output.writable) this.output.write(`${line}\n`);
   }
 

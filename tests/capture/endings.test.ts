@@ -82,11 +82,11 @@ const PHASES: Record<string, (leaver: Leaver) => Promise<unknown>> = {
   },
   "without its helper": async (leaver) => {
     await leaver.begins();
-    leaver.helpers(() => ({ launches: Array(100).fill("silent") }));
+    leaver.helpers(() => ({ isSilent: true }));
     await leaver.signal("SIGKILL");
     await leaver.sees("error");
     leaver.ends();
-    leaver.helpers(() => ({ launches: [] }));
+    leaver.helpers(() => ({ isSilent: false }));
   },
   "when no other helper can go on": async (leaver) => {
     await leaver.begins();
