@@ -45,8 +45,10 @@ async function askForRefund({ press, fill }: OpenConsole, email: string) {
 
 const confirm = ({ press }: OpenConsole, label: string) => press(label, "button", -1);
 
-const canConfirm = ({ page }: OpenConsole) =>
-  page.evaluate<boolean>("!document.querySelector('dialog footer button:last-child').disabled");
+const isEnabled = ({ page }: OpenConsole, label: string) =>
+  page.evaluate<boolean>(
+    `![...document.querySelectorAll("button")].find((one) => one.textContent === "${label}").disabled`,
+  );
 
 /** A double click whose second press comes when the news is there, in a low window: there the button stays in its place. */
 async function confirmTwice({ page }: OpenConsole, label: string) {
@@ -83,8 +85,7 @@ test.each(["before", "after"])(
     await first.page.waitForText("Refunded all of $");
 
     if (when === "before") await askForOther();
-    else await confirmTwice(second, REFUND);
-    await second.page.waitForText("Refund created · ");
+    await confirmTwice(second, REFUND);
     await second.page.waitForText("Refunded since then, of this or other invoices: $");
     expect(await accessibilityFaults(second.page)).toEqual([]);
     expect(refundsOf(customer)).toBe(1);
@@ -105,24 +106,23 @@ test("after a lost answer nothing more is refunded until the account could be re
   service.faults.fail(ACCOUNT, { skip: 1, times: 99, status: 500 });
   await confirm(first, REFUND);
   await page.waitForText("this refund may have gone through");
-  await press("Cancel");
   await press("Back to accounts");
   await press(customer.email);
   await press("Audit", "tab");
   expect(await page.text()).toMatch(/What is shown here was read on .*Try again.*As of /s);
   expect(await accessibilityFaults(page)).toEqual([]);
+  expect(await isEnabled(first, REFUND)).toBe(false);
 
   service.faults.heal();
+  await press("Try again");
+  await press("I have checked");
   // An answer without the ledger is no better than none.
   const withoutBilling = { account: customer, warnings: ["billing"], billing: { invoices: [], ledger: [] } };
-  service.faults.fail(ACCOUNT, { status: 200, body: withoutBilling });
   await askForRefund(first, customer.email);
-  await page.waitForText("Nothing can be refunded until the account's ledger is read.");
-  expect(await page.text()).not.toContain("Refunds all of");
-  expect(await canConfirm(first)).toBe(false);
-  service.faults.heal();
-  await confirm(first, "Try again");
-  await page.waitForText("Refund created · ");
+  service.faults.fail(ACCOUNT, { status: 200, body: withoutBilling });
+  await confirm(first, REFUND);
+  await page.waitForText("something new has come in meanwhile");
+  await page.waitForText("Choose an invoice");
   await press("Cancel");
   expect(refundsOf(customer)).toBe(1);
 });
@@ -136,23 +136,23 @@ test("a refund that may still reach the service bars every other until staff hav
   service.faults.fail(ACTION, { status: 504 });
   await confirm(first, REFUND);
   await page.waitForText("this refund may have gone through, or may still do so");
-  await press("Cancel");
   await press("Back to accounts");
   await press(customer.email);
   expect(await page.text()).toMatch(/Refund of .2\.50 of .* may still do so/s);
 
-  await askForRefund(first, customer.email);
-  expect(await canConfirm(first)).toBe(false);
-  world().book(customer, "refund_created", world().now, { amount_cents: 250, reason: "It has come late" });
+  expect(await isEnabled(first, REFUND)).toBe(false);
+  const { currency } = world().invoices.find(({ account_id }) => account_id === customer.id)!;
+  world().book(customer, "refund_created", world().now, { amount_cents: 250, currency });
   await press("I have checked");
+  await askForRefund(first, customer.email);
   await confirm(first, REFUND);
-  await page.waitForText("It has come late");
+  await page.waitForText("Refunded since then, of this or other invoices: ");
   await press("Cancel");
   expect(refundsOf(customer)).toBe(1);
   expect(await page.text()).not.toContain("may still do so");
 });
 
-test("a lock waits for no reading of the account, and a colleague's is named", async () => {
+test("a lock whose answer was lost is repeated at once, and a colleague's is told", async () => {
   const { trader, faults } = first.service;
   for (const console of [first, second]) await console.openAccount(trader.email);
   for (const { press, fill } of [first, second]) {
@@ -160,7 +160,6 @@ test("a lock waits for no reading of the account, and a colleague's is named", a
     await fill(/^Reason/, "Stolen clips");
     await fill(/to confirm$/, trader.email);
   }
-  const reading = faults.hold(ACCOUNT, "before", { times: 9 });
   faults.fail(ACTION, { status: 500 });
   await first.page.click({ role: "button", name: "Lock the account", nth: -1 });
   await first.page.waitForText("this action may have been carried out");
@@ -168,10 +167,8 @@ test("a lock waits for no reading of the account, and a colleague's is named", a
   await first.page.waitForText("Unlock the account");
   expect(trader.status).toBe("locked");
 
-  reading.release();
-  faults.heal();
   await confirm(second, "Lock the account");
-  await second.page.waitForText("account.lock · Stolen clips");
+  await second.page.waitForText("the state changed underneath the request");
   await second.press("Cancel");
   await second.press("Unlock the account");
   await second.fill(/^Reason/, "Cleared up");
@@ -180,15 +177,11 @@ test("a lock waits for no reading of the account, and a colleague's is named", a
   expect(trader.status).toBe("active");
 });
 
-test("a sign-in that ends at the refund costs neither money nor the reason that was written", async () => {
+test("a sign-in that ends at the refund costs no money", async () => {
   const customer = chargedTwice();
   await first.openAccount(customer.email);
   await askForRefund(first, customer.email);
   await signInAgain(first, () => first.page.click({ role: "button", name: REFUND, nth: -1 }));
-  await first.openAccount(customer.email);
-  await first.press(REFUND);
-  expect(await first.page.evaluate("document.querySelector('dialog textarea').value")).toBe("Charged twice");
-  await first.press("Cancel");
   expect(refundsOf(customer)).toBe(0);
 });
 
@@ -227,17 +220,12 @@ test("a mail whose answer was lost stays in doubt through tests and changes, and
   await fill("Subject", "The outage is over");
   expect(await page.text()).toMatch(/Outage over, .*this message may have gone out/s);
 
-  service.faults.fail(HISTORY, { times: 99, status: 500 });
-  await press("Send");
-  await fill("Reason", "Outage");
-  await page.waitForText("Nothing can be sent until the history is read.");
-  service.faults.heal();
-  await confirm(first, "Try again");
-  await page.waitForText("Outage over · ");
-  expect(await canConfirm(first)).toBe(false);
-  await confirm(first, "I have checked");
-  expect(await canConfirm(first)).toBe(true);
-  await press("Cancel");
+  expect(await isEnabled(first, "Send")).toBe(false);
+  await press("History", "tab");
+  await page.waitForText("Undeliverable");
+  await press("Compose", "tab");
+  await press("I have checked");
+  expect(await isEnabled(first, "Send")).toBe(true);
   expect(wentOut()).toBe(before + 1);
 });
 

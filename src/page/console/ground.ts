@@ -4,22 +4,22 @@ import { useDeveloperStore } from "./developerStore.ts";
 import type { Maybe } from "./formats.ts";
 
 /**
- * No refund and no mail rests on old answers. A dialog reads what they rest on when it opens, and once more here, right
- * before they go. Answers why that has to wait for another press: by then the dialog shows what is new. Its button takes
- * deliberate presses only, as the second one of a double click would go past that.
+ * No refund and no mail rests on old answers: what it rests on is read once more here, right before it goes. Answers why
+ * that has to wait for another press: by then the dialog shows what is new. Its button takes deliberate presses only, as
+ * the second one of a double click would go past that.
  */
 export async function whyNotYet<Answer>(
   panel: string,
   read: DeveloperCommand,
   groundOf: (answer: Maybe<Unchecked<Answer>>) => unknown,
-  /** What cannot wait until its ground can be read, such as news of an outage, goes once the operator knows that. */
+  /** What cannot wait until its ground can be read, such as news of an outage, goes without that. */
   { canWait }: { canWait: boolean },
 ): Promise<string | null> {
   const { panels, load } = useDeveloperStore.getState();
   const shown = panels[panel];
   if (shown?.error && !canWait) return null;
   const reply = await load(panel, read);
-  if (!reply.ok) return canWait ? UNREAD : `${UNREAD} Press again to do it all the same.`;
+  if (!reply.ok) return canWait ? UNREAD : null;
   const [before, now] = [shown?.data, reply.payload].map((answer) =>
     JSON.stringify(groundOf(answer as Maybe<Unchecked<Answer>>)),
   );

@@ -1,14 +1,20 @@
 import { useState } from "react";
-import { create } from "zustand";
-import { useAccountStore } from "../../store/index.ts";
 import { Alert, Button, Dialog, Field, Select, useDeliberatePress } from "../../ui/index.ts";
 import { REASON_LIMITS } from "../auditTrail.ts";
 import { useDeveloperStore, usePanel } from "../developerStore.ts";
 import { DoubtNotice, sendOnce, useDoubts } from "../doubts.tsx";
 import { formatDateTime, joinPresent } from "../formats.ts";
+import { whyNotYet } from "../ground.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
 import { bringIntoView, Failure } from "../widgets/panelStates.tsx";
-import { accountDetailPanel, type Detail, handleOf, invoiceName, paidAmount } from "./accountFacts.tsx";
+import {
+  accountDetailCommand,
+  accountDetailPanel,
+  type Detail,
+  handleOf,
+  invoiceName,
+  paidAmount,
+} from "./accountFacts.tsx";
 import {
   type AccountActionForm,
   buildActionRequest,
@@ -16,12 +22,12 @@ import {
   earlierRefundsInWords,
   emailConfirmed,
   emptyActionForm,
+  moneyMoved,
   type OperatorAction,
   refundableInvoices,
   refundInWords,
   visibleAccountActions,
 } from "./operatorActions.ts";
-import { Standing, useStanding } from "./standing.tsx";
 
 interface AccountProps {
   accountId: string;
@@ -34,16 +40,11 @@ interface Outcome {
   text: string;
 }
 
-/**
- * The form of the open dialog, and which dialog that is. It goes when the dialog is closed, but stays when a sign-in
- * that ends takes the console away.
- */
-const useTypedForm = create<{ dialog?: string; form?: AccountActionForm }>(() => ({}));
-
 export function AccountActions(props: AccountProps) {
   const [open, setOpen] = useState<OperatorAction>();
   const [outcome, setOutcome] = useState<Outcome>();
   const panel = usePanel(accountDetailPanel(props.accountId));
+  const isInDoubt = useDoubts((doubts) => props.accountId in doubts);
   return (
     <>
       <div className="console-row account-actions">
@@ -52,6 +53,7 @@ export function AccountActions(props: AccountProps) {
             key={action.id}
             size="small"
             variant={action.destructive ? "danger" : "secondary"}
+            disabled={isInDoubt && action.id === "refund_invoice"}
             onClick={() => {
               setOpen(action);
               setOutcome(undefined);
@@ -66,10 +68,7 @@ export function AccountActions(props: AccountProps) {
             action={open}
             refusal={outcome?.text}
             onOutcome={setOutcome}
-            onClose={() => {
-              useTypedForm.setState({}, true);
-              setOpen(undefined);
-            }}
+            onClose={() => setOpen(undefined)}
           />
         )}
       </div>
@@ -87,21 +86,15 @@ interface ActionDialogProps extends AccountProps {
 }
 
 function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }: ActionDialogProps) {
-  const operatorId = useAccountStore((state) => state.section?.account.safe_profile?.id);
-  const dialog = [operatorId, accountId, action.label].join();
-  const typedForm = useTypedForm();
-  const [emptyForm] = useState(() => emptyActionForm(detail));
-  const typed = (typedForm.dialog === dialog && typedForm.form) || emptyForm;
+  const [typed, setTyped] = useState(() => emptyActionForm(detail));
   // An invoice that can no longer be refunded is no longer chosen, and no other in its place.
   const form = { ...typed, invoiceId: chosenInvoice(detail, typed)?.id ?? "" };
   const [typedEmail, setTypedEmail] = useState("");
   const [problem, setProblem] = useState<string | null>(null);
   const [working, setWorking] = useState(false);
 
-  const standing = useStanding(accountId, detail, action);
   const load = useDeveloperStore((state) => state.load);
   const isRefund = action.id === "refund_invoice";
-  const isInDoubt = useDoubts((doubts) => isRefund && accountId in doubts) && !working;
   const account = detail.account ?? {};
   const email = account.email ?? "";
   const refund = refundInWords(detail, form);
@@ -109,7 +102,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
   const bind = (key: Exclude<keyof AccountActionForm, "developer">) => ({
     value: form[key],
     onChange(text: string) {
-      useTypedForm.setState({ dialog, form: { ...typed, [key]: text } });
+      setTyped({ ...typed, [key]: text });
       setProblem(null);
     },
   });
@@ -119,21 +112,22 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
     if (typeof request === "string") return setProblem(request);
     onOutcome();
     setWorking(true);
-    const obstacle = await standing.whyNotYet();
+    const [panel, read] = [accountDetailPanel(accountId), accountDetailCommand(accountId)];
+    const obstacle = isRefund ? await whyNotYet(panel, read, moneyMoved, { canWait: true }) : null;
     setProblem(obstacle);
     if (!obstacle) {
       const command = { type: "developer.accounts.action", account_id: accountId, request } as const;
-      const send = () => load(accountDetailPanel(accountId), command);
+      const send = () => load(panel, command);
       const reply = await (isRefund ? sendOnce(accountId, `Refund of ${refund}`, command, send) : send());
       if (reply.ok) {
         if (isRefund) onOutcome({ tone: "success", text: `Refunded ${refund}.` });
         return onClose();
       }
-      if (!isRefund || !reply.isUnclear) onOutcome({ tone: "error", text: reply.message });
-      // It was refused because the account has changed, or it may have been carried out: the account tells. Only money
-      // has to wait for that.
-      const reading = standing.read();
-      if (isRefund) await reading;
+      // It was refused because the account has changed, or it may have been carried out: the account tells.
+      void load(panel, read);
+      // The page tells of a refund in doubt, and has the ledger to look at.
+      if (isRefund && reply.isUnclear) return onClose();
+      onOutcome({ tone: "error", text: reply.message });
     }
     setWorking(false);
   }
@@ -160,12 +154,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
           <Button
             variant={action.destructive ? "danger" : "primary"}
             busy={working}
-            disabled={
-              standing.isPast ||
-              isInDoubt ||
-              (isRefund && !standing.isLedgerKnown) ||
-              (action.confirmedByEmail && !emailConfirmed(email, typedEmail))
-            }
+            disabled={action.confirmedByEmail && !emailConfirmed(email, typedEmail)}
             {...press}
           >
             {working ? "Working" : action.label}
@@ -184,14 +173,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
         )}
         {isRefund && (
           <>
-            <Field
-              label="Invoice"
-              hint={
-                standing.isLedgerKnown
-                  ? earlierRefundsInWords(detail, form)
-                  : "What has been refunded is not known yet."
-              }
-            >
+            <Field label="Invoice" hint={earlierRefundsInWords(detail, form)}>
               {(id) => (
                 <Select
                   id={id}
@@ -203,7 +185,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
             </Field>
             <LineField
               label="Amount in cents, or leave empty to refund it all"
-              hint={standing.isLedgerKnown && refund && `Refunds ${refund}.`}
+              hint={refund && `Refunds ${refund}.`}
               inputMode="numeric"
               {...bind("amountCents")}
             />
@@ -228,13 +210,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
             onChange={setTypedEmail}
           />
         )}
-        <div
-          key={[problem ?? refusal, isInDoubt, standing.panel.error, standing.news.length].join()}
-          ref={bringIntoView}
-          className="console-stack"
-        >
-          <Standing {...standing} />
-          {isInDoubt && <DoubtNotice subject={accountId} panel={standing.panel} />}
+        <div key={problem ?? refusal} ref={bringIntoView}>
           <Failure message={problem ?? refusal ?? null} />
         </div>
       </div>

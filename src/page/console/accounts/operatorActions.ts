@@ -1,15 +1,7 @@
 import type { DeveloperAccountAction } from "#contract/account/staff.ts";
 import type { InvoiceRow, Unchecked } from "#contract/account/staffAnswers.ts";
 import { type AuditFields, auditTrail, REASON_LIMITS } from "../auditTrail.ts";
-import {
-  formatCents,
-  formatDateTime,
-  humanLabel,
-  isNumber,
-  joinPresent,
-  listOf,
-  type Maybe,
-} from "../formats.ts";
+import { formatCents, listOf, type Maybe } from "../formats.ts";
 import { type Detail, invoiceName, liveSessions, paidAmount } from "./accountFacts.tsx";
 
 export interface OperatorAction {
@@ -112,10 +104,6 @@ export interface AccountActionForm extends AuditFields {
 export const chosenInvoice = (detail: Detail, { invoiceId }: AccountActionForm) =>
   refundableInvoices(detail).find(({ id }) => id === invoiceId);
 
-/** Whether an action can still be done as its dialog says. */
-export const isOffered = (detail: Detail, { label }: OperatorAction): boolean =>
-  visibleAccountActions(detail).some((action) => action.label === label);
-
 /** What a refund rests on: all that was paid and paid back. */
 export const moneyMoved = (detail: Maybe<Detail>) =>
   [
@@ -124,27 +112,6 @@ export const moneyMoved = (detail: Maybe<Detail>) =>
   ]
     .map((row) => row.join())
     .sort();
-
-/** What has happened to an account since an earlier reading, as far as it matters to the action. */
-export function newsSince(earlier: Detail, now: Detail, { id }: OperatorAction): string[] {
-  if (id === "refund_invoice")
-    return added(earlier.billing?.ledger, now.billing?.ledger).map((entry) =>
-      joinPresent([
-        humanLabel(entry.kind),
-        isNumber(entry.amount_cents) ? formatCents(entry.amount_cents, entry.currency) : null,
-        entry.reason,
-        formatDateTime(entry.occurred_at),
-      ]),
-    );
-  return added(earlier.audit, now.audit)
-    .filter(({ action }) => action !== "account.read")
-    .map((entry) => joinPresent([entry.action, entry.reason, formatDateTime(entry.created_at)]));
-}
-
-function added<Row extends { id?: Maybe<string> }>(earlier: Maybe<Row[]>, now: Maybe<Row[]>): Row[] {
-  const known = new Set(listOf(earlier).map(({ id }) => id));
-  return listOf(now).filter(({ id }) => !known.has(id));
-}
 
 /** What a refund comes to, such as "$2.50 of $29.00 from VEL-00012". */
 export function refundInWords(detail: Detail, form: AccountActionForm) {

@@ -65,7 +65,6 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
   }
 
   const press = useDeliberatePress(send);
-  const doubt = isInDoubt && <DoubtNotice subject={MAILS} panel={history} />;
 
   function question() {
     if (isTest) return `Only ${ownEmail || "your own address"} receives it. Nobody else is written to.`;
@@ -76,7 +75,7 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
 
   return (
     <>
-      {doubt}
+      {isInDoubt && <DoubtNotice subject={MAILS} panel={history} />}
       <Failure message={error} />
       {answer && <SentNotice result={answer} />}
       <div ref={buttons} className="console-row">
@@ -85,7 +84,7 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
         </Button>
         <Button
           variant="primary"
-          disabled={!isValid || entries.length === 0 || isSending}
+          disabled={!isValid || entries.length === 0 || isSending || isInDoubt}
           onClick={() => ask("live")}
         >
           Send
@@ -111,10 +110,7 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
               <Button
                 variant={isTest ? "primary" : "danger"}
                 busy={isSending}
-                disabled={
-                  audit.reason.trim().length < REASON_LIMITS.min ||
-                  (!isTest && (history.loading || isInDoubt))
-                }
+                disabled={audit.reason.trim().length < REASON_LIMITS.min || (!isTest && history.loading)}
                 {...press}
               >
                 {isSending ? "Sending" : isTest ? "Send the test" : "Send it"}
@@ -137,8 +133,7 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
                     onRetry={onResolve}
                   />
                 )}
-                {doubt}
-                <LastGoneOut panel={history} isInDoubt={isInDoubt} />
+                <LastGoneOut panel={history} />
               </>
             )}
             <AuditInputs audit={audit} onChange={(audit) => useComposerStore.setState({ audit })} />
@@ -153,20 +148,10 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
 }
 
 /** What was last sent to others, from whichever console, so that nobody gets a message twice. */
-function LastGoneOut({
-  panel,
-  isInDoubt,
-}: {
-  panel: DeveloperPanel<RowPage<BroadcastRow>>;
-  isInDoubt: boolean;
-}) {
+function LastGoneOut({ panel }: { panel: DeveloperPanel<RowPage<BroadcastRow>> }) {
   const last = lastGoneOut(panel.data);
-  if (panel.error) {
-    const consequence = isInDoubt
-      ? "Nothing can be sent until the history is read."
-      : "So what went out last is not known.";
-    return <Failure message={`${panel.error} ${consequence}`} onRetry={readHistory} />;
-  }
+  if (panel.error)
+    return <Failure message={`${panel.error} So what went out last is not known.`} onRetry={readHistory} />;
   // Its place is taken from the start, so that the buttons don't move under a press.
   return (
     <Alert title="Went out last">
