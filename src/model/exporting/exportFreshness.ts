@@ -97,44 +97,55 @@ export function isSameVideo(one: ExportOrigin | undefined, other: ExportOrigin |
 
 export type ExportFault = "changed" | "gone";
 
-/** Why the clip's last export does not show it any more: it was changed since, or its file is no longer there. */
+/**
+ * Why the clip's last export does not show it any more: it was changed since, or its file is no longer there. Another design
+ * of its layout is meant for later clips, and no fault of this one.
+ */
 export function exportFault(clip: ListedClip, layouts: readonly ClipLayout[]): ExportFault | undefined {
   const { status, lastExport, exportPath } = clip;
-  if (status === "ready" && lastExport && isOutdated(lastExport, clip, layouts)) return "changed";
+  const layout = layouts.find(({ id }) => id === layoutIdOfFile(clip));
+  if (status === "ready" && lastExport && isChangedSince(lastExport, clip, layout)) return "changed";
   return status === "raw" && !exportPath && lastExport ? "gone" : undefined;
 }
 
-/** Whether the clip was changed since this video of it was made, or the video may show what was taken out. */
+/** Whether the clip or its layout was changed since this video was made, which may show what was taken out. */
 export function isOutdated(
   exported: ExportOrigin,
   clip: ListedClip,
   layouts: readonly ClipLayout[],
 ): boolean {
-  const { layoutId = clip.layoutId, madeFrom, showsTrader } = exported;
-  const { camera } = effectiveEdit(clip);
+  const { layoutId = clip.layoutId, madeFrom } = exported;
   const layout = layouts.find(({ id }) => id === layoutId);
-  if ((layoutId && !layout) || hasOtherVoice(exported, clip)) return true;
+  if ((layoutId && !layout) || isChangedSince(exported, clip, layout)) return true;
+  return madeFrom
+    ? !hasDesignOf(madeFrom.layout, layout) && madeFrom.look !== lookOf(clip, layout)
+    : isAfter(layout?.updatedAt, exported);
+}
+
+function isChangedSince(exported: ExportOrigin, clip: ListedClip, layout: ClipLayout | undefined): boolean {
+  const { madeFrom, showsTrader } = exported;
+  const { camera } = effectiveEdit(clip);
+  if (hasOtherVoice(exported, clip)) return true;
   // In libraries up to schema 4, a camera that was taken out was still drawn in the layout's own box.
   if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && showsTrader !== false) return true;
 
   if (madeFrom) {
-    const { edit, layout: design, look, symbol } = madeFrom;
+    const { edit, look, symbol } = madeFrom;
     const showsFormer: Record<keyof TypedFacts, boolean> = {
       symbol: symbol !== tickersOf(clip) && showsSymbol(clip, layout),
     };
     if (Object.values(showsFormer).includes(true)) return true;
-    const isUnchanged = hasDesignOf(design, layout) && edit === clip.userEdit?.updatedAt;
-    return !isUnchanged && look !== lookOf(clip, layout);
+    return edit !== clip.userEdit?.updatedAt && look !== lookOf(clip, layout);
   }
-  // In libraries up to schema 4 it tells only when it was done.
-  const startedAt = Date.parse(exported.completedAt) - exported.encodeSeconds * 1000;
-  const changes = [
-    clip.userEdit?.updatedAt,
-    layout?.updatedAt,
-    ...(showsSymbol(clip, layout) ? tradesOf(clip).map(({ symbolEditedAt }) => symbolEditedAt) : []),
-  ];
-  return changes.some((time) => time && !(Date.parse(time) <= startedAt));
+  const renamedAt = showsSymbol(clip, layout)
+    ? tradesOf(clip).map(({ symbolEditedAt }) => symbolEditedAt)
+    : [];
+  return [clip.userEdit?.updatedAt, ...renamedAt].some((time) => isAfter(time, exported));
 }
+
+/** In libraries up to schema 4 an export tells only when it was done. */
+const isAfter = (time: string | undefined, { completedAt, encodeSeconds }: ExportOrigin): boolean =>
+  Boolean(time) && !(Date.parse(time!) <= Date.parse(completedAt) - encodeSeconds * 1000);
 
 const showsSymbol = ({ userEdit }: ListedClip, layout: ClipLayout | undefined): boolean =>
   layout?.elements.some(({ kind, hidden }) => kind === "symbol" && !hidden) ||

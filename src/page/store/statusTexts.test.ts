@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { exportFault, versionsIn } from "#model/exporting/exportFreshness.ts";
+import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import { devClip } from "../testing/clips.ts";
 import { createDesktopStub } from "../testing/desktopStub.ts";
 import {
@@ -40,9 +41,11 @@ test("a clip of this computer whose folder is away is not called another device'
   ]);
 });
 
-test("a clip whose last video no longer shows it is not called ready", () => {
-  const made = { layoutId: null, madeFrom: versionsIn(devClip(0), undefined) } as ClipRecord["lastExport"];
-  const clip = devClip(0, { lastExport: made });
+test("a clip whose last video no longer shows it is not called ready, and any other is, whatever becomes of its layout", () => {
+  const [layout] = BUILT_IN_LAYOUTS;
+  const exported = { layoutId: layout!.id, madeFrom: versionsIn(devClip(0), layout) };
+  const clip = devClip(0, { lastExport: exported as ClipRecord["lastExport"] });
+  const redesigned = { ...layout!, background: "#123456", updatedAt: "2026-05-04" };
   const cut = {
     sourceDurationSeconds: 9,
     estimatedDurationSeconds: 1,
@@ -51,10 +54,12 @@ test("a clip whose last video no longer shows it is not called ready", () => {
   };
   const segments = [{ start: 0, end: 1, speed: 1, kind: "context" as const }];
   const moved = { status: "raw" as const, exportPath: undefined };
-  const labels = [clip, { ...clip, userEdit: { ...cut, segments } }, { ...clip, ...moved }].map(
-    (each) => clipStatus(each, undefined, undefined, exportFault(each, [])).label,
-  );
-  expect(labels).toEqual(["Ready", "Changed since its export", "Exported file is gone"]);
+  for (const layouts of [[layout!], [redesigned], []]) {
+    const labels = [clip, { ...clip, userEdit: { ...cut, segments } }, { ...clip, ...moved }].map(
+      (each) => clipStatus(each, undefined, undefined, exportFault(each, layouts)).label,
+    );
+    expect(labels).toEqual(["Ready", "Changed since its export", "Exported file is gone"]);
+  }
 });
 
 test.each([
