@@ -103,8 +103,7 @@ export type ExportFault = "changed" | "gone";
  */
 export function exportFault(clip: ListedClip, layouts: readonly ClipLayout[]): ExportFault | undefined {
   const { status, lastExport, exportPath } = clip;
-  const layout = layouts.find(({ id }) => id === layoutIdOfFile(clip));
-  if (status === "ready" && lastExport && isChangedSince(lastExport, clip, layout)) return "changed";
+  if (status === "ready" && lastExport && isChangedSince(lastExport, clip, layouts)) return "changed";
   return status === "raw" && !exportPath && lastExport ? "gone" : undefined;
 }
 
@@ -116,15 +115,21 @@ export function isOutdated(
 ): boolean {
   const { layoutId = clip.layoutId, madeFrom } = exported;
   const layout = layouts.find(({ id }) => id === layoutId);
-  if ((layoutId && !layout) || isChangedSince(exported, clip, layout)) return true;
+  if ((layoutId && !layout) || isChangedSince(exported, clip, layouts)) return true;
   return madeFrom
     ? !hasDesignOf(madeFrom.layout, layout) && madeFrom.look !== lookOf(clip, layout)
     : isAfter(layout?.updatedAt, exported);
 }
 
-function isChangedSince(exported: ExportOrigin, clip: ListedClip, layout: ClipLayout | undefined): boolean {
-  const { madeFrom, showsTrader } = exported;
+/** Whether the clip itself was, whatever has become of its layout. */
+export function isChangedSince(
+  exported: ExportOrigin,
+  clip: ListedClip,
+  layouts: readonly ClipLayout[],
+): boolean {
+  const { layoutId = clip.layoutId, madeFrom, showsTrader } = exported;
   const { camera } = effectiveEdit(clip);
+  const layout = layouts.find(({ id }) => id === layoutId);
   if (hasOtherVoice(exported, clip)) return true;
   // In libraries up to schema 4, a camera that was taken out was still drawn in the layout's own box.
   if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && showsTrader !== false) return true;

@@ -2,6 +2,7 @@ import { Check, Link } from "lucide-react";
 import { type MouseEvent, useState } from "react";
 import type { CloudSyncState } from "#contract/account/section.ts";
 import type { ListedClip } from "#model/clip.ts";
+import { isChangedSince } from "#model/exporting/exportFreshness.ts";
 import { cloudChip } from "../logic/cloudStateTexts.ts";
 import { isOlderPosted } from "../logic/posting.ts";
 import { activeAccountId, copyToClipboard, useAccountStore, useVelmoraStore } from "../store/index.ts";
@@ -28,7 +29,8 @@ export function CloudChip({ clip }: { clip: ListedClip }) {
   const accountId = useAccountStore((state) => activeAccountId(state.section));
   const [copied, setCopied] = useState(false);
   const layouts = useVelmoraStore((state) => state.boot?.layouts);
-  const isOlder = isOlderPosted(clip, view, layouts ?? [], accountId);
+  // Another design of its layout is meant for later clips.
+  const isOlder = isOlderPosted(clip, view, (video) => isChangedSince(video, clip, layouts ?? []), accountId);
   const chip = cloudChip(view);
   // "On this computer" would be wrong for a clip of another computer, which is here because it is in the cloud.
   if (!chip || (clip.cloudSource && chip.state === "local_only" && !chip.link)) return null;

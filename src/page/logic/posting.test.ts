@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
 import type { AccountSection, CloudClipView, CloudView } from "#contract/account/section.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { versionsIn } from "#model/exporting/exportFreshness.ts";
+import { isOutdated, versionsIn } from "#model/exporting/exportFreshness.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
 import {
   editorPostState,
@@ -93,7 +93,12 @@ test("a post shows an earlier version once the clip is edited, and not because i
       lastExport: { completedAt: late, layoutId: layout!.id, madeFrom: { edit, layout: layout!.updatedAt } },
     }) as unknown as ClipRecord;
   const isOlder = (edit: string, status: string) =>
-    isOlderPosted(clip(edit, status), view, BUILT_IN_LAYOUTS, "me");
+    isOlderPosted(
+      clip(edit, status),
+      view,
+      (video) => isOutdated(video, clip(edit, status), BUILT_IN_LAYOUTS),
+      "me",
+    );
   expect([isOlder(early, "ready"), isOlder(early, "rendering"), isOlder(late, "ready")]).toEqual([
     false,
     false,
@@ -125,7 +130,7 @@ test("what another computer has posted is older once it shows another edit, what
     madeFrom: versionsIn(shownAs("one", late), undefined),
   };
   const isOlder = (clip: ClipRecord, isPublic?: boolean, view?: CloudClipView) =>
-    isOlderPosted(clip, view, BUILT_IN_LAYOUTS, "me", isPublic);
+    isOlderPosted(clip, view, (video) => isOutdated(video, clip, BUILT_IN_LAYOUTS), "me", isPublic);
   const cloudProject = { accountId: "me", localEditsPending: false, posted };
   const clips = [shownAs("one", late), shownAs("two", early), shownAs("one", early)];
   const before = { posted_video: early } as CloudClipView;

@@ -1,6 +1,6 @@
 import type { ClipPostStatusView, PostedClipView } from "#contract/account/profile.ts";
 import type { AccountSection, CloudClipView, CloudSyncState, CloudView } from "#contract/account/section.ts";
-import type { ListedClip } from "#model/clip.ts";
+import type { ExportOrigin, ListedClip } from "#model/clip.ts";
 import { clipNeedsExport, isEdited, isOutdated } from "#model/exporting/exportFreshness.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { receiptOf } from "#model/receipts.ts";
@@ -121,11 +121,14 @@ export function postButtonModel(
   }
 }
 
-/** Whether everybody sees something else than what the clip shows now, which may be a face that was taken out since. */
+/**
+ * Whether everybody sees something else than what the clip shows now, which may be a face that was taken out since. `isOlder`
+ * says that of a video.
+ */
 export function isOlderPosted(
   clip: ListedClip,
   view: CloudClipView | undefined,
-  layouts: readonly ClipLayout[],
+  isOlder: (video: ExportOrigin) => boolean,
   accountId: string | null | undefined,
   /** Another computer may have posted it, and only the service knows that. */
   isPublic = view?.posted === true,
@@ -133,8 +136,8 @@ export function isOlderPosted(
   if (!isPublic) return false;
   const posted = receiptOf(clip, accountId)?.posted;
   const isOwn = !posted || posted.completedAt === view?.posted_video;
-  if (view?.posted_video && isOwn) return isOlderVideo(clip, view.posted_video, view.posted_origin, layouts);
-  return posted ? isOutdated(posted, clip, layouts) : isEdited(clip);
+  if (view?.posted_video && isOwn) return isOlderVideo(clip, view.posted_video, view.posted_origin, isOlder);
+  return posted ? isOlder(posted) : isEdited(clip);
 }
 
 /** Whether a post that still waits will show the clip as it was before it was changed. */
@@ -147,7 +150,7 @@ export function isOlderToBePosted(
   const { video_to_be_posted: video, updated_at: pressedAt } = view;
   // An export shows the edit of the press.
   if (!video) return Date.parse(clip.userEdit?.updatedAt ?? "") > Date.parse(pressedAt);
-  return isOlderVideo(clip, video, undefined, layouts);
+  return isOlderVideo(clip, video, undefined, (made) => isOutdated(made, clip, layouts));
 }
 
 /** `video` is named as in `posted_video`, and `origin` tells what it was made from. */
@@ -155,13 +158,13 @@ function isOlderVideo(
   clip: ListedClip,
   video: CloudClipView["posted_video"],
   origin: CloudClipView["posted_origin"],
-  layouts: readonly ClipLayout[],
+  isOlder: (video: ExportOrigin) => boolean,
 ): boolean {
   if (!video) return false;
   if (video === "raw") return isEdited(clip);
   // Of the last export more may be known by now than when it was posted.
   const known = clip.lastExport?.completedAt === video ? clip.lastExport : origin;
-  return known?.completedAt !== video || isOutdated(known, clip, layouts);
+  return known?.completedAt !== video || isOlder(known);
 }
 
 export interface PostStateInput {

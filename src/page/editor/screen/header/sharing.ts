@@ -1,3 +1,4 @@
+import { isOutdated } from "#model/exporting/exportFreshness.ts";
 import {
   isOlderPosted,
   isOlderToBePosted,
@@ -25,7 +26,13 @@ export function useOlderPosts(isPublic?: boolean): { isPublicOlder: boolean; isW
   const accountId = useAccountStore((state) => activeAccountId(state.section));
   const layouts = useVelmoraStore((state) => state.boot?.layouts) ?? [];
   return {
-    isPublicOlder: isOlderPosted(clip, view, layouts, accountId, isPublic),
+    isPublicOlder: isOlderPosted(
+      clip,
+      view,
+      (video) => isOutdated(video, clip, layouts),
+      accountId,
+      isPublic,
+    ),
     isWaitingOlder: isOlderToBePosted(clip, view, layouts),
   };
 }
