@@ -5,7 +5,7 @@ import { AUTO_EDIT_MAX_SECONDS, AUTO_EDIT_MIN_SECONDS } from "#contract/requests
 import { maximumPreviewPlaybackRate } from "#model/editing/segmentProxy.ts";
 import { useVelmoraStore } from "../../../store/index.ts";
 import { Button, Dialog, Field, FieldError, Input, ToggleSetting } from "../../../ui/index.ts";
-import { useClip, useEditor, useScreen } from "../context.ts";
+import { useEditor, useScreen } from "../context.ts";
 
 const AUTO_EDIT_LENGTH_OPTIONS = [
   { preset: "veryShort", label: "Very short", seconds: 15, hint: "15 s · TikTok, Shorts, Reels" },
@@ -46,7 +46,6 @@ function customSecondsProblem(text: string): string | undefined {
 
 export function AutoEditDialog() {
   const editor = useEditor();
-  const { merge } = useClip();
   const dataSource = useScreen((state) => state.autoEditDataSource);
   const playable = maximumPreviewPlaybackRate(useVelmoraStore(({ boot }) => boot!.platform));
   const [choice, setChoice] = useState(lastAutoEditChoice);
@@ -74,7 +73,7 @@ export function AutoEditDialog() {
   return (
     <Dialog
       title="Auto Edit"
-      description={`Velmora reads the trade and cuts it down to the length you want. Your own cuts are replaced${merge ? ", also those made before the merge" : ""}, so look for what you had cut out. Your captions, regions and camera keep their moments of the recording.`}
+      description="Velmora reads the trade and cuts it down to the length you want, in place of your own cuts. Your captions, regions and camera stay where they are."
       className="ce-dialog"
       onKey={({ key }) => key === "Escape" && cancel()}
       footer={
