@@ -1,6 +1,6 @@
 import type { EditPlan } from "#model/editing/editSegments.ts";
 import { normalizeUserSegments } from "#model/editing/withinRecording.ts";
-import { type EditorElement, type EditorState, type EditResult, isText, NO_SELECTION } from "./document.ts";
+import { type EditorState, type EditResult, type ElementRange, isText, NO_SELECTION } from "./document.ts";
 import { rangeOutputWindows } from "./plan.ts";
 import { changedTo } from "./reconcile.ts";
 
@@ -26,18 +26,15 @@ export function applyPlan(
 
 const READABLE_SECONDS = 1;
 
-/** How many captions and regions never show, or too briefly; nothing when there are none. */
-export function describeCutElements({ elements, segments }: EditorState): string | undefined {
-  const secondsShown = (element: EditorElement) =>
-    rangeOutputWindows(segments, element).reduce(
+/** How many captions never show, or too briefly; nothing when there are none. */
+export function describeLostCaptions({ elements, segments }: EditorState): string | undefined {
+  const secondsShown = (caption: ElementRange) =>
+    rangeOutputWindows(segments, caption).reduce(
       (sum, shown) => sum + shown.endSeconds - shown.startSeconds,
       0,
     );
-  const cut = elements.filter(
-    (element) => element.kind !== "webcam" && secondsShown(element) < READABLE_SECONDS,
-  );
-  const name = cut.every(isText) ? "caption" : "element";
-  return cut.length > 0
-    ? `${cut.length} ${name}${cut.length === 1 ? "" : "s"} cut out or too brief to read`
+  const lost = elements.filter((element) => isText(element) && secondsShown(element) < READABLE_SECONDS);
+  return lost.length > 0
+    ? `${lost.length} caption${lost.length === 1 ? "" : "s"} cut out or too brief to read`
     : undefined;
 }

@@ -6,7 +6,7 @@ import { validateEditSegments } from "#model/editing/editSegments.ts";
 import { resolveWebcamPlacement } from "#model/webcamPlacement.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
-import { applyPlan, describeCutElements } from "./applyPlan.ts";
+import { applyPlan, describeLostCaptions } from "./applyPlan.ts";
 import { addWebcamElement, placeWebcam } from "./camera.ts";
 import {
   type EditOperation,
@@ -73,7 +73,7 @@ test("another plan moves nothing that covers the recording, and tells what hardl
     segments: [segment(0, 10, 5), segment(30, 40)],
   });
   expect(state.elements).toEqual(covered.elements);
-  expect(describeCutElements(state)).toBe("2 captions cut out or too brief to read");
+  expect(describeLostCaptions(state)).toBe("2 captions cut out or too brief to read");
 });
 
 test.each<[string, EditOperation]>([

@@ -7,7 +7,7 @@ import { clipName } from "#model/trades.ts";
 import { desktop } from "../../store/desktop.ts";
 import { useVelmoraStore } from "../../store/index.ts";
 import { toast } from "../../store/toasts.ts";
-import { applyPlan, describeCutElements } from "../model/applyPlan.ts";
+import { applyPlan, describeLostCaptions } from "../model/applyPlan.ts";
 import { cameraOfDocument } from "../model/camera.ts";
 import { cameraElement, type EditOperation, type EditorState } from "../model/document.ts";
 import { documentsEqual } from "../model/equality.ts";
@@ -167,15 +167,15 @@ export class ClipDocument {
     }
   }
 
-  /** Replaces the user's cut; captions, regions, the camera, shape and layout stay. Tells what hardly shows. */
+  /** Replaces the user's cut; captions, regions, the camera, shape and layout stay. Tells how many captions hardly show. */
   applyPlan(plan: Pick<EditPlan, "sourceDurationSeconds" | "segments">): string | undefined {
     this.run((state) => applyPlan(state, plan));
-    return describeCutElements(this.state);
+    return describeLostCaptions(this.state);
   }
 
   backToAutomatic(): void {
-    const cut = this.applyPlan(automaticState(this.clip));
-    this.notify(cut && `The automatic plan leaves ${cut}.`);
+    const lost = this.applyPlan(automaticState(this.clip));
+    this.notify(lost && `The automatic plan leaves ${lost}.`);
   }
 
   notify(notice: string | undefined): void {

@@ -120,10 +120,10 @@ export class Editor {
       if (!this.isOpen) return;
       const before = document.state;
       const segments = playable(plan.segments, document.clip);
-      const cut = document.applyPlan({ ...plan, segments });
+      const lost = document.applyPlan({ ...plan, segments });
       const budget = notes.find(({ kind }) => kind === "over-budget")?.text;
       const autoEditOffer = {
-        summary: cut ? `${summary} · ${cut}` : summary,
+        summary: lost ? `${summary} · ${lost}` : summary,
         ...{ budget, before, applied: document.state },
       };
       screen.setState({ autoEditOffer, autoEditDataSource: dataSource });
