@@ -343,11 +343,8 @@ test("a merge tells of a clip's lost footage, also when nothing was recorded aft
   });
 });
 
-test("a merge says what it no longer covers, as it looks like its first clip", async () => {
-  const pinned = { kind: "region", id: "r", trackId: "t", startSeconds: 0, endSeconds: 2 };
-  const box = { x: 0, y: 0, width: 0.2, height: 0.2 };
-  const edit = { ...filmedFrom(0, 2), elements: [{ ...pinned, frame: box, source: box }] } as ClipUserEdit;
-  await store.upsertClip(clip("covered", { rawPath: paths.eight, durationSeconds: 8, userEdit: edit }));
+test("a merge says when it leaves a clip's layout, as it looks like its first clip", async () => {
+  await store.upsertClip(clip("plain", { rawPath: paths.eight, durationSeconds: 8 }));
   await store.upsertClip(clip("laid out", { rawPath: paths.seven, layoutId: "mine" }));
   const uncovered = async (...ids: string[]) => {
     events.length = 0;
@@ -355,9 +352,8 @@ test("a merge says what it no longer covers, as it looks like its first clip", a
     await service.settled();
     return events.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
   };
-  expect(await uncovered("laid out", "covered")).toEqual(["The merged clip may show more of COVERED"]);
-  expect(await uncovered("covered", "laid out")).toEqual(["The merged clip may show more of LAID OUT"]);
-  expect(await uncovered("es", "covered")).toEqual([]);
+  expect(await uncovered("plain", "laid out")).toEqual(["The merged clip may show more of LAID OUT"]);
+  expect(await uncovered("laid out", "plain")).toEqual([]);
 });
 
 test("a source that cannot be read fails the card, says why and leaves no media", async () => {

@@ -10,7 +10,7 @@ import { cameraSecondAt, holesIn } from "#model/editing/cameraClock.ts";
 import { describeLost } from "#model/editing/lostFootage.ts";
 import { MERGE_MAX_PARTS, MERGE_MIN_PARTS, mergeEligibility } from "#model/editing/mergeRules.ts";
 import { type CameraLane, effectiveEdit, hasCameraPicture, type SourceRange } from "#model/effectiveEdit.ts";
-import { uncoveredIn } from "#model/exporting/uncovered.ts";
+import { showsMore } from "#model/exporting/uncovered.ts";
 import { isVoiced } from "#model/exporting/voice.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraInExport } from "#model/layouts/layoutCamera.ts";
@@ -222,10 +222,8 @@ export class ClipMergeService {
     }));
     const lostFootage = lostFootageOf(sources);
     const uncovered = sources
-      .map(({ clip, probe }) => ({ ...clip, recordedSize: probe.picture }))
-      .filter(
-        (clip) => uncoveredIn({ clip: planned, layout }, { clip, layout: this.layoutOf(clip) }).length > 0,
-      )
+      .map(({ clip }) => clip)
+      .filter((clip) => showsMore({ clip: planned, layout }, { clip, layout: this.layoutOf(clip) }))
       .map(tickerOf)
       .join(", ");
     const awaitsLook = sources.some(({ clip }) => clip.awaitsLook);
@@ -263,7 +261,7 @@ export class ClipMergeService {
     if (uncovered)
       warn(
         `The merged clip may show more of ${uncovered}`,
-        "Check in the editor that everything you had covered is still hidden.",
+        "Check in the editor that everything you had left out is still hidden.",
       );
   }
 

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
 import { readCaption } from "#model/captions/variables.ts";
-import type { ClipRecord, ClipUserEdit, ExportAspect, TextOverlay } from "#model/clip.ts";
-import { uncoveredIn } from "#model/exporting/uncovered.ts";
-import { FULL_SOURCE, type Rect, type Size } from "#model/geometry.ts";
+import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
+import { showsMore } from "#model/exporting/uncovered.ts";
+import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { withTickerOf } from "#model/trades.ts";
 import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
@@ -277,11 +277,7 @@ test("a merged clip that is merged again keeps its trade's corrected ticker, whi
   ]);
 });
 
-test("a merged clip may show what crops and captions hide", () => {
-  const [wide, tall] = [
-    { width: 160, height: 90 },
-    { width: 160, height: 120 },
-  ];
+test("a merged clip may show what the crop of a camera leaves out", () => {
   const uncovered = (first: Partial<ClipRecord>, second: Partial<ClipRecord>) => {
     const clips = [clip("ES", first), clip("NQ", second)];
     const used = [{ start: 0, end: 60 }];
@@ -296,13 +292,10 @@ test("a merged clip may show what crops and captions hide", () => {
       camera,
     );
     const shown = (each: ClipRecord) => ({ clip: each, layout: undefined });
-    return clips
-      .filter((each) => uncoveredIn(shown(merged), shown(each)).length > 0)
-      .map(({ symbol }) => symbol);
+    return clips.filter((each) => showsMore(shown(merged), shown(each))).map(({ symbol }) => symbol);
   };
 
   const filmed = (source: Rect): Partial<ClipRecord> => ({
-    recordedSize: wide,
     webcamPath: "/clips/camera.webm",
     userEdit: {
       ...{ sourceDurationSeconds: 30, estimatedDurationSeconds: 30, segments: [], overlays: [] },
@@ -313,14 +306,4 @@ test("a merged clip may show what crops and captions hide", () => {
   const lowerHalf = { x: 0, y: 0.5, width: 1, height: 0.5 };
   expect(uncovered(filmed(FULL_SOURCE), filmed(lowerHalf))).toEqual(["NQ"]);
   expect(uncovered(filmed(lowerHalf), filmed(FULL_SOURCE))).toEqual([]);
-
-  const captioned = (recordedSize: Size, aspect: ExportAspect = "16:9") => {
-    const { userEdit } = filmed(FULL_SOURCE);
-    const overlays = [{ backgroundColor: "#ffffff" } as TextOverlay];
-    return { recordedSize, userEdit: { ...userEdit!, overlays, aspect } };
-  };
-  expect(uncovered(filmed(FULL_SOURCE), captioned(wide))).toEqual([]);
-  expect(uncovered(filmed(FULL_SOURCE), captioned(tall))).toEqual([]);
-  expect(uncovered({ ...filmed(FULL_SOURCE), template: "vertical" }, captioned(wide))).toEqual(["NQ"]);
-  expect(uncovered(captioned(wide, "original"), captioned(tall, "original"))).toEqual(["NQ"]);
 });

@@ -1,5 +1,5 @@
 import { clamp } from "../clamp.ts";
-import type { CaptionStyle, ListedClip, TextOverlay } from "../clip.ts";
+import type { CaptionStyle, TextOverlay } from "../clip.ts";
 import { parseCssColor, type RgbaColor, WHITE } from "../colors.ts";
 
 /** How a caption looks and where it stands, on the stage as in the export. */
@@ -50,15 +50,6 @@ export function captionLook({
     bold: fontWeight === "bold",
   };
 }
-
-/** Through a fainter box one can read what it lies over. */
-const OPAQUE_ALPHA = 0.9 * 255;
-
-/** Whether the box of a caption may hide something. Elsewhere in the picture, or in another one, it does not. */
-export const hasOpaqueCaption = ({ userEdit }: Pick<ListedClip, "userEdit">): boolean =>
-  userEdit?.overlays.some(
-    ({ backgroundColor }) => (parseCssColor(backgroundColor)?.a ?? 0) >= OPAQUE_ALPHA,
-  ) ?? false;
 
 /** The text's centre as fractions of the frame. */
 export const captionPoint = ({ x, y, position }: TextOverlay): { x: number; y: number } =>

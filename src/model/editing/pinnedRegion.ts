@@ -1,5 +1,5 @@
-import type { PictureShape, RegionElement } from "../clip.ts";
-import { type ChartPlace, chartIn } from "../exporting/chartPlace.ts";
+import type { ListedClip, PictureShape, RegionElement } from "../clip.ts";
+import { type ChartPlace, chartIn, recordedRatioOf } from "../exporting/chartPlace.ts";
 import { commonRect, type Rect, rectRelativeTo, rectsMatch, rectWithin, resizedFrame } from "../geometry.ts";
 import { clampWebcamRect } from "../webcamPlacement.ts";
 
@@ -12,7 +12,7 @@ export const MIN_REGION_FRACTION = 0.01;
 const SAME_PLACE = 1e-6;
 
 export const REGION_CUT_OFF =
-  "This shape cuts off the part of the chart that the pinned region shows, so the video lacks that region, and shows what it covers.";
+  "This shape cuts off the part of the chart that the pinned region shows, so the video lacks that region.";
 
 /** The region as it lies in this picture; none while the shape cuts its part of the chart off. */
 export function drawnRegion(
@@ -36,14 +36,14 @@ export function drawnRegion(
   return { ...region, source, frame: clampWebcamRect(frame, MIN_REGION_FRACTION) };
 }
 
-/** Whether the region may cover another part of the chart here than in the picture in which it was placed. */
-export function coversOther(
-  { pickedIn, placedIn = pickedIn, frame, source }: RegionElement,
-  picture: PictureShape,
-  recordedRatio: number,
-): boolean {
-  if (!placedIn || rectsMatch(frame, source, SAME_PLACE)) return false;
-  return !isSamePlace(chartIn(placedIn, recordedRatio), chartIn(picture, recordedRatio));
+/** Whether a video without a layout lacks a region of the clip, as its shape cuts that off. */
+export function hasCutOffRegion(clip: ListedClip): boolean {
+  const { template, userEdit } = clip;
+  const picture = { template, aspect: userEdit?.aspect };
+  const ratio = recordedRatioOf(clip);
+  return (userEdit?.elements ?? []).some(
+    (element) => element.kind === "region" && !drawnRegion(element, picture, ratio),
+  );
 }
 
 const isSamePlace = (one: ChartPlace, other: ChartPlace): boolean =>

@@ -1,25 +1,11 @@
-import { hasOpaqueCaption } from "../captions/look.ts";
 import { mayShowPanel } from "../captureRegion.ts";
 import type { ListedClip } from "../clip.ts";
-import { coversOther, drawnRegion } from "../editing/pinnedRegion.ts";
 import { effectiveEdit } from "../effectiveEdit.ts";
-import {
-  containedIn,
-  FULL_SOURCE,
-  isWithin,
-  type Rect,
-  rectRelativeTo,
-  rectsMatch,
-  rectWithin,
-  type Size,
-} from "../geometry.ts";
+import { containedIn, FULL_SOURCE, isWithin, type Rect, rectRelativeTo, type Size } from "../geometry.ts";
 import type { ClipLayout, LayoutElement } from "../layouts/layout.ts";
 import { cropInWindow, layoutInWindow } from "../layouts/layoutInWindow.ts";
-import { chartSizesOf, haveSameChart } from "../windowSizes.ts";
-import { chartIn, framedRatio, haveSameShape, recordedRatioOf } from "./chartPlace.ts";
-
-/** What hides a part of a clip's recording. In another picture it may lie elsewhere, or be missing. */
-export type Cover = "layout" | "region" | "cut-off region" | "moved region" | "caption" | "camera crop";
+import { chartSizesOf } from "../windowSizes.ts";
+import { framedRatio } from "./chartPlace.ts";
 
 /** A clip as a video shows it. */
 export interface Shown {
@@ -28,18 +14,11 @@ export interface Shown {
   layout: ClipLayout | undefined;
 }
 
-/** What covers a part of the recording in its own picture, and may not cover the same in the video. */
-export function uncoveredIn(video: Shown, own: Shown): Cover[] {
+/** Whether a video may show more of the clip than its own picture does: what its layout or its camera's crop leaves out. */
+export function showsMore(video: Shown, own: Shown): boolean {
   const [id, ownId] = [video, own].map(({ clip, layout }) => layout?.id ?? effectiveEdit(clip).layoutId);
-  const lies = id === ownId && (id === undefined ? liesAsIn : haveSameChart)(video.clip, own.clip);
-  const covers: (Cover | false | undefined)[] = [
-    ownId === undefined
-      ? lostRegion(video.clip, own.clip, id === undefined)
-      : id !== ownId && isLeft(own, video) && "layout",
-    !lies && hasOpaqueCaption(own.clip) && "caption",
-    showsMoreOfCamera(own.clip, video.clip) && "camera crop",
-  ];
-  return covers.filter((cover) => cover !== false && cover !== undefined);
+  const hasLeft = ownId !== undefined && id !== ownId;
+  return (hasLeft && isLeft(own, video)) || showsMoreOfCamera(own.clip, video.clip);
 }
 
 /**
@@ -77,18 +56,6 @@ function isLeft({ layout: own, clip }: Shown, video: Shown): boolean {
 const chartsOf = ({ elements }: ClipLayout): LayoutElement[] =>
   elements.filter(({ kind, hidden }) => kind === "chart" && !hidden);
 
-/** A layout shows no pinned region. In another shape one is missing, or lies elsewhere. */
-function lostRegion(video: ListedClip, own: ListedClip, showsRegions: boolean): Cover | undefined {
-  const regions = own.userEdit?.elements?.filter((element) => element.kind === "region") ?? [];
-  if (regions.length === 0) return undefined;
-  if (!showsRegions) return "region";
-  if (video.id !== own.id) return liesAsIn(video, own) ? undefined : "moved region";
-  const picture = { template: video.template, aspect: video.userEdit?.aspect };
-  const ratio = recordedRatioOf(video);
-  if (regions.some((region) => !drawnRegion(region, picture, ratio))) return "cut-off region";
-  return regions.some((region) => coversOther(region, picture, ratio)) ? "moved region" : undefined;
-}
-
 function showsMoreOfCamera(own: ListedClip, other: ListedClip): boolean {
   const [before, after] = [own, other].map((clip) => effectiveEdit(clip).camera);
   const [hidden, shown] = [before, after].map((lane) => lane?.placement?.source ?? FULL_SOURCE) as [
@@ -96,18 +63,4 @@ function showsMoreOfCamera(own: ListedClip, other: ListedClip): boolean {
     Rect,
   ];
   return Boolean(own.webcamPath && before && after && !before.hidden && !isWithin(shown, hidden));
-}
-
-const PLACE_EPSILON = 0.01;
-
-/** Whether the clip's recording, which may have been fitted into a joined one, has the same place on the canvas as by itself. */
-function liesAsIn(joined: ListedClip, clip: ListedClip): boolean {
-  const [ratio, joinedRatio] = [recordedRatioOf(clip), recordedRatioOf(joined)];
-  const placeOf = ({ template, userEdit }: ListedClip, recordedRatio: number, recording: Rect) => {
-    const { canvasRatio, ...sample } = chartIn({ template, aspect: userEdit?.aspect }, recordedRatio);
-    return { canvasRatio, ...rectWithin(sample.destination, rectRelativeTo(sample.source, recording)) };
-  };
-  const own = placeOf(clip, ratio, FULL_SOURCE);
-  const there = placeOf(joined, joinedRatio, containedIn(FULL_SOURCE, ratio, joinedRatio));
-  return haveSameShape(own.canvasRatio, there.canvasRatio) && rectsMatch(own, there, PLACE_EPSILON);
 }

@@ -105,21 +105,6 @@ test("another layout says beforehand that it shows no pinned region, unless the 
   expect([warns("region"), warns("text"), warns("region", "own")]).toEqual([true, false, false]);
 });
 
-test("another layout says beforehand that a caption's filled box may cover something else in it", () => {
-  const layout = createLayout("mobile", "Mine");
-  const warns = (backgroundColor: string, selectedLayoutId?: string) => {
-    const userEdit = { segments: [], overlays: [{ backgroundColor }], selectedLayoutId } as never;
-    const { warnings } = summarizeExport({ ...clip, userEdit }, { kind: "layout", layout }, settings);
-    return warnings.some((warning) => warning.includes("caption"));
-  };
-  expect([warns("#ffffff"), warns("rgba(0, 0, 0, 0.9)"), warns("#ffffff", "own")]).toEqual([
-    true,
-    true,
-    true,
-  ]);
-  expect([warns("rgba(0, 0, 0, 0.55)"), warns("#ffffff", layout.id)]).toEqual([false, false]);
-});
-
 test("another layout says beforehand that it may show what the clip's own leaves out", () => {
   const plain = createLayout("mobile", "Plain");
   const chart = { id: "chart", kind: "chart", rect: FULL_SOURCE, z: 0 } as const;
@@ -139,28 +124,16 @@ test("another layout says beforehand that it may show what the clip's own leaves
   expect(starters.filter((own) => BUILT_IN_LAYOUTS.some((other) => warns(own, other)))).toEqual([]);
 });
 
-test("a shape that cuts off what a pinned region shows is said beforehand to show what that covers", () => {
+test("a shape that cuts off what a pinned region shows is said beforehand to lack it", () => {
   const region = { kind: "region", source: { x: 0, y: 0, width: 0.1, height: 0.1 } };
   const placed = { ...region, frame: region.source, pickedIn: { template: "clean", aspect: "16:9" } };
   const warns = (aspect: string) => {
     const userEdit = { aspect, segments: [], overlays: [], elements: [placed] } as never;
     const recorded = { ...clip, recordedSize: { width: 1920, height: 1080 }, userEdit };
     const { warnings } = summarizeExport(recorded, { kind: "template", template: "story" }, settings);
-    return warnings.some((warning) => warning.includes("shows what it covers"));
+    return warnings.some((warning) => warning.includes("lacks that region"));
   };
   expect([warns("9:16"), warns("16:9")]).toEqual([true, false]);
-});
-
-test("a region that was placed in another shape is said to cover something else, unless it lies on what it shows", () => {
-  const [corner, quiet] = [0.8, 0.4].map((x) => ({ x, y: 0, width: 0.2, height: 0.2 }));
-  const warns = (aspect: string, frame = corner) => {
-    const placed = { kind: "region", source: quiet, frame, pickedIn: { template: "clean", aspect: "16:9" } };
-    const userEdit = { aspect, segments: [], overlays: [], elements: [placed] } as never;
-    const recorded = { ...clip, recordedSize: { width: 1920, height: 1080 }, userEdit };
-    const { warnings } = summarizeExport(recorded, { kind: "template", template: "clean" }, settings);
-    return warnings.some((warning) => warning.includes("placed in another shape"));
-  };
-  expect([warns("9:16"), warns("16:9"), warns("9:16", quiet)]).toEqual([true, false, false]);
 });
 
 test("a clip without media cannot be exported, one with a gap will jump", () => {

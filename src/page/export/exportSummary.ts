@@ -1,6 +1,6 @@
 import type { ExportPreview } from "#contract/desktopApi.ts";
 import { type ExportAspect, hasMedia, type ListedClip } from "#model/clip.ts";
-import { REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
+import { hasCutOffRegion, REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { CLIP_EXPORT_ASPECT_LABELS, exportResolutionOf } from "#model/exporting/exportCanvas.ts";
 import {
@@ -8,7 +8,7 @@ import {
   type ExportResolutionOutcome,
   type ExportSettings,
 } from "#model/exporting/exportSettings.ts";
-import { type Cover, uncoveredIn } from "#model/exporting/uncovered.ts";
+import { showsMore } from "#model/exporting/uncovered.ts";
 import type { Size } from "#model/geometry.ts";
 import type { ClipLayout, LayoutAspect } from "#model/layouts/layout.ts";
 import { templateDetails } from "../logic/templates.ts";
@@ -47,7 +47,7 @@ export function summarizeExport(
     clip.hasGaps &&
       "The retained footage has a gap, so the exported clip will jump where segments are missing.",
     ...(preview?.warnings ?? []),
-    ...uncoveredWarnings(clip, target, ownLayout),
+    ...pictureWarnings(clip, target, ownLayout),
   ];
   return {
     shape,
@@ -63,23 +63,18 @@ export function summarizeExport(
   };
 }
 
-function uncoveredWarnings(clip: ListedClip, target: ExportTarget, own: ClipLayout | undefined): string[] {
-  const warnings: Record<Cover, string> = {
-    layout: `This layout may show what ${own ? `“${own.name}” leaves` : "your deleted layout left"} out of the chart. Look at it in the editor first.`,
-    region:
-      "A layout shows no pinned region: what yours covers will be seen. Choose “Current editor layout” to keep it covered.",
-    "cut-off region": REGION_CUT_OFF,
-    "moved region":
-      "A pinned region was placed in another shape. Look in the editor whether it still covers what it should.",
-    caption:
-      "In this layout your caption may no longer cover what it hides now. “Current editor layout” keeps it in its place.",
-    "camera crop": "",
-  };
-  const video =
-    target.kind === "layout"
-      ? { clip, layout: target.layout }
-      : { clip: { ...clip, template: target.template }, layout: undefined };
-  return uncoveredIn(video, { clip, layout: own }).map((cover) => warnings[cover]);
+/** What another picture than the clip's own may show of the chart, and lacks of the edit. */
+function pictureWarnings(clip: ListedClip, target: ExportTarget, own: ClipLayout | undefined) {
+  if (target.kind === "template")
+    return [hasCutOffRegion({ ...clip, template: target.template }) && REGION_CUT_OFF];
+  const hasRegions = clip.userEdit?.elements?.some(({ kind }) => kind === "region");
+  return [
+    showsMore({ clip, layout: target.layout }, { clip, layout: own }) &&
+      `This layout may show what ${own ? `“${own.name}” leaves` : "your deleted layout left"} out of the chart. Look at it in the editor first.`,
+    hasRegions &&
+      !effectiveEdit(clip).layoutId &&
+      "A layout shows no pinned region. Choose “Current editor layout” to keep yours.",
+  ];
 }
 
 function sizeWarning(

@@ -2,11 +2,11 @@ import { statusAtRest } from "#core/library/index.ts";
 import type { RenderResult } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { describeLost, withoutLost } from "#model/editing/lostFootage.ts";
-import { REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
+import { hasCutOffRegion, REGION_CUT_OFF } from "#model/editing/pinnedRegion.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { wouldShowTrader } from "#model/exporting/cameraConsent.ts";
 import { versionsIn } from "#model/exporting/exportFreshness.ts";
-import { needsLook, uncoveredIn } from "#model/exporting/uncovered.ts";
+import { needsLook } from "#model/exporting/uncovered.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 
 /** What a finished export leaves on its clip, wherever it was rendered. */
@@ -67,10 +67,9 @@ function warningsOf(
   { lostFootage = [], warnings = [] }: ExportResult,
   layout: ExportCircumstances["layout"],
 ): string[] | undefined {
-  const video = { clip: exported, layout };
   const all = [
     ...(lostFootage.length > 0 ? [describeLost(lostFootage)] : []),
-    ...(uncoveredIn(video, video).includes("cut-off region") ? [REGION_CUT_OFF] : []),
+    ...(!layout && hasCutOffRegion(exported) ? [REGION_CUT_OFF] : []),
     ...warnings,
   ];
   return all.length > 0 ? all : undefined;
