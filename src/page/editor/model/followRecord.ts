@@ -27,15 +27,12 @@ export function followRecord(
   // Changes made before there was a plan, as while a merge is being joined, were never saved. They must not replace the
   // edits that the merge brings along from its parts.
   const unsaved = present.segments.length === 0 && !effectiveEdit(before).plan && effectiveEdit(after).plan;
-  // An export in another strategy stores that strategy with the clip.
-  const isRestyled = isSameEdit && before.template !== after.template;
-  if ((!changed && (!isSameEdit || isRestyled)) || unsaved)
+  if ((!changed && !isSameEdit) || unsaved)
     return documentsEqual(stored, present) ? history : createHistory(keepView(stored, present));
   const isFromElsewhere = !isSameEdit && !sameData(newsIn(before), newsIn(after));
   if (isSaved && isFromElsewhere)
     return editorHistory(history, { type: "commit", document: keepView(stored, present) });
-  if (!isRestyled && sameData(footageOf(before), footageOf(after))) return history;
-  return withFootage(history, before, after, isRestyled ? { template: after.template } : {});
+  return sameData(footageOf(before), footageOf(after)) ? history : withFootage(history, before, after);
 }
 
 /** It differs once the clip has taken over what another computer has saved in the cloud, or in the folder that they share. */
@@ -47,12 +44,7 @@ const footageOf = (clip: ClipRecord) => {
 };
 
 /** Takes over the new footage, also into every document that undo and redo can bring back. */
-function withFootage(
-  history: EditorHistory,
-  before: ClipRecord,
-  after: ClipRecord,
-  strategy: Partial<EditorState>,
-): EditorHistory {
+function withFootage(history: EditorHistory, before: ClipRecord, after: ClipRecord): EditorHistory {
   const next = automaticState(after);
   const { hasWebcamRecording, webcamOffsetSeconds } = next;
   // The edit of a clip from another computer may have taken the camera out there, so it is not added here.
@@ -62,7 +54,6 @@ function withFootage(
     const elements = state.elements.map(inside);
     return reconcileState({
       ...state,
-      ...strategy,
       ...cut,
       elements: camera ? [...elements, camera] : elements,
       hasWebcamRecording,

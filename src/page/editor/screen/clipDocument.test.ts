@@ -83,17 +83,14 @@ test("an undo while the save is under way is saved too, also when the editor is 
   expect(ClipDocument.of(core.clip)).not.toBe(document);
 });
 
-test("the editing strategy is saved and undone with the edit, and follows an export in another one", async () => {
-  const { document, core, update } = await open();
+test("the editing strategy is saved and undone with the edit", async () => {
+  const { document, core } = await open();
   document.run((edited) => setStrategy(edited, "story"));
   await pass(1000);
   expect([core.clip.template, isDirty(document.store.getState())]).toEqual(["story", false]);
   document.undo();
   await pass(1000);
   expect([core.clip.template, document.state.template]).toEqual(["clean", "clean"]);
-  update({ template: "square" });
-  await pass(1000);
-  expect([core.clip.template, document.state.template, core.saves.length]).toEqual(["square", "square", 2]);
 });
 
 test("a merged clip's camera, which begins without a lane, can be taken out", async () => {
