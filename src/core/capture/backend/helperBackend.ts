@@ -145,10 +145,8 @@ export abstract class HelperBackend extends EventEmitter implements CaptureBacke
   ): Promise<JsonObject> {
     if (this.stopping || this.stored.health !== "ready" || !this.input?.writable)
       throw new Error(this.stored.message ?? this.texts.notRunning);
-    const isStop = command === "stopCapture";
-    if (isStop) this.silence.begin();
     const answer = await this.perform(command, payload, timeoutMs).finally(
-      () => isStop && this.silence.end(),
+      () => command === "stopCapture" && this.silence.end(),
     );
     if (command === "startCapture" && this.stored.health === "ready") this.silence.begin();
     return answer;

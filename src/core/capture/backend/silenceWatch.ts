@@ -2,7 +2,7 @@
  * While it records, a sound helper says something every second. It may be silent for longer while a drive wakes, on an
  * overloaded computer, and where it starts or finishes its recording; ending it then would only cost footage.
  */
-const PATIENCE_SECONDS = 20;
+const PATIENCE_SECONDS = 25;
 
 /**
  * Notices a helper that hangs. It counts ticks, not time: while this process stood still, or the computer slept, it
