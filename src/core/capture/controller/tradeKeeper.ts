@@ -78,12 +78,12 @@ export class TradeKeeper {
 
   /** Ends the recording of the trade, whose position may still be open. */
   async stop(): Promise<void> {
-    const { open: trade, desk } = this;
+    const { open: trade } = this;
     const occurredAt = trade?.sight.endedAt;
     // The helper tells an exit only once it is sure.
-    if (trade && occurredAt !== undefined && desk.goneSince === undefined)
+    if (trade && occurredAt !== undefined)
       await this.onPosition({ symbol: trade.session.symbol, position: 0, occurredAt });
-    await this.obey(() => desk.stop(this.options.now()));
+    await this.obey(() => this.desk.stop(this.options.now()));
   }
 
   /** A restarted helper learns of the trade that was running, under its own opening time. */
