@@ -83,14 +83,14 @@ describe("the camera", () => {
     expect(await greyAt(outputPath, 0.5, 0.5, 0.5)).toBe(0);
   });
 
-  test("that is gone is told for its place in a layout, also while it is hidden", async () => {
-    const hidden = { webcam: { startSeconds: 0, endSeconds: 8, hidden: true } };
-    const clip = testClip(footage, [played(0, 1)], { webcamPath: at("gone.webm") }, hidden);
-    const { warnings } = await service().renderClipWithLayout(clip, testLayout("square", []), at("gone.mp4"));
-    expect(warnings).toEqual([
-      expect.stringContaining("could not be used"),
-      expect.stringContaining("has a webcam element but the clip has no camera recording"),
-    ]);
+  test("that is gone is told once", async () => {
+    const layout = testLayout("square", [{ kind: "webcam", rect: { x: 0, y: 0, width: 1, height: 1 } }]);
+    const clip = testClip(footage, [played(0, 1)], { webcamPath: at("gone.webm") });
+    const result = await service().renderClipWithLayout(clip, layout, at("gone.mp4"));
+    expect(result).toMatchObject({
+      lacksCamera: true,
+      warnings: [expect.stringContaining("could not be used")],
+    });
   });
 
   test("that a trader does not have is missing from no layout", async () => {

@@ -154,10 +154,8 @@ function cameraOfLayout(
   seen: readonly SourceRange[],
 ): CameraFootage | string | undefined {
   const { clip, camera, edit } = scene;
-  // Whoever trades without a camera lacks nothing.
-  if (!camera && !clip.webcamPath) return undefined;
-  if (!camera)
-    return "This layout has a webcam element but the clip has no camera recording, so nothing is drawn for it.";
+  // Whoever trades without a camera lacks nothing, and a recording that is gone has been told.
+  if (!camera) return undefined;
   // Whoever takes the camera out of a merged clip leaves a hidden lane. Any other clip then has none.
   if (seen.length === 0)
     return clip.userEdit?.webcam?.hidden && !clip.merge
