@@ -34,7 +34,7 @@ interface DeveloperState {
   setForm(tab: DeveloperTab, form: FilterForm): void;
   load(id: string, command: DeveloperCommand): Promise<Reply>;
   loadMore(id: string, command: DeveloperCommand): Promise<Reply>;
-  /** Changes a row that the panel holds to what has been read of its record since. */
+  /** Changes a row that the panel holds to what its record has become. */
   updateRow(id: string, record: { id?: string | null }): void;
   clearPanel(id: string): void;
   select(selection: Selection | null): void;

@@ -5,7 +5,7 @@ import { browserStorage } from "../logic/browserStorage.ts";
 import { Alert, Button } from "../ui/index.ts";
 import type { DeveloperPanel } from "./developerStore.ts";
 import type { Reply } from "./staffCommands.ts";
-import { timeOfReading } from "./widgets/panelStates.tsx";
+import { bringIntoView, timeOfReading } from "./widgets/panelStates.tsx";
 
 /** A refund or a mail without a clear answer. */
 interface Doubt {
@@ -67,8 +67,10 @@ export function DoubtNotice({ subject, panel }: { subject: string; panel: Develo
     </Button>
   );
   return (
-    <Alert tone="error" title={`${doubt.what}, ${timeOfReading(doubt.at)}`} action={checked}>
-      {doubt.message}
-    </Alert>
+    <div ref={bringIntoView}>
+      <Alert tone="error" title={`${doubt.what}, ${timeOfReading(doubt.at)}`} action={checked}>
+        {doubt.message}
+      </Alert>
+    </div>
   );
 }

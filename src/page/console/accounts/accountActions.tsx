@@ -8,6 +8,7 @@ import { whyNotYet } from "../ground.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
 import { bringIntoView, Failure } from "../widgets/panelStates.tsx";
 import {
+  ACCOUNTS_PANEL,
   accountDetailCommand,
   accountDetailPanel,
   type Detail,
@@ -93,7 +94,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
   const [problem, setProblem] = useState<string | null>(null);
   const [working, setWorking] = useState(false);
 
-  const load = useDeveloperStore((state) => state.load);
+  const { load, updateRow } = useDeveloperStore.getState();
   const isRefund = action.id === "refund_invoice";
   const account = detail.account ?? {};
   const email = account.email ?? "";
@@ -120,6 +121,7 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
       const send = () => load(panel, command);
       const reply = await (isRefund ? sendOnce(accountId, `Refund of ${refund}`, command, send) : send());
       if (reply.ok) {
+        updateRow(ACCOUNTS_PANEL, (reply.payload as Detail).account ?? {});
         if (isRefund) onOutcome({ tone: "success", text: `Refunded ${refund}.` });
         return onClose();
       }

@@ -11,6 +11,7 @@ import { stateChip } from "../widgets/chip.tsx";
 export type Detail = Unchecked<DeveloperAccountDetail>;
 type Account = Unchecked<DeveloperAccountRow>;
 
+export const ACCOUNTS_PANEL = "accounts:list";
 export const accountDetailPanel = (accountId: string) => `accounts:detail:${accountId}`;
 
 /** The service records who reads an account. So it is read as it is opened and before it is changed, never by itself. */

@@ -7,7 +7,7 @@ import {
   type RowPage,
 } from "#contract/account/staffAnswers.ts";
 import { Button } from "../../ui/index.ts";
-import { showRecord, useDeveloperStore, usePanel } from "../developerStore.ts";
+import { showRecord, usePanel } from "../developerStore.ts";
 import { formatCount, formatDateTime, listOf, NOT_RECORDED, yesOrNo } from "../formats.ts";
 import { type Report, reportTable } from "../report/report.ts";
 import { ReportView } from "../report/reportView.tsx";
@@ -16,9 +16,7 @@ import { Chip } from "../widgets/chip.tsx";
 import { dateField, multiField, textField, yesNoField } from "../widgets/filterFields.tsx";
 import { countKpi, troubleKpi } from "../widgets/kpiGrid.tsx";
 import { AccountDetail } from "./accountDetail.tsx";
-import { accountDetailPanel, type Detail, fullName, lastLogin, statusChip } from "./accountFacts.tsx";
-
-const LIST_PANEL = "accounts:list";
+import { ACCOUNTS_PANEL, fullName, lastLogin, statusChip } from "./accountFacts.tsx";
 
 const accountsReport = (open: (accountId: string) => void): Report<AccountsSummary> => ({
   tab: "accounts",
@@ -115,15 +113,6 @@ export function AccountsTab() {
     list.current?.closest("main")?.scrollTo({ top: isBack ? isBack.scroll : 0 });
   }, [openId]);
 
-  function close(accountId: string) {
-    const { panels, updateRow } = useDeveloperStore.getState();
-    const [list, detail] = [panels[LIST_PANEL], panels[accountDetailPanel(accountId)]];
-    const account = (detail?.data as Detail | null | undefined)?.account;
-    // An action there may have changed the account. What was read on an earlier visit may be older than the list.
-    if (account && (detail?.loadedAt ?? 0) >= (list?.loadedAt ?? 0)) updateRow(LIST_PANEL, account);
-    setOpenId(null);
-  }
-
   return (
     <>
       <div ref={list} className="console-stack" hidden={openId !== null}>
@@ -134,7 +123,13 @@ export function AccountsTab() {
       {openId !== null && (
         <>
           <div className="console-row">
-            <Button size="small" variant="ghost" icon={<ArrowLeft />} autoFocus onClick={() => close(openId)}>
+            <Button
+              size="small"
+              variant="ghost"
+              icon={<ArrowLeft />}
+              autoFocus
+              onClick={() => setOpenId(null)}
+            >
               Back to accounts
             </Button>
           </div>
@@ -146,7 +141,7 @@ export function AccountsTab() {
 }
 
 function Footnote() {
-  const { data } = usePanel<RowPage<DeveloperAccountRow>>(LIST_PANEL);
+  const { data } = usePanel<RowPage<DeveloperAccountRow>>(ACCOUNTS_PANEL);
   return (
     <p className="console-note">
       {formatCount(listOf(data?.rows).length)} shown

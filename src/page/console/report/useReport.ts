@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { DeveloperFilter } from "#contract/account/staff.ts";
 import type { Overview, RowPage } from "#contract/account/staffAnswers.ts";
-import { type DeveloperPanel, useDeveloperStore, usePanel } from "../developerStore.ts";
+import { useDeveloperStore, usePanel } from "../developerStore.ts";
 import { DEFAULT_FORM, type FilterForm, questionOf } from "../timeRange.ts";
 import type { Sorting } from "../widgets/dataTable.tsx";
 import { listCommand, overviewCommand, panelOf, type Report, type ReportTable } from "./report.ts";
@@ -17,9 +17,6 @@ export function useReport<Summary>(report: Report<Summary>) {
   const [table, setTable] = useState(report.tables[0]!);
   const overview = usePanel<Overview<Summary>>(panelOf(report));
   const list = usePanel<RowPage<object>>(panelOf(report, table));
-
-  /** Whether the panel failed to answer the present question, and still shows the answer to an earlier one. */
-  const isBehind = ({ error, filter }: DeveloperPanel) => error !== null && filter?.to !== asked.question.to;
 
   const readTable = (which: ReportTable, by: DeveloperFilter) =>
     void load(panelOf(report, which), listCommand(report, which, by));
@@ -43,7 +40,7 @@ export function useReport<Summary>(report: Report<Summary>) {
 
   return {
     form,
-    isApplied: JSON.stringify(form) === JSON.stringify(asked.form) && ![overview, list].some(isBehind),
+    isApplied: JSON.stringify(form) === JSON.stringify(asked.form),
     bucket: overview.filter?.bucket,
     sorting: list.filter,
     table,
