@@ -262,7 +262,7 @@ test("tests that fill the history's first page don't hide that something has gon
   const rows = [{ id: "bc_1", subject: "We are back", test_only: true }];
   first.service.faults.fail(HISTORY, { status: 200, body: { rows, next_cursor: "older" } });
   await first.press("Send");
-  await first.page.waitForText("The latest messages were all tests.");
+  await first.page.waitForText("None of the latest messages.");
   await first.press("Cancel");
 });
 

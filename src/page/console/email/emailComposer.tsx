@@ -56,7 +56,6 @@ function Compose() {
     () => resolution && sortRecipients(resolution, draft.essential),
     [resolution, draft.essential],
   );
-  const resolve = () => void lookUp.send({ type: "developer.email.resolve", entries }, recipients);
 
   return (
     <>
@@ -86,7 +85,7 @@ function Compose() {
         essential={draft.essential}
         request={lookUp}
         onRawChange={(typed) => useComposerStore.setState({ recipients: { typed } })}
-        onResolve={resolve}
+        onResolve={() => lookUp.send({ type: "developer.email.resolve", entries }, recipients)}
       />
       <EmailPreview
         preview={preview.answer}
@@ -101,8 +100,6 @@ function Compose() {
         isValid={issues.length === 0}
         entries={entries}
         deliverable={lookedUp?.deliverable.length}
-        lookUp={lookUp}
-        onResolve={resolve}
       />
     </>
   );

@@ -16,11 +16,6 @@ import type { useRequest } from "./useRequest.ts";
 
 const SHOWN_ENTRIES = 60;
 
-export type LookUp = Pick<
-  ReturnType<typeof useRequest<RecipientResolution>>,
-  "busy" | "error" | "answeredAt"
->;
-
 interface RecipientsProps {
   raw: string;
   entries: string[];
@@ -28,7 +23,7 @@ interface RecipientsProps {
   leftOut: number;
   lookedUp: SortedRecipients | undefined;
   essential: boolean;
-  request: LookUp;
+  request: ReturnType<typeof useRequest<RecipientResolution>>;
   onRawChange: (raw: string) => void;
   onResolve: () => void;
 }

@@ -8,11 +8,11 @@ import { type DeveloperPanel, usePanel } from "../developerStore.ts";
 import { DoubtNotice, useDoubts } from "../doubts.tsx";
 import { formatCount, formatDateTime, joinPresent, listOf } from "../formats.ts";
 import { LineField, LinesField } from "../widgets/formFields.tsx";
-import { bringIntoView, Failure, timeOfReading } from "../widgets/panelStates.tsx";
+import { bringIntoView, Failure } from "../widgets/panelStates.tsx";
 import { MAILS, sendMessage, useComposerStore } from "./composerStore.ts";
 import { EMAIL_HISTORY_PANEL, lastGoneOut, readHistory } from "./history.ts";
 import { describeSkip } from "./recipients.ts";
-import { type LookUp, People } from "./recipientsPanel.tsx";
+import { People } from "./recipientsPanel.tsx";
 
 interface SendingProps {
   document: BroadcastDocument;
@@ -20,12 +20,10 @@ interface SendingProps {
   entries: string[];
   /** Known after a look-up. */
   deliverable: number | undefined;
-  lookUp: LookUp;
-  onResolve: () => void;
 }
 
 /** The two send buttons, the question they ask, and what came of the last send. */
-export function Sending({ document, isValid, entries, deliverable, lookUp, onResolve }: SendingProps) {
+export function Sending({ document, isValid, entries, deliverable }: SendingProps) {
   const { draft, recipients, audit, isSending, sent, refusal } = useComposerStore();
   const isInDoubt = useDoubts((doubts) => MAILS in doubts) && !isSending;
   const ownEmail = useAccountStore((state) => state.section?.account.safe_profile?.email.trim());
@@ -48,9 +46,7 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
 
   function ask(which: "test" | "live") {
     setAsking(which);
-    if (which === "test") return;
-    readHistory();
-    if (reach) onResolve();
+    if (which === "live") readHistory();
   }
 
   async function send() {
@@ -68,7 +64,6 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
 
   function question() {
     if (isTest) return `Only ${ownEmail || "your own address"} receives it. Nobody else is written to.`;
-    if (reach && lookUp.busy) return "The recipients are being looked up again.";
     if (reach) return `${reach} The rest are skipped and listed on the result.`;
     return `${formatCount(entries.length)} entries have not been looked up. The server will skip anyone it cannot send to and list them on the result.`;
   }
@@ -125,17 +120,7 @@ export function Sending({ document, isValid, entries, deliverable, lookUp, onRes
                 ? "Sent as a service notice, past marketing preferences."
                 : "Sent as a broadcast, honouring marketing preferences."}
             </p>
-            {!isTest && (
-              <>
-                {reach && lookUp.error && (
-                  <Failure
-                    message={`${lookUp.error} The recipients were last looked up on ${timeOfReading(lookUp.answeredAt ?? 0)}.`}
-                    onRetry={onResolve}
-                  />
-                )}
-                <LastGoneOut panel={history} />
-              </>
-            )}
+            {!isTest && <LastGoneOut panel={history} />}
             <AuditInputs audit={audit} onChange={(audit) => useComposerStore.setState({ audit })} />
             <div key={error} ref={bringIntoView}>
               <Failure message={error} />
@@ -165,10 +150,8 @@ function LastGoneOut({ panel }: { panel: DeveloperPanel<RowPage<BroadcastRow>> }
           `${formatCount(last.recipient_count)} ${last.recipient_count === 1 ? "recipient" : "recipients"}`,
           formatDateTime(last.created_at),
         ])
-      ) : panel.data?.next_cursor ? (
-        "The latest messages were all tests. History has the earlier ones."
       ) : (
-        "Nothing yet."
+        "None of the latest messages."
       )}
     </Alert>
   );
