@@ -35,15 +35,9 @@ interface AccountProps {
   detail: Detail;
 }
 
-/** What came of the last action. */
-interface Outcome {
-  tone: "success" | "error";
-  text: string;
-}
-
 export function AccountActions(props: AccountProps) {
   const [open, setOpen] = useState<OperatorAction>();
-  const [outcome, setOutcome] = useState<Outcome>();
+  const [refunded, setRefunded] = useState<string>();
   const panel = usePanel(accountDetailPanel(props.accountId));
   const isInDoubt = useDoubts((doubts) => props.accountId in doubts);
   return (
@@ -57,7 +51,7 @@ export function AccountActions(props: AccountProps) {
             disabled={isInDoubt && action.id === "refund_invoice"}
             onClick={() => {
               setOpen(action);
-              setOutcome(undefined);
+              setRefunded(undefined);
             }}
           >
             {action.label}
@@ -67,13 +61,12 @@ export function AccountActions(props: AccountProps) {
           <ActionDialog
             {...props}
             action={open}
-            refusal={outcome?.text}
-            onOutcome={setOutcome}
+            onRefunded={setRefunded}
             onClose={() => setOpen(undefined)}
           />
         )}
       </div>
-      {outcome && !open && <Alert tone={outcome.tone}>{outcome.text}</Alert>}
+      {refunded && <Alert tone="success">Refunded {refunded}.</Alert>}
       {!open && <DoubtNotice subject={props.accountId} panel={panel} />}
     </>
   );
@@ -81,12 +74,11 @@ export function AccountActions(props: AccountProps) {
 
 interface ActionDialogProps extends AccountProps {
   action: OperatorAction;
-  refusal: string | undefined;
-  onOutcome: (outcome?: Outcome) => void;
+  onRefunded: (refund?: string) => void;
   onClose: () => void;
 }
 
-function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }: ActionDialogProps) {
+function ActionDialog({ accountId, detail, action, onRefunded, onClose }: ActionDialogProps) {
   const [typed, setTyped] = useState(() => emptyActionForm(detail));
   // An invoice that can no longer be refunded is no longer chosen, and no other in its place.
   const form = { ...typed, invoiceId: chosenInvoice(detail, typed)?.id ?? "" };
@@ -111,7 +103,6 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
   async function confirm() {
     const request = buildActionRequest(action.id, form);
     if (typeof request === "string") return setProblem(request);
-    onOutcome();
     setWorking(true);
     const [panel, read] = [accountDetailPanel(accountId), accountDetailCommand(accountId)];
     const obstacle = isRefund ? await whyNotYet(panel, read, moneyMoved, { canWait: true }) : null;
@@ -122,14 +113,14 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
       const reply = await (isRefund ? sendOnce(accountId, `Refund of ${refund}`, command, send) : send());
       if (reply.ok) {
         updateRow(ACCOUNTS_PANEL, (reply.payload as Detail).account ?? {});
-        if (isRefund) onOutcome({ tone: "success", text: `Refunded ${refund}.` });
+        if (isRefund) onRefunded(refund);
         return onClose();
       }
       // It was refused because the account has changed, or it may have been carried out: the account tells.
       void load(panel, read);
       // The page tells of a refund in doubt, and has the ledger to look at.
       if (isRefund && reply.isUnclear) return onClose();
-      onOutcome({ tone: "error", text: reply.message });
+      setProblem(reply.message);
     }
     setWorking(false);
   }
@@ -212,8 +203,8 @@ function ActionDialog({ accountId, detail, action, refusal, onOutcome, onClose }
             onChange={setTypedEmail}
           />
         )}
-        <div key={problem ?? refusal} ref={bringIntoView}>
-          <Failure message={problem ?? refusal ?? null} />
+        <div key={problem} ref={bringIntoView}>
+          <Failure message={problem} />
         </div>
       </div>
     </Dialog>
