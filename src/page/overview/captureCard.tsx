@@ -1,14 +1,13 @@
 import { ChevronRight, Play, Square } from "lucide-react";
 import type { CaptureStatus } from "#contract/capture.ts";
 import type { DesktopBootstrap } from "#contract/desktopApi.ts";
-import type { AppSettings } from "#model/settings.ts";
 import { formatDuration } from "#model/tradeFigures.ts";
 import {
   autoWatcherGuidance,
-  bufferFillRatio,
   captureStatusDotClass,
   isCaptureActive,
   phaseLabel,
+  shortBufferNote,
   useVelmoraStore,
 } from "../store/index.ts";
 import { Button, Card, keyWords, useNow } from "../ui/index.ts";
@@ -20,7 +19,7 @@ export function CaptureCard({ boot }: { boot: DesktopBootstrap }) {
   const { setSourcePickerOpen, stopCapture, setView } = useVelmoraStore.getState();
   const { capture, settings } = boot;
   const active = isCaptureActive(boot);
-  const shortBuffer = active && shortBufferNote(capture, settings.recordMode);
+  const shortBuffer = active && shortBufferNote(boot);
   const advice = guidance(boot);
 
   return (
@@ -74,12 +73,6 @@ function guidance(boot: DesktopBootstrap): string | undefined {
   if (chartWatcher?.phase === "watching" && phase !== "stalled") return;
   if (["error", "post-roll"].includes(phase) && chartWatcher?.phase === "trade-open") return;
   return autoWatcherGuidance(boot);
-}
-
-/** Only a rolling buffer can be too short: the record mode "on-trade" is meant to keep nothing before a trade. */
-function shortBufferNote(capture: CaptureStatus, recordMode: AppSettings["recordMode"]): string | undefined {
-  if (recordMode !== "rolling" || capture.bufferSeconds <= 0 || bufferFillRatio(capture) >= 0.6) return;
-  return `Only ${capture.retainedSeconds.toFixed(1)}s of the configured ${capture.bufferSeconds}s is on disk. A clip cut now would be shorter than the configured pre-roll.`;
 }
 
 function SessionClock({ startedAt }: { startedAt: string | undefined }) {

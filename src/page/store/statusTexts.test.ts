@@ -8,9 +8,9 @@ import { createDesktopStub } from "../testing/desktopStub.ts";
 import {
   autoWatcherGuidance,
   awaitsFootage,
-  bufferFillRatio,
   clipStatus,
   permissionActionLabel,
+  shortBufferNote,
   signedQuantity,
 } from "./statusTexts.ts";
 import { remoteClip } from "./testing/testStore.ts";
@@ -109,10 +109,15 @@ test("a size carries the sign of its side", () => {
 });
 
 test.each([
-  [180, 45, 0.25],
-  [180, 200, 1],
-  [0, 10, 0],
-])("a buffer of %i s with %i s is %f full", (bufferSeconds, retainedSeconds, ratio) => {
-  const { capture } = createDesktopStub().boot;
-  expect(bufferFillRatio({ ...capture, bufferSeconds, retainedSeconds })).toBe(ratio);
-});
+  ["rolling", 14, true],
+  ["rolling", 15, false],
+  ["on-trade", 0, false],
+] as const)(
+  "with a lead-in of 15 s, a %s buffer of %i s is too short: %s",
+  (recordMode, retainedSeconds, isShort) => {
+    const { boot } = createDesktopStub();
+    Object.assign(boot.settings, { recordMode, preRollSeconds: 15 });
+    Object.assign(boot.capture, { retainedSeconds });
+    expect(shortBufferNote(boot) !== undefined).toBe(isShort);
+  },
+);

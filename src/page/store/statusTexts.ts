@@ -1,6 +1,5 @@
-import type { AccessState, CapturePhase, CaptureStatus, PermissionSnapshot } from "#contract/capture.ts";
+import type { AccessState, CapturePhase, PermissionSnapshot } from "#contract/capture.ts";
 import type { DesktopBootstrap, RenderStage } from "#contract/desktopApi.ts";
-import { clamp } from "#model/clamp.ts";
 import { hasMedia, type ListedClip, remoteClipNeedsDownload } from "#model/clip.ts";
 import type { ExportFault } from "#model/exporting/exportFreshness.ts";
 import type { AppSettings } from "#model/settings.ts";
@@ -188,10 +187,10 @@ export function signedQuantity(clip: Pick<ListedClip, "quantity" | "side">): str
   return Number.isFinite(size) ? `${clip.side === "short" ? "−" : "+"}${plainNumber(size)}` : "—";
 }
 
-/** How full the rolling buffer is, 0..1. */
-export function bufferFillRatio({ retainedSeconds, bufferSeconds }: CaptureStatus): number {
-  const ratio = bufferSeconds ? retainedSeconds / bufferSeconds : 0;
-  return Number.isFinite(ratio) ? clamp(ratio, 0, 1) : 0;
+/** Only a rolling buffer can be too short: the record mode "on-trade" is meant to keep nothing before a trade. */
+export function shortBufferNote({ capture, settings }: DesktopBootstrap): string | undefined {
+  if (settings.recordMode !== "rolling" || capture.retainedSeconds >= settings.preRollSeconds) return;
+  return `Only ${capture.retainedSeconds.toFixed(1)}s of the configured ${capture.bufferSeconds}s is on disk. A clip cut now would be shorter than the configured pre-roll.`;
 }
 
 export function capturePlatformLabel(platform: string | undefined): "Windows" | "macOS" | "Native" {
