@@ -4,7 +4,7 @@ import type { Size } from "./geometry.ts";
 
 /** The sizes, in points, of the windows that clips were recorded from. */
 
-type Recorded = Pick<ListedClip, "windowSizes" | "region" | "recordedSize">;
+type Recorded = Pick<ListedClip, "windowSizes" | "region">;
 
 /** Each size once; nothing when there is none. */
 export function differentSizes(sizes: readonly Size[]): Size[] | undefined {

@@ -10,7 +10,7 @@ import { framedRatio } from "./chartPlace.ts";
 /** A clip as a video shows it. */
 export interface Shown {
   clip: ListedClip;
-  /** None when the clip has no layout, or one that was deleted: nobody knows what that hid. */
+  /** None when the clip has no layout, or one that was deleted: nobody knows what that left out. */
   layout: ClipLayout | undefined;
 }
 
