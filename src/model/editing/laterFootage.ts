@@ -33,7 +33,8 @@ function automaticCut(clip: ClipRecord): Cut {
 export function carriedOver(edit: Cut, before: ClipRecord, after: ClipRecord) {
   const [old, next] = [automaticCut(before), automaticCut(after)];
   const isMeasured = next.sourceDurationSeconds !== old.sourceDurationSeconds;
-  const { sourceDurationSeconds: length } = isMeasured ? next : edit;
+  // As an edit's ends are, which are compared with it.
+  const length = roundSeconds((isMeasured ? next : edit).sourceDurationSeconds);
   const endOf = (end: number) => (end < edit.sourceDurationSeconds ? end : length);
   const inside = <Element extends ElementRange>(element: Element): Element => ({
     ...element,

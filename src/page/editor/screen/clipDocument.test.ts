@@ -147,15 +147,21 @@ test("what was edited before the footage arrived stays, on the finished plan, an
   expect(document.state).toMatchObject({ sourceDurationSeconds: 40, elements: [{ kind: "webcam" }] });
 });
 
-test("what lasts to the recording's end, the cut too, lasts to its new one when more footage arrives", async () => {
+test("what lasts to the recording's end, the cut too, lasts to its new one whenever more footage arrives", async () => {
   const userEdit = { ...autoEdit!, segments: [segment(5, 40, 2)], overlays: [], updatedAt: "2026-01-02" };
   const { document, core, update } = await open({ userEdit });
   const caption = { content: "Hi", startSeconds: 20, endSeconds: 23, style: DEFAULT_TEXT_STYLE };
   document.run((state) => addTextElement(state, caption));
   document.run((state) => addRegionElement(state, { x: 0, y: 0, width: 0.5, height: 0.1 }));
   await pass(1000);
-  const plan = { sourceDurationSeconds: 90, estimatedDurationSeconds: 90, segments: [segment(0, 90)] };
-  update(withCarriedEdit(core.clip, { ...core.clip, durationSeconds: 90, autoEdit: plan }));
+  for (const length of [130 / 3, 90]) {
+    const plan = {
+      sourceDurationSeconds: length,
+      estimatedDurationSeconds: length,
+      segments: [segment(0, length)],
+    };
+    update(withCarriedEdit(core.clip, { ...core.clip, durationSeconds: length, autoEdit: plan }));
+  }
   const grown = {
     segments: [segment(5, 90, 2)],
     elements: [
