@@ -82,6 +82,16 @@ test.each<[string, object, boolean, string?]>([
   expect(clipNeedsExport(clip, [{ ...layout, background, updatedAt }])).toBe(stale);
 });
 
+test("a file with the camera shows the clip also after its first edit was undone, whatever the recording's length", () => {
+  const design = BUILT_IN_LAYOUTS.find(({ elements }) => elements.some(({ kind }) => kind === "webcam"))!;
+  const clip = { ...filmed, symbol: "NQ", status: "ready", durationSeconds: 118 / 3, layoutId: design.id };
+  const lastExport = { ...oldFile, showsTrader: true, madeFrom: versionsIn(clip as ClipRecord, design) };
+  const webcam = { startSeconds: 0, endSeconds: 39.333333 };
+  const userEdit = edit({ selectedLayoutId: design.id, webcam });
+  const edited = { ...clip, lastExport, userEdit } as unknown as ClipRecord;
+  expect(clipNeedsExport(edited, [design])).toBe(false);
+});
+
 test("a file that notes only its end shows the clip also after an equal edit was saved, and only then", () => {
   const resaved = (fields: object, before = {}) => {
     const clip = { ...inLayout, status: "ready", symbol: "NQ", ...before } as unknown as ClipRecord;

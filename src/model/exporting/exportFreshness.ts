@@ -24,7 +24,7 @@ export function layoutIdOfFile({ lastExport, layoutId }: ListedClip): string | n
 function lookOf(clip: ListedClip, layout: ClipLayout | undefined): string {
   const { aspect, layoutId, plan, camera } = effectiveEdit(clip);
   const { template, userEdit, webcamOffsetSeconds = 0 } = clip;
-  const end = plan?.sourceDurationSeconds || clip.durationSeconds;
+  const end = roundSeconds(plan?.sourceDurationSeconds || clip.durationSeconds);
   const filmed = { start: Math.max(0, webcamOffsetSeconds), end };
   const { seen, heard } = cameraInExport(clip, camera, layout);
   const cut = plan?.segments ?? [{ start: 0, end, speed: 1 }];
