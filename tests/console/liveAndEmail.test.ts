@@ -64,7 +64,7 @@ test("the live feed holds 2,000 frames, draws 500, filters and pauses", async ()
   await page.evaluate("document.querySelector('.feed').scrollTop = 5600");
   await waitUntil("the row scrolled to", async () => (await rowAtTop()).includes("number 1900."));
   publish(30);
-  await page.waitFor("their room above", "document.querySelector('.feed').scrollTop === 6440");
+  await page.waitFor("them", "document.querySelector('.feed-frames li').ariaSetSize === '470'");
   expect(await rowAtTop()).toContain("number 1900.");
   await fill("Contains", "NUMBER 130.");
   await page.waitForText("No held frame matches this filter.");
