@@ -2,10 +2,10 @@ import { expect, test } from "vitest";
 import type { ClipRecord } from "../clip.ts";
 import { TAKEN_OUT } from "../effectiveEdit.ts";
 import { BUILT_IN_LAYOUTS } from "../layouts/builtInLayouts.ts";
-import { hasCameraBox } from "../layouts/layoutCamera.ts";
+import { showsCamera } from "../layouts/layoutCamera.ts";
 import { showsTrader, wouldShowTrader } from "./cameraConsent.ts";
 
-const layout = BUILT_IN_LAYOUTS.find(hasCameraBox)!;
+const layout = BUILT_IN_LAYOUTS.find(showsCamera)!;
 const filmed = { webcamPath: "/camera.webm", webcamHasAudio: true } as ClipRecord;
 const withLane = (webcam?: object) => ({ userEdit: { segments: [], webcam } }) as unknown as ClipRecord;
 const lane = withLane({ startSeconds: 0, endSeconds: 9 });

@@ -92,6 +92,14 @@ test("a file with the camera shows the clip also after its first edit was undone
   expect(clipNeedsExport(edited, [design])).toBe(false);
 });
 
+test("a camera that was taken out is in no file whose layout hides its place for it", () => {
+  const elements = layout.elements.map((element) => ({ ...element, hidden: element.kind === "webcam" }));
+  const hiding = { ...layout, elements, updatedAt: at(10) };
+  const clip = { ...filmed, ...inLayoutOfOld, symbol: "NQ", status: "ready" } as unknown as ClipRecord;
+  const needExport = [layout, hiding].map((each) => clipNeedsExport(clip, [{ ...each, updatedAt: at(10) }]));
+  expect(needExport).toEqual([true, false]);
+});
+
 test("a file that notes only its end shows the clip also after an equal edit was saved, and only then", () => {
   const resaved = (fields: object, before = {}) => {
     const clip = { ...inLayout, status: "ready", symbol: "NQ", ...before } as unknown as ClipRecord;

@@ -4,7 +4,7 @@ import { roundSeconds } from "../editing/outputTime.ts";
 import { commonStretches, effectiveEdit } from "../effectiveEdit.ts";
 import { hasDesignOf } from "../layouts/designAge.ts";
 import type { ClipLayout } from "../layouts/layout.ts";
-import { cameraInExport, composeLayoutForCamera, hasCameraBox } from "../layouts/layoutCamera.ts";
+import { cameraInExport, composeLayoutForCamera, showsCamera } from "../layouts/layoutCamera.ts";
 import { sameData } from "../sameData.ts";
 import { shortHash } from "../shortHash.ts";
 import { type TypedFacts, tradesOf } from "../trades.ts";
@@ -132,7 +132,7 @@ export function isChangedSince(
   const layout = layouts.find(({ id }) => id === layoutId);
   if (hasOtherVoice(exported, clip)) return true;
   // In libraries up to schema 4, a camera that was taken out was still drawn in the layout's own box.
-  if (clip.webcamPath && camera?.hidden && hasCameraBox(layout) && showsTrader !== false) return true;
+  if (clip.webcamPath && camera?.hidden && showsCamera(layout) && showsTrader !== false) return true;
 
   if (madeFrom) {
     const { edit, look, symbol } = madeFrom;

@@ -12,14 +12,10 @@ const CAMERA_Z = 40;
 export const layoutForClip = (layout: ClipLayout, clip: ListedClip): ClipLayout =>
   composeLayoutForCamera(layout, clip, effectiveEdit(withDrawnBoxes(clip, clip.template, layout)).camera);
 
-/** Whether the layout shows the camera in a place of its own. */
-export const hasCameraBox = (
-  layout: { elements?: readonly Pick<LayoutElement, "kind">[] } | undefined,
-): boolean => layout?.elements?.some(({ kind }) => kind === "webcam") ?? false;
-
-/** A layout can also have a hidden box for the camera. */
-export const showsCamera = ({ elements = [] }: Partial<ClipLayout>): boolean =>
-  elements.some(({ kind, hidden }) => kind === "webcam" && !hidden);
+/** Whether the layout has a visible place for the camera. */
+export const showsCamera = (
+  layout: { elements?: readonly Pick<LayoutElement, "kind" | "hidden">[] } | undefined,
+): boolean => layout?.elements?.some(({ kind, hidden }) => kind === "webcam" && !hidden) ?? false;
 
 /** Where an export through the layout, or without one, shows the clip's camera and lets it be heard. */
 export const cameraInExport = (

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { clipNeedsExport, isEdited, versionsIn } from "#model/exporting/exportFreshness.ts";
 import { BUILT_IN_LAYOUTS } from "#model/layouts/builtInLayouts.ts";
-import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
+import { showsCamera } from "#model/layouts/layoutCamera.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { followRecord } from "./followRecord.ts";
 import { createHistory, editorHistory } from "./history.ts";
@@ -91,7 +91,7 @@ test("an automatic plan is put in order; the user's stays as it is, and cannot b
   expect(toUserEdit(saved)).toBeUndefined();
 });
 
-const withCameraBox = BUILT_IN_LAYOUTS.find(hasCameraBox)!;
+const withCameraBox = BUILT_IN_LAYOUTS.find(showsCamera)!;
 const filmed = { webcamPath: "/camera.webm", webcamHasAudio: true, webcamOffsetSeconds: -0.2 };
 const later = "2026-01-01T11:00:00.000Z";
 test.each<[string, Partial<ClipRecord>, boolean]>([

@@ -15,7 +15,7 @@ import {
 } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
-import { hasCameraBox } from "#model/layouts/layoutCamera.ts";
+import { showsCamera } from "#model/layouts/layoutCamera.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { clipName } from "#model/trades.ts";
 import { takenUnasked, uploadExport } from "../automaticUploads.ts";
@@ -206,7 +206,7 @@ export class CloudExports {
     const { clip, accountId, outputPath, byDefault } = entry;
     const { layout } = entry.recipe;
     // Without a `drawnLayout`, the service may have drawn the camera in the layout's own box.
-    const mayShowTrader = effectiveEdit(clip).camera?.hidden && hasCameraBox(layout);
+    const mayShowTrader = effectiveEdit(clip).camera?.hidden && showsCamera(layout);
     const result = await cloudResult(job, outputPath);
     const still = this.stillOf(services.clips.current(clip.id), result);
     const thumbnailPath = await stillInTime(still);
