@@ -287,8 +287,11 @@ describe("deleting", () => {
     expect(await onDrive.remove("a")).toMatchObject({ removed: false, error: "It is in use." });
     expect(inSource()).toEqual(["1.m4s", "init.mp4"]);
 
-    moveToTrash.mockReset().mockRejectedValueOnce(new Error("It is in use."));
-    moveToTrash.mockImplementation(async (path) => renameSync(path, trash));
+    // Windows has the renaming wait until the program has closed it.
+    vi.mocked(rename).mockImplementationOnce(async (from, to) => {
+      moveToTrash.mockImplementation(async (path) => renameSync(path, trash));
+      renameSync(from, to);
+    });
     expect(await onDrive.remove("a")).toMatchObject({ removed: true, leftTo: "trash" });
     expect(readdirSync(trash)).toContain("source");
   });

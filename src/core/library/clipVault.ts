@@ -45,7 +45,7 @@ const FIELDS_OF_PLACE = [
 ];
 /** Before each attempt to move a folder to the trash. */
 const TRASH_PAUSES_MS = [0, 1000, 2000];
-/** What the folder is called for a moment after the last one. */
+/** What the folder is called for a moment after each that fails. */
 const asideOf = (directory: string): string => `${directory}.deleted`;
 
 export interface Adoption {
@@ -292,10 +292,10 @@ export class ClipVault {
             "The disk is too full for the trash. Free some space, and the next start deletes it.",
           );
       }
+      // Nor can a folder be renamed while one of its files is open. So the next attempt waits until that is closed.
+      await moveFile(directory, asideOf(directory));
+      await moveFile(asideOf(directory), directory);
     }
-    // Nor can a folder be renamed while one of its files is open.
-    await moveFile(directory, asideOf(directory));
-    await moveFile(asideOf(directory), directory);
     return false;
   }
 
