@@ -1,5 +1,5 @@
 import { rectsMatch, type WebcamPlacement } from "../geometry.ts";
-import { hasDesignOf } from "./designAge.ts";
+import { asOldestDesign, hasDesignOf } from "./designAge.ts";
 import type { ClipLayout, LayoutAspect, LayoutElement, LayoutElementKind } from "./layout.ts";
 
 /**
@@ -96,12 +96,21 @@ export const BUILT_IN_SINCE_SCHEMA: Readonly<Record<string, number>> = {
   "builtin-square-post": 2,
 };
 
-/** A starter that nobody has redesigned gets the design of this version, and keeps its name. */
-export function withStarterDesign(layout: ClipLayout): ClipLayout {
+export const isStarter = ({ id }: Pick<ClipLayout, "id">): boolean => id in BUILT_IN_SINCE_SCHEMA;
+
+/** The starter as this version draws it, if nobody has redesigned it. */
+function untouched(layout: ClipLayout): ClipLayout | undefined {
   const starter = BUILT_IN_LAYOUTS.find(({ id }) => id === layout.id);
-  if (!starter || !hasDesignOf(starter.updatedAt, layout)) return layout;
-  return { ...starter, name: layout.name, updatedAt: layout.updatedAt };
+  return starter && hasDesignOf(starter.updatedAt, layout)
+    ? { ...starter, name: layout.name, updatedAt: layout.updatedAt }
+    : undefined;
 }
+
+/** A starter that nobody has redesigned gets the design of this version, and keeps its name. */
+export const withStarterDesign = (layout: ClipLayout): ClipLayout => untouched(layout) ?? layout;
+
+/** The starter with which an account begins that is new to this computer. */
+export const asBeginning = (layout: ClipLayout): ClipLayout => untouched(layout) ?? asOldestDesign(layout);
 
 export const builtInLayouts = (): ClipLayout[] => JSON.parse(JSON.stringify(BUILT_IN_LAYOUTS));
 

@@ -27,6 +27,12 @@ export const asOlderDesign = (layout: ClipLayout): ClipLayout => ({
   updatedAt: new Date(timeOf(layout) - 1).toISOString(),
 });
 
+/** Gives way to any other design of the layout, also to one that nobody has changed. */
+export const asOldestDesign = (layout: ClipLayout): ClipLayout => ({
+  ...layout,
+  updatedAt: new Date(0).toISOString(),
+});
+
 /** Two designs of a layout are at least this far apart, and each new name is one millisecond newer. */
 const DESIGN_STEP_MS = 100;
 

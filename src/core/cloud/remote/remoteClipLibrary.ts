@@ -244,7 +244,9 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
     left?.close();
     const owned = accountId ? new AccountClips(accountId, this.options, send) : undefined;
     void owned?.removeLeftovers();
-    const found = store.whole.then(() => owned?.followDownloads());
+    const found = Promise.all([store.whole, accountId && this.takeStarters(accountId)]).then(() =>
+      owned?.followDownloads(),
+    );
     this.signIn = owned && {
       found,
       owned,
@@ -259,6 +261,11 @@ export class RemoteClipLibrary extends EventEmitter<{ event: [DesktopEvent] }> {
       if (accountId === this.signIn?.owned.accountId) this.showClipsOf(accountId);
     });
     return this.signIn;
+  }
+
+  private async takeStarters(accountId: string): Promise<void> {
+    const payload = await this.options.layouts.belongTo(accountId).catch(() => undefined);
+    if (payload) this.emit("event", { type: "layouts-changed", payload });
   }
 
   private showClipsOf(accountId: string | undefined): void {

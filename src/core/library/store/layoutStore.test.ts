@@ -136,6 +136,23 @@ test("a design is as new as its own last change, and a deleted layout is known a
   expect(next.wasDeleted("mine")).toBe(false);
 });
 
+test("a starter that one account deletes stays with the others, as they have designed it", async () => {
+  const { store } = await load();
+  await store.saveLayout(mine);
+  await store.belongTo("trader");
+  await store.saveLayout({ ...store.getLayout(MOBILE)!, background: "#222222" });
+  await store.deleteLayout(SQUARE);
+  await store.belongTo("partner");
+  await store.deleteLayout(MOBILE);
+  const { store: next } = await load();
+  await next.belongTo("trader");
+  expect(ids(next)).toEqual([DESKTOP, MOBILE, "mine"]);
+  expect(next.getLayout(MOBILE)?.background).toBe("#222222");
+  expect([next.wasDeleted(MOBILE), next.wasDeleted(SQUARE)]).toEqual([false, true]);
+  await next.belongTo("partner");
+  expect([next.wasDeleted(MOBILE), ids(next)]).toEqual([true, [DESKTOP, "mine"]]);
+});
+
 test("what cannot be saved is refused in a sentence", async () => {
   const { store } = await load();
   await expect(store.saveLayout({ ...mine, aspect: "wide" })).rejects.toThrow(

@@ -1,6 +1,12 @@
 import { join } from "node:path";
 import { isRecord } from "#model/isRecord.ts";
-import { BUILT_IN_SINCE_SCHEMA, builtInLayouts, withStarterDesign } from "#model/layouts/builtInLayouts.ts";
+import {
+  asBeginning,
+  BUILT_IN_SINCE_SCHEMA,
+  builtInLayouts,
+  isStarter,
+  withStarterDesign,
+} from "#model/layouts/builtInLayouts.ts";
 import { timeOfChange } from "#model/layouts/designAge.ts";
 import { type ClipLayout, LAYOUT_ASPECTS } from "#model/layouts/layout.ts";
 import { normaliseLayouts, sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
@@ -30,6 +36,10 @@ interface Content {
   layouts: readonly ClipLayout[];
   /** The ids of layouts that were deleted here. They do not come back with the clips of other computers. */
   deletedIds: readonly string[];
+  /** Whose starters are among the layouts: whoever is signed in, or was last. */
+  accountId?: string | undefined;
+  /** The starters of the other accounts, by account id. */
+  startersOf?: Readonly<Record<string, readonly ClipLayout[]>> | undefined;
 }
 
 /** The user's layouts, in the order in which they were added. A change that could not be written has not happened. */
@@ -66,7 +76,18 @@ export class LayoutStore {
       ({ id }) => BUILT_IN_SINCE_SCHEMA[id]! > version && !layouts.some((layout) => layout.id === id),
     );
     const deletedIds = Array.isArray(stored.deletedIds) ? stored.deletedIds.map(String) : [];
-    this.content = { layouts: [...layouts.map(withStarterDesign), ...added], deletedIds };
+    const startersOf = Object.entries(isRecord(stored.startersOf) ? stored.startersOf : {}).map(
+      ([account, starters]) => [
+        account,
+        [...normaliseLayouts(starters, new Date().toISOString()).layouts, ...added],
+      ],
+    );
+    this.content = {
+      layouts: [...layouts.map(withStarterDesign), ...added],
+      deletedIds,
+      accountId: typeof stored.accountId === "string" ? stored.accountId : undefined,
+      startersOf: Object.fromEntries(startersOf),
+    };
 
     const report: LayoutStoreLoadReport = { status: "loaded", layoutCount: this.content.layouts.length };
     if (version !== LAYOUT_STORE_SCHEMA_VERSION) report.migratedFrom = version;
@@ -87,7 +108,8 @@ export class LayoutStore {
   }
 
   wasDeleted(id: string): boolean {
-    return this.content.deletedIds.includes(id);
+    const { layouts, deletedIds } = this.content;
+    return !layouts.some((layout) => layout.id === id) && (isStarter({ id }) || deletedIds.includes(id));
   }
 
   /** Stores one layout and answers all. A design that was saved on another computer keeps its time. */
@@ -99,13 +121,14 @@ export class LayoutStore {
         "That layout could not be saved: it needs an id, a name and one of these aspects: " +
           `${LAYOUT_ASPECTS.join(", ")}.`,
       );
-    return this.change("save", ({ layouts, deletedIds }) => {
+    return this.change("save", ({ layouts, deletedIds, ...others }) => {
       const index = layouts.findIndex(({ id }) => id === read.layout.id);
       const before = layouts[index];
       const { createdAt } = before ?? read.layout;
       const updatedAt = changedAt ?? timeOfChange(read.layout, before, now);
       const saved = withStarterDesign({ ...read.layout, createdAt, updatedAt });
       return {
+        ...others,
         layouts: index < 0 ? [...layouts, saved] : layouts.with(index, saved),
         deletedIds: deletedIds.filter((id) => id !== saved.id),
       };
@@ -114,11 +137,37 @@ export class LayoutStore {
 
   /** Removes one layout and answers the others; a deleted built-in stays deleted. */
   deleteLayout(id: string): Promise<ClipLayout[]> {
-    return this.change("delete", ({ layouts, deletedIds }) =>
+    return this.change("delete", ({ layouts, deletedIds, ...others }) =>
       layouts.some((layout) => layout.id === id)
-        ? { layouts: layouts.filter((layout) => layout.id !== id), deletedIds: [...deletedIds, id] }
+        ? {
+            ...others,
+            layouts: layouts.filter((layout) => layout.id !== id),
+            deletedIds: [...deletedIds, id],
+          }
         : undefined,
     );
+  }
+
+  /**
+   * Puts the account's own starters, without those that it has deleted, in place of the last account's, as their ids are the
+   * same in all accounts. An account that is new here begins with the designs that are here, which give way to any that it
+   * has in the cloud. Answers all layouts; nothing if the account was here last.
+   */
+  async belongTo(accountId: string): Promise<ClipLayout[] | undefined> {
+    const known = this.content.layouts;
+    const layouts = await this.change("exchange", ({ layouts, startersOf, accountId: before, ...others }) => {
+      if (accountId === before) return undefined;
+      if (before === undefined) return { ...others, layouts, startersOf, accountId };
+      const starters = layouts.filter(isStarter);
+      const own = startersOf?.[accountId] ?? starters.map(asBeginning);
+      return {
+        ...others,
+        accountId,
+        layouts: [...own, ...layouts.filter((layout) => !isStarter(layout))],
+        startersOf: { ...startersOf, [before]: starters },
+      };
+    });
+    return this.content.layouts === known ? undefined : layouts;
   }
 
   /** Writes the layouts as they are. */
@@ -128,7 +177,7 @@ export class LayoutStore {
 
   /** Answers all layouts as they are then. */
   private change(
-    verb: "save" | "delete",
+    verb: "save" | "delete" | "exchange",
     change: (content: Content) => Content | undefined,
   ): Promise<ClipLayout[]> {
     return this.lane.run(async () => {
@@ -142,11 +191,11 @@ export class LayoutStore {
     });
   }
 
-  private write({ layouts, deletedIds }: Content): Promise<void> {
+  private write(content: Content): Promise<void> {
     const stored = {
       schemaVersion: LAYOUT_STORE_SCHEMA_VERSION,
-      layouts: [...layouts, ...this.unreadable],
-      deletedIds,
+      ...content,
+      layouts: [...content.layouts, ...this.unreadable],
     };
     return this.file.write(() => `${JSON.stringify(stored, null, 2)}\n`);
   }

@@ -1,9 +1,17 @@
 import { expect, onTestFinished, test, vi } from "vitest";
 import { eventually } from "#core/common/testing/eventually.ts";
 import type { ClipRecord } from "#model/clip.ts";
+import type { ClipLayout } from "#model/layouts/layout.ts";
 import { type Account, startService } from "#simulators/service/index.ts";
 import { onlineDesk } from "./testing/onlineDesk.ts";
-import { editIn, editOf, numberedEdit, renderAsTexts, wholeComputer } from "./testing/wholeComputer.ts";
+import {
+  editIn,
+  editOf,
+  numberedEdit,
+  renderAsTexts,
+  type WholeComputer,
+  wholeComputer,
+} from "./testing/wholeComputer.ts";
 
 /** Two people trade on one computer, each with an account. Whatever one of them does, the other finds all as it was. */
 
@@ -120,4 +128,43 @@ test.each([
   }
   await eventually(() => expect(state.clips.find(trader, id)?.objects).toHaveProperty("export"));
   expect(state.clips.find(partner, id)).toBeUndefined();
+});
+
+test("each has the starter layouts as they have designed them, on every computer", async () => {
+  const { service, trader, partner, desk, id, come, replace, copyOf, pass } = await couple();
+  const notebook = await wholeComputer(service, true);
+  const STARTER = "builtin-mobile-vertical";
+  const starterOn = async ({ request }: WholeComputer) =>
+    (await request("listLayouts")).find((layout) => layout.id === STARTER)!;
+  const design = async (computer: WholeComputer, background: string) => {
+    pass(60);
+    await computer.request("saveLayout", { ...(await starterOn(computer)), background });
+  };
+  const share = async (computer: WholeComputer, clipId: string) => {
+    await computer.request("saveClipEdit", clipId, { ...numberedEdit(1), selectedLayoutId: STARTER });
+    await computer.request("renderClip", clipId, "clean", undefined, "upload");
+    await eventually(() => expect(computer.account.cloud.view(clipId).state).toBe("synced"));
+  };
+  const inCloud = (who: Account, clipId: string) =>
+    (service.state.clips.find(who, clipId)!.project!.recipe as { layout: ClipLayout }).layout.background;
+
+  await come(partner, notebook);
+  await design(notebook, "#111111");
+  const partners = notebook.clip!.id;
+  await share(notebook, partners);
+
+  await come(trader);
+  await design(desk, "#222222");
+  await share(desk, id);
+  for (const [who, background] of [
+    [partner, "#111111"],
+    [trader, "#222222"],
+  ] as const) {
+    await replace(who);
+    await eventually(async () => expect((await starterOn(desk)).background).toBe(background));
+  }
+  await notebook.look();
+  expect((await starterOn(notebook)).background).toBe("#111111");
+  expect([inCloud(partner, partners), inCloud(trader, id)]).toEqual(["#111111", "#222222"]);
+  expect(copyOf(partner)).toBeUndefined();
 });
