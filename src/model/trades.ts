@@ -57,6 +57,15 @@ export function onlyTradeOf(clip: TradedClip): ClipTrade | undefined {
   return others.length === 0 ? trade : undefined;
 }
 
+/** Whether any of the clip's trades ran at one of these times. */
+export const wasRecordedDuring = (
+  clip: Pick<ListedClip, "merge" | "openedAt" | "closedAt">,
+  times: readonly { since: string; until: string | null }[],
+): boolean =>
+  (clip.merge?.parts ?? [clip]).some(({ openedAt, closedAt }) =>
+    times.some(({ since, until }) => closedAt > since && (until === null || openedAt < until)),
+  );
+
 /** A merged clip is called after its trades, unless it was given a ticker of its own. */
 export const isNamedAfterTrades = ({
   merge,

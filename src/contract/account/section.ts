@@ -121,6 +121,8 @@ const cloudViewSchema = z.object({
   /** The account syncs again, but it had been switched off elsewhere, which has ended this computer's consent. */
   asks_anew: z.boolean(),
   retention_ends_at: nullableTimestamp,
+  /** When other accounts were signed in on this computer, if any were. */
+  others_signed_in: z.array(z.object({ since: isoTimestamp, until: nullableTimestamp })).optional(),
   blocked_reason: blockedReason,
   sync_summary: cloudSyncSummarySchema,
 });

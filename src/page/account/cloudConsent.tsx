@@ -1,6 +1,7 @@
 import { Check, X } from "lucide-react";
 import { type ReactNode, useState } from "react";
 import type { ListedClip } from "#model/clip.ts";
+import { wasRecordedDuring } from "#model/trades.ts";
 import { countClips } from "../logic/clipFacts.ts";
 import { formatMegabytes } from "../logic/formats.ts";
 import { SYNC_BUTTON } from "../logic/posting.ts";
@@ -43,6 +44,8 @@ function CloudConsentDialog({ prompt: { clipId, goOn } }: { prompt: ConsentPromp
   const clips = library.filter((clip) => !isRemoteClip(clip));
   const isReading = useVelmoraStore((state) => (state.boot?.olderClips ?? 0) > 0);
   const pending = useAccountStore((state) => state.consentSubmitting);
+  const othersSignedIn = useAccountStore((state) => state.section?.cloud.others_signed_in) ?? [];
+  const others = clips.filter((clip) => wasRecordedDuring(clip, othersSignedIn)).length;
   /** "Post" was pressed for a video with the trader's face or voice, which a consent to the chart alone does not cover. */
   const postsTrader = useShowsTrader(library.find(({ id }) => id === clipId)) && goOn !== undefined;
   const { closeCloudConsent, enableCloudSync } = useAccountStore.getState();
@@ -119,12 +122,15 @@ function CloudConsentDialog({ prompt: { clipId, goOn } }: { prompt: ConsentPromp
           "Upload my existing clips",
           isReading
             ? "Still counting your older clips…"
-            : `${countClips(clips.length)}, about ${formatMegabytes(estimateBytes(clips))}.`,
+            : `${countClips(clips.length)}, about ${formatMegabytes(estimateBytes(clips))}.${tellOthers(others)}`,
         )}
       </fieldset>
     </Dialog>
   );
 }
+
+const tellOthers = (clips: number): string =>
+  clips === 0 ? "" : ` ${clips} of them ${clips === 1 ? "was" : "were"} recorded under another account.`;
 
 const Facts = ({ title, icon, facts }: { title: string; icon: ReactNode; facts: string[] }) => (
   <section>

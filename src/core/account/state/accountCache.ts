@@ -4,6 +4,7 @@ import { cloudConsentSchema, safeProfileSchema } from "#contract/account/section
 import {
   describeError,
   isOfOtherComputer,
+  isoNow,
   type Logger,
   markOfWriter,
   quarantineFile,
@@ -13,6 +14,7 @@ import {
   systemClock,
   writeFileAtomic,
 } from "#core/common/index.ts";
+import { accountOf, signedIn, signInsSchema } from "./newClips.ts";
 
 const consentSchema = cloudConsentSchema.extend({
   /** When `auto_upload` was switched on, if that was later than the consent. */
@@ -36,14 +38,15 @@ const cacheSchema = z.object({
   cloud: z.object({ server_sync_enabled: z.boolean(), retention_ends_at: z.string().nullable() }),
   /** By account id. */
   words: z.record(z.string(), wordSchema),
-  /** A sign-in that has run out lasts until somebody signs out or in. */
-  is_signed_out: z.boolean().default(false),
+  sign_ins: signInsSchema,
   fetched_at: z.string().nullable(),
 });
 export type AccountFacts = z.infer<typeof cacheSchema>;
 
 /** A file without `words` has one consent: that of the account that was still signed in. */
-const earlierSchema = cacheSchema.omit({ words: true }).extend({ consent: cloudConsentSchema.nullable() });
+const earlierSchema = cacheSchema
+  .omit({ words: true, sign_ins: true })
+  .extend({ consent: cloudConsentSchema.nullable() });
 
 export const NO_FACTS: AccountFacts = {
   version: 1,
@@ -51,7 +54,7 @@ export const NO_FACTS: AccountFacts = {
   safe_profile: null,
   cloud: { server_sync_enabled: false, retention_ends_at: null },
   words: {},
-  is_signed_out: false,
+  sign_ins: [],
   fetched_at: null,
 };
 
@@ -121,10 +124,6 @@ export class AccountCache {
   }
 }
 
-/** What was said last for the account about cloud sync. Nothing once it has signed out, until it is back. */
-export const wordOf = ({ words, account_id, is_signed_out }: AccountFacts): Word | undefined =>
-  is_signed_out ? undefined : words[account_id ?? ""];
-
 const isWithdrawn = (before: Word, now: Word | undefined): boolean =>
   typeof before === "object" &&
   (typeof now !== "object" ||
@@ -133,14 +132,14 @@ const isWithdrawn = (before: Word, now: Word | undefined): boolean =>
 
 /** What the file holds: the facts, who wrote them, and `consent`, which every such file has. */
 function stored(facts: AccountFacts) {
-  const word = wordOf(facts);
+  const word = facts.words[accountOf(facts.sign_ins) ?? ""];
   return { ...facts, computer: markOfWriter(), consent: typeof word === "object" ? word : null };
 }
 
 function fromEarlier({ consent, ...facts }: z.infer<typeof earlierSchema>): AccountFacts {
   const { account_id, cloud } = facts;
-  if (!account_id || !consent) return { ...facts, words: {} };
+  if (!account_id || !consent) return { ...facts, words: {}, sign_ins: [] };
   // Another computer may have switched sync off, and on again since.
   const words = { [account_id]: cloud.server_sync_enabled ? consent : ("over" as const) };
-  return { ...facts, words };
+  return { ...facts, words, sign_ins: signedIn([], account_id, isoNow(systemClock)) };
 }

@@ -302,23 +302,20 @@ test("a whole library that changes at once is told in one section", async () => 
   expect(events).toHaveLength(1);
 });
 
-test("new is what was recorded here since the last “on”", async () => {
-  const { rig, state, send } = await consented();
-  const at = (minutes: number) => {
+test("what was recorded before an “on” is not new, though it was dated by a clock that was ahead", async () => {
+  const { rig, state } = await consented();
+  const trade = (minutes: number) => {
     const time = new Date(Date.now() + minutes * 60_000).toISOString();
     return { ...rawClip({ id: "a" }), openedAt: time, closedAt: time };
   };
-  const merged = (...parts: ReturnType<typeof at>[]) => ({ ...at(1), merge: { parts } }) as never;
-  const clips = [
-    at(1),
-    at(-1),
-    merged(at(1), at(2)),
-    merged(at(1), at(-1)),
-    { ...at(1), isFound: true as const },
-  ];
-  expect(clips.map((clip) => state.isNewClip(clip))).toEqual([true, false, true, false, false]);
-  vi.setSystemTime(Date.now() + 120_000);
-  for (const auto_upload of [false, true]) await send({ type: "account.cloud.preferences", auto_upload });
-  const { state: restarted } = await rig.launch();
-  expect([at(-1), at(1)].map((clip) => restarted.isNewClip(clip))).toEqual([false, true]);
+  const earlier = trade(240);
+  expect(state.isNewClip(earlier)).toBe(true);
+  rig.library.lastRecordedAt = () => earlier.closedAt;
+  const { state: restarted, send: tell } = await rig.launch();
+  for (const auto_upload of [false, true]) await tell({ type: "account.cloud.preferences", auto_upload });
+  expect([trade(1), earlier, trade(241)].map((clip) => restarted.isNewClip(clip))).toEqual([
+    false,
+    false,
+    true,
+  ]);
 });

@@ -8,19 +8,20 @@ import type {
   CloudSyncSummary,
 } from "#contract/account/section.ts";
 import type { Me } from "#contract/service/account.ts";
-import { describeError, isoNow, type Logger, SerialQueue, systemClock } from "#core/common/index.ts";
+import {
+  describeError,
+  isoNow,
+  type Logger,
+  parseTime,
+  SerialQueue,
+  systemClock,
+} from "#core/common/index.ts";
 import type { ListedClip } from "#model/clip.ts";
 import type { AccountApiClient } from "../api/accountApi.ts";
 import { DesktopApiError, toAccountError } from "../errors/desktopApiError.ts";
 import type { SessionManager } from "../session/sessionManager.ts";
-import {
-  type AccountCache,
-  type AccountFacts,
-  type Consent,
-  NO_FACTS,
-  type Word,
-  wordOf,
-} from "./accountCache.ts";
+import { type AccountCache, type AccountFacts, type Consent, NO_FACTS, type Word } from "./accountCache.ts";
+import { accountOf, isNewClip, signedIn, signedOut, signInsOfOthers } from "./newClips.ts";
 import { NO_CLOUD_CLIPS, pendingReason, safeProfileFrom } from "./views.ts";
 
 /** The first wording of the consent dialog that covers all that is sent; a consent to an older one counts as none. */
@@ -69,6 +70,8 @@ export class AccountState extends EventEmitter<{
     private readonly api: AccountApiClient,
     private readonly session: SessionManager,
     private readonly logger: Logger,
+    /** When the newest clip of this computer was recorded. */
+    private readonly lastRecordedAt: () => string | undefined = () => undefined,
   ) {
     super();
     api.bindGate(this);
@@ -113,9 +116,7 @@ export class AccountState extends EventEmitter<{
   /** Why nothing that is recorded now may come to the cloud, not even after the next sign-in; null when it may. */
   refusalOfClips(): "consent_required" | "sync_off" | null {
     if (this.consent) return null;
-    return wordOf(this.facts) === "over" && !this.facts.cloud.server_sync_enabled
-      ? "sync_off"
-      : "consent_required";
+    return this.word === "over" && !this.facts.cloud.server_sync_enabled ? "sync_off" : "consent_required";
   }
 
   /** The account that new clips belong to, also while its sign-in has run out. */
@@ -133,15 +134,15 @@ export class AccountState extends EventEmitter<{
   }
 
   /**
-   * Whether the clip was recorded here since the "on" for new clips, or is in the account's cloud library already. Any other
+   * Whether the clip is new and may be uploaded without a question, or is in the account's cloud library already. Any other
    * leaves this computer only when somebody chooses it.
    */
   isNewClip(clip: ListedClip): boolean {
     const { consent, ownerOfClips } = this;
-    if (!consent?.auto_upload) return false;
+    if (!consent?.auto_upload || ownerOfClips === null) return false;
     if (clip.cloudSource) return clip.cloudSource.accountId === ownerOfClips;
     const since = consent.auto_upload_since ?? consent.consented_at;
-    return !clip.isFound && (clip.merge?.parts ?? [clip]).every(({ closedAt }) => closedAt >= since);
+    return isNewClip(clip, ownerOfClips, since, this.cache.facts.sign_ins);
   }
 
   /**
@@ -190,7 +191,7 @@ export class AccountState extends EventEmitter<{
     });
     if (offPresses !== this.offPresses) return this.rebuild();
     this.logger.info("cloud_sync_enabled", { copy_version, media_tracks: media_tracks_enabled });
-    const word = { copy_version, consented_at: isoNow(systemClock), media_tracks_enabled, auto_upload };
+    const word = { copy_version, consented_at: this.now(), media_tracks_enabled, auto_upload };
     await this.adopt(me, { word });
     return this.rebuild();
   }
@@ -206,7 +207,7 @@ export class AccountState extends EventEmitter<{
       auto_upload,
     });
     const isSwitchedOn = auto_upload && !consent.auto_upload;
-    const auto_upload_since = isSwitchedOn ? isoNow(systemClock) : consent.auto_upload_since;
+    const auto_upload_since = isSwitchedOn ? this.now() : consent.auto_upload_since;
     const saved = this.say({ ...consent, media_tracks_enabled, auto_upload, auto_upload_since });
     await Promise.all([saved, this.refreshGate()]);
     return this.rebuild();
@@ -214,7 +215,8 @@ export class AccountState extends EventEmitter<{
 
   /** The uploads stop at once, and what was to be posted no longer is, however long the service takes for the rest. */
   async signOut(lastRequests: () => Promise<unknown>): Promise<void> {
-    const saved = this.cache.change({ is_signed_out: true });
+    const sign_ins = signedOut(this.cache.facts.sign_ins, this.now());
+    const saved = this.cache.change({ sign_ins });
     // A post that is on its way is called off by this, and then has to be taken down, too.
     const told = this.refreshGate().then(lastRequests);
     await Promise.all([saved, this.session.logout(told)]);
@@ -241,6 +243,15 @@ export class AccountState extends EventEmitter<{
     });
   }
 
+  /**
+   * Now, but later than the newest clip. A clock that was ahead may have dated that into the future, where it would count as
+   * recorded after this consent or sign-in. Until the clock has caught up, new clips are uploaded only if they are chosen.
+   */
+  private now(): string {
+    const last = parseTime(this.lastRecordedAt()) ?? 0;
+    return new Date(Math.max(systemClock.now(), last + 1)).toISOString();
+  }
+
   /** The cached facts serve only the account they are about; while nobody is signed in they say who was last. */
   private get facts(): AccountFacts {
     const { facts } = this.cache;
@@ -250,8 +261,14 @@ export class AccountState extends EventEmitter<{
       : NO_FACTS;
   }
 
+  /** What was said last for the account about cloud sync. Nothing once it has signed out, until it is back. */
+  private get word(): Word | undefined {
+    const { words, sign_ins } = this.facts;
+    return words[accountOf(sign_ins) ?? ""];
+  }
+
   private get consent(): Consent | null {
-    const word = wordOf(this.facts);
+    const { word } = this;
     return typeof word === "object" && word.copy_version >= COPY_VERSION ? word : null;
   }
 
@@ -283,7 +300,7 @@ export class AccountState extends EventEmitter<{
   /** The service's sync ends with that of any computer, and with it the consent that was given here. */
   private async adopt(me: Me, known: { word?: Word; fetched_at?: string } = {}): Promise<void> {
     const wasPending = this.accountView().status === "pending";
-    const { words, is_signed_out, fetched_at, account_id } = this.cache.facts;
+    const { words, sign_ins, fetched_at, account_id } = this.cache.facts;
     const { id } = me.account;
     if (account_id !== null && account_id !== id) this.emit("other-account");
     const { [id]: before, ...others } = words;
@@ -295,7 +312,7 @@ export class AccountState extends EventEmitter<{
       safe_profile: safeProfileFrom(me),
       cloud: { server_sync_enabled: me.cloud.sync_enabled, retention_ends_at: me.cloud.retention_ends_at },
       words: now ? { ...others, [id]: now } : others,
-      is_signed_out: this.session.isLeaving && is_signed_out,
+      sign_ins: this.session.isLeaving ? sign_ins : signedIn(sign_ins, id, this.now()),
       fetched_at: known.fetched_at ?? fetched_at,
     });
     const remembered = this.session.rememberAccountId(id);
@@ -305,7 +322,7 @@ export class AccountState extends EventEmitter<{
     }
     await Promise.all([saved, remembered]);
     await this.refreshGate();
-    if (is_signed_out || account_id !== id) this.emit("signed-in");
+    if (accountOf(sign_ins) !== id) this.emit("signed-in");
     if (wasPending && this.accountView().status === "active")
       await this.steerQueue((queue) => queue.tryAgain());
   }
@@ -326,6 +343,7 @@ export class AccountState extends EventEmitter<{
     clearImmediate(this.clipsChanged);
     this.clipsChanged = undefined;
     const { consent, facts } = this;
+    const others = signInsOfOthers(facts.sign_ins, facts.account_id);
     const blocked_reason = this.blockedReason();
     const content = {
       version: ACCOUNT_CONTRACT_VERSION,
@@ -335,8 +353,11 @@ export class AccountState extends EventEmitter<{
         available: true,
         sync_enabled: blocked_reason === null,
         consent,
-        asks_anew: wordOf(this.facts) === "over" && facts.cloud.server_sync_enabled,
+        asks_anew: this.word === "over" && facts.cloud.server_sync_enabled,
         retention_ends_at: facts.cloud.retention_ends_at,
+        ...(others.length > 0 && {
+          others_signed_in: others.map(({ since, until }) => ({ since, until })),
+        }),
         blocked_reason,
         sync_summary: this.cloud?.summary() ?? NO_CLOUD_CLIPS,
       },
