@@ -205,7 +205,7 @@ test.each<[ExportAspect, ClipTemplate, string?]>([
   ["16:9", "clean"],
   ["original", "clean", "builtin-mobile-vertical"],
 ])("the stage shows what the file holds: %s, %s, %s", async (aspect, template, selectedLayoutId) => {
-  await ask(page, "saveClipEdit", clip.id, { ...richEdit(clip, aspect), aspect, selectedLayoutId });
+  await ask(page, "saveClipEdit", clip.id, { ...richEdit(clip, aspect), aspect, selectedLayoutId }, template);
   const exported = await exportWith(template);
   await openInEditor(page, clip);
   await expectSamePicture(exported, [0.1, 0.2, 0.3, 0.4]);
@@ -249,7 +249,7 @@ test.each(Array.from({ length: SEEDS }, (_, seed) => seed))(
   async (seed) => {
     const random = seededRandom(seed);
     const template = seed % 2 ? "clean" : "story";
-    await ask(page, "saveClipEdit", clip.id, randomEdit(random));
+    await ask(page, "saveClipEdit", clip.id, randomEdit(random), template);
     await openInEditor(page, clip);
     await cutByKeys(random);
     const edit = await savedEdit(page, clip);

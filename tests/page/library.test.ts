@@ -266,8 +266,11 @@ test("the designer's canvas can be worked on in the smallest window, below a ban
   page = await pages.open({
     inWorkspace: true,
     prepare: ({ boot }) => {
-      const camera = { placement: { frame: { x: 0.1, y: 0.1, width: 0.3, height: 0.3 } } };
-      Object.assign(boot.clips[0]!, { webcamPath: "camera.mp4", userEdit: { segments: [], camera } });
+      const frame = { x: 0.1, y: 0.1, width: 0.3, height: 0.3 };
+      const webcam = { startSeconds: 0, endSeconds: 9, placement: { frame } };
+      Object.assign(boot.clips[0]!, { webcamPath: "camera.mp4", userEdit: { segments: [], webcam } });
+      for (const { elements } of boot.layouts)
+        elements.push({ id: "camera", kind: "webcam", rect: { ...frame, x: 0.5 }, z: 1 });
     },
   });
   await page.setViewportSize({ width: 800, height: 600 });
