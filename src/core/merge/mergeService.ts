@@ -206,7 +206,6 @@ export class ClipMergeService {
       parts: sources,
       joined: { ...joined, path: joinedPath, sourceBytes: await bytesOf(joinedPath) },
       camera,
-      layout,
       now: this.now(),
       warnings,
     });

@@ -3,7 +3,6 @@ import { readCaption } from "#model/captions/variables.ts";
 import type { ClipRecord, ClipUserEdit } from "#model/clip.ts";
 import { showsMore } from "#model/exporting/uncovered.ts";
 import { FULL_SOURCE, type Rect } from "#model/geometry.ts";
-import type { ClipLayout } from "#model/layouts/layout.ts";
 import { withTickerOf } from "#model/trades.ts";
 import { type MergePlanInput, planMergedClip } from "./mergedClip.ts";
 
@@ -28,7 +27,6 @@ const merge = (
   joinedSeconds: number,
   join: "copy" | "normalized" = "copy",
   camera?: MergePlanInput["camera"],
-  layout?: ClipLayout,
 ): ClipRecord => {
   const input: MergePlanInput = {
     id: "merged",
@@ -44,7 +42,6 @@ const merge = (
       sourceBytes: 1,
     },
     ...(camera && { camera }),
-    layout,
     now: "2026-01-03T10:00:00.000Z",
     warnings: [],
   };

@@ -23,7 +23,6 @@ import { planOutputSeconds, roundSeconds } from "#model/editing/outputTime.ts";
 import { effectiveEdit } from "#model/effectiveEdit.ts";
 import { framedRatio, haveSameShape, recordedRatioOf } from "#model/exporting/chartPlace.ts";
 import { containedIn, FULL_SOURCE, type Rect, rectsMatch, rectWithin, type Size } from "#model/geometry.ts";
-import type { ClipLayout } from "#model/layouts/layout.ts";
 import { tickerOf, totalsOf } from "#model/trades.ts";
 import { chartSizesOf, differentSizes } from "#model/windowSizes.ts";
 import { MergeFailure } from "./mergeFailure.ts";
@@ -42,8 +41,6 @@ export interface MergePlanInput {
     sourceBytes: number;
   };
   camera?: { path: string } & JoinedCamera;
-  /** The first clip's, which the merged clip takes over. */
-  layout?: ClipLayout | undefined;
   now: string;
   warnings: string[];
 }
@@ -83,7 +80,7 @@ export function planMergedClip(input: MergePlanInput): ClipRecord {
   const pnlTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.pnlTimeline));
   const levelTimeline = units.flatMap((unit) => samplesOf(unit, unit.clip.levelTimeline));
   const { layoutId: selectedLayoutId, aspect } = effectiveEdit(first);
-  const webcam = camera && joinedLane(clips, camera, input.layout);
+  const webcam = camera && joinedLane(clips, camera);
   return {
     id: input.id,
     ...mergeScalars(parts, clips),
@@ -302,15 +299,11 @@ function withPictures(region: RegionElement, clip: ClipRecord, joinedRatio: numb
 
 /**
  * The camera in the merged edit. It stands where the first clip that shows its camera in this layout had placed it. Its
- * lane bounds what is heard as well as what is seen, and reaches over both. Voices alone need one only in a layout.
+ * lane bounds what is heard as well as what is seen, and reaches over both. Voices alone need none.
  */
-function joinedLane(
-  clips: readonly ClipRecord[],
-  { filmed, voiced }: JoinedCamera,
-  layout: ClipLayout | undefined,
-): ClipUserEdit["webcam"] {
+function joinedLane(clips: readonly ClipRecord[], { filmed, voiced }: JoinedCamera): ClipUserEdit["webcam"] {
+  if (filmed.length === 0 || isCameraUndecided(clips)) return undefined;
   const used = [...filmed, ...voiced];
-  if ((layout ? used : filmed).length === 0 || isCameraUndecided(clips)) return undefined;
   const { layoutId } = effectiveEdit(clips[0]!);
   const [placement] = clips.flatMap((clip) => {
     const { layoutId: own, camera } = effectiveEdit(clip);
