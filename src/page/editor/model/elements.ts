@@ -26,6 +26,9 @@ export const ELEMENT_GONE = "That element is no longer in the clip.";
 const ELEMENT_ALL_CUT =
   "Every moment that range covers has been cut, so it would never appear. Put it over footage you kept.";
 
+/** A line with its box, in font sizes. */
+const CAPTION_HEIGHT = 1.7;
+
 export type TextElementInput = Pick<TextElement, "content" | "startSeconds" | "endSeconds" | "style">;
 
 /** Replaces the element that has the same id. */
@@ -68,13 +71,16 @@ export function addTextElement(state: EditorState, input: TextElementInput): Edi
   if (!input.content.trim()) return unchanged(state, "Type the text before adding the element.");
   const problem = rangeProblem(state, input);
   if (problem) return unchanged(state, problem);
+  const below = state.elements.filter((other) => other.kind === "text" && overlap(other, input)).length;
+  const { x, y } = sanitizePosition();
   return changedTo(
     withNewElement(state, {
       kind: "text",
       id: nextElementId(),
       trackId: "",
       ...textFields(input),
-      position: sanitizePosition(),
+      // Above what is there already, or both would be unreadable.
+      position: sanitizePosition({ x, y: y - below * CAPTION_HEIGHT * input.style.fontSize }),
     }),
   );
 }

@@ -48,7 +48,7 @@ const captioned = after((state) => addTextElement(state, caption(5, 8)));
 const text = (state: EditorState) => state.elements.find((element) => element.kind === "text")!;
 const { id } = text(captioned);
 
-test("new captions stand at the bottom, on the first row that is free", () => {
+test("new captions stand at the bottom, each above those that show with it, on the first row that is free", () => {
   const four = after(
     (state) => addTextElement(state, caption(0, 5)),
     (state) => addTextElement(state, caption(4, 8)),
@@ -58,7 +58,10 @@ test("new captions stand at the bottom, on the first row that is free", () => {
   const texts = four.elements.filter(isText);
   const rows = elementRows(four).map(({ id }) => id);
   expect(texts.map(({ trackId }) => rows.indexOf(trackId))).toEqual([0, 1, 2, 0]);
-  expect(texts.map(({ position }) => position)).toEqual(Array(4).fill({ x: 0.5, y: 0.88 }));
+  const [first, second, third, fourth] = texts.map(({ position }) => position.y);
+  expect([first, fourth]).toEqual([0.88, 0.88]);
+  expect(first! - second!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
+  expect(second! - third!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
 });
 
 test("another plan moves nothing that covers the recording, and tells what hardly shows", () => {
