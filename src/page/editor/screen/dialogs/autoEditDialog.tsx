@@ -73,7 +73,7 @@ export function AutoEditDialog() {
   return (
     <Dialog
       title="Auto Edit"
-      description="Velmora reads the trade and cuts it down to the length you want, in place of your own cuts. Your captions, regions and camera stay where they are."
+      description="Velmora reads the trade and cuts it down to the length you want, so your own cuts are replaced. Your captions, regions and camera stay where they are."
       className="ce-dialog"
       onKey={({ key }) => key === "Escape" && cancel()}
       footer={
