@@ -48,6 +48,13 @@ test.each([
   expect(elements).toMatchObject(lanes);
 });
 
+test("a merged clip in which nobody is seen offers no camera", () => {
+  const offersCamera = (filmed: object[]) =>
+    createEditorState({ ...plannedClip({ webcamPath: "/camera.webm" }), merge: { filmed } } as ClipRecord)
+      .hasWebcamRecording;
+  expect([offersCamera([]), offersCamera([{ start: 0, end: 9 }])]).toEqual([false, true]);
+});
+
 test("a shape is stored once the user has chosen one", () => {
   const stored = (userEdit?: ClipUserEdit) => toUserEdit(load(userEdit))!.aspect;
   expect([stored(), stored(oldEdit()), stored(oldEdit({ aspect: "original" }))]).toEqual([

@@ -4,7 +4,7 @@ import { overlayOfCaption } from "#model/editing/captionOverlay.ts";
 import { defaultTrackName } from "#model/editing/defaultTrackName.ts";
 import { notedPlacement } from "#model/editing/drawnEdit.ts";
 import { normalizeSegments, normalizeUserSegments } from "#model/editing/withinRecording.ts";
-import { effectiveEdit, isVoiceAlone } from "#model/effectiveEdit.ts";
+import { effectiveEdit, hasCameraPicture } from "#model/effectiveEdit.ts";
 import type { ClipLayout } from "#model/layouts/layout.ts";
 import { cameraLane } from "./camera.ts";
 import {
@@ -45,7 +45,7 @@ export function createEditorState(clip: ClipRecord, layouts: Layouts = []): Edit
     template: clip.template,
     aspect,
     selectedLayoutId: layoutId,
-    hasWebcamRecording: Boolean(clip.webcamPath) && !isVoiceAlone(clip),
+    hasWebcamRecording: hasCameraPicture(clip),
     isCameraLeftToLayouts: saved !== undefined && !camera,
     webcamOffsetSeconds,
     playheadOutputSeconds: 0,
