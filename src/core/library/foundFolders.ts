@@ -4,7 +4,7 @@ import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { exists, moveFile } from "../common/index.ts";
 import { folderNameFor } from "./clipFolder.ts";
 import { isClipId } from "./clipIds.ts";
-import { isShared, libraryTimeIn, noteLibraryTime } from "./diskPresence.ts";
+import { foldersOnceHere, isShared, libraryTimeIn, noteLibraryTime } from "./diskPresence.ts";
 import { settleInterruptedExport, withoutExport } from "./interruptedExport.ts";
 import { movedClip } from "./movedClip.ts";
 import { isUntold, withNews } from "./sharedClip.ts";
@@ -25,6 +25,8 @@ interface Search {
   isOutdated: boolean;
   /** The clips that it has in these folders. */
   claimed: ReadonlyMap<string, ListedClip>;
+  /** The names of the clip folders that have been on this drive. */
+  onceHere: ReadonlySet<string>;
 }
 
 /**
@@ -82,8 +84,9 @@ export async function followFoundFolders(
   if (isStart) await liftUnpackedFolders(clipsRoot);
   const claimed = store.vaultFolders(clipsRoot);
   const names = await readdir(clipsRoot).catch(() => []);
+  const onceHere = await foldersOnceHere(clipsRoot);
   const isOutdated = isStart && store.isOutdated(libraryTime ?? (await libraryTimeIn(clipsRoot)));
-  const search = { store, clipsRoot, isStart, isOutdated, claimed };
+  const search = { store, clipsRoot, isStart, isOutdated, claimed, onceHere };
   const areAllAsked = isOutdated || (isStart && (await isShared(clipsRoot)));
   const asked = names.filter((name) => areAllAsked || !claimed.has(name));
   let hasChanged = false;
@@ -114,14 +117,14 @@ export async function followFoundFolders(
 }
 
 /** What the folder says of a clip; nothing where it describes none, or tells the clip that claims it nothing new. */
-async function describedIn({ store, clipsRoot, isOutdated, claimed }: Search, name: string) {
+async function describedIn({ store, clipsRoot, isOutdated, claimed, onceHere }: Search, name: string) {
   const folder = join(clipsRoot, name);
   const owner = claimed.get(name);
   const origin = owner && (await sidecarOrigin(folder));
   if (origin && !(isOutdated && store.isOutdated(origin.writtenAt)) && !isNewsFor(owner, origin))
     return undefined;
   const unreadable = owner ? undefined : ("unreadable" as const);
-  const found = await readSidecar(folder, (id) => store.getClip(id)).catch(() => unreadable);
+  const found = await readSidecar(folder, (id) => store.getClip(id), onceHere).catch(() => unreadable);
   return typeof found === "object" && !found.known && !isClipId(found.clip.id) ? unreadable : found;
 }
 

@@ -9,7 +9,7 @@ import {
   parseJson,
   writeFileAtomic,
 } from "../common/index.ts";
-import { cameraFolderBeside, earlierFoldersBeside } from "./clipFolder.ts";
+import { cameraFolderBeside, earlierFoldersBeside, folderNameFor } from "./clipFolder.ts";
 import { currentClipId } from "./clipIds.ts";
 import { movedClip } from "./movedClip.ts";
 import { withOwnFiles } from "./ownFiles.ts";
@@ -70,11 +70,12 @@ export interface FoundClip extends SidecarOrigin {
 
 /**
  * The clip that the folder describes, with its paths where the folder lies now; nothing where it describes none. Fails
- * when the description cannot be read.
+ * when the description cannot be read. `onceHere` names the folders that the library has known, even if it was lost since.
  */
 export async function readSidecar(
   folder: string,
   storedClip: (id: string) => ClipRecord | undefined = () => undefined,
+  onceHere: ReadonlySet<string> = new Set(),
 ): Promise<FoundClip | undefined> {
   const path = sidecarPath(folder);
   const places = await Promise.all([folder, path].map((place) => lstat(place).catch(() => undefined)));
@@ -94,7 +95,9 @@ export async function readSidecar(
   const isFound = witness ? witness.isFound : true;
   const found = { ...(await movedClip(described, folder)), id, isFound, cloudSource: undefined };
   const clipsRoot = dirname(folder);
-  const cameras = isFound ? [] : [cameraFolderBeside(clipsRoot), earlierFoldersBeside(clipsRoot).camera];
+  const cameras = onceHere.has(folderNameFor(id))
+    ? [cameraFolderBeside(clipsRoot), earlierFoldersBeside(clipsRoot).camera]
+    : [];
   return {
     clip: await withOwnFiles(found, folder, { stored: known && (await movedClip(known, folder)), cameras }),
     known,
