@@ -251,7 +251,8 @@ const unplugging = (kind: "audio" | "video", prepare = "") =>
 test("a webcam that is unplugged costs its picture, not the voice, and no other one films in its place", async () => {
   const chooseSecond = `
     const cameras = (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === "videoinput");
-    if (!wasAway) wanted = { video: { deviceId: { exact: cameras[1].deviceId } } };`;
+    if (!wasAway) wanted = { video: { deviceId: { exact: cameras[1].deviceId } } };
+    Object.assign(wanted.video, { width: 640, height: 480 });`;
   const camera = new WebcamRecorder(unplugging("video", chooseSecond));
   const { deviceLabel, path, startedAtMs: begun = 0 } = await camera.start(input());
   await expect
@@ -272,6 +273,8 @@ test("a webcam that is unplugged costs its picture, not the voice, and no other 
   });
   await camera.stop();
   expect(await loudest(path!, "-ss", `${away + 1}`, "-t", "3")).toBeGreaterThan(1000);
+  const sizes = await factsOf(path!, "-select_streams", "v", "-show_entries", "frame=width,height");
+  expect(new Set(sizes), "also where black stands in for the camera").toEqual(new Set(["640,480"]));
 });
 
 test("the voice is recorded where there is no camera at all", async () => {

@@ -152,7 +152,12 @@ const createPicture = (tell) =>
     lost: "The camera disconnected or access was revoked.",
     stalled: "It gives no pictures.",
     standIn: () => [new VideoFrame(black, { timestamp: nowUs(), duration: 0 })],
-    tell,
+    tell(report) {
+      const { width, height } = report;
+      // With each new size the encoder begins anew, which holds the camera up for seconds on a busy computer.
+      if (width) Object.assign(black, { width, height });
+      tell(report);
+    },
   });
 
 /**
