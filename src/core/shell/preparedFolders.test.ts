@@ -380,14 +380,14 @@ async function liveWithFolders() {
     isUsable(id) ? !cloud.view(id).posted : /queued|uploading|processing/.test(cloud.view(id).state);
   const isOver = eventually(() => expect(found.filter(isUnderWay)).toEqual([]), 200_000);
   await isOver.catch(() => {});
-  // What is still being written soon has another name.
-  const files = await eventually(() => {
+  // What is still being written soon has another name, and the service soon deletes what it has copied.
+  const leaks = await eventually(() => {
     const contents = [clipsRoot, join(home, "Pictures"), storageFolder].map(contentsOf);
     const written = contents.flatMap((each) => Object.entries(each));
     expect(written.filter(([path]) => path.includes(".tmp"))).toEqual([]);
-    return written.filter(([path, hash]) => hash !== "link" && !path.includes("/source/"));
+    const files = written.filter(([path, hash]) => hash !== "link" && !path.includes("/source/"));
+    return privateAmong([...new Map(files.map(([path, hash]) => [hash, path])).values()]);
   });
-  const leaks = await privateAmong([...new Map(files.map(([path, hash]) => [hash, path])).values()]);
   const posted = found.filter(({ id }) => cloud.view(id).posted).map(({ id }) => id);
   for (const { id } of found) await request("deleteClip", id);
   const after = untouched();
