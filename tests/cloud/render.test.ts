@@ -217,6 +217,8 @@ testOn.concurrent(
     faults.fail("POST /v1/cloud-renders", { drop: true, times: 99 });
     await exportIn("cloud", computer, clip);
     await page.click(button(/^Clip library/));
+    // Its button moves with the words before it.
+    await page.waitForText("Reconnecting to cloud");
     await page.hover(button("Open the ES1! clip"));
     await page.click(button("Cancel the cloud export"));
     await waitUntil("the earlier video", async () => (await storedClip(page, clip)).status === "ready");
