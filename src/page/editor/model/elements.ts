@@ -10,6 +10,7 @@ import {
   type ElementRange,
   elementRows,
   findElement,
+  isText,
   newRow,
   nextElementId,
   pictureOf,
@@ -26,8 +27,8 @@ export const ELEMENT_GONE = "That element is no longer in the clip.";
 const ELEMENT_ALL_CUT =
   "Every moment that range covers has been cut, so it would never appear. Put it over footage you kept.";
 
-/** A line with its box, in font sizes. */
-const CAPTION_HEIGHT = 1.7;
+/** Two lines with their box, in font sizes: a sentence seldom has more. */
+const CAPTION_HEIGHT = 2.9;
 
 export type TextElementInput = Pick<TextElement, "content" | "startSeconds" | "endSeconds" | "style">;
 
@@ -71,16 +72,18 @@ export function addTextElement(state: EditorState, input: TextElementInput): Edi
   if (!input.content.trim()) return unchanged(state, "Type the text before adding the element.");
   const problem = rangeProblem(state, input);
   if (problem) return unchanged(state, problem);
-  const below = state.elements.filter((other) => other.kind === "text" && overlap(other, input)).length;
-  const { x, y } = sanitizePosition();
+  const height = CAPTION_HEIGHT * input.style.fontSize;
+  const shown = state.elements.filter(isText).filter((other) => overlap(other, input));
+  let { x, y } = sanitizePosition();
+  // Above what is there already, or both would be unreadable.
+  while (shown.some(({ position }) => Math.abs(position.y - y) < height - EDIT_EPSILON)) y -= height;
   return changedTo(
     withNewElement(state, {
       kind: "text",
       id: nextElementId(),
       trackId: "",
       ...textFields(input),
-      // Above what is there already, or both would be unreadable.
-      position: sanitizePosition({ x, y: y - below * CAPTION_HEIGHT * input.style.fontSize }),
+      position: sanitizePosition({ x, y }),
     }),
   );
 }

@@ -20,6 +20,8 @@ import {
   addTextElement,
   dragElementEdge,
   nudgeElement,
+  removeElement,
+  setElementPosition,
   updateTextElement,
 } from "./elements.ts";
 import { documentsEqual } from "./equality.ts";
@@ -44,6 +46,7 @@ const after = (...operations: EditOperation[]) =>
     expect(result.message).toBeUndefined();
     return result.state;
   }, start);
+const TWO_LINES = 2.5 * DEFAULT_TEXT_STYLE.fontSize;
 const captioned = after((state) => addTextElement(state, caption(5, 8)));
 const text = (state: EditorState) => state.elements.find((element) => element.kind === "text")!;
 const { id } = text(captioned);
@@ -60,8 +63,23 @@ test("new captions stand at the bottom, each above those that show with it, on t
   expect(texts.map(({ trackId }) => rows.indexOf(trackId))).toEqual([0, 1, 2, 0]);
   const [first, second, third, fourth] = texts.map(({ position }) => position.y);
   expect([first, fourth]).toEqual([0.88, 0.88]);
-  expect(first! - second!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
-  expect(second! - third!).toBeGreaterThan(1.5 * DEFAULT_TEXT_STYLE.fontSize);
+  expect(first! - second!).toBeGreaterThan(TWO_LINES);
+  expect(second! - third!).toBeGreaterThan(TWO_LINES);
+});
+
+test.each<[string, EditOperation]>([
+  ["was removed", (state) => removeElement(state, text(state).id)],
+  ["was moved up a little", (state) => setElementPosition(state, text(state).id, 0.5, 0.78)],
+])("a new caption covers no other after one %s", (_, change) => {
+  const { elements } = after(
+    (state) => addTextElement(state, caption(0, 5)),
+    (state) => addTextElement(state, caption(0, 5)),
+    change,
+    (state) => addTextElement(state, caption(0, 5)),
+  );
+  const heights = elements.filter(isText).map(({ position }) => position.y);
+  const added = heights.pop()!;
+  expect(Math.min(...heights.map((y) => Math.abs(y - added)))).toBeGreaterThan(TWO_LINES);
 });
 
 test("another plan moves nothing that covers the recording, and tells what hardly shows", () => {
