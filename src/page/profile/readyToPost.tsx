@@ -2,7 +2,7 @@ import { Upload } from "lucide-react";
 import { useState } from "react";
 import type { CloudClipView } from "#contract/account/section.ts";
 import type { ListedClip } from "#model/clip.ts";
-import { clipName } from "#model/trades.ts";
+import { clipName, wasRecordedDuring } from "#model/trades.ts";
 import { useWaitsForPost, WaitingPost } from "../account/waitingPost.tsx";
 import { captureTime } from "../logic/clipFacts.ts";
 import { formatPnl } from "../logic/formats.ts";
@@ -22,7 +22,10 @@ export function ReadyToPost() {
   const syncing = useAccountStore((state) => state.section?.cloud.sync_enabled === true);
   const { openUploadPrompt, openCloudConsent } = useAccountStore.getState();
   const [asking, setAsking] = useState<ListedClip>();
-  const newest = clips.find(({ id, cloudSource }) => !cloudSource && !isInCloud(cloud[id]));
+  const othersSignedIn = useAccountStore((state) => state.section?.cloud.others_signed_in) ?? [];
+  const newest = clips.find(
+    (clip) => !clip.cloudSource && !isInCloud(cloud[clip.id]) && !wasRecordedDuring(clip, othersSignedIn),
+  );
   const ready = clips
     .filter((clip) => isReadyToPost(clip, cloud[clip.id], layouts) && !posts.some(({ id }) => id === clip.id))
     .sort((a, b) => b.closedAt.localeCompare(a.closedAt));
