@@ -47,13 +47,6 @@ export function PostControls() {
   /** Another computer has posted it. Nothing but this button tells that. */
   const isOthersOlder = isPublicOlder && !cloud?.posted;
   const isOlder = isPublicOlder || Boolean(refusal);
-  // Only the list of the posts tells when another computer has posted the clip, and that may be anew.
-  const isUntold = posted && publicId !== undefined && !cloud?.posted_video;
-  const knownSince = cloud?.updated_at;
-  // biome-ignore lint/correctness/useExhaustiveDependencies: what this computer has heard of the clip since is a reason to ask again
-  useEffect(() => {
-    if (isUntold) void useAccountStore.getState().loadPostedClips();
-  }, [isUntold, knownSince]);
   const busy = unposting.some((id) => id === clipId || id === publicId);
   const leaving = cloud?.to_be_taken_down ?? false;
 
