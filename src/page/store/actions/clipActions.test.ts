@@ -4,9 +4,9 @@ import { devClip } from "../../testing/clips.ts";
 import { useAccountStore } from "../account/accountStore.ts";
 import { deferred, remoteClip, startStore, state, toastTitles } from "../testing/testStore.ts";
 
-const signIn = (id: string | undefined) =>
+const signIn = (id: string | undefined, status = "active") =>
   useAccountStore.setState({
-    section: id ? ({ account: { safe_profile: { id } } } as AccountSection) : null,
+    section: id ? ({ account: { status, safe_profile: { id } } } as AccountSection) : null,
   });
 afterEach(() => signIn(undefined));
 
@@ -81,6 +81,15 @@ test("saved edits that arrive after the account changed are not written", async 
   await refresh;
   expect(state().boot?.clips[0]?.symbol).toBe(clip.symbol);
   expect(state().cloudProjectLoadingId).toBeUndefined();
+});
+
+test("a clip opens without a look at the cloud once its account has signed out", async () => {
+  const clip = devClip(0, { cloudProject: { accountId: "owner", localEditsPending: false } });
+  const { stub } = await startStore({}, { clips: [clip] });
+  const ask = vi.spyOn(stub, "ensureCloudClipSource");
+  signIn("owner", "signed_out");
+  await state().openEditor(clip);
+  expect([state().cloudProjectLoadingId, ask.mock.calls]).toEqual([undefined, []]);
 });
 
 test("a saved edit reaches the library, and the editor only while it shows that clip", async () => {

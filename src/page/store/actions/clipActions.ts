@@ -1,6 +1,5 @@
 import type { ClipRecord } from "#model/clip.ts";
 import { needsLook } from "#model/exporting/uncovered.ts";
-import { isSyncedClip } from "../clipOwner.ts";
 import { desktop } from "../desktop.ts";
 import { withoutClips } from "../events.ts";
 import type { ActionGroup } from "../state.ts";
@@ -35,8 +34,7 @@ export const clipActions: ActionGroup<
         : clip,
       cloudProjectLoadingId: undefined,
     });
-    if (clip.cloudSource || clip.cloudProject || isSyncedClip(clip.id))
-      void get().ensureCloudClipSource(clip.id);
+    void get().ensureCloudClipSource(clip.id);
   },
 
   closeEditor() {
