@@ -4,7 +4,7 @@ import { desktop } from "../desktop.ts";
 import { DOWNLOAD_FAILED } from "../remoteDownload.ts";
 import type { ActionGroup, AppFields } from "../state.ts";
 import { errorMessage, withBoot, withClip } from "../stateHelpers.ts";
-import { pushToast } from "../toasts.ts";
+import { toast } from "../toasts.ts";
 
 type CloudSource = NonNullable<ClipRecord["cloudSource"]>;
 
@@ -15,59 +15,38 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource" | "bringLates
   /** Work in flight by owner and clip: a second request joins the first. */
   const downloads = new Map<string, Promise<void>>();
 
-  /** Writes the answered record where the state still holds a clip that it may replace. */
-  const write = (clip: ClipRecord, replaces: (old: ListedClip) => boolean) =>
-    set((state) =>
-      state.deletedClipIds.includes(clip.id)
-        ? {}
-        : changeWhere(state, replaces, { listed: () => listedClip(clip), open: () => clip }),
-    );
-
-  const noteDownload = (same: (old: ListedClip) => boolean, progress: Partial<CloudSource>) => {
-    const noted = <Clip extends ListedClip>(clip: Clip): Clip => ({
-      ...clip,
-      cloudSource: { ...clip.cloudSource!, ...progress },
-    });
-    set((state) => changeWhere(state, same, { listed: noted, open: noted }));
-  };
-
   async function downloadRecording(clip: ListedClip, owner: string): Promise<void> {
     const same = (other: ListedClip) => other.id === clip.id && other.cloudSource?.accountId === owner;
-    noteDownload(same, { downloadState: "downloading", error: undefined });
+    const note = (progress: Partial<CloudSource>) => {
+      const noted = <Clip extends ListedClip>(old: Clip): Clip => ({
+        ...old,
+        cloudSource: { ...old.cloudSource!, ...progress },
+      });
+      set((state) => changeWhere(state, same, { listed: noted, open: noted }));
+    };
+    note({ downloadState: "downloading", error: undefined });
     try {
       const answer = await desktop().ensureCloudClipSource(clip.id);
       if (!same(answer) || remoteClipNeedsDownload(answer)) throw new Error(NOT_READY);
-      write(answer, same);
+      set((state) => changeWhere(state, same, { listed: () => listedClip(answer), open: () => answer }));
     } catch (error) {
       // Pushed updates may have brought the recording meanwhile.
       if (!remoteClipNeedsDownload(get().boot?.clips.find(same) ?? clip)) return;
-      noteDownload(same, { downloadState: "failed", error: errorMessage(error, DOWNLOAD_FAILED) });
+      note({ downloadState: "failed", error: errorMessage(error, DOWNLOAD_FAILED) });
     }
   }
 
-  async function refreshSavedEdits(clip: ListedClip, owner: string): Promise<void> {
-    // Where its folder is away, the clip has become one that is downloaded.
-    const same = (other: ListedClip) => other.id === clip.id && (clipOwner(other) ?? owner) === owner;
-    const editorShowsIt = () => {
-      const { editorClip } = get();
-      return editorClip !== undefined && same(editorClip);
-    };
-    set({ cloudProjectLoadingId: clip.id });
+  async function refreshSavedEdits({ id }: ListedClip, owner: string): Promise<void> {
     try {
-      const answer = await desktop().ensureCloudClipSource(clip.id);
-      if (!same(answer)) throw new Error("The cloud returned a different saved clip.");
-      if (signedInAccountId() === owner) write(answer, same);
+      const answer = await desktop().ensureCloudClipSource(id);
+      if (signedInAccountId() === owner) set((state) => withClip(state, answer));
     } catch (error) {
-      if (signedInAccountId() === owner && editorShowsIt()) {
+      if (signedInAccountId() === owner && get().editorClip?.id === id) {
         const message = errorMessage(error, "Your local recording and edits are still available.");
-        set((state) => ({
-          toasts: pushToast(state, "warning", "Could not check the latest saved version", message),
-        }));
+        set(toast("warning", "Could not check the latest saved version", message));
       }
     } finally {
-      if (get().cloudProjectLoadingId === clip.id && (!get().editorClip || editorShowsIt())) {
-        set({ cloudProjectLoadingId: undefined });
-      }
+      if (get().cloudProjectLoadingId === id) set({ cloudProjectLoadingId: undefined });
     }
   }
 
@@ -84,14 +63,10 @@ export const cloudClipActions: ActionGroup<"ensureCloudClipSource" | "bringLates
       const owner = clip && clipOwner(clip);
       if (!owner) return;
 
+      if (!clip.cloudSource) set({ cloudProjectLoadingId: clipId });
       const key = `${owner}:${clipId}`;
       const running = downloads.get(key);
-      const ownerIsSignedIn = signedInAccountId() === owner;
-      if (running) {
-        if (!clip.cloudSource && ownerIsSignedIn) set({ cloudProjectLoadingId: clipId });
-        return running;
-      }
-      if (!clip.cloudSource && !ownerIsSignedIn) return;
+      if (running) return running;
 
       const bring = clip.cloudSource ? downloadRecording : refreshSavedEdits;
       const work = bring(clip, owner);
