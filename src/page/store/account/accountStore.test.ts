@@ -242,14 +242,6 @@ test("a refusal is shown until a later command succeeds, and while support is op
   expect(state().lastError).toBeNull();
 });
 
-test("the refusal of a staff command is not shown to whoever has signed in since", async () => {
-  const read = state().send({ type: "developer.overview" });
-  become("bob");
-  answer[0]!(refused(sectionOf("bob")));
-  await read;
-  expect(state().lastError).toBeNull();
-});
-
 test("the answer to a staff command reaches whoever sent it, also when the sign-in has ended meanwhile", async () => {
   const sent = state().send({ type: "developer.overview" });
   become(null);

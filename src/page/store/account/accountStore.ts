@@ -12,13 +12,8 @@ const NO_BRIDGE =
   "This window is running without the Velmora bridge, so the account panel is unavailable. Reopen Velmora.";
 /** The answers to these commands are of use only to the account that asked. */
 const OWNED_ANSWERS = /^account\.profile\./;
-/** These too, but whoever mailed or refunded must learn what came of it also when the sign-in has ended meanwhile. */
-const STAFF_ANSWERS = /^developer\./;
 
 export const useAccountStore = create<AccountStoreState>((set, get) => {
-  /** Who is signed in, or was last. */
-  let lastAccountId: string | null = null;
-
   function adopt(
     section: AccountSection | null,
     /** The error that was answered together with the section. Without one the section's own last error is shown. */
@@ -28,7 +23,6 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
     const before = get().section;
     const active = isSignedIn(section);
     const accountId = activeAccountId(section);
-    lastAccountId = accountId ?? lastAccountId;
     const hasSignedIn = active && refusal === undefined;
     if (hasSignedIn) setFlag(EVER_SIGNED_IN_KEY);
     set({
@@ -107,13 +101,10 @@ export const useAccountStore = create<AccountStoreState>((set, get) => {
         return null;
       }
       const { epoch } = get();
-      const asker = lastAccountId;
       set({ busy: true });
       const result = await bridge.command(command).catch(() => null);
       set({ busy: false });
-      const isForAnother =
-        (OWNED_ANSWERS.test(command.type) && epoch !== get().epoch) ||
-        (STAFF_ANSWERS.test(command.type) && asker !== lastAccountId);
+      const isForAnother = OWNED_ANSWERS.test(command.type) && epoch !== get().epoch;
       if (!result || isForAnother) return null;
       if ("account" in result) adopt(result.account, result.type === "error" ? result.error : undefined);
       // The service answers again, so the last error is over. Opening a page is no such answer, and support
