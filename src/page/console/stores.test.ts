@@ -109,30 +109,11 @@ test.each([
 });
 
 describe("a mail that is being written", () => {
-  const section = (state: string, id?: string) =>
-    ({
-      session: { state },
-      account: { safe_profile: id ? { id, developer: true } : null },
-    }) as AccountSection;
-  const signIn = (state: string, id?: string) => useAccountStore.setState({ section: section(state, id) });
   const composer = useComposerStore.getState;
 
-  beforeEach(() => {
-    signIn("active", "bob");
-    signIn("active", "ada");
-    useComposerStore.setState({ recipients: { typed: "@trader" } });
-  });
+  beforeEach(() => useComposerStore.setState({ recipients: { typed: "@trader" } }));
 
-  test.each<[string, [string, string?][], string]>([
-    ["stays while the sign-in is renewed", [["expired", "ada"]], "@trader"],
-    ["stays after one that was revoked", [["none", "ada"], ["active"], ["active", "ada"]], "@trader"],
-    ["is not shown to whoever signs in next", [["none", "ada"], ["active"], ["active", "bob"]], ""],
-  ])("%s", (_, steps, typed) => {
-    for (const [state, id] of steps) signIn(state, id);
-    expect(composer().recipients.typed).toBe(typed);
-  });
-
-  test("is there after a restart or another's sign-in, for its writer alone, until it has gone out, with the doubt whether it has", async () => {
+  test("is there after a restart until it has gone out, without its recipients, and with the doubt whether it has", async () => {
     const stored = new Map<string, string>();
     const localStorage = {
       getItem: (key: string) => stored.get(key) ?? null,
@@ -140,33 +121,26 @@ describe("a mail that is being written", () => {
       removeItem: (key: string) => stored.delete(key),
     };
     vi.stubGlobal("window", { localStorage });
-    const afterRestart = async (id: string) => {
+    const afterRestart = async () => {
       vi.resetModules();
-      const accounts = await import("../store/account/accountStore.ts");
-      accounts.useAccountStore.setState({ section: section("active", id) });
-      const restarted = await import("./email/composerStore.ts");
+      const restarted = (await import("./email/composerStore.ts")).useComposerStore.getState();
       const { useDoubts } = await import("./doubts.tsx");
-      return [restarted.useComposerStore.getState().draft.subject, useDoubts.getState().mails?.what];
+      return [restarted.draft.subject, restarted.recipients.typed, useDoubts.getState().mails?.what];
     };
     useComposerStore.setState({
       draft: { ...composer().draft, subject: "News" },
       recipients: { typed: "ada@example.com" },
     });
     expect([...stored.values()].join()).not.toContain("ada@example.com");
-    expect(await afterRestart("bob")).toEqual(["", undefined]);
-    expect(await afterRestart("ada")).toEqual(["News", undefined]);
-    signIn("active", "bob");
-    expect(composer().draft.subject).toBe("");
-    signIn("active", "ada");
-    expect(composer()).toMatchObject({ draft: { subject: "News" }, recipients: { typed: "" } });
+    expect(await afterRestart()).toEqual(["News", "", undefined]);
     void send(false);
     await answer(0, { rows: [] });
     useComposerStore.setState({ audit: { reason: "why, in other words", ticketId: "" } });
-    expect(await afterRestart("ada"), "it was quit while the message went out").toEqual(["News", "News"]);
+    expect(await afterRestart(), "it was quit while the message went out").toEqual(["News", "", "News"]);
     await answer(1, null);
     const { draft, recipients } = composer();
     useComposerStore.setState({ sent: { draft, recipients, answer: { test_only: false } } });
-    expect(await afterRestart("ada")).toEqual(["", "News"]);
+    expect(await afterRestart()).toEqual(["", "", "News"]);
   });
 
   const send = (test_only: boolean) =>
@@ -184,7 +158,7 @@ describe("a mail that is being written", () => {
   ])("%s is noted though the sign-in has ended meanwhile", async (_, payload, sent, doubt) => {
     void send(false);
     await answer(0, { rows: [] });
-    useAccountStore.setState({ section: section("none", "ada") });
+    become("none");
     await answer(1, payload);
     expect(composer()).toMatchObject({ isSending: false, ...(sent && { sent }) });
     expect(useDoubts.getState().mails?.what).toBe(doubt);

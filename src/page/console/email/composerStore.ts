@@ -2,7 +2,6 @@ import { create } from "zustand";
 import type { DeveloperCommand } from "#contract/account/commands.ts";
 import type { BroadcastRow, RowPage, Unchecked } from "#contract/account/staffAnswers.ts";
 import { browserStorage } from "../../logic/browserStorage.ts";
-import { type AccountStoreState, useAccountStore } from "../../store/index.ts";
 import type { AuditFields } from "../auditTrail.ts";
 import { sendOnce } from "../doubts.tsx";
 import { whyNotYet } from "../ground.ts";
@@ -37,31 +36,19 @@ const blankMessage = (): ComposerState => ({
   isSending: false,
 });
 
-const personIn = ({ section }: AccountStoreState) => section?.account.safe_profile?.id;
-
-let author = personIn(useAccountStore.getState());
-
 /**
- * Each author's message is kept, but not its recipients, whose addresses anybody could read there: neither quitting nor
- * signing in as somebody else asks whether it may be lost.
+ * The message is kept, as quitting does not ask whether it may be lost. Its recipients are not, whose addresses anybody could
+ * read there.
  */
-const storageKey = () => `velmora.mail.unsent.${author}`;
+const STORAGE_KEY = "velmora.mail.unsent";
 
-/** The message that is being written, and what came of it. Its author finds it again, also after a restart. */
+/** The message that is being written, and what came of it. It is there again after a restart. */
 export const useComposerStore = create(() => keptMessage() ?? blankMessage());
-
-useAccountStore.subscribe((account) => {
-  // Without a profile it is not known yet who has signed in.
-  const id = personIn(account) ?? author;
-  if (id === author) return;
-  author = id;
-  useComposerStore.setState(keptMessage() ?? blankMessage(), true);
-});
 
 useComposerStore.subscribe((message) => {
   try {
-    if (hasGoneOut(message)) browserStorage()?.removeItem(storageKey());
-    else browserStorage()?.setItem(storageKey(), JSON.stringify({ draft: message.draft }));
+    if (hasGoneOut(message)) browserStorage()?.removeItem(STORAGE_KEY);
+    else browserStorage()?.setItem(STORAGE_KEY, JSON.stringify({ draft: message.draft }));
   } catch {
     // Without a storage the message is only not there at the next start.
   }
@@ -69,7 +56,7 @@ useComposerStore.subscribe((message) => {
 
 function keptMessage(): ComposerState | undefined {
   try {
-    const kept = browserStorage()?.getItem(storageKey());
+    const kept = browserStorage()?.getItem(STORAGE_KEY);
     return kept ? { ...blankMessage(), ...JSON.parse(kept) } : undefined;
   } catch {
     return undefined;
@@ -84,10 +71,8 @@ export async function sendMessage(
   command: Extract<DeveloperCommand, { type: "developer.email.send" }>,
 ): Promise<boolean> {
   const { draft, recipients } = useComposerStore.getState();
-  const [sender, isLive] = [author, !command.test_only];
-  const change = (outcome: Partial<ComposerState>) => {
-    if (sender === author) useComposerStore.setState(outcome);
-  };
+  const isLive = !command.test_only;
+  const change = useComposerStore.setState;
   const refuse = (message: string) => change({ isSending: false, refusal: { draft, message } });
 
   change({ isSending: true, refusal: undefined });
