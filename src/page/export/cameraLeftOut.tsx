@@ -8,14 +8,9 @@ import { Button } from "../ui/index.ts";
  * A face is in no video before somebody has seen it there. So a clip that nobody has edited is exported without it, unless
  * through a layout that has a place for it.
  */
-export function CameraLeftOut({ clip }: { clip: ListedClip }) {
-  const isLeftOut = useVelmoraStore(({ exportDialog }) => {
-    const target = exportDialog?.target;
-    if (!target || clip.userEdit || !hasCameraPicture(clip)) return false;
-    return target.kind !== "layout";
-  });
+export function CameraLeftOut({ clip, throughLayout }: { clip: ListedClip; throughLayout: boolean }) {
   const { closeExportDialog, openEditor } = useVelmoraStore.getState();
-  if (!isLeftOut) return null;
+  if (throughLayout || clip.userEdit || !hasCameraPicture(clip)) return null;
   const showCamera = () => {
     closeExportDialog();
     openEditor(clip);

@@ -50,7 +50,7 @@ export function ExportSummaryPanel(props: ExportSummaryPanelProps) {
         </strong>
         <span className="vl-muted">{summary.shape.label}</span>
       </div>
-      <CameraLeftOut clip={clip} />
+      <CameraLeftOut clip={clip} throughLayout={throughLayout} />
       <dl>
         {rows.map(([label, value]) => (
           <div key={label}>
