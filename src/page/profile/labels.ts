@@ -1,5 +1,5 @@
 import type { PostedClipView } from "#contract/account/profile.ts";
-import { plainNumber } from "#model/tradeFigures.ts";
+import { formatShortTimecode, plainNumber } from "#model/tradeFigures.ts";
 
 /** How the profile and its posted clips write their figures: as the public page does. */
 
@@ -40,10 +40,5 @@ export function clipDateLabel(iso: string): string | undefined {
   return Number.isNaN(date.getTime()) ? undefined : date.toLocaleDateString("en-US", { dateStyle: "medium" });
 }
 
-export function clipDurationLabel(ms: number | null): string | undefined {
-  if (ms === null || !Number.isFinite(ms) || ms < 0) return;
-  const total = Math.round(ms / 1000);
-  const [hours, minutes] = [Math.floor(total / 3600), Math.floor((total % 3600) / 60)];
-  const two = (value: number) => String(value).padStart(2, "0");
-  return `${hours ? `${hours}:${two(minutes)}` : minutes}:${two(total % 60)}`;
-}
+export const clipDurationLabel = (ms: number | null): string | undefined =>
+  ms !== null && ms >= 0 && Number.isFinite(ms) ? formatShortTimecode(ms / 1000) : undefined;
