@@ -21,8 +21,8 @@ export function connectAccountEvents(): () => void {
 }
 
 /** Whoever has asked for a post may have left the screen long before it is made, or refused. */
-function tellOfPosts({ cloudClips, epoch }: AccountStoreState, before: AccountStoreState): void {
-  if (cloudClips === before.cloudClips || epoch !== before.epoch) return;
+function tellOfPosts({ cloudClips }: AccountStoreState, before: AccountStoreState): void {
+  if (cloudClips === before.cloudClips) return;
   for (const view of Object.values(cloudClips)) {
     const earlier = before.cloudClips[view.clip_id];
     if (earlier?.to_be_posted && earlier !== view) void tellOfPost(view, earlier);

@@ -91,15 +91,15 @@ function UploadNotice() {
 /** How the clip's post or last export differs from the stage, in one sentence: the one that matters most. */
 function ClipWarning() {
   const clip = useClip();
-  const { notice } = useUploadButton();
   const view = useAccountStore((state) => state.cloudClips[clip.id]);
   const { isPublicOlder, isWaitingOlder } = useOlderPosts();
   const isChanging = useWaitsForPost(clip.id) || view?.to_be_taken_down;
   const advice = isChanging ? "" : " Replace it under Posted.";
   const older = isPublicOlder ? `Your public page shows an earlier version.${advice}` : undefined;
-  const instead = notice ? "" : " Call it off to post this one.";
-  const waiting = isWaitingOlder ? `An earlier version waits to be posted.${instead}` : undefined;
-  const post = waiting ?? (notice ? undefined : (sharingProblem(view) ?? older));
+  const waiting = isWaitingOlder
+    ? "An earlier version waits to be posted. Call it off to post this one."
+    : undefined;
+  const post = waiting ?? sharingProblem(view) ?? older;
   const fault = useExportFault(clip);
   const text = post ?? (fault && EXPORT_FAULTS[fault].label);
   return (

@@ -39,8 +39,7 @@ export function PostControls() {
     phase === "posting" && exporting ? "exporting" : phase,
     ratio,
   );
-  const posts = postedClips.filter(({ handle }) => handle === section?.account.safe_profile?.username);
-  const { posted, publicId, views } = editorPostState({ clipId, cloud, posts, status });
+  const { posted, publicId, views } = editorPostState({ clipId, cloud, posts: postedClips, status });
   /** Why the last post was not made. Its text sends the trader here. */
   const refusal = cloud?.state !== "error" && sharingProblem(cloud);
   const { isPublicOlder } = useOlderPosts(posted);
@@ -87,8 +86,8 @@ export function PostControls() {
     if (!outcome.ok) editor.document.reportFailure("Post not opened", outcome.message);
   };
 
-  if (isSignedIn(section) && waits) return <WaitingPost clipId={clipId} variant="ghost" density="compact" />;
-  if (!posted || !isSignedIn(section)) {
+  if (waits) return <WaitingPost clipId={clipId} variant="ghost" density="compact" />;
+  if (!posted) {
     const isRefused = post.action === "post" && refusal;
     return (
       <Button
