@@ -75,7 +75,7 @@ export function accountBanners({
       action: { label: "Turn on cloud sync", kind: "turn-on-sync" },
     });
   }
-  const paused = section?.cloud.sync_enabled ? (section.cloud.sync_summary?.paused ?? 0) : 0;
+  const paused = section?.cloud.sync_enabled ? section.cloud.sync_summary.paused : 0;
   if (paused > 0) {
     banners.push({
       ...local,

@@ -130,7 +130,7 @@ const RECTS_BY_ASPECT: Record<LayoutAspect, Record<LayoutElementKind, Box>> = {
 };
 
 export function defaultRectFor(kind: LayoutElementKind, aspect: LayoutAspect): Rect {
-  const [x, y, width, height] = (RECTS_BY_ASPECT[aspect] ?? DESKTOP_RECTS)[kind];
+  const [x, y, width, height] = RECTS_BY_ASPECT[aspect][kind];
   return { x, y, width, height };
 }
 

@@ -70,8 +70,8 @@ function sourceLine({ phase, message, sourceName }: CaptureStatus, active: boole
  */
 function guidance(boot: DesktopBootstrap): string | undefined {
   const { phase, chartWatcher } = boot.capture;
-  if (chartWatcher?.phase === "watching" && phase !== "stalled") return;
-  if (["error", "post-roll"].includes(phase) && chartWatcher?.phase === "trade-open") return;
+  if (chartWatcher.phase === "watching" && phase !== "stalled") return;
+  if (["error", "post-roll"].includes(phase) && chartWatcher.phase === "trade-open") return;
   return autoWatcherGuidance(boot);
 }
 

@@ -48,7 +48,7 @@ export function remoteClipDownloadPresentation(clip: ListedClip): RemoteDownload
     updating,
     ratio,
     title: updating ? "Downloading latest version" : "Preparing your editor",
-    label: source?.downloadState === "downloading" ? downloading : "Available in cloud",
+    label: source.downloadState === "downloading" ? downloading : "Available in cloud",
     message: updating
       ? "Your edits were updated on another device. We are loading the latest saved version."
       : "Its recording is in your cloud library. We are downloading it now.",

@@ -147,7 +147,7 @@ export function permissionActionLabel(state: AccessState, deliberateScreenReques
 export function autoWatcherGuidance(boot: DesktopBootstrap): string {
   const { phase, chartWatcher } = boot.capture;
   // Without new pictures the chart watcher sees nothing either, and what it said last no longer holds.
-  switch (phase === "stalled" ? undefined : chartWatcher?.phase) {
+  switch (phase === "stalled" ? undefined : chartWatcher.phase) {
     case "watching":
       return "Watching the selected window — open and close a trade; this status flips to In trade, then a clip is created.";
     case "trade-open":
@@ -173,11 +173,11 @@ function autoWatcherUnavailableReason({ permissions, nativeEngine, capture }: De
     return capture.message ?? "Native capture has stalled; no new frames are arriving.";
   }
   const watcher = capture.chartWatcher;
-  if (watcher?.phase === "starting" || capture.phase === "arming") {
-    return watcher?.message ?? "Native capture is initializing; Velmora has not started watching yet.";
+  if (watcher.phase === "starting" || capture.phase === "arming") {
+    return watcher.message ?? "Native capture is initializing; Velmora has not started watching yet.";
   }
   return (
-    watcher?.message || "Choose a live TradingView source and start native capture to activate the watcher."
+    watcher.message || "Choose a live TradingView source and start native capture to activate the watcher."
   );
 }
 

@@ -261,25 +261,25 @@ function bufferFacts({ boot }: DiagnosticInput): Fact[] {
 function watcherFacts({ boot: { capture }, now }: DiagnosticInput): Fact[] {
   const { chartWatcher: watcher } = capture;
   return [
-    { label: "Watcher phase", value: watcher?.phase },
-    { label: "Watcher message", value: watcher?.message },
-    { label: "Scan interval", value: withUnit(watcher?.scanIntervalMilliseconds, "ms") },
+    { label: "Watcher phase", value: watcher.phase },
+    { label: "Watcher message", value: watcher.message },
+    { label: "Scan interval", value: withUnit(watcher.scanIntervalMilliseconds, "ms") },
     {
       label: "Scans / positive",
-      value: `${watcher?.scansCompleted ?? "—"} / ${watcher?.positiveScans ?? "—"}`,
+      value: `${watcher.scansCompleted ?? "—"} / ${watcher.positiveScans ?? "—"}`,
     },
-    { label: "OCR errors", value: watcher?.ocrErrors, tone: warnAbove0(watcher?.ocrErrors) },
-    { label: "Last scan", value: age(watcher?.lastScanAt, now) },
-    { label: "Last match", value: age(watcher?.lastMatchAt, now) },
-    { label: "Last scan duration", value: withUnit(watcher?.lastScanDurationMilliseconds, "ms") },
-    { label: "Recognised text rows", value: watcher?.lastObservation?.recognizedTextCount },
+    { label: "OCR errors", value: watcher.ocrErrors, tone: warnAbove0(watcher.ocrErrors) },
+    { label: "Last scan", value: age(watcher.lastScanAt, now) },
+    { label: "Last match", value: age(watcher.lastMatchAt, now) },
+    { label: "Last scan duration", value: withUnit(watcher.lastScanDurationMilliseconds, "ms") },
+    { label: "Recognised text rows", value: watcher.lastObservation?.recognizedTextCount },
   ];
 }
 
 function positionFacts({ boot: { capture } }: DiagnosticInput): Fact[] {
   const { chartWatcher: watcher } = capture;
-  const read = watcher?.lastObservation;
-  const position = watcher?.currentPosition ?? read?.position;
+  const read = watcher.lastObservation;
+  const position = watcher.currentPosition ?? read?.position;
   return [
     { label: "Direction", value: directionOf(position) },
     { label: "Quantity", value: position === undefined ? undefined : plainNumber(Math.abs(position)) },
@@ -288,7 +288,7 @@ function positionFacts({ boot: { capture } }: DiagnosticInput): Fact[] {
       value: read?.pnl === undefined ? undefined : `${read.pnl} ${read.currency ?? ""}`.trim(),
     },
     { label: "Confidence", value: fixed(read?.confidence, 3) },
-    { label: "Position open", value: watcher?.positionOpen },
+    { label: "Position open", value: watcher.positionOpen },
   ];
 }
 
@@ -306,7 +306,7 @@ function debounceFacts({ boot: { capture } }: DiagnosticInput): Fact[] {
     "changeConfirmations",
     "closeConfirmations",
   ] as const;
-  return counters.map((label) => ({ label, value: capture.chartWatcher?.[label] }));
+  return counters.map((label) => ({ label, value: capture.chartWatcher[label] }));
 }
 
 /** A warning that the Screen Recording state shown may not be the capture helper's, which is the one that counts. */
@@ -322,5 +322,5 @@ function launchWarning(input: DiagnosticInput): string | undefined {
   if (input.boot.permissions.platform !== "darwin" || !identity || identity.launchMode === "launch-services")
     return;
   const responsible = identity.responsibleName ? ` (${identity.responsibleName})` : "";
-  return `The helper was started with launchMode "${identity.launchMode ?? "unknown"}". macOS then attributes its TCC decisions to the launching process${responsible}, so the Screen Recording grant being read is not the helper's own.`;
+  return `The helper was started with launchMode "${identity.launchMode}". macOS then attributes its TCC decisions to the launching process${responsible}, so the Screen Recording grant being read is not the helper's own.`;
 }

@@ -21,7 +21,7 @@ export function DiagnosticsPanel({ boot, live }: DiagnosticsPanelProps) {
   const listing = useVelmoraStore((state) => state.sourceListing);
   const hasFrame = useVelmoraStore((state) => state.previewFrame !== undefined);
   const report = useCoreReport();
-  const observation = boot.capture.chartWatcher?.lastObservation;
+  const observation = boot.capture.chartWatcher.lastObservation;
 
   return (
     <div className="diagnostics">

@@ -33,7 +33,7 @@ export function LivePreview({ showOcrOverlay, compact }: LivePreviewProps) {
   const status = useVelmoraStore((state) => state.boot?.capture);
   const captureActive = useVelmoraStore((state) => isCaptureActive(state.boot));
   const recordsOnTrade = useVelmoraStore((state) => state.boot?.settings.recordMode === "on-trade");
-  const observation = status?.chartWatcher?.lastObservation;
+  const observation = status?.chartWatcher.lastObservation;
   const now = useNow(400);
   const liveness = previewLiveness(captureActive, frame, framesReceived, status, now);
   const { label, detail } = LIVENESS_COPY[liveness];

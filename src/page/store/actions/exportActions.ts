@@ -91,7 +91,7 @@ export const exportActions: ActionGroup<
           settings,
           settings.postToProfile ? "post" : undefined,
         );
-        if (typeof rendered?.id === "string") set((state) => withClip(state, rendered));
+        set((state) => withClip(state, rendered));
       } catch (error) {
         if (get().deletedClipIds.includes(clip.id)) return;
         const message = errorMessage(error, EXPORT_FAILED);

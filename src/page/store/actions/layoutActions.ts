@@ -27,7 +27,7 @@ export const layoutActions: ActionGroup<
       if (!get().boot) return;
       try {
         const layouts = await desktop().listLayouts();
-        set((state) => withBoot(state, { layouts: layouts ?? [] }));
+        set((state) => withBoot(state, { layouts }));
       } catch (error) {
         const message = errorMessage(error, "The desktop process did not return the saved layouts.");
         set(toast("error", "Layouts could not be loaded", message));
@@ -68,7 +68,7 @@ export const layoutActions: ActionGroup<
       try {
         const layouts = await desktop().saveLayout(saved);
         set((state) => ({
-          ...withBoot(state, { layouts: layouts ?? [] }),
+          ...withBoot(state, { layouts }),
           layoutSaving: false,
           toasts: pushToast(
             state,
@@ -92,7 +92,7 @@ export const layoutActions: ActionGroup<
       try {
         const layouts = await desktop().deleteLayout(id);
         set((state) => ({
-          ...withBoot(state, { layouts: layouts ?? [] }),
+          ...withBoot(state, { layouts }),
           layoutBusy: false,
           ...(state.layoutDraft?.id === id && { layoutDraft: undefined }),
         }));

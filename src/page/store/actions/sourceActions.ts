@@ -28,7 +28,7 @@ export const sourceActions: ActionGroup<"setSourcePickerOpen" | "loadSources" | 
       try {
         const listing = await desktop().listCaptureSources();
         if (request !== latestListing) return;
-        const { sources, dropped } = usableSources(listing.sources ?? []);
+        const { sources, dropped } = usableSources(listing.sources);
         set({
           sources,
           sourceListing: listing,

@@ -76,7 +76,7 @@ export function EditorCloudSync() {
       </Button>
     );
   }
-  const Unsaved = status?.state === "error" ? TriangleAlert : CloudUpload;
+  const Unsaved = status.state === "error" ? TriangleAlert : CloudUpload;
   const saveLabel = view.conflict ? "Replace cloud version" : "Save edited changes";
   return (
     <Popover
