@@ -132,7 +132,6 @@ function Gallery() {
                     label: "Delete clip",
                     icon: <Trash2 />,
                     danger: true,
-                    separated: true,
                     onSelect: nothing,
                   },
                 ]}
@@ -244,7 +243,6 @@ function Gallery() {
                     options={[
                       { value: "on-trade", label: "On trade" },
                       { value: "rolling", label: "Rolling buffer" },
-                      { value: "none", label: "Not available", disabled: true },
                     ]}
                   />
                 )}

@@ -113,7 +113,6 @@ export function SearchField({ label, placeholder = label, value, onChange }: Sea
 export interface SelectOption<Value extends string> {
   value: Value;
   label: string;
-  disabled?: boolean;
 }
 
 export interface SelectProps<Value extends string>
@@ -140,7 +139,7 @@ export function Select<Value extends string>({
       {/* The browser copies the chosen option into this element. A long one can end in an ellipsis only here. */}
       <button type="button">{createElement("selectedcontent")}</button>
       {options.map((option) => (
-        <option key={option.value} value={option.value} disabled={option.disabled}>
+        <option key={option.value} value={option.value}>
           {option.label}
         </option>
       ))}

@@ -70,8 +70,6 @@ export interface MenuItem {
   disabled?: boolean;
   /** Set on menus that choose one of several: marks the chosen one. */
   checked?: boolean;
-  /** Draws a line above the row. */
-  separated?: boolean;
   onSelect: () => void;
 }
 
@@ -113,11 +111,7 @@ export function Menu({ label, trigger, items, header, footer, align }: MenuProps
             tabIndex={-1}
             title={item.title}
             disabled={item.disabled}
-            className={classes(
-              "vl-menu-item",
-              item.danger && "vl-menu-item--danger",
-              item.separated && "vl-menu-item--separated",
-            )}
+            className={classes("vl-menu-item", item.danger && "vl-menu-item--danger")}
             onPointerMove={(event) => event.currentTarget.focus({ preventScroll: true })}
             onClick={() => {
               close();
