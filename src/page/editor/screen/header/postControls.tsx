@@ -191,10 +191,8 @@ function usePostStatus(clipId: string) {
     const answer = await useAccountStore
       .getState()
       .send({ type: "account.profile.clip-status", clip_id: clipId });
-    const known =
-      answer?.type === "profile-clip-status" && answer.status.clip_id === clipId ? answer.status : undefined;
     if (turn !== latest.current) return;
-    setStatus(known);
+    setStatus(answer?.type === "profile-clip-status" ? answer.status : undefined);
     setChecking(false);
   };
   // biome-ignore lint/correctness/useExhaustiveDependencies: each of these is a reason to ask again
