@@ -70,7 +70,7 @@ export class CameraRecording {
   /** The file before it, if that waits, too: the next trade's clip may begin in it. */
   private waitingFile: WriteStream | undefined;
   private descriptor = 0;
-  private noted: Presence = { seen: false, heard: false };
+  private noted?: Presence;
   private ended = false;
   private isFlushing = false;
   private awaitsNewFile = false;
@@ -246,7 +246,7 @@ export class CameraRecording {
 
   private notePresence(sinceMs = this.session.now()): void {
     const [seen, heard] = [this.isSeen, this.isHeard];
-    if (seen === this.noted.seen && heard === this.noted.heard) return;
+    if (seen === this.noted?.seen && heard === this.noted.heard) return;
     this.noted = { seen, heard };
     notePresence(this.session.outputDirectory, { sinceMs, seen, heard });
   }

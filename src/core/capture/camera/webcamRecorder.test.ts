@@ -277,7 +277,8 @@ test("a webcam that is unplugged costs its picture, not the voice, and no other 
   expect(new Set(sizes), "also where black stands in for the camera").toEqual(new Set(["640,480"]));
 });
 
-test("the voice is recorded where there is no camera at all", async () => {
+test("the voice is recorded where there is no camera at all, also in the first session", async () => {
+  await removeFolder(folder);
   const camera = new WebcamRecorder(shell);
   const gone = { id: "forgotten", label: "Gone" };
   const state = await camera.start(input({ cameraDevice: gone }));
