@@ -2,7 +2,7 @@ import type { Readable } from "node:stream";
 
 /**
  * What the core needs of a desktop, whatever draws the windows. One folder beside this file implements it
- * for each kind of desktop; what a desktop cannot do it says (`supports`), it never pretends.
+ * for each kind of desktop. What a desktop cannot do is absent, or answers so; it never pretends.
  */
 
 export interface Point {
@@ -16,18 +16,6 @@ export interface Bounds extends Point {
 
 /** Removes the listener it was returned for. */
 export type Unsubscribe = () => void;
-
-export type ShellCapability =
-  | "tray"
-  | "content-protection"
-  | "login-item"
-  | "keychain"
-  | "global-shortcuts"
-  | "click-through"
-  | "always-on-top"
-  | "cursor-position"
-  | "transparency"
-  | "auto-update";
 
 /** A rectangle with round corners. */
 export interface RoundedBounds extends Bounds {
@@ -65,7 +53,8 @@ export interface ShellEvents {
 export interface Shell {
   readonly info: ShellInfo;
   folder(name: ShellFolder): string;
-  supports(capability: ShellCapability): boolean;
+  /** Whether one sees through a window wherever its page draws nothing. */
+  readonly hasClearWindows: boolean;
 
   on<E extends keyof ShellEvents>(event: E, listener: ShellEvents[E]): Unsubscribe;
   /** False when another instance holds the lock: it has received `handOver`, and this process should end. */

@@ -16,7 +16,6 @@ import type {
   OpenDialogOptions,
   Point,
   Shell,
-  ShellCapability,
   ShellEvents,
   ShellFolder,
   ShellInfo,
@@ -52,12 +51,6 @@ export interface ChromiumShellOptions {
   chromiumArguments?: string[];
 }
 
-const DISPLAY_CAPABILITIES = new Set<ShellCapability>([
-  "global-shortcuts",
-  "click-through",
-  "always-on-top",
-  "cursor-position",
-]);
 /** The keys that a shortcut may name, as the display numbers them. */
 const SHORTCUT_KEYS: Record<string, number> = { Escape: 0xff1b, Enter: 0xff0d };
 const FIRST_PAGE_WAIT_MS = 5000;
@@ -76,6 +69,7 @@ export function createChromiumShell(options: ChromiumShellOptions): ChromiumShel
 
 export class ChromiumShell implements Shell {
   readonly info: ShellInfo;
+  readonly hasClearWindows = false;
   private readonly events = new Listeners<ShellEvents>();
   private readonly folders: Record<ShellFolder, string>;
   private readonly files: PageFiles;
@@ -128,11 +122,6 @@ export class ChromiumShell implements Shell {
 
   folder(name: ShellFolder): string {
     return this.folders[name];
-  }
-
-  supports(capability: ShellCapability): boolean {
-    if (capability === "keychain") return this.keychain.isAvailable();
-    return DISPLAY_CAPABILITIES.has(capability) && this.display !== undefined;
   }
 
   on<E extends keyof ShellEvents>(event: E, listener: ShellEvents[E]): Unsubscribe {
@@ -189,7 +178,7 @@ export class ChromiumShell implements Shell {
   private async openDisplay(): Promise<void> {
     const { DISPLAY } = process.env;
     if (this.headless || !DISPLAY || this.display) return;
-    // Where the display refuses, windows stay plain, and `supports` denies what only the display can do.
+    // Where the display refuses, windows stay plain.
     this.display = await XDesktop.open(DISPLAY, () => this.screens[0]?.scaleFactor ?? 1).catch(
       () => undefined,
     );

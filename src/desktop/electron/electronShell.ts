@@ -26,7 +26,6 @@ import type {
   MessageBoxOptions,
   OpenDialogOptions,
   Shell,
-  ShellCapability,
   ShellEvents,
   ShellFolder,
   ShellInfo,
@@ -63,6 +62,7 @@ const USUAL_NAMES: Partial<Record<ShellFolder, string>> = { videos: "Videos", pi
  */
 export class ElectronShell implements Shell {
   readonly info: ShellInfo;
+  readonly hasClearWindows = true;
   keychain: Keychain & { open(): void } = new ElectronKeychain();
   readonly updater?: Updater;
   readonly createTray = createTray;
@@ -116,12 +116,6 @@ export class ElectronShell implements Shell {
       if (!usual) throw error;
       return join(app.getPath("home"), usual);
     }
-  }
-
-  supports(capability: ShellCapability): boolean {
-    if (capability === "keychain") return this.keychain.isAvailable();
-    if (capability === "auto-update") return this.updater !== undefined;
-    return !onLinux || (capability !== "content-protection" && capability !== "login-item");
   }
 
   on<E extends keyof ShellEvents>(event: E, listener: ShellEvents[E]): Unsubscribe {

@@ -79,7 +79,7 @@ export class CapturePanels {
     options: { initial?: CaptureRegion; focusOutcome?: FocusOutcome },
   ): Promise<RegionPickResult> {
     const { shell, backend } = this.services;
-    const still = shell.supports("transparency") ? undefined : await this.takeStill(source.id);
+    const still = shell.hasClearWindows ? undefined : await this.takeStill(source.id);
     return this.regionPicker.pick(source, { ...options, platform: backend.descriptor.platform, still });
   }
 
