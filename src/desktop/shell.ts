@@ -98,7 +98,7 @@ export interface Shell {
 
   /** The primary display first. */
   displays(): Display[];
-  onDisplaysChanged(listener: (change: DisplayChange) => void): Unsubscribe;
+  onDisplaysChanged(listener: () => void): Unsubscribe;
   /** Absent when this desktop does not tell. */
   cursorPosition(): Point | undefined;
   /** Physical pixels to points; only Windows needs it. */
@@ -292,7 +292,6 @@ export interface Display {
   workArea: Bounds;
   scaleFactor: number;
 }
-export type DisplayChange = "added" | "removed" | "metrics-changed";
 
 export type MenuItem =
   | { type: "item"; label: string; enabled?: boolean; click: () => void }

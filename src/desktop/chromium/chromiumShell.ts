@@ -1,6 +1,7 @@
 import { spawn } from "node:child_process";
 import { release } from "node:os";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { openDriverChannel } from "../common/driverChannel.ts";
 import { homeFolders } from "../common/homeFolders.ts";
 import { KeyedKeychain } from "../common/keyedKeychain.ts";
@@ -8,7 +9,6 @@ import { Listeners } from "../common/listeners.ts";
 import { PageFiles } from "../common/pageFiles.ts";
 import type {
   Display,
-  DisplayChange,
   MediaRequest,
   MediaResponse,
   MessageBoxAnswer,
@@ -30,7 +30,7 @@ import { openWithDesktop, revealFile } from "./desktopPrograms.ts";
 import { showBlockingBox } from "./dialogs/errorBox.ts";
 import { chooseFile } from "./dialogs/fileDialog.ts";
 import { showMessageBox } from "./dialogs/messageBox.ts";
-import { displayChange, readDisplays } from "./displays.ts";
+import { readDisplays } from "./displays.ts";
 import { CHROMIUM_MISSING, findChromium } from "./findChromium.ts";
 import { desktopFolders } from "./folders.ts";
 import { LoopbackServer } from "./loopbackServer.ts";
@@ -83,7 +83,7 @@ export class ChromiumShell implements Shell {
   private readonly headless: boolean;
   readonly keychain = new KeyedKeychain(readStoredKey);
   private screens: Display[] = [];
-  private readonly displayListeners = new Set<(change: DisplayChange) => void>();
+  private readonly displayListeners = new Set<() => void>();
   private display?: XDesktop;
   private quitting = false;
   private startsAgain = false;
@@ -357,8 +357,8 @@ export class ChromiumShell implements Shell {
     const timer = setInterval(async () => {
       const before = this.screens;
       this.screens = await readDisplays(browser).catch(() => before);
-      const change = displayChange(before, this.screens);
-      if (change) for (const listener of [...this.displayListeners]) listener(change);
+      if (!isDeepStrictEqual(before, this.screens))
+        for (const listener of [...this.displayListeners]) listener();
     }, DISPLAY_LOOK_MS);
     timer.unref();
     void browser.ended.then(() => clearInterval(timer));
@@ -368,7 +368,7 @@ export class ChromiumShell implements Shell {
     return this.screens;
   }
 
-  onDisplaysChanged(listener: (change: DisplayChange) => void): Unsubscribe {
+  onDisplaysChanged(listener: () => void): Unsubscribe {
     this.displayListeners.add(listener);
     return () => void this.displayListeners.delete(listener);
   }

@@ -1,4 +1,4 @@
-import type { Display, DisplayChange } from "../shell.ts";
+import type { Display } from "../shell.ts";
 import type { Browser } from "./browser.ts";
 
 interface ScreenInfo {
@@ -31,10 +31,4 @@ export async function readDisplays(browser: Browser): Promise<Display[]> {
       },
       scaleFactor: screen.devicePixelRatio,
     }));
-}
-
-export function displayChange(before: Display[], after: Display[]): DisplayChange | undefined {
-  if (after.length > before.length) return "added";
-  if (after.length < before.length) return "removed";
-  return JSON.stringify(before) === JSON.stringify(after) ? undefined : "metrics-changed";
 }

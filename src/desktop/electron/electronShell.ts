@@ -18,7 +18,6 @@ import { PageFiles } from "../common/pageFiles.ts";
 import type {
   Bounds,
   Display,
-  DisplayChange,
   Keychain,
   MediaRequest,
   MediaResponse,
@@ -69,7 +68,7 @@ export class ElectronShell implements Shell {
   readonly physicalToPoints =
     process.platform === "win32" ? (rect: Bounds) => screen.screenToDipRect(null, rect) : undefined;
   private readonly events = new Listeners<ShellEvents>();
-  private readonly displayEvents = new Listeners<{ changed: (change: DisplayChange) => void }>();
+  private readonly displayEvents = new Listeners<{ changed: () => void }>();
   private readonly files: PageFiles;
   private readonly media: MediaHandlers = new Map();
   private readonly sessions = new Map<string, ElectronSession>();
@@ -130,9 +129,10 @@ export class ElectronShell implements Shell {
       // Not earlier: while the program starts, macOS would replace this menu, and copy and paste would have no keys.
       const menu = applicationMenu(process.platform);
       Menu.setApplicationMenu(menu ? Menu.buildFromTemplate(menu) : null);
-      screen.on("display-added", () => this.displayEvents.emit("changed", "added"));
-      screen.on("display-removed", () => this.displayEvents.emit("changed", "removed"));
-      screen.on("display-metrics-changed", () => this.displayEvents.emit("changed", "metrics-changed"));
+      const tellDisplays = () => this.displayEvents.emit("changed");
+      screen.on("display-added", tellDisplays);
+      screen.on("display-removed", tellDisplays);
+      screen.on("display-metrics-changed", tellDisplays);
       this.keychain.open();
     });
     return this.ready;
@@ -220,8 +220,7 @@ export class ElectronShell implements Shell {
     const primary = screen.getPrimaryDisplay();
     return [primary, ...screen.getAllDisplays().filter(({ id }) => id !== primary.id)];
   }
-  onDisplaysChanged = (listener: (change: DisplayChange) => void) =>
-    this.displayEvents.on("changed", listener);
+  onDisplaysChanged = (listener: () => void) => this.displayEvents.on("changed", listener);
   cursorPosition = () => screen.getCursorScreenPoint();
 
   registerShortcut = (accelerator: string, pressed: () => void) =>
