@@ -147,7 +147,7 @@ export const CONFORMANCE: ConformanceCheck[] = [
       }),
   },
   {
-    name: "runs scripts, tells console lines and takes pictures of a document in memory",
+    name: "runs scripts in a document in memory, and tells its console lines",
     run: (shell) =>
       withWindow(shell, {}, async (window) => {
         const lines: string[] = [];
@@ -158,11 +158,6 @@ export const CONFORMANCE: ConformanceCheck[] = [
         assert.equal(await window.run("getComputedStyle(document.body).backgroundColor"), "rgb(1, 2, 3)");
         await assert.rejects(window.run(`Promise.reject(new Error("No such clip."))`), /No such clip\./);
         await until("the line arrived", () => lines.includes("intent: 5"));
-        const png = await window.capture();
-        assert.deepEqual(
-          [...png.subarray(1, 4)],
-          [..."PNG"].map((letter) => letter.charCodeAt(0)),
-        );
       }),
   },
   {

@@ -238,8 +238,6 @@ export interface ShellWindow {
   send(channel: string, payload: unknown): void;
   /** Runs a script in the page and answers its result. */
   run(script: string, options?: { userGesture?: boolean }): Promise<unknown>;
-  /** A PNG of what the page shows. */
-  capture(): Promise<Buffer>;
 
   show(): void;
   showInactive(): void;

@@ -299,11 +299,6 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
     return answer.result.value;
   }
 
-  async capture(): Promise<Buffer> {
-    const { data } = await this.command<{ data: string }>("Page.captureScreenshot", { format: "png" });
-    return Buffer.from(data, "base64");
-  }
-
   show(): void {
     const wasHidden = !this.surface.isVisible();
     this.surface.show();
@@ -383,9 +378,8 @@ export class ChromiumWindow extends PageWindow implements ShellWindow {
   }
   /** No Linux desktop can keep a window out of recordings. */
   setContentProtection(): void {}
-  setVisibleOnAllWorkspaces(visible: boolean): void {
-    this.surface.setVisibleOnAllWorkspaces(visible);
-  }
+  /** Only macOS is asked for it. */
+  setVisibleOnAllWorkspaces(): void {}
   /** Needed here, as Chromium's windows cannot be transparent. */
   setShape(parts: RoundedBounds[]): void {
     this.surface.setShape(parts);

@@ -219,8 +219,4 @@ export class Surface {
   setShape(parts: RoundedBounds[]): void {
     this.onDisplay((desktop, id) => desktop.setShape(id, parts));
   }
-
-  setVisibleOnAllWorkspaces(everywhere: boolean): void {
-    this.onDisplay((desktop, id) => desktop.changeState(id, "STICKY", everywhere));
-  }
 }

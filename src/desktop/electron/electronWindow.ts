@@ -114,9 +114,6 @@ export class ElectronWindow extends PageWindow implements ShellWindow {
       for (const stop of stops) stop();
     });
   }
-  async capture(): Promise<Buffer> {
-    return (await this.page.capturePage()).toPNG();
-  }
 
   /** One command of the debugging protocol to this window's page. */
   async command(method: string, params?: object): Promise<unknown> {

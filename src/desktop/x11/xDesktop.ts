@@ -46,7 +46,6 @@ const ATOMS = [
   "_NET_WM_STATE_ABOVE",
   "_NET_WM_STATE_SKIP_TASKBAR",
   "_NET_WM_STATE_SKIP_PAGER",
-  "_NET_WM_STATE_STICKY",
   "_NET_WM_USER_TIME",
   "_NET_WM_WINDOW_TYPE",
   "_NET_WM_WINDOW_TYPE_UTILITY",
@@ -56,7 +55,7 @@ const ATOMS = [
 ] as const;
 type AtomName = (typeof ATOMS)[number];
 
-export type WindowState = "ABOVE" | "SKIP_TASKBAR" | "SKIP_PAGER" | "STICKY";
+export type WindowState = "ABOVE" | "SKIP_TASKBAR" | "SKIP_PAGER";
 
 function words(...values: number[]): Buffer {
   const buffer = Buffer.alloc(values.length * 4);
