@@ -9,7 +9,8 @@ import { formatDuration, formatPnl, formatQuantity } from "./amounts.ts";
 
 /** The live trade. `quantity` is negative for a short; `currentQuantity` has its side in `currentDirection`. */
 export interface OverlayTradeState {
-  openedAt?: number | string;
+  /** Epoch milliseconds. */
+  openedAt?: number;
   quantity?: number;
   side?: Side;
   symbol?: string;
@@ -34,8 +35,8 @@ export type OverlayClipState = Pick<
   Partial<Pick<ClipTrade, "side" | "quantity" | "takeProfit" | "stopLoss">>;
 
 export interface OverlayState extends Partial<CaptureStatus> {
-  /** Null when clips have no pre-roll. */
-  preRollSeconds?: number | null;
+  /** Absent when clips have no pre-roll. */
+  preRollSeconds?: number;
   postRollSeconds?: number;
   overlayEnabled?: boolean;
   overlayCaptureEnabled?: boolean;
@@ -70,7 +71,7 @@ function describeSession(state: OverlayState, now: number): OverlayViewModel {
   const metrics = buildMetrics(trade, watcher, clip);
   const always = { levels: buildLevels(trade, clip), controls: buildControls(state) };
   const look = (look: Look): OverlayViewModel => ({ ...look, ...always });
-  const capturing = elapsedFrom(state.startedAt, "Capturing");
+  const capturing = elapsedFrom(parseTime(state.startedAt) ?? undefined, "Capturing");
 
   if (clip) return look({ ...describeClip(clip, message), metrics });
   if (phase === "error")
@@ -108,7 +109,7 @@ function describeSession(state: OverlayState, now: number): OverlayViewModel {
       tone: "success",
       metrics,
       ...elapsedFrom(trade?.openedAt, "In trade"),
-      tradeStartedAtMs: toEpochMilliseconds(trade?.openedAt),
+      tradeStartedAtMs: trade?.openedAt,
     });
   if (phase === "in-trade") return look({ ...watching, tone: "active", ...capturing });
   if (phase !== "idle" && (watcher?.phase === "error" || watcher?.phase === "unsupported"))
@@ -166,8 +167,8 @@ function buildMetrics(
   clip: OverlayClipState | undefined,
 ): OverlayViewModel["metrics"] {
   const seen = watcher?.lastObservation;
-  const quantity = firstFinite(trade?.quantity, clip ? clip.quantity : watcher?.currentPosition);
-  const pnl = firstFinite(trade?.pnl, clip?.pnl, seen?.pnl);
+  const quantity = trade?.quantity ?? (clip ? clip.quantity : watcher?.currentPosition);
+  const pnl = trade?.pnl ?? clip?.pnl ?? seen?.pnl;
   if (quantity === undefined && pnl === undefined) return undefined;
   return {
     ...(quantity !== undefined && { quantity: formatQuantity(quantity, trade?.side ?? clip?.side) }),
@@ -185,32 +186,29 @@ function buildLevels(
   const { instrument, manualLevels: manual } = trade ?? {};
   const quantity = trade?.currentQuantity ?? Math.abs(trade?.quantity ?? 0);
   return {
-    takeProfit: levelText(trade?.takeProfit, clip?.takeProfit),
-    stopLoss: levelText(trade?.stopLoss, clip?.stopLoss),
+    takeProfit: levelText(trade?.takeProfit ?? clip?.takeProfit),
+    stopLoss: levelText(trade?.stopLoss ?? clip?.stopLoss),
     source: trade?.levelsSource ?? "chart",
     canEdit: trade?.confirmed === true,
-    entryPrice: firstFinite(manual?.entryPrice ?? trade?.entryPrice),
+    entryPrice: manual?.entryPrice ?? trade?.entryPrice,
     direction: trade?.currentDirection ?? trade?.side,
-    quantity: Number.isFinite(quantity) && quantity > 0 ? quantity : undefined,
+    quantity: quantity || undefined,
     ...(instrument && {
       instrumentLabel: instrument.label,
-      computable: Number.isFinite(instrument.pointValue) && Boolean(instrument.currency),
-      pointValue: firstFinite(instrument.pointValue),
-      tickSize: firstFinite(instrument.tickSize),
+      computable: Boolean(instrument.pointValue && instrument.currency),
+      pointValue: instrument.pointValue,
+      tickSize: instrument.tickSize,
       currency: instrument.currency,
     }),
     manual,
   };
 }
 
-function levelText(...levels: (ProtectiveLevel | undefined)[]): string | undefined {
-  const level = levels.find((candidate) => Number.isFinite(candidate?.value));
-  return level && formatPnl(level.value, level.unit);
-}
+const levelText = (level: ProtectiveLevel | undefined): string | undefined =>
+  level && formatPnl(level.value, level.unit);
 
 function buildControls(state: OverlayState): OverlayViewModel["controls"] {
-  const seconds = (value: number | null | undefined) =>
-    typeof value === "number" && Number.isFinite(value) ? Math.round(value) : undefined;
+  const seconds = (value: number | undefined) => (value === undefined ? undefined : Math.round(value));
   return {
     canStop: state.phase !== undefined && state.phase !== "idle",
     preRollSeconds: seconds(state.preRollSeconds),
@@ -236,7 +234,7 @@ function watcherDetail(watcher: ChartWatcherStatus | undefined): string {
 }
 
 const stalledDetail = (lastFrameAt: number | undefined, now: number): string =>
-  lastFrameAt !== undefined && Number.isFinite(lastFrameAt)
+  lastFrameAt !== undefined
     ? `No new frames for ${Math.max(0, Math.round((now - lastFrameAt) / 1000))}s`
     : "The capture stream stopped delivering frames";
 
@@ -245,15 +243,8 @@ const clipSavedDetail = ({ symbol, durationSeconds }: OverlayClipState): string 
     .filter(Boolean)
     .join(" · ") || "Saved to your clip library";
 
-const elapsedFrom = (start: number | string | undefined, label: OverlayViewModel["elapsedLabel"]) => {
-  const elapsedSinceMs = toEpochMilliseconds(start);
-  return elapsedSinceMs === undefined ? {} : { elapsedSinceMs, elapsedLabel: label };
-};
-
-const toEpochMilliseconds = (time: number | string | undefined): number | undefined =>
-  typeof time === "string" ? (parseTime(time) ?? undefined) : firstFinite(time);
-
-const firstFinite = (...values: (number | undefined)[]): number | undefined => values.find(Number.isFinite);
+const elapsedFrom = (elapsedSinceMs: number | undefined, elapsedLabel: OverlayViewModel["elapsedLabel"]) =>
+  elapsedSinceMs === undefined ? {} : { elapsedSinceMs, elapsedLabel };
 
 /** The parts of the pill's row, in their order. */
 export function overlayRowGroups({ elapsedSinceMs, metrics, levels }: OverlayViewModel): OverlayGroup[] {

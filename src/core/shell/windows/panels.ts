@@ -115,7 +115,7 @@ export class CapturePanels {
       store.getSettings();
     this.pill.update({
       ...controller.getStatus(),
-      preRollSeconds: recordMode === "rolling" ? preRollSeconds : null,
+      preRollSeconds: recordMode === "rolling" ? preRollSeconds : undefined,
       postRollSeconds,
       overlayEnabled,
       overlayCaptureEnabled,
