@@ -15,7 +15,8 @@ import { beforeEach, describe, expect, onTestFinished, test } from "vitest";
 import type { ListedClip } from "#model/clip.ts";
 import { DEFAULT_SETTINGS } from "#model/settings.ts";
 import { silentLogger } from "../../common/index.ts";
-import { ClipStore, clipIdForSession } from "../index.ts";
+import { ClipStore, clipIdForSession, followFoundFolders } from "../index.ts";
+import { writeSidecar } from "../sidecar.ts";
 import { rawClip, temporaryFolder } from "../testing/clips.ts";
 
 let path: string;
@@ -337,7 +338,9 @@ describe("ids that tell the session", () => {
   test("a folder moved by a start that ended before it could write so is found", async () => {
     const { clip, moved } = legacyClip();
     mkdirSync(moved, { recursive: true });
+    await writeSidecar(moved, clip);
     const { store } = await load({ clips: [clip] });
+    await followFoundFolders(store, dirname(moved), { isStart: true });
     expect(store.getClip(newId)?.vault?.directory).toBe(moved);
   });
 

@@ -1,8 +1,7 @@
-import { existsSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { ClipRecord } from "#model/clip.ts";
-import { describeError, isNodeError } from "../../common/index.ts";
+import { describeError } from "../../common/index.ts";
 import { folderNameFor } from "../clipFolder.ts";
 import { currentClipId } from "../clipIds.ts";
 import { movedClip } from "../movedClip.ts";
@@ -65,12 +64,8 @@ async function moveClip(clip: ClipRecord, id: string, report: ClipIdMigration): 
   try {
     await rename(from, to);
   } catch (error) {
-    // An earlier start may have moved the folder and ended before the library was written.
-    const movedBefore = isNodeError(error, "ENOENT") && existsSync(to);
-    if (!movedBefore) {
-      report.directoryFailures.push(`${from}: ${describeError(error)}`);
-      return { ...clip, id };
-    }
+    report.directoryFailures.push(`${from}: ${describeError(error)}`);
+    return { ...clip, id };
   }
   report.directoriesRenamed += 1;
   return { ...(await movedClip(clip, to)), id };
