@@ -47,8 +47,6 @@ export interface AccountGraphInput {
     getClip(clipId: string): ClipRecord | undefined;
     getListedClip(clipId: string): ListedClip | undefined;
     isClipMissing(clipId: string): boolean;
-    /** When the newest clip of this computer was recorded. */
-    lastRecordedAt(): string | undefined;
   };
   logger?: Logger;
 }
@@ -110,7 +108,7 @@ export async function buildAccountGraph(input: AccountGraphInput) {
     await holdBackJournals(directory);
     await cache.askAnew();
   }
-  const state = new AccountState(cache, api, session, logger, input.library.lastRecordedAt);
+  const state = new AccountState(cache, api, session, logger);
   const secretBox = safeStorageSecretBox(keychain);
   const checkSessionAddress = sessionAddressCheck(
     runtimeEnvironmentFor(input) === "development" ? api.origin : undefined,

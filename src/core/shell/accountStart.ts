@@ -37,8 +37,6 @@ export async function startAccountLayer(
       getClip: (id) => store.getClip(id),
       getListedClip: (id) => store.getListedClip(id),
       isClipMissing: (id) => store.isClipMissing(id),
-      lastRecordedAt: () =>
-        store.newestClips(1, ({ cloudSource, merge }) => !cloudSource && !merge)[0]?.closedAt,
       getLayout: (id) => layouts.getLayout(id),
       changeClip: async (id, change) => (store.getListedClip(id) ? clips.apply(id, change) : undefined),
       stagingDirectory: join(tempRoot, "uploads"),

@@ -302,20 +302,16 @@ test("a whole library that changes at once is told in one section", async () => 
   expect(events).toHaveLength(1);
 });
 
-test("what was recorded before an “on” is not new, though it was dated by a clock that was ahead", async () => {
-  const { rig, state } = await consented();
-  const trade = (minutes: number) => {
-    const time = new Date(Date.now() + minutes * 60_000).toISOString();
-    return { ...rawClip({ id: "a" }), openedAt: time, closedAt: time };
+test("new is only what was recorded since the last “on”, also after a restart", async () => {
+  const { rig, state, send } = await consented();
+  const trade = () => {
+    const now = new Date().toISOString();
+    return rawClip({ id: "a", openedAt: now, closedAt: now });
   };
-  const earlier = trade(240);
+  const earlier = trade();
   expect(state.isNewClip(earlier)).toBe(true);
-  rig.library.lastRecordedAt = () => earlier.closedAt;
-  const { state: restarted, send: tell } = await rig.launch();
-  for (const auto_upload of [false, true]) await tell({ type: "account.cloud.preferences", auto_upload });
-  expect([trade(1), earlier, trade(241)].map((clip) => restarted.isNewClip(clip))).toEqual([
-    false,
-    false,
-    true,
-  ]);
+  rig.pass(60);
+  for (const auto_upload of [false, true]) await send({ type: "account.cloud.preferences", auto_upload });
+  const { state: restarted } = await rig.launch();
+  expect([earlier, trade()].map((clip) => restarted.isNewClip(clip))).toEqual([false, true]);
 });

@@ -8,14 +8,7 @@ import type {
   CloudSyncSummary,
 } from "#contract/account/section.ts";
 import type { Me } from "#contract/service/account.ts";
-import {
-  describeError,
-  isoNow,
-  type Logger,
-  parseTime,
-  SerialQueue,
-  systemClock,
-} from "#core/common/index.ts";
+import { describeError, isoNow, type Logger, SerialQueue, systemClock } from "#core/common/index.ts";
 import type { ListedClip } from "#model/clip.ts";
 import type { AccountApiClient } from "../api/accountApi.ts";
 import { DesktopApiError, toAccountError } from "../errors/desktopApiError.ts";
@@ -70,8 +63,6 @@ export class AccountState extends EventEmitter<{
     private readonly api: AccountApiClient,
     private readonly session: SessionManager,
     private readonly logger: Logger,
-    /** When the newest clip of this computer was recorded. */
-    private readonly lastRecordedAt: () => string | undefined = () => undefined,
   ) {
     super();
     api.bindGate(this);
@@ -191,7 +182,7 @@ export class AccountState extends EventEmitter<{
     });
     if (offPresses !== this.offPresses) return this.rebuild();
     this.logger.info("cloud_sync_enabled", { copy_version, media_tracks: media_tracks_enabled });
-    const word = { copy_version, consented_at: this.now(), media_tracks_enabled, auto_upload };
+    const word = { copy_version, consented_at: isoNow(systemClock), media_tracks_enabled, auto_upload };
     await this.adopt(me, { word });
     return this.rebuild();
   }
@@ -207,7 +198,7 @@ export class AccountState extends EventEmitter<{
       auto_upload,
     });
     const isSwitchedOn = auto_upload && !consent.auto_upload;
-    const auto_upload_since = isSwitchedOn ? this.now() : consent.auto_upload_since;
+    const auto_upload_since = isSwitchedOn ? isoNow(systemClock) : consent.auto_upload_since;
     const saved = this.say({ ...consent, media_tracks_enabled, auto_upload, auto_upload_since });
     await Promise.all([saved, this.refreshGate()]);
     return this.rebuild();
@@ -215,7 +206,7 @@ export class AccountState extends EventEmitter<{
 
   /** The uploads stop at once, and what was to be posted no longer is, however long the service takes for the rest. */
   async signOut(lastRequests: () => Promise<unknown>): Promise<void> {
-    const sign_ins = signedOut(this.cache.facts.sign_ins, this.now());
+    const sign_ins = signedOut(this.cache.facts.sign_ins, isoNow(systemClock));
     const saved = this.cache.change({ sign_ins });
     // A post that is on its way is called off by this, and then has to be taken down, too.
     const told = this.refreshGate().then(lastRequests);
@@ -241,15 +232,6 @@ export class AccountState extends EventEmitter<{
       if (accountId !== null && this.cache.facts.words[accountId] === "off")
         await this.adopt(await this.switchSync(false));
     });
-  }
-
-  /**
-   * Now, but later than the newest clip. A clock that was ahead may have dated that into the future, where it would count as
-   * recorded after this consent or sign-in. Until the clock has caught up, new clips are uploaded only if they are chosen.
-   */
-  private now(): string {
-    const last = parseTime(this.lastRecordedAt()) ?? 0;
-    return new Date(Math.max(systemClock.now(), last + 1)).toISOString();
   }
 
   /** The cached facts serve only the account they are about; while nobody is signed in they say who was last. */
@@ -312,7 +294,7 @@ export class AccountState extends EventEmitter<{
       safe_profile: safeProfileFrom(me),
       cloud: { server_sync_enabled: me.cloud.sync_enabled, retention_ends_at: me.cloud.retention_ends_at },
       words: now ? { ...others, [id]: now } : others,
-      sign_ins: this.session.isLeaving ? sign_ins : signedIn(sign_ins, id, this.now()),
+      sign_ins: this.session.isLeaving ? sign_ins : signedIn(sign_ins, id, isoNow(systemClock)),
       fetched_at: known.fetched_at ?? fetched_at,
     });
     const remembered = this.session.rememberAccountId(id);

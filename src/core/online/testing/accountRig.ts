@@ -41,7 +41,6 @@ export async function accountRig(shared?: Service) {
     getClip: (_id: string): ClipRecord | undefined => undefined,
     getListedClip: (id: string) => library.getClip(id),
     isClipMissing: () => false,
-    lastRecordedAt: (): string | undefined => undefined,
     getLayout: () => undefined,
     changeClip: async () => {},
     stagingDirectory: join(userDataPath, "uploads"),
