@@ -16,8 +16,6 @@ export type ExportResult = Omit<RenderResult, "estimatedDurationSeconds">;
 export interface ExportCircumstances {
   layout?: ClipLayout;
   byDefault?: boolean;
-  /** The video may have a camera in it that was taken out of the clip. */
-  mayShowTrader?: boolean;
   completedAt: string;
   encodeSeconds: number;
   /** How many bytes of the recording were there. */
@@ -27,7 +25,7 @@ export interface ExportCircumstances {
 export const exportedFields = (
   exported: ClipRecord,
   result: ExportResult,
-  { layout, footageBytes, mayShowTrader, ...circumstances }: ExportCircumstances,
+  { layout, footageBytes, ...circumstances }: ExportCircumstances,
 ): Partial<ClipRecord> => ({
   exportPath: result.outputPath,
   verified: result.verified,
@@ -40,7 +38,7 @@ export const exportedFields = (
     fileBytes: result.fileBytes,
     fileMark: result.fileMark,
     layoutId: layout?.id ?? null,
-    showsTrader: !result.lacksCamera && (mayShowTrader || wouldShowTrader(exported, layout, result.settings)),
+    showsTrader: !result.lacksCamera && wouldShowTrader(exported, layout, result.settings),
     madeFrom: versionsIn(exported, layout),
     ...circumstances,
     encodeSeconds: Math.round(circumstances.encodeSeconds * 100) / 100,

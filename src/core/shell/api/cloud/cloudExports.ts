@@ -14,8 +14,6 @@ import {
   stillInTime,
 } from "#core/render/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
-import { effectiveEdit } from "#model/effectiveEdit.ts";
-import { showsCamera } from "#model/layouts/layoutCamera.ts";
 import { sanitiseLayout } from "#model/layouts/sanitiseLayout.ts";
 import { clipName } from "#model/trades.ts";
 import { takenUnasked, uploadExport } from "../automaticUploads.ts";
@@ -205,8 +203,6 @@ export class CloudExports {
     const { services, account } = this;
     const { clip, accountId, outputPath, byDefault } = entry;
     const { layout } = entry.recipe;
-    // Without a `drawnLayout`, the service may have drawn the camera in the layout's own box.
-    const mayShowTrader = effectiveEdit(clip).camera?.hidden && showsCamera(layout);
     const result = await cloudResult(job, outputPath);
     const still = this.stillOf(services.clips.current(clip.id), result);
     const thumbnailPath = await stillInTime(still);
@@ -217,7 +213,7 @@ export class CloudExports {
       const isPreviewNew =
         !latest.cloudSource && hasSameFootage(latest, clip) && latest.rawPath !== entry.previewPath;
       return {
-        ...exportedFields(clip, result, { ...times, byDefault, layout, mayShowTrader }),
+        ...exportedFields(clip, result, { ...times, byDefault, layout }),
         ...(isPreviewNew && { rawPath: entry.previewPath, rawBytes: undefined }),
         recordedSize: latest.recordedSize ?? clip.recordedSize,
         thumbnailPath,
