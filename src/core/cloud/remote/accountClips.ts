@@ -22,7 +22,6 @@ import {
   type ExpectedFile,
   holdsFile,
   type RoomForFiles,
-  WrongFile,
 } from "../storage/verifiedDownload.ts";
 import type { CloudClipSync } from "../sync/cloudClipSync.ts";
 
@@ -187,7 +186,7 @@ export class AccountClips {
       if (!isInObjectStore(url, api.origin))
         throw new Error("The cloud recording download destination is invalid.");
       if ((size ?? object.bytes) !== object.bytes)
-        throw new WrongFile("The cloud recording changed before its download.");
+        throw new Error("The cloud recording changed before its download.");
       await downloadVerified(url, path, object, { signal: until, onProgress, failures: DOWNLOAD_FAILURES });
     };
     // Stills are too small to matter.

@@ -385,30 +385,22 @@ test("a clip that closed after the last day of all calendars is not taken from t
   expect(stored()).toBeUndefined();
 });
 
-test("a still that storage refuses is fetched again, one that is another file than was listed is not", async () => {
+test("a still that storage refuses, or that arrives damaged, is fetched again", async () => {
   const { remote, upload, cloud, stored, faults, pass } = await setUp();
   const still = upload("thumbnail", "image/jpeg");
+  const { path } = cloud.objects.thumbnail!;
+  const listUntil = (check: () => void) =>
+    eventually(async () => {
+      pass(31);
+      await remote.refresh();
+      check();
+    });
+  writeFileSync(path, randomBytes(still.length));
   faults.fail(DOWNLOAD, { status: 503 });
-  await remote.refresh();
-  await eventually(() => expect(faults.requests(DOWNLOAD)).toHaveLength(1));
-  await eventually(async () => {
-    pass(31);
-    await remote.refresh();
-    expect(readFileSync(stored().thumbnailPath!)).toEqual(still);
-  });
-  const { thumbnailPath } = stored();
-
-  const before = faults.requests(DOWNLOAD).length;
-  upload("thumbnail", "image/jpeg");
-  writeFileSync(cloud.objects.thumbnail!.path, randomBytes(2000));
-  pass(31);
-  await remote.refresh();
-  await eventually(() => expect(faults.requests(DOWNLOAD)).toHaveLength(before + 1));
-  pass(61);
-  await remote.refresh();
-  await new Promise((resolve) => setTimeout(resolve, 200));
-  expect(faults.requests(DOWNLOAD)).toHaveLength(before + 1);
-  expect(stored().thumbnailPath).toBe(thumbnailPath);
+  await listUntil(() => expect(faults.requests(DOWNLOAD).length).toBeGreaterThan(1));
+  expect(stored().thumbnailPath).toBeUndefined();
+  writeFileSync(path, still);
+  await listUntil(() => expect(readFileSync(stored().thumbnailPath!)).toEqual(still));
 });
 
 test("a listing tells the page only what is new", async () => {

@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { z } from "zod";
 import type { CloudClipRecord } from "#contract/service/clips.ts";
 import { exists } from "#core/common/index.ts";
-import { SHA256_ANY_CASE, WrongFile } from "../storage/verifiedDownload.ts";
+import { SHA256_ANY_CASE } from "../storage/verifiedDownload.ts";
 import type { AccountClips } from "./accountClips.ts";
 
 const CONCURRENT_THUMBNAILS = 3;
@@ -23,15 +23,12 @@ type Thumbnail = z.infer<typeof thumbnailSchema>;
 export class ThumbnailQueue {
   private readonly waiting = new Map<string, Thumbnail>();
   private readonly running = new Map<string, { stop: AbortController; ended: Promise<void> }>();
-  /** Checksums for which the service sent another file. It would do so again. */
-  private readonly wrong = new Set<string>();
 
   constructor(private readonly owned: AccountClips) {}
 
   add({ id, objects }: CloudClipRecord): void {
     const thumbnail = thumbnailSchema.safeParse(objects?.thumbnail).data;
-    if (thumbnail && !this.running.has(id) && !this.wrong.has(thumbnail.checksum_sha256))
-      this.waiting.set(id, thumbnail);
+    if (thumbnail && !this.running.has(id)) this.waiting.set(id, thumbnail);
     this.drain();
   }
 
@@ -68,12 +65,7 @@ export class ThumbnailQueue {
     const thumbnailPath = join(owned.directoryFor(id), `thumbnail-${sha256}${EXTENSIONS[content_type]}`);
     // Every listing names every clip again; reading thousands of stills each minute would never end.
     if (known.thumbnailPath === thumbnailPath && (await exists(thumbnailPath))) return;
-    await owned
-      .download(id, { object_kind: "thumbnail", bytes, sha256 }, thumbnailPath, signal)
-      .catch((error) => {
-        if (error instanceof WrongFile) this.wrong.add(sha256);
-        throw error;
-      });
+    await owned.download(id, { object_kind: "thumbnail", bytes, sha256 }, thumbnailPath, signal);
     const clip = owned.find(id);
     // Not awaited, so that many stills are written into the library together.
     if (clip && clip.thumbnailPath !== thumbnailPath) owned.change(id, { thumbnailPath }).catch(() => {});

@@ -31,9 +31,6 @@ export interface RoomForFiles {
   ): Promise<T>;
 }
 
-/** The file that arrived is not the one that the service had described. */
-export class WrongFile extends Error {}
-
 const partialOf = (path: string) => `${path}.partial`;
 
 /** Runs a download as soon as the disk has room for it. What a killed run has left of the same file must not lack there. */
@@ -71,7 +68,7 @@ export async function downloadVerified(
         const { value: chunk } = await body.read().catch(lost);
         if (!chunk) break;
         bytes += chunk.length;
-        if (bytes > expected.bytes) throw new WrongFile(failures.tooLong);
+        if (bytes > expected.bytes) throw new Error(failures.tooLong);
         hash.update(chunk);
         await file.writeFile(chunk);
         onProgress?.(bytes);
@@ -81,7 +78,7 @@ export async function downloadVerified(
       await file.close();
     }
     if (bytes !== expected.bytes || hash.digest("hex") !== expected.sha256.toLowerCase())
-      throw new WrongFile(failures.damaged);
+      throw new Error(failures.damaged);
     signal.throwIfAborted();
     await moveFile(partial, path);
   } catch (error) {
