@@ -792,7 +792,7 @@ test("what was downloaded from an account that is to be deleted stays in the lib
 test.each(["another computer", "this computer"])(
   "a clip from %s has the ticker that was chosen last, on any computer",
   async (recordedOn) => {
-    const { remote, id, cloud, change, stored, state, pass, account, trader, events } = await setUp();
+    const { remote, id, cloud, change, stored, state, pass, account, trader } = await setUp();
     await remote.refresh();
     await remote.ensure(id);
     if (recordedOn === "this computer") {
@@ -825,8 +825,6 @@ test.each(["another computer", "this computer"])(
     chosenElsewhere("GC1!");
     await refresh();
     expect([cloud.facts.symbol, stored().symbol]).toEqual(["GC1!", "GC1!"]);
-    const notices = events.flatMap((event) => (event.type === "notice" ? event.payload.title : []));
-    expect(notices).toEqual(["NQ1! is now GC1!"]);
   },
 );
 

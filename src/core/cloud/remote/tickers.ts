@@ -5,7 +5,7 @@ import type { ClipChanges } from "#core/library/index.ts";
 import type { ClipRecord, ListedClip } from "#model/clip.ts";
 import { renamedTo } from "#model/instruments.ts";
 import { NO_SYMBOL } from "#model/trade.ts";
-import { isNamedAfterTrades, knownTicker, renamedAt, tickerOf, withTickerOf } from "#model/trades.ts";
+import { isNamedAfterTrades, knownTicker, renamedAt, withTickerOf } from "#model/trades.ts";
 import { cloudTickerOf } from "../facts/cloudTicker.ts";
 import { isDerivedTicker, type RecordFacts, tickerOfRecord } from "../facts/mergedFacts.ts";
 import { OPENING_DEADLINE_MS } from "../project/savedProject.ts";
@@ -85,25 +85,9 @@ export async function settleTicker(owned: AccountClips, id: string, signal?: Abo
     if (clip.cloudSymbol !== undefined) await owned.change(id, { cloudSymbol: undefined });
   } else if (!isOwed) {
     const chosenThere = isDerivedTicker(record, clip) ? {} : { symbolEditedAt: record.updated_at };
-    const renamed = await owned.change(id, {
-      ...renamedTo(inCloud, clip),
-      ...chosenThere,
-      cloudSymbol: undefined,
-    });
-    if (clip.cloudSymbol !== undefined) tellReplaced(owned, clip, renamed);
+    await owned.change(id, { ...renamedTo(inCloud, clip), ...chosenThere, cloudSymbol: undefined });
   } else if (!owned.refusedTickers.has(symbol))
     await sendTicker(clips, account.cloud, clip).catch((error) => {
       if (toDesktopApiError(error).status === 400) owned.refusedTickers.add(symbol);
     });
-}
-
-/** The ticker was chosen here without a connection, and on another computer, too. */
-function tellReplaced(owned: AccountClips, before: ClipRecord, renamed: ClipRecord): void {
-  const payload = {
-    level: "warning",
-    title: `${tickerOf(before)} is now ${tickerOf(renamed)}`,
-    message: "Its ticker was also changed on another computer. Change it in the editor if that one is wrong.",
-    clipId: renamed.id,
-  } as const;
-  owned.send({ type: "notice", payload });
 }
