@@ -1546,6 +1546,19 @@ describe("a post", () => {
     expect([inCloud(clip)?.post, view(clip).posted]).toEqual([undefined, false]);
   });
 
+  test("waits for no earlier one that was called off when a quit cut it off", async () => {
+    const clip = await upload(rig.addClip());
+    service.faults.fail(TAKE_DOWN, { status: 503 });
+    await rig.journal.update(clip.id, { post_asked: "", take_down: { attempts: 0 } });
+    await rig.cloud.idle();
+    await rig.restart();
+    await rig.cloud.idle();
+    expect(view(clip).to_be_taken_down).toBe(true);
+    await upload(clip, { postWhenSynced: true });
+    expect(inCloud(clip)!.post).toBeTruthy();
+    expect([view(clip).posted, view(clip).to_be_taken_down]).toEqual([true, undefined]);
+  });
+
   test("that the service makes long after sync was switched off is taken down, and not taken for a newer one", async () => {
     const clip = await upload(rig.addClip());
     const { reached, release } = service.faults.hold(POST);

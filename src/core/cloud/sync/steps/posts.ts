@@ -152,7 +152,8 @@ export class Posts {
       const isAnew = record && (await this.isPostedAnew(clip_id, record));
       if (isAnew && !this.mayBeOwn(clip_id, record)) return journal.update(clip_id, { take_down: null });
       await api.call((client) => client.unpostClip(clip_id)).catch(unlessGone);
-      const isFinal = this.openUntil(clip_id, "made") <= clock.now();
+      // A new post takes the place of whatever the service may still make.
+      const isFinal = journal.of(clip_id).post !== null || this.openUntil(clip_id, "made") <= clock.now();
       if (journal.get(clip_id))
         await this.note(clip_id, {
           ...(isFinal ? NOT_POSTED : { posted: null }),
