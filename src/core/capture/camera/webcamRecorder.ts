@@ -9,8 +9,8 @@ import { askForMedia, type MediaKind } from "./mediaPermission.ts";
 import { notePresence } from "./presence.ts";
 import type { CameraStartInput, CameraState, WebcamCapture } from "./types.ts";
 
-/** A camera that stalls holds the voice back for three seconds. */
-const SAVING_TIMEOUT_MS = 8_000;
+/** A camera that stalls holds the voice back for six seconds. */
+const SAVING_TIMEOUT_MS = 12_000;
 /** An hour takes some 1.6 GB, and a file can be deleted only as a whole. */
 const LONG_FILE_MS = 600_000;
 /** How long a file gets that only waits in memory: some 13 MB. */

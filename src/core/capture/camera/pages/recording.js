@@ -7,8 +7,11 @@ const KEY_FRAME_INTERVAL_MS = 1_000;
 const CLOCK_TOLERANCE_MS = 2000;
 const LOOK_FOR_DEVICE_MS = 2000;
 const LOOK_MS = 200;
-/** A device that gives nothing for three seconds is lost, though it may still be connected. */
-const STALLED_LOOKS = 15;
+/**
+ * A device that gives nothing for six seconds is lost, though it may still be connected. On a busy computer the encoder takes
+ * some seconds to begin, in which it holds the camera's pictures back.
+ */
+const STALLED_LOOKS = 30;
 const MOST_SILENCE_US = 10_000_000;
 
 /** The error's own name says whether access was refused or the device is missing. */
