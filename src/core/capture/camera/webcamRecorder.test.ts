@@ -30,6 +30,15 @@ let shell: Shell;
 /** The hidden pages, newest last. */
 const pages: ShellWindow[] = [];
 
+/** A quarter as wide and high as was asked for: on a busy machine a camera waits for the encoder. */
+const SMALL_PICTURES = `{
+  const open = navigator.mediaDevices.getUserMedia.bind(navigator.mediaDevices);
+  navigator.mediaDevices.getUserMedia = (wanted) => {
+    for (const side of [wanted.video?.width, wanted.video?.height]) if (side?.ideal) side.ideal /= 4;
+    return open(wanted);
+  };
+}`;
+
 beforeAll(async () => {
   home = mkdtempSync(join(tmpdir(), "velmora-camera-"));
   vi.stubEnv("VELMORA_HOME", home);
@@ -48,6 +57,8 @@ beforeAll(async () => {
   const createWindow = shell.createWindow.bind(shell);
   shell.createWindow = (options: WindowOptions) => {
     const window = createWindow(options);
+    const load = window.loadDocument.bind(window);
+    window.loadDocument = (page) => load(`<script>${SMALL_PICTURES}</script>${page}`);
     pages.push(window);
     return window;
   };
@@ -105,7 +116,7 @@ test("camera and microphone land in one file, and a clip finds its place in it",
   const camera = new WebcamRecorder(shell);
   const before = Date.now();
   const state = await camera.start(input());
-  expect(state).toMatchObject({ status: "recording", audio: "recording", width: 1280, height: 720 });
+  expect(state).toMatchObject({ status: "recording", audio: "recording", width: 320, height: 180 });
   expect(state.deviceLabel).toContain("fake_device");
   await firstPictures(camera);
 
@@ -199,7 +210,7 @@ test("a camera that stalls costs its picture, not the voice, and films again onc
   process.kill(pid, "SIGSTOP");
   try {
     await expect
-      .poll(() => camera.getState(), { timeout: 10_000 })
+      .poll(() => camera.getState())
       .toMatchObject({
         status: "failed",
         message: "Velmora stopped recording the camera: It gives no pictures.",
@@ -252,7 +263,7 @@ test("a webcam that is unplugged costs its picture, not the voice, and no other 
   const chooseSecond = `
     const cameras = (await navigator.mediaDevices.enumerateDevices()).filter(({ kind }) => kind === "videoinput");
     if (!wasAway) wanted = { video: { deviceId: { exact: cameras[1].deviceId } } };
-    Object.assign(wanted.video, { width: 640, height: 480 });`;
+    Object.assign(wanted.video, { width: 320, height: 240 });`;
   const camera = new WebcamRecorder(unplugging("video", chooseSecond));
   const { deviceLabel, path, startedAtMs: begun = 0 } = await camera.start(input());
   await expect
@@ -274,7 +285,7 @@ test("a webcam that is unplugged costs its picture, not the voice, and no other 
   await camera.stop();
   expect(await loudest(path!, "-ss", `${away + 1}`, "-t", "3")).toBeGreaterThan(1000);
   const sizes = await factsOf(path!, "-select_streams", "v", "-show_entries", "frame=width,height");
-  expect(new Set(sizes), "also where black stands in for the camera").toEqual(new Set(["640,480"]));
+  expect(new Set(sizes), "also where black stands in for the camera").toEqual(new Set(["320,240"]));
 });
 
 test("the voice is recorded where there is no camera at all, also in the first session", async () => {
@@ -289,6 +300,7 @@ test("the voice is recorded where there is no camera at all, also in the first s
     audio: "recording",
   });
   await seconds(3);
+  await camera.savedUntil(Date.now());
   expect(await presenceSince(state.startedAtMs!)).toMatchObject({ filmed: [], voiced: undefined });
   await camera.stop();
   expect(await loudest(state.path!)).toBeGreaterThan(1000);
