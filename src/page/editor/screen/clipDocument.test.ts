@@ -11,7 +11,7 @@ import { documentsEqual } from "../model/equality.ts";
 import { canRedo, canUndo } from "../model/history.ts";
 import { DEFAULT_TEXT_STYLE } from "../model/limits.ts";
 import { createEditorState, toUserEdit } from "../model/savedEdit.ts";
-import { setAspect, setStrategy, splitSegmentAt } from "../model/segments.ts";
+import { setAspect, setLayout, setStrategy, splitSegmentAt } from "../model/segments.ts";
 import { plannedClip, segment } from "../testing/plannedClip.ts";
 import { randomOperation } from "../testing/randomOperation.ts";
 import { ClipDocument, isDirty } from "./clipDocument.ts";
@@ -91,6 +91,19 @@ test("the editing strategy is saved and undone with the edit", async () => {
   document.undo();
   await pass(1000);
   expect([core.clip.template, document.state.template]).toEqual(["clean", "clean"]);
+});
+
+test("an undo that brings back a deleted layout can be saved, without it", async () => {
+  const { document, core } = await open();
+  const [layout] = state().boot!.layouts;
+  document.run((edited) => setLayout(edited, layout!.id));
+  document.run((edited) => setLayout(edited, undefined));
+  state().boot!.layouts = [];
+  document.undo();
+  await pass(1000);
+  expect(core.clip.userEdit).toBeDefined();
+  expect(core.clip.userEdit!.selectedLayoutId).toBeUndefined();
+  expect(document.state.selectedLayoutId).toBeUndefined();
 });
 
 test("a merged clip's camera, which begins without a lane, can be taken out", async () => {

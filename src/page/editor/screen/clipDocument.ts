@@ -246,7 +246,18 @@ export class ClipDocument {
     if (!this.onScreen) this.letGo();
   }
 
+  /** Undo may bring back a layout that was deleted meanwhile. The core would refuse the whole edit. */
+  private dropMissingLayout(): void {
+    const { selectedLayoutId: id } = this.state;
+    const layouts = savedLayouts();
+    if (!id || id === this.store.getState().stored.selectedLayoutId) return;
+    if (!layouts || layouts.some((layout) => layout.id === id)) return;
+    this.look((state) => ({ ...state, selectedLayoutId: undefined }));
+    this.notify("That layout no longer exists, so this clip keeps its original composition.");
+  }
+
   private async write(): Promise<void> {
+    this.dropMissingLayout();
     const edit = toUserEdit(this.state, laterThan(this.clip.userEdit?.updatedAt, this.lastSent?.updatedAt));
     if (!edit || !held.has(this.clip.id)) return;
     clearTimeout(this.timer);
