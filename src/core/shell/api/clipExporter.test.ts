@@ -599,7 +599,7 @@ test("an automatic export that quitting cut off begins again at the next start, 
   await expect.poll(() => store.getClips()).toMatchObject([{ status: "ready", awaitsExport: undefined }]);
 });
 
-test("the finished file is shown and its size told only to whoever asked for the export", async () => {
+test("the finished file is shown and its size told only to whoever chose one", async () => {
   const { store, exporter, renders, capture, notices, revealed } = await setUp();
   await store.updateSettings({ exportSettings: { revealWhenDone: true } });
   const clip = trade(await footage(1));
@@ -610,7 +610,7 @@ test("the finished file is shown and its size told only to whoever asked for the
   await renders[0]!.finish(flaws);
   await expect.poll(() => notices().slice(-2)).toEqual(["Clip saved", "Some footage is missing"]);
   expect(revealed).toEqual([]);
-  const exporting = exporter.export(clip.id, {});
+  const exporting = exporter.export(clip.id, { settings: { resolution: 1080 } });
   await started(renders, 2);
   await renders[1]!.finish(flaws);
   await exporting;

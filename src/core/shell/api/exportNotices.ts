@@ -1,6 +1,5 @@
 import { cpus, totalmem } from "node:os";
 import type { DesktopNotice } from "#contract/desktopApi.ts";
-import type { ExportTrigger } from "#core/account/index.ts";
 import type { ClipRecord } from "#model/clip.ts";
 import { assessRenderRequirements } from "#model/exporting/renderRequirements.ts";
 import { clipName } from "#model/trades.ts";
@@ -28,7 +27,7 @@ export function exportedNotices(
   completed: ClipRecord,
   { resolution, lostFootage, outputPath }: ExportResult,
   fromCloud: { synced: boolean } | undefined,
-  trigger: ExportTrigger,
+  isSizeChosen: boolean,
 ): DesktopNotice[] {
   const place = fromCloud
     ? `locally${fromCloud.synced ? " and in your cloud library" : ""}`
@@ -42,8 +41,8 @@ export function exportedNotices(
     },
   ];
   const { note: message, upscaled, width, height } = resolution;
-  // Nobody chose the size of an automatic export, so nobody needs to hear that it became another.
-  if (message && trigger === "manual")
+  // Who has chosen no size need not hear that it became another.
+  if (message && isSizeChosen)
     notices.push(
       upscaled
         ? { level: "warning", title: "This export was scaled up", message }

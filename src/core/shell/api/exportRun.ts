@@ -210,7 +210,8 @@ export class ExportRun {
       .catch(() => console.warn("[activity] Export event could not be saved locally."));
     if (!fromCloud) void this.upload(asExported(completed, clip), owner);
 
-    for (const notice of exportedNotices(completed, result, fromCloud, trigger)) events.notify(notice);
+    const isSizeChosen = this.request.settings !== undefined;
+    for (const notice of exportedNotices(completed, result, fromCloud, isSizeChosen)) events.notify(notice);
     // By itself a file manager would cover the chart, and take the keyboard from whoever trades there.
     if (order.settings.revealWhenDone && !this.isAutomatic) shell.revealInFolder(result.outputPath);
     return store.getClip(clip.id) ?? completed;
