@@ -32,7 +32,7 @@ export interface ClipMergeServiceOptions {
   media: Pick<ClipMergeMedia, "inWorkingFolder" | "open" | "openCamera" | "join" | "mergeCameras">;
   /** Answers the clip with all its footage on this computer. */
   ensureFootage: (clip: ClipRecord) => Promise<ClipRecord>;
-  /** Does the work, which ends with its signal, once there is room for what it writes. */
+  /** Makes room for what the work writes, and does it. The work ends with its signal. */
   inRoom: <T>(
     clips: readonly ClipRecord[],
     directory: string,

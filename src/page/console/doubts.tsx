@@ -41,7 +41,7 @@ function settle(subject: string): void {
   useDoubts.setState(others, true);
 }
 
-/** Whatever is sent is in doubt until its answer comes, as a quit or a sign-in that ends may keep that away. */
+/** Whatever is sent is in doubt until its answer comes, as a quit may keep that away. */
 export async function sendOnce<Answer>(
   subject: string,
   what: string,

@@ -124,8 +124,8 @@ export interface AppFields {
   /** Whether this clip may be posted before somebody has looked at it. */
   lookQuestion?: { clip: ListedClip; answer: (mayPost: boolean) => void };
   /**
-   * Set by the open editor. Gives the edit that has to be saved before an export through the layout, if that would lack
-   * the camera otherwise.
+   * Set by the open editor. Gives the edit that has to be saved before an export without a layout, if that would lack the
+   * camera otherwise.
    */
   unsavedCamera?: (layout: ClipLayout | undefined) => ClipUserEdit | undefined;
 }

@@ -33,7 +33,7 @@ export interface RoomForFiles {
 
 const partialOf = (path: string) => `${path}.partial`;
 
-/** Runs a download as soon as the disk has room for it. What a killed run has left of the same file must not lack there. */
+/** Runs a download if the disk has room for it. What a killed run has left of the same file must not lack there. */
 export async function downloadInRoom(
   room: RoomForFiles,
   ...[bytes, path, signal, download]: Parameters<typeof room.forFile<void>>

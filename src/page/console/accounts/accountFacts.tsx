@@ -14,7 +14,7 @@ type Account = Unchecked<DeveloperAccountRow>;
 export const ACCOUNTS_PANEL = "accounts:list";
 export const accountDetailPanel = (accountId: string) => `accounts:detail:${accountId}`;
 
-/** The service records who reads an account. So it is read as it is opened and before it is changed, never by itself. */
+/** The service records who reads an account. So it is read as it is opened and where an action needs it, never by itself. */
 export const accountDetailCommand = (account_id: string) =>
   ({ type: "developer.accounts.get", account_id }) as const;
 

@@ -5,8 +5,8 @@ import { rangeOutputWindows } from "./plan.ts";
 import { changedTo } from "./reconcile.ts";
 
 /**
- * Puts a plan in place of the cut, as Auto Edit does. All elements stay on their part of the recording, which they may be
- * there to cover. A plan without a usable segment changes nothing.
+ * Puts a plan in place of the cut, as Auto Edit does. All elements stay on their part of the recording. A plan without a
+ * usable segment changes nothing.
  */
 export function applyPlan(
   state: EditorState,

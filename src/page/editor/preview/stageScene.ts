@@ -47,7 +47,7 @@ export interface StageScene {
   chart: Sample;
   /** The chosen layout with the editor's camera in it. */
   layout?: ClipLayout;
-  /** Absent while the edit does not show the camera. */
+  /** Absent while the edit or its layout leaves the camera out. */
   camera?: Required<WebcamPlacement>;
 }
 
