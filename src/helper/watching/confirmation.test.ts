@@ -24,6 +24,11 @@ test.each([
   ["22nnn", ["2 at 0", "0 at 2", "2 at 2"]],
   ["22n2z2m2zz2", ["2 at 0"]],
   ["44.22", ["4 at 0", "2 at 3"]],
+  ["22__.............zz", ["2 at 0"]],
+  ["22__.............nn", ["2 at 0", "0 at 4", "2 at 17"]],
+  ["22__.................", ["2 at 0", "0 at 4"]],
+  ["22__22....", ["2 at 0", "0 at 6"]],
+  ["22.__...", ["2 at 0", "0 at 2"]],
 ])("the scans %s are told as %j", (scans, expected) => {
   const confirmation = new Confirmation();
   const readings = judgeAll(
@@ -33,6 +38,14 @@ test.each([
   expect(readings.map(({ position, occurredAt }) => `${position} at ${occurredAt / INTERVAL_MS}`)).toEqual(
     expected,
   );
+});
+
+test("an exit is told as soon on a chart whose prices are never readable", () => {
+  const scans = [..."22...."].map((sign) => {
+    const scan = scanOf(sign);
+    return { ...scan, observation: { ...scan.observation, priceAxisReadable: false } };
+  });
+  expect(judgeAll(new Confirmation(), scans).at(-1)!.reading).toMatchObject({ position: 0 });
 });
 
 test("only a new position may begin the next trade, and not what becomes of the last one", () => {

@@ -19,6 +19,8 @@ const FOUND_MS = 500;
 const EMPTY_MS = 700;
 /** A chart that has just come into view may draw its position this much later. */
 const LOADING_MS = 5000;
+/** The same where its page is loaded again, and first signs in to the broker. */
+const RELOADING_MS = 12_000;
 
 /** The "position" event. */
 export interface PositionReading
@@ -106,7 +108,7 @@ export class Confirmation {
     this.pending = this.view = undefined;
     if (!held || held.lost || !view) return undefined;
     if (gap && lengthOf(gap) >= EMPTY_MS) return this.end(held, gap.since);
-    this.held = { ...held, lost: { seenAt: view.until, worthOfPoint } };
+    this.held = { ...held, lost: { seenAt: view.until, worthOfPoint }, loadingMs: LOADING_MS };
     return undefined;
   }
 
@@ -129,6 +131,8 @@ export class Confirmation {
     if (size === undefined || (size === (held?.size ?? 0) && !news.hasMoved)) {
       // An unclear scan interrupts the count of scans towards an open or a change, but not the one towards an end.
       this.pending = size === undefined ? gap : undefined;
+      const showsNoChart = !anchor && observation.priceAxisReadable === false;
+      if (held && !gap && showsNoChart) this.held = { ...held, loadingMs: RELOADING_MS };
       if (!held || !anchor) return { observation };
       this.hold(held.size, anchor, observation);
       // A trade that began before its symbol could be read is told again, with the symbol.
@@ -143,13 +147,13 @@ export class Confirmation {
     if (isHeld) this.held = { ...held, seen: observation };
     const doubtful = held && size !== 0 && !isHeld ? withoutPosition(observation) : observation;
     const change = size === 0 ? "close" : held ? "change" : "open";
-    const isDrawnLate = size === 0 && held?.lost !== undefined;
+    const loadingMs = size === 0 ? held?.loadingMs : undefined;
     const isMisread = change === "change" && !news.hasMoved && isSizeAlone(held!, observation);
     const isFound = !held && since === this.view.since;
     const usual = isFound ? FOUND_MS : STANDS_MS[change];
-    const stands = isDrawnLate ? LOADING_MS : isMisread ? STANDS_MS.close : usual;
+    const stands = loadingMs ?? (isMisread ? STANDS_MS.close : usual);
     if (scans < CONFIRMATIONS[change] || at - since < stands) {
-      const mayBeThere = isDrawnLate || (size === 0 && at - since < EMPTY_MS);
+      const mayBeThere = loadingMs !== undefined || (size === 0 && at - since < EMPTY_MS);
       return { observation: mayBeThere ? { ...doubtful, positionLinePresent: undefined } : doubtful };
     }
     if (held && isNext) return { observation: doubtful, reading: this.end(held, since) };
@@ -196,7 +200,7 @@ export class Confirmation {
       until: at,
       scans: (before?.scans ?? 0) + 1,
       first: before?.first ?? observation,
-      isNext: held?.lost ? news.hasMoved : mayBeNext && (before?.isNext ?? beginsAnew(news.newness)),
+      isNext: held?.loadingMs ? news.hasMoved : mayBeNext && (before?.isNext ?? beginsAnew(news.newness)),
       gap: held && size !== 0 ? gap : undefined,
     };
   }
@@ -243,9 +247,9 @@ function isNextAfter({ since, endedAt = since }: Pending, { hasMoved, newness }:
 }
 
 function newsOf(held: Held, now: ChartObservation): News {
-  const { anchor, seen, size, lost } = held;
+  const { anchor, seen, size, loadingMs } = held;
   const hasMoved = standsElsewhere(now, anchor);
-  return lost
+  return loadingMs
     ? { hasMoved: now.position! * size < 0 || (hasMoved && !wasAddedTo(held, now)) }
     : { hasMoved, newness: newnessOfPnl(seen, now) };
 }

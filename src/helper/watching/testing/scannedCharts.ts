@@ -12,14 +12,16 @@ export const anchor = {
 /**
  * The scan that a sign stands for. A digit is a position of that size, from 6 on at another price; "n" a new one of size
  * 2 there, "m" one whose price alone is another, "z" one whose P&L alone begins anew, "x" and "y" one whose size is
- * misread as 20 and as 1; "." the position's place, empty; "?" a scan that cannot tell. Another instrument's chart is "o"
- * without a position, and "p" or "q" with one of size 5 or 3.
+ * misread as 20 and as 1; "." the position's place, empty; "?" a scan that cannot tell, and "_" a page without a chart.
+ * Another instrument's chart is "o" without a position, and "p" or "q" with one of size 5 or 3.
  */
 export function scanOf(sign: string, sought = anchor.symbol): Scan {
   const symbol = "opq".includes(sign) ? "NQ1!" : anchor.symbol;
   const shown = { symbol, elsewhere: symbol === sought ? undefined : symbol, sightings: [] };
-  if (".?o".includes(sign))
-    return { ...shown, observation: { detected: false }, isGone: sign !== "?" && symbol === sought };
+  if (".?_o".includes(sign)) {
+    const observation = { detected: false, priceAxisReadable: sign !== "_" };
+    return { ...shown, observation, isGone: !"?_".includes(sign) && symbol === sought };
+  }
   const size = { p: 5, q: 3, x: 20, y: 1 }[sign] ?? (Number(sign) || 2);
   const entryPrice = (size < 6 || sign === "x") && !"nm".includes(sign) ? 100 : 110;
   const pnl = "nz".includes(sign) ? 0 : 10 * ("xy".includes(sign) ? 2 : size);
