@@ -573,6 +573,25 @@ test("what is typed after adding a text is its words", async () => {
   expect(await rows.count()).toBe(count + 1);
 });
 
+test("a crop that is typed without a clip on the canvas keeps its size in the newest clip's window", async () => {
+  await openView("Layouts", {
+    prepare: ({ boot }) => {
+      boot.clips[1]!.windowSizes = [{ width: 1600, height: 900 }];
+    },
+  });
+  await button("Edit the Desktop recap layout").click();
+  await skipTour(page);
+  await page.getByLabel("Preview with a real clip").selectOption("No clip — placeholder boxes only");
+  await button("TradingView chart element").click();
+  await page.getByLabel("Crop W").fill("80");
+  await button("Save layout").click();
+  await button("Saved").waitFor();
+  const crops = await page.evaluate(() =>
+    window.stub.boot.layouts.flatMap(({ elements }) => elements.map(({ crop }) => crop)),
+  );
+  expect(crops).toContainEqual({ x: 0, y: 0, width: 0.8, height: 1, framedIn: { width: 1600, height: 900 } });
+});
+
 test("several choices in the colour picker are taken back by one undo", async () => {
   await openDesigner();
   await page.keyboard.press("Escape");

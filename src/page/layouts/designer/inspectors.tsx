@@ -21,6 +21,7 @@ import {
   LAYOUT_ELEMENT_LABELS,
   NEVER_READ,
 } from "../../logic/layoutTables.ts";
+import { useVelmoraStore } from "../../store/index.ts";
 import {
   Button,
   Field,
@@ -162,10 +163,11 @@ interface FieldsProps {
 
 const SMALLEST_CROP = 0.05;
 
-/** A chart's crop is shown as the clip in context has it, and kept with the size of that clip's chart. */
+/** A chart's crop is shown as the clip in context has it, and kept with the size of its chart, or else the newest clip's. */
 function FramingFields({ element, clip, change }: FieldsProps & Pick<ElementInspectorProps, "clip">) {
+  const newest = useVelmoraStore((state) => state.boot?.clips.find(({ windowSizes }) => windowSizes));
   const { kind, fit = "cover", crop = FULL_SOURCE as CaptureRegion, cornerRadius = 0 } = element;
-  const [size, ...others] = clip ? chartSizesOf(clip) : [crop.framedIn];
+  const [size, ...others] = clip || !crop.framedIn ? chartSizesOf(clip ?? newest ?? {}) : [crop.framedIn];
   const framedIn = others.length > 0 ? undefined : size;
   return (
     <Group title="Source framing">
