@@ -617,20 +617,32 @@ test("after a refused save the designer stays, also when the next one succeeds",
   expect(await page.getByLabel("Layout name").inputValue()).toBe("Named");
 });
 
-test("the export dialog says when the trader's picture is left out, and leads to the editor, which shows it", async () => {
-  await openView("Clip library", {
-    prepare: ({ boot }) => {
-      for (const clip of boot.clips) Object.assign(clip, { webcamPath: "/camera.webm", status: "raw" });
-    },
-  });
-  const card = page.locator(".clip-card").first();
-  await card.locator(".clip-thumbnail").focus();
-  await card.getByRole("button", { name: "Export clip" }).click();
-  await page.getByText("Without the camera picture.").waitFor();
-  await page.getByRole("dialog").getByRole("button", { name: "Open editor" }).click();
-  await skipTour(page);
-  await page.getByRole("main", { name: "Clip editor" }).waitFor();
-});
+const FILMED = {
+  "a clip that nobody has edited": ({ boot }) => {
+    Object.assign(boot.clips[0]!, { webcamPath: "/camera.webm", status: "raw" });
+  },
+  "a merged clip": ({ boot }) => {
+    const clip = boot.clips[0]!;
+    const userEdit = { segments: [], overlays: [], updatedAt: clip.openedAt };
+    const parts = boot.clips.slice(0, 2).map((part) => ({ ...part, offsetSeconds: 0, timeline: [] }));
+    const merge = { mergedAt: clip.openedAt, parts, join: "copy" };
+    Object.assign(clip, { webcamPath: "/camera.webm", status: "raw", userEdit, merge });
+  },
+} satisfies Record<string, OpenOptions["prepare"]>;
+
+test.each(Object.entries(FILMED))(
+  "the export dialog says that the trader's picture is left out of %s, and leads to the editor",
+  async (_, prepare) => {
+    await openView("Clip library", { prepare });
+    const card = page.locator(".clip-card").first();
+    await card.locator(".clip-thumbnail").focus();
+    await card.getByRole("button", { name: "Export clip" }).click();
+    await page.getByText("Without the camera picture.").waitFor();
+    await page.getByRole("dialog").getByRole("button", { name: "Open editor" }).click();
+    await skipTour(page);
+    await page.getByRole("main", { name: "Clip editor" }).waitFor();
+  },
+);
 
 test("the default layout is given up by the button that chose it, and the strategies say which default holds", async () => {
   await openView("Layouts");

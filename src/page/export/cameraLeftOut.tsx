@@ -1,6 +1,6 @@
 import { TriangleAlert } from "lucide-react";
 import type { ListedClip } from "#model/clip.ts";
-import { hasCameraPicture } from "#model/effectiveEdit.ts";
+import { effectiveEdit, hasCameraPicture } from "#model/effectiveEdit.ts";
 import { useVelmoraStore } from "../store/index.ts";
 import { Button } from "../ui/index.ts";
 
@@ -10,7 +10,7 @@ import { Button } from "../ui/index.ts";
  */
 export function CameraLeftOut({ clip, throughLayout }: { clip: ListedClip; throughLayout: boolean }) {
   const { closeExportDialog, openEditor } = useVelmoraStore.getState();
-  if (throughLayout || clip.userEdit || !hasCameraPicture(clip)) return null;
+  if (throughLayout || effectiveEdit(clip).camera || !hasCameraPicture(clip)) return null;
   const showCamera = () => {
     closeExportDialog();
     openEditor(clip);
@@ -19,7 +19,7 @@ export function CameraLeftOut({ clip, throughLayout }: { clip: ListedClip; throu
     <div className="export-note">
       <TriangleAlert aria-hidden />
       <span>
-        <strong>Without the camera picture.</strong> The editor shows it in its place, and exports it.{" "}
+        <strong>Without the camera picture.</strong> In the editor you choose where it shows.{" "}
         <Button size="tiny" onClick={showCamera}>
           Open editor
         </Button>
