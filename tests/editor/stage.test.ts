@@ -169,9 +169,6 @@ async function expectSamePicture({ exportPath, verified }: ClipRecord, moments: 
   for (const seconds of moments) {
     await page.press("Home");
     for (let step = 0; step < Math.round(seconds * 10); step++) await page.press("ArrowRight");
-    const stage = await boxOf(page, ".ce-stage");
-    expect(stage.width / stage.height).toBeCloseTo(verified!.width / verified!.height, 2);
-    const size = { width: Math.round(stage.width), height: Math.round(stage.height) };
     const frame = ffmpeg(
       "-i",
       exportPath!,
@@ -183,8 +180,12 @@ async function expectSamePicture({ exportPath, verified }: ClipRecord, moments: 
       "apng",
       "-",
     );
-    const exported = await colorsOf(frame, size);
     await waitUntil(`the stage to match at ${seconds} s`, async () => {
+      // What is told above the stage may come or go, and moves it.
+      const stage = await boxOf(page, ".ce-stage");
+      expect(stage.width / stage.height).toBeCloseTo(verified!.width / verified!.height, 2);
+      const size = { width: Math.round(stage.width), height: Math.round(stage.height) };
+      const exported = await colorsOf(frame, size);
       const shown = await colorsOf(await page.screenshot(), size, stage);
       const faults = {
         stage: misplaced(shown, exported, size, verified!),

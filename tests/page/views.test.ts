@@ -822,6 +822,8 @@ test("the export dialog's switches stay in place when the size warnings arrive",
   await page.locator(".clip-thumbnail").first().click();
   await button("Export").click();
   const post = page.getByText("Post to your profile when it finishes");
+  // The dialog opens with a movement.
+  await (await post.elementHandle())!.waitForElementState("stable");
   const place = await post.boundingBox();
   await page.evaluate(() => dispatchEvent(new Event("measured")));
   await page
