@@ -20,6 +20,8 @@ const PATIENCE_MS = 90_000;
 /** An export leaves the processors to everything else, so other tests beside it can make it ten times as long. */
 const EXPORT_PATIENCE_MS = 240_000;
 const CHAT_COLOUR = [20, 220, 60];
+const HAS_NOT_STARTED =
+  'document.querySelector(".vl-dialog")?.textContent.includes("Capture did not start") ?? false';
 const SHORT = { size: -2, entry: 6004, takeProfit: 5982, stopLoss: 6018 };
 
 async function setUp(look: ChartLook, width = 900) {
@@ -43,26 +45,33 @@ async function recordChart(home: string, display: string, shape?: string) {
   await ask(page, "updateSettings", { postRollSeconds: 1, captureFps: 30 });
   await page.click("Continue without an account");
   await page.click({ role: "button", name: "Start session" });
-  await waitUntil(
-    "the region picker",
-    async () => {
-      const isOpen = (await page.text()).includes("Choosing the capture region…");
-      if (!isOpen) {
-        // Whenever a window takes the focus the list is fetched anew, and what is pressed just then has no effect.
-        await page.click({ role: "button", name: /ES1! 6000/ }, 1000);
-        await page.click({ role: "button", name: "Start watching" }, 1000);
-      }
-      return isOpen;
-    },
-    PATIENCE_MS,
-  );
-  const picker = await application.window("Velmora capture region");
-  if (shape) await picker.click(shape);
-  await picker.click({ role: "button", name: "Use this region" });
+  const chooseRegion = async () => {
+    await waitUntil(
+      "the region picker",
+      async () => {
+        const isOpen = (await page.text()).includes("Choosing the capture region…");
+        if (!isOpen) {
+          // Whenever a window takes the focus the list is fetched anew, and what is pressed just then has no effect.
+          await page.click({ role: "button", name: /ES1! 6000/ }, 1000);
+          await page.click({ role: "button", name: "Start watching" }, 1000);
+        }
+        return isOpen;
+      },
+      PATIENCE_MS,
+    );
+    const picker = await application.window("Velmora capture region");
+    if (shape) await picker.click(shape);
+    await picker.click({ role: "button", name: "Use this region" });
+  };
+  await chooseRegion();
   const watcher = async () => (await ask(page, "bootstrap")).capture.chartWatcher;
   await waitUntil(
     "the first scans",
-    async () => (await watcher()).lastObservation?.priceAxisReadable,
+    async () => {
+      // This display shows black in place of a covered window, as long as a busy computer has not closed the picker yet.
+      if (await page.evaluate(HAS_NOT_STARTED)) await chooseRegion();
+      return (await watcher()).lastObservation?.priceAxisReadable;
+    },
     PATIENCE_MS,
   );
   return { page, watcher };
