@@ -573,15 +573,21 @@ test("what is typed after adding a text is its words", async () => {
   expect(await rows.count()).toBe(count + 1);
 });
 
-test("a crop that is typed without a clip on the canvas keeps its size in the newest clip's window", async () => {
+test.each([
+  ["without a clip on the canvas", "No clip — placeholder boxes only"],
+  ["for the clip itself", { index: 2 }],
+])("a crop that is typed %s keeps its size in the largest window of a clip", async (_, shown) => {
   await openView("Layouts", {
     prepare: ({ boot }) => {
-      boot.clips[1]!.windowSizes = [{ width: 1600, height: 900 }];
+      boot.clips[1]!.windowSizes = [
+        { width: 1200, height: 800 },
+        { width: 1600, height: 900 },
+      ];
     },
   });
   await button("Edit the Desktop recap layout").click();
   await skipTour(page);
-  await page.getByLabel("Preview with a real clip").selectOption("No clip — placeholder boxes only");
+  await page.getByLabel("Preview with a real clip").selectOption(shown);
   await button("TradingView chart element").click();
   await page.getByLabel("Crop W").fill("80");
   await button("Save layout").click();

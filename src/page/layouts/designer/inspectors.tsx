@@ -163,12 +163,16 @@ interface FieldsProps {
 
 const SMALLEST_CROP = 0.05;
 
-/** A chart's crop is shown as the clip in context has it, and kept with the size of its chart, or else the newest clip's. */
+/**
+ * A chart's crop is shown as the clip in context has it, and kept with the size of its chart. Where there is not one such
+ * size, it stays as it was framed, at first in the largest chart: in smaller ones it leaves out as many points.
+ */
 function FramingFields({ element, clip, change }: FieldsProps & Pick<ElementInspectorProps, "clip">) {
   const newest = useVelmoraStore((state) => state.boot?.clips.find(({ windowSizes }) => windowSizes));
   const { kind, fit = "cover", crop = FULL_SOURCE as CaptureRegion, cornerRadius = 0 } = element;
-  const [size, ...others] = clip || !crop.framedIn ? chartSizesOf(clip ?? newest ?? {}) : [crop.framedIn];
-  const framedIn = others.length > 0 ? undefined : size;
+  const sizes = chartSizesOf(clip ?? newest ?? {}).toSorted((a, b) => b.width - a.width);
+  const shownIn = sizes.length === 1 ? clip : undefined;
+  const framedIn = shownIn ? sizes[0] : (crop.framedIn ?? sizes[0]);
   return (
     <Group title="Source framing">
       <Field label="Fit">
@@ -183,7 +187,7 @@ function FramingFields({ element, clip, change }: FieldsProps & Pick<ElementInsp
       </Field>
       <RectFields
         labels={["Crop X", "Crop Y", "Crop W", "Crop H"]}
-        rect={clip ? cropInWindow(crop, clip) : crop}
+        rect={shownIn ? cropInWindow(crop, shownIn) : crop}
         smallest={SMALLEST_CROP}
         onChange={(next) =>
           change({ crop: { ...moveInside(next, SMALLEST_CROP), ...(kind === "chart" && { framedIn }) } })
