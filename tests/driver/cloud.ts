@@ -39,8 +39,8 @@ export async function filmTrade({ page, home }: OnlineComputer): Promise<void> {
   await startSession(page, undefined);
   playStep(home, { do: "trade", quantity: 2, takeProfit: 900 });
   const isFilmed = async () => {
-    const { phase, webcam } = (await ask(page, "bootstrap")).capture;
-    return phase === "in-trade" && Boolean(webcam?.bytesWritten);
+    const { phase, retainedSeconds, webcam } = (await ask(page, "bootstrap")).capture;
+    return phase === "in-trade" && retainedSeconds > 0 && Boolean(webcam?.bytesWritten);
   };
   await waitUntil("the trade and the camera", isFilmed, 90_000);
 }
