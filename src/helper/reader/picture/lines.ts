@@ -162,7 +162,9 @@ function trace(
   if (points.length < size * 0.6) return undefined;
   const some = points.filter((_, index) => index % (1 + (points.length >> 6)) === 0);
   const colour = commonest(some.map((x) => surface.at(x, y)))!;
-  const ground = commonest(some.flatMap((x) => [surface.at(x, y - reach * 2), surface.at(x, y + reach)]))!;
+  const ground = commonest(
+    some.flatMap((x) => [-reach * 2, -next, reach].map((step) => surface.at(x, y + step))),
+  )!;
   const strength = contrast(colour, ground);
   // What was found is no line but the gaps between the digits of a tag.
   if (strength < LINE_CONTRAST / 2) return undefined;
@@ -171,7 +173,7 @@ function trace(
   let stretch = best;
   let gap = Number.POSITIVE_INFINITY;
   for (let x = points[0]!; x <= points.at(-1)!; x++) {
-    if (standsOut(x, -reach, ground) || standsOut(x, reach, ground)) continue;
+    if (differs(x, ground, -1) || differs(x, ground, 1)) continue;
     if (contrast(surface.at(x, y), colour) > strength * 0.5) {
       gap += 1;
       continue;
