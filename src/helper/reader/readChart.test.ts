@@ -2,9 +2,16 @@ import { join } from "node:path";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { expect, test } from "vitest";
 import { Confirmation } from "../watching/confirmation.ts";
-import { readChart } from "./readChart.ts";
+import { readChart, type Scan } from "./readChart.ts";
 import type { Sighting } from "./roles/entries.ts";
-import { generateChart, isExact, type Moment, type Panel, randomFrom } from "./testing/generatedChart.ts";
+import {
+  generateChart,
+  isExact,
+  type Moment,
+  type Panel,
+  randomFrom,
+  type Truth,
+} from "./testing/generatedChart.ts";
 import { recognize } from "./text/recognize.ts";
 import { TextReader } from "./text/textReader.ts";
 
@@ -178,7 +185,7 @@ test("a position stays open when its line shows again from under the last price'
 
 test("a line that has turned red under an unreadable row is still the position's", SLOW, async () => {
   const line = { y: 50.5, colour: 0x819908, ground: 0, isSolid: true, left: 0, length: 500 };
-  const held = { line, x: 480, textHeight: 12 };
+  const held = { line, left: 400, x: 480, textHeight: 12 };
   const picture = await pictureOf("blurred-row-turned-red");
   expect(readChart({ picture, held }, reader).observation.positionLinePresent).toBe(true);
   const blue = { ...held, line: { ...line, colour: 0xff6229 } };
@@ -188,7 +195,7 @@ test("a line that has turned red under an unreadable row is still the position's
 /** Reads a chart on which a position was held, and which now shows what `draw` puts there. */
 function placeOfHeld(
   draw: (pen: CanvasRenderingContext2D) => void,
-  entry: { price?: number; colour?: number } = {},
+  entry: { price?: number; colour?: number; hasPrices?: boolean } = {},
 ) {
   const canvas = createCanvas(800, 200);
   const pen = canvas.getContext("2d") as unknown as CanvasRenderingContext2D;
@@ -198,9 +205,9 @@ function placeOfHeld(
   pen.fillStyle = "#333333";
   pen.fillText("Positions", 20, 190);
   draw(pen);
-  const { colour = 0xff6229, price: entryPrice } = entry;
+  const { colour = 0xff6229, price: entryPrice, hasPrices } = entry;
   const line = { y: 100.5, colour, ground: 0xffffff, isSolid: true, left: 0, length: 800 };
-  const held = { line, x: 780, textHeight: 12, entryPrice, grounds: [0xd5dfe4, 0xd5dfe4, 0xd5dfe4] };
+  const held = { line, left: 700, x: 780, textHeight: 12, entryPrice, hasPrices };
   return readChart({ picture: { width: 800, height: 200, pixels: canvas.data() }, held }, reader);
 }
 
@@ -231,6 +238,16 @@ test("a position that is closed where it was entered ends, although the last pri
     { price: 5000, colour: 0x4536f2 },
   );
   expect(scan).toMatchObject({ isGone: true, observation: { priceAxisReadable: true } });
+});
+
+test("where the prices are hidden, only a position that was read without them can be missing", () => {
+  const candles = (pen: CanvasRenderingContext2D) => {
+    for (let x = 0; x < 700; x += 7) pen.fillRect(x, 20 + (x % 50), 4, 60);
+  };
+  const lookWith = (hasPrices: boolean) => placeOfHeld(candles, { price: 5000, hasPrices });
+  expect(lookWith(true)).toMatchObject({ isGone: false, isMissing: undefined, hasChart: true });
+  expect(lookWith(false)).toMatchObject({ isGone: false, isMissing: true, hasChart: true });
+  expect(placeOfHeld(() => undefined, { price: 5000, hasPrices: true }).hasChart).toBe(false);
 });
 
 test.each([
@@ -301,7 +318,7 @@ test(
   SLOW,
   async () => {
     const line = { y: 200, colour: 0xff8c4f, ground: 0x1c1410, isSolid: true, left: 352, length: 286 };
-    const held = { symbol: "ES1!", line, x: 600, textHeight: 9, entryPrice: 6000 };
+    const held = { symbol: "ES1!", line, left: 500, x: 600, textHeight: 9, entryPrice: 6000 };
     const { observation } = readChart(
       { picture: await pictureOf("second-chart-scrolled-away"), held },
       reader,
@@ -548,4 +565,52 @@ test("a position ends although the chart's times are taken for a row on the bord
 test("a position goes on while a menu covers its amount and leaves its size in sight", async () => {
   const panels: Panel[] = [{ kind: "menu", x: 0.463, y: 0.4853 }];
   expect(await watch(795, [...times(2, {}), ...times(4, { panels })])).toHaveLength(1);
+});
+
+/** What one scan after the other reads of a chart that goes through these moments. */
+async function scansOf(seed: number, moments: Moment[]) {
+  const scans: (Scan & { truth: Truth })[] = [];
+  for (const [tick, moment] of moments.entries()) {
+    const { picture, truth } = await generateChart(seed, { tick, ...moment });
+    const held = scans.findLast(({ anchor }) => anchor)?.anchor;
+    const scan = readChart({ picture, title: truth.symbol, held, earlier: scans.at(-1)?.sightings }, reader);
+    scans.push({ truth, ...scan });
+  }
+  return scans;
+}
+
+test.each([
+  ["a dialog has darkened a page with shaded hours", { isShaded: true }, { isDarkened: true }, {}],
+  ["an alert has come to lie on its line, and stays", {}, { atEntry: "alert" }, { atEntry: "alert" }],
+  ["a drawing in its colour lies on its line, and stays", {}, { atEntry: "drawing" }, { atEntry: "drawing" }],
+  ["its stop-loss has come to lie on its row, and stays", {}, { atEntry: "stop" }, { atEntry: "stop" }],
+] as const)(
+  "a position is followed, and its exit seen, although %s",
+  SLOW,
+  async (_, always, during, after) => {
+    for (const seed of [5, 9]) {
+      const [first, ...others] = await scansOf(seed, [
+        always,
+        { ...always, ...during },
+        { ...always, ...during },
+        { ...always, ...after, position: "none" },
+      ]);
+      const last = others.pop()!;
+      expect(first!.observation.detected).toBe(true);
+      for (const { observation, isGone, truth } of others) {
+        expect(isGone).toBe(false);
+        expect([undefined, truth.position!.pnl]).toContain(observation.pnl);
+      }
+      expect(last).toMatchObject({ isGone: true, observation: { positionLinePresent: false } });
+    }
+  },
+);
+
+test("a position is missing where something unknown lies over its whole line, and not under a menu", async () => {
+  const panels: Panel[] = [{ kind: "menu", x: 0.463, y: 0.4853 }];
+  const [, underMenu, covered] = await scansOf(795, [{}, { panels }, { position: "line-covered" }]);
+  expect([underMenu, covered]).toMatchObject([
+    { isGone: false, isMissing: false },
+    { isGone: false, isMissing: true },
+  ]);
 });

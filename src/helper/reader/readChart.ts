@@ -6,21 +6,24 @@ import { textHeightBy } from "./axis/panes.ts";
 import { axisOfRow, priceOfRow, readPriceAxes, type Tag } from "./axis/priceAxis.ts";
 import { symbolInLegend, symbolInTitle } from "./axis/symbol.ts";
 import { liftCrosshair } from "./picture/crosshair.ts";
-import { findHints, findLines, type Line } from "./picture/lines.ts";
+import { findHints, findLines } from "./picture/lines.ts";
 import { findPanels, isInside } from "./picture/panels.ts";
 import { heightOf, Surface } from "./picture/surface.ts";
 import type { Entry, Sighting } from "./roles/entries.ts";
 import {
   type Anchor,
-  groundOf,
-  groundsAround,
+  clearLine,
   isCoveredLevel,
   isInPlaceOf,
+  isMisread,
   isOutOfSight,
+  isOver,
   lookFor,
+  type Whereabouts,
 } from "./roles/heldPosition.ts";
 import { assignRoles } from "./roles/roles.ts";
 import { candidateOf, candidatesOf } from "./rows/candidates.ts";
+import type { Row } from "./rows/rowReader.ts";
 import { readRows } from "./rows/rows.ts";
 import { findPhrases } from "./text/phrases.ts";
 import type { TextReader } from "./text/textReader.ts";
@@ -47,15 +50,13 @@ export interface ScanRequest {
   brackets?: number;
 }
 
-export interface Scan {
+export interface Scan extends Pick<Whereabouts, "isGone" | "isMissing" | "hasChart"> {
   observation: ChartObservation;
   symbol?: string;
   /** The instruments of the charts, where none of them is the held position's. */
   elsewhere?: string;
   /** Where the position stands, if one was read. */
   anchor?: Anchor;
-  /** The place of the held position is in plain view, and empty. */
-  isGone: boolean;
   sightings: Sighting[];
   /** See `Roles`. */
   brackets?: number;
@@ -74,7 +75,9 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const titled = title === undefined ? undefined : symbolInTitle(title);
   const legend = titled ? undefined : symbolInLegend(surface, phrases, reader);
   const found = readPriceAxes(surface, phrases, reader, titled ?? legend?.text);
-  const charts = chartsOf(surface, phrases, found, reader, titled, legend);
+  const charts = chartsOf(surface, phrases, found, reader, titled, legend).map((chart) =>
+    isMisread(chart, request.held) ? { ...chart, axis: undefined } : chart,
+  );
   const axes = charts.flatMap(({ axis }) => axis ?? []);
   const ofHeld = charts.filter(
     ({ symbol }) => !request.held?.symbol || !symbol || symbol === request.held.symbol,
@@ -89,13 +92,14 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const hints = findHints(lifted, { top: 0, bottom: surface.height });
   const lines = findLines(lifted, hints, textHeight);
   const look = (chart: ShownChart) => {
-    const isOfHeld = held && ((line: Line) => isInPlaceOf(held, line, chart.axis));
+    const isOfHeld = held && ((row: Row) => isInPlaceOf(held, row, chart.axis));
     const setting = {
       ...chart,
       veil,
       panels,
       brackets,
       isOfHeld,
+      isOverHeld: held && ((row: Row) => isOver(held, row, lifted, chart.axis)),
       isHeldOutOfSight: held && isOutOfSight(held, chart.axis),
     };
     const rows = readRows(lifted, onCharts, reader, setting, chart.panes, { hints, lines }).filter(
@@ -136,7 +140,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     .flatMap(({ roles }) => roles.entries)
     .map(({ row: _row, label: _label, ...sighting }) => sighting);
   if (!position) {
-    const { isGone, ...whereabouts } = held
+    const { isGone, isMissing, hasChart, ...whereabouts }: Whereabouts = held
       ? lookFor(held, { surface, lifted }, rows, panels, axis)
       : { isGone: false };
     return {
@@ -144,6 +148,8 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       symbol,
       elsewhere,
       isGone: isGone && phrases.length > 0,
+      isMissing,
+      hasChart,
       sightings,
       brackets,
       tags: axis?.tags,
@@ -153,7 +159,6 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const { row, line, label, size } = position;
   const entry = axis && priceOfRow(surface, axis, row);
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
-  const grounds = groundsAround(surface, line);
   const placed = (name: "takeProfit" | "stopLoss") => {
     const [level, before] = [roles[name], held?.levels?.[name]];
     const told = levelOf(level);
@@ -182,18 +187,18 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     elsewhere,
     anchor: {
       symbol,
-      line,
+      ...clearLine(row, held),
       inks: row.inks,
+      left: row.left,
       x: row.right,
       textHeight: heightOf(row),
       entryPrice: entry?.price,
+      hasPrices: axis !== undefined,
       tolerance: entry?.tolerance,
       levels,
       others: lines
         .filter(({ y, isSolid }) => Math.abs(y - line.y) > 2 && (isSolid || !line.isSolid))
         .map(({ y }) => ({ y, price: axis?.priceAt(y) })),
-      grounds,
-      axisGround: groundOf(axis),
     },
     isGone: false,
     sightings,

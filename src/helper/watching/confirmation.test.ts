@@ -29,6 +29,10 @@ test.each([
   ["22__.................", ["2 at 0", "0 at 4"]],
   ["22__22....", ["2 at 0", "0 at 6"]],
   ["22.__...", ["2 at 0", "0 at 2"]],
+  ["22%%....", ["2 at 0", "0 at 4"]],
+  ["22~~~~~~~~~~~~~~~~~", ["2 at 0", "0 at 2"]],
+  ["22~~~~~~~~~~~~~~~~2~~~~~", ["2 at 0"]],
+  ["22~~~~~~~~?~~~~~~~~~~", ["2 at 0"]],
 ])("the scans %s are told as %j", (scans, expected) => {
   const confirmation = new Confirmation();
   const readings = judgeAll(

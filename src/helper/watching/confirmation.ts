@@ -21,6 +21,8 @@ const EMPTY_MS = 700;
 const LOADING_MS = 5000;
 /** The same where its page is loaded again, and first signs in to the broker. */
 const RELOADING_MS = 12_000;
+/** Something may lie over a position's row for some seconds, as a notice does, and not be known for what it is. */
+const MISSING_MS = 12_000;
 
 /** The "position" event. */
 export interface PositionReading
@@ -81,6 +83,8 @@ export class Confirmation {
   private pending: Pending | undefined;
   /** The chart, while it is in sight. */
   private view: View | undefined;
+  /** Since when nothing can be read as the held position's row, although its place is in view. */
+  private missingSince: number | undefined;
 
   /** A size waits for the scan that agrees with it. */
   get isInDoubt(): boolean {
@@ -105,7 +109,7 @@ export class Confirmation {
   /** The chart is out of sight from now on. The trader may have gone before enough scans agreed that the trade is over. */
   lookAway(worthOfPoint?: number): PositionReading | undefined {
     const { held, gap, view } = this;
-    this.pending = this.view = undefined;
+    this.pending = this.view = this.missingSince = undefined;
     if (!held || held.lost || !view) return undefined;
     if (gap && lengthOf(gap) >= EMPTY_MS) return this.end(held, gap.since);
     this.held = { ...held, lost: { seenAt: view.until, worthOfPoint }, loadingMs: LOADING_MS };
@@ -127,11 +131,18 @@ export class Confirmation {
     if (held && gap && isNextAfter(gap, news))
       return { observation: withoutPosition(observation), reading: this.endBefore(scan, held, gap, at) };
 
+    const { missingSince = at } = this;
+    this.missingSince = scan.isMissing ? missingSince : undefined;
+    if (held && scan.isMissing && at - missingSince >= MISSING_MS) {
+      this.pending = undefined;
+      return { observation, reading: this.end(held, missingSince) };
+    }
+
     const size = anchor ? observation.position : scan.isGone ? 0 : undefined;
     if (size === undefined || (size === (held?.size ?? 0) && !news.hasMoved)) {
       // An unclear scan interrupts the count of scans towards an open or a change, but not the one towards an end.
       this.pending = size === undefined ? gap : undefined;
-      const showsNoChart = !anchor && observation.priceAxisReadable === false;
+      const showsNoChart = !anchor && !scan.hasChart && observation.priceAxisReadable === false;
       if (held && !gap && showsNoChart) this.held = { ...held, loadingMs: RELOADING_MS };
       if (!held || !anchor) return { observation };
       this.hold(held.size, anchor, observation);

@@ -33,6 +33,9 @@ export const contrast = (a: Colour, b: Colour): number =>
     Math.abs(((a >> 16) & 255) - ((b >> 16) & 255)),
   );
 
+/** The colour between two. */
+export const mixed = (a: Colour, b: Colour): Colour => (a & b) + (((a ^ b) & 0xfefefe) >> 1);
+
 /** In degrees; nothing for a grey. */
 export function hueOf(colour: Colour): number | undefined {
   const [red, green, blue] = [colour & 255, (colour >> 8) & 255, (colour >> 16) & 255];
@@ -82,16 +85,15 @@ export class Surface {
   halved(): Surface {
     const [width, height] = [this.width >> 1, this.height >> 1];
     const colours = new Int32Array(width * height);
-    const between = (a: Colour, b: Colour) => (a & b) + (((a ^ b) & 0xfefefe) >> 1);
     for (let y = 0; y < height; y++) {
       const [upper, lower] = [
         this.colours.subarray(2 * y * this.width),
         this.colours.subarray((2 * y + 1) * this.width),
       ];
       for (let x = 0; x < width; x++)
-        colours[y * width + x] = between(
-          between(upper[2 * x]!, upper[2 * x + 1]!),
-          between(lower[2 * x]!, lower[2 * x + 1]!),
+        colours[y * width + x] = mixed(
+          mixed(upper[2 * x]!, upper[2 * x + 1]!),
+          mixed(lower[2 * x]!, lower[2 * x + 1]!),
         );
     }
     return new Surface({ width, height, pixels: new Uint8Array(colours.buffer) });

@@ -56,12 +56,15 @@ export function entryOf(row: Row, earlier: Sighting[], orders: string, axis?: Pr
   const twins = earlier.filter(
     (seen) => alike(seen.line.colour, line.colour) && seen.line.isSolid === line.isSolid,
   );
-  const unchanged = twins.find((seen) => seen.amount === amount.value && seen.size === size);
   // A price that runs may move the whole scale with every scan.
   const isInPlace = ({ line: { y }, price }: Sighting) =>
     Math.abs(y - line.y) < 1 ||
     (axis !== undefined && price !== undefined && Math.abs(axis.yOf(price) - line.y) < 1);
   const inPlace = earlier.find((seen) => seen.size === size && isInPlace(seen));
+  // Another line may have lain on its own, or have gone from there.
+  const unchanged = [...twins, ...(inPlace ? [inPlace] : [])].find(
+    (seen) => seen.amount === amount.value && seen.size === size,
+  );
   // The levels of an order that is dragged stay in place, and their amounts move too.
   const hasMoved =
     !unchanged && inPlace?.orders === orders && inPlace.role !== "level" && inPlace.amount !== amount.value;

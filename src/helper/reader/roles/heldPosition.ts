@@ -1,26 +1,42 @@
+import type { ChartObservation } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
+import type { ShownChart } from "../axis/charts.ts";
 import type { PriceAxis } from "../axis/priceAxis.ts";
 import { hasLineLike, type Line, rowsAround, seenLength } from "../picture/lines.ts";
-import { alike, type Box, type Colour, commonest, contrast, meet, type Surface } from "../picture/surface.ts";
+import {
+  alike,
+  type Box,
+  type Colour,
+  commonest,
+  contrast,
+  meet,
+  middleOf,
+  mixed,
+  type Surface,
+} from "../picture/surface.ts";
 import { isWhole, type Row } from "../rows/rowReader.ts";
 
 /** Where a position was last seen. */
 export interface Anchor {
   symbol?: string;
   line: Line;
+  /** The line has been seen in its row's own colours. */
+  isOwnLine?: boolean;
   /** The colours of its text; see `Row`. */
   inks?: Colour[];
+  /** Where its row began. */
+  left: number;
+  /** Where it ended. */
   x: number;
   textHeight: number;
   entryPrice?: number;
+  /** The chart's prices could be read, too. */
+  hasPrices?: boolean;
   /** How far its place may be off, where another line runs beside its own. */
   tolerance?: number;
   levels?: Partial<Record<"takeProfit" | "stopLoss", PlacedLevel>>;
   /** Where other lines ran, which may look like its own: those of orders and drawings. */
   others?: { y: number; price?: number }[];
-  /** The commonest colours beside the line, and far above and below it. */
-  grounds?: Colour[];
-  axisGround?: Colour;
 }
 
 interface PlacedLevel {
@@ -33,9 +49,26 @@ interface PlacedLevel {
   price?: number;
 }
 
+/**
+ * The row's line as a clear scan shows it: in the row's own colours. The crosshair, an alert or the last price may lie on
+ * it for long.
+ */
+export function clearLine(
+  { line, frame, inks = [] }: Row,
+  held?: Anchor,
+): Pick<Anchor, "line" | "isOwnLine"> {
+  const isOwnLine = (frame ?? inks).some((colour) => alike(colour, line.colour));
+  if (isOwnLine || !held?.isOwnLine) return { line, isOwnLine };
+  const { colour, isSolid } = held.line;
+  return { line: { ...line, colour, isSolid }, isOwnLine: true };
+}
+
 /** The height at which a price stands on the chart as it is shown now, or `y` where that cannot be told. */
 const placeOf = ({ price, y }: { price?: number; y: number }, axis?: PriceAxis): number =>
   axis && price !== undefined ? axis.yOf(price) : y;
+
+const heightIn = ({ entryPrice, line }: Anchor, axis?: PriceAxis): number =>
+  placeOf({ price: entryPrice, y: line.y }, axis);
 
 const isUnder = (panels: Box[], { left, right, y }: { left: number; right: number; y: number }): boolean =>
   panels.some((panel) => meet(panel, { left, right, top: y - 1, bottom: y + 1 }));
@@ -45,17 +78,50 @@ export function isCoveredLevel(level: PlacedLevel, size: number, panels: Box[], 
   return level.size === size && isUnder(panels, { ...level, y: placeOf(level, axis) });
 }
 
-/** Whether a line stands where the held position's did, and is drawn like it. */
-export const isInPlaceOf = (held: Anchor, line: Line, axis?: PriceAxis): boolean =>
-  Math.abs(line.y - placeOf({ price: held.entryPrice, y: held.line.y }, axis)) < held.textHeight * 0.4 &&
-  alike(line.colour, held.line.colour) &&
-  line.isSolid === held.line.isSolid;
+/** Whether a row stands where the held position's did, and is drawn like it. */
+export function isInPlaceOf(held: Anchor, { line, frame = [] }: Row, axis?: PriceAxis): boolean {
+  const { colour, isSolid } = held.line;
+  const isAlike =
+    (alike(line.colour, colour) && line.isSolid === isSolid) ||
+    (held.isOwnLine === true && frame.some((own) => alike(own, colour)));
+  return isAlike && Math.abs(line.y - heightIn(held, axis)) < held.textHeight * 0.4;
+}
+
+/** Whether a row of other colours lies over the held position's own, as that of a stop at its entry price does. */
+export function isOver(held: Anchor, row: Row, surface: Surface, axis?: PriceAxis): boolean {
+  const { line, textHeight, x } = held;
+  const { frame = [], left, right } = row;
+  const y = heightIn(held, axis);
+  const isThere = Math.abs(row.line.y - y) < textHeight * 2 && left < x && right > x - textHeight * 4;
+  if (!held.isOwnLine || !isThere) return false;
+  const own = [line.colour, ...turnedColours(line.colour)];
+  // A little of the position's frame may show at the ends of the other.
+  const others = frame.filter((colour) => !own.some((each) => alike(each, colour)));
+  if (others.length <= frame.length / 2) return false;
+  // A position that has turned has other colours, too, but the line is gone then.
+  return hasLineLike(surface, line, rowsAround(y, textHeight * 0.4), textHeight);
+}
+
+/** On a darkened page all labels of an axis may be misread alike, as without their point: then its prices are far from any. */
+export function isMisread({ axis, symbol }: ShownChart, held: Anchor | undefined): boolean {
+  if (!axis || !held?.entryPrice || !symbol || symbol !== held.symbol) return false;
+  return Math.abs(Math.log(axis.priceAt((axis.top + axis.bottom) / 2) / held.entryPrice)) > 1;
+}
 
 /** Whether the position's entry price lies beyond the prices in view; nothing when that cannot be told. */
 export const isOutOfSight = ({ entryPrice }: Anchor, axis?: PriceAxis): boolean | undefined =>
   axis && entryPrice !== undefined
     ? !(axis.yOf(entryPrice) > axis.top && axis.yOf(entryPrice) < axis.bottom)
     : undefined;
+
+export interface Whereabouts extends Pick<ChartObservation, "positionOffScreen" | "positionLinePresent"> {
+  /** Its place is in plain view, and empty. */
+  isGone: boolean;
+  /** Its place is in view, and nothing there can be read as its row, though its line or something else seems to be there. */
+  isMissing?: boolean;
+  /** Something of the chart shows, though its prices may be hidden. */
+  hasChart?: boolean;
+}
 
 /** Looks for a held position whose row was not read: it may be covered, scrolled away, or gone. */
 export function lookFor(
@@ -64,10 +130,12 @@ export function lookFor(
   rows: Row[],
   panels: Box[],
   axis?: PriceAxis,
-) {
+): Whereabouts {
   const { entryPrice, tolerance = 0, line, inks = [], textHeight } = held;
-  if (entryPrice !== undefined && !axis) return { isGone: false };
-  const y = placeOf({ price: entryPrice, y: line.y }, axis);
+  const hasChart = axis !== undefined || isDrawn(surface, line);
+  const isPlaceSure = axis !== undefined || entryPrice === undefined;
+  if (!isPlaceSure && (held.hasPrices || !hasChart)) return { isGone: false, hasChart };
+  const y = heightIn(held, axis);
   const positionOffScreen = isOutOfSight(held, axis);
   // The times below the chart may seem to stand on the border of its lowest label.
   const mayBeIt = (row: Row) =>
@@ -79,7 +147,7 @@ export function lookFor(
   const turned = turnedColours(line.colour);
   // The lines of other rows and of other prices may lie on the position's place. A row without an amount may be its own.
   const others = [
-    ...rows.filter(isWhole).map((row) => row.line.y),
+    ...rows.filter((row) => isWhole(row) && !isOver(held, row, lifted, axis)).map((row) => row.line.y),
     ...(axis?.tags ?? [])
       .filter(({ price }) => Math.abs(price - (entryPrice ?? price)) > axis!.toleranceAt(y))
       .map((tag) => tag.y),
@@ -93,8 +161,12 @@ export function lookFor(
       // A crosshair may run on the line, or close beside it.
       [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, places, textHeight)),
     );
-  const positionLinePresent = rows.some(mayBeIt) || (!positionOffScreen && hasLineAt(places));
-  const isUnseen = !positionOffScreen && !positionLinePresent && !isCovered(held, surface, y, axis);
+  // Its row may have been misread. One without an amount is an order.
+  const isItself = (row: Row) =>
+    typeof row.label !== "string" && row.label.amount !== undefined && isInPlaceOf(held, row, axis);
+  const positionLinePresent =
+    rows.some((row) => mayBeIt(row) || isItself(row)) || (!positionOffScreen && hasLineAt(places));
+  const isUnseen = !positionOffScreen && !positionLinePresent && !isCovered(surface, line, y, axis);
   const column = { left: held.x - textHeight * 4, right: held.x };
   const isRowHidden = isUnder(panels, { ...column, y });
   const known = [
@@ -110,14 +182,39 @@ export function lookFor(
       .some(({ top, bottom }) =>
         hasLineAt(rowsAround((top + bottom) / 2, (bottom - top) / 2).filter((row) => !isBeside(row))),
       );
-  const hasLeft = isUnseen && !mayHaveMoved && (!isRowHidden || isTellingBeside(panels, line, y, textHeight));
+  const place = { left: held.left, right: held.x, top: y - textHeight, bottom: y + textHeight };
+  // Of a bare text nobody can tell whether it is there and only not legible.
+  const isRowless =
+    held.inks === undefined &&
+    !positionOffScreen &&
+    !mayHaveMoved &&
+    !panels.some((panel) => meet(panel, place)) &&
+    !rows.some((row) => Math.abs(middleOf(row) - y) < textHeight * 2);
+  // A line that somebody drew at the entry price stays when the position goes, and runs on where its row stood.
+  const isDrawing =
+    isRowless && places.some((row) => isUnbroken(surface, { ...column, y: row }, line.colour));
+  const isEmpty = isUnseen && !mayHaveMoved && (!isRowHidden || isTellingBeside(panels, line, y, textHeight));
+  const hasLeft = isEmpty || isDrawing;
+  const isGone = hasLeft && isPlaceSure;
+  const isMissing = isRowless && (axis !== undefined || hasLeft);
   // What hides its place may hide the line, too.
   return {
     positionOffScreen,
-    positionLinePresent: positionLinePresent || (hasLeft ? false : undefined),
-    isGone: hasLeft,
+    positionLinePresent: (positionLinePresent && !isMissing) || (isGone ? false : undefined),
+    isGone,
+    isMissing,
+    hasChart,
   };
 }
+
+const isUnbroken = (
+  surface: Surface,
+  { left, right, y }: { left: number; right: number; y: number },
+  colour: Colour,
+) =>
+  Array.from({ length: Math.floor(right - left) }, (_, step) => surface.at(Math.floor(left) + step, y)).every(
+    (each) => alike(each, colour),
+  );
 
 /** Whether enough of a line's place lies beside the panels that the line would be seen there. */
 function isTellingBeside(panels: Box[], line: Line, y: number, textHeight: number): boolean {
@@ -140,24 +237,34 @@ function turnedColours(colour: Colour): Colour[] {
   return isOneOf(REDS) ? GREENS : isOneOf(GREENS) ? REDS : [];
 }
 
-export const groundsAround = (surface: Surface, line: Line): Colour[] =>
-  [line.y, surface.height / 4, surface.height * 0.75].map((y) => commonest(coloursAlong(surface, line, y))!);
+/** How far from the line its ground is looked for, as shares of the chart's height. */
+const GROUND_DISTANCES = [0.1, 0.16, 0.22, 0.28, 0.34, 0.4];
 
-/** Whether something covers the chart where the line was. Only told near its old place, as the ground may be a gradient. */
-function isCovered(held: Anchor, surface: Surface, y: number, axis?: PriceAxis): boolean {
-  const { line, grounds, axisGround } = held;
-  if (!grounds || Math.abs(y - line.y) > surface.height * 0.05) return false;
-  // The chart may have been turned from dark to light since, and its axis with it.
-  const ground = groundOf(axis);
-  const isRecoloured = ground !== undefined && axisGround !== undefined && contrast(ground, axisGround) > 5;
-  const plain = isRecoloured ? [ground] : [line.ground, ...grounds];
+/** Whether something covers the chart where the line was: it has another ground than the line had, and than its surroundings. */
+function isCovered(surface: Surface, line: Line, y: number, axis?: PriceAxis): boolean {
+  const { top, bottom } = axis ?? { top: 0, bottom: surface.height };
+  const isInside = (place: number) => place > top && place < bottom;
+  // Evenly far above and below, a gradient's colours have its own one here between them.
+  const around = GROUND_DISTANCES.map((share) => (bottom - top) * share).flatMap((distance) => {
+    const sides = [y - distance, y + distance].filter(isInside);
+    const [one, other = one] = sides.map((side) => commonest(coloursAlong(surface, line, side))!);
+    return one === undefined ? [] : mixed(one, other!);
+  });
+  const plain = [line.ground, commonest(around) ?? line.ground];
   const colours = coloursAlong(surface, line, y);
   const open = colours.filter((colour) => plain.some((each) => contrast(colour, each) <= 5));
   return open.length < colours.length * 0.2;
 }
 
-export const groundOf = (axis?: PriceAxis): Colour | undefined =>
-  commonest((axis?.ticks ?? []).map(({ ground }) => ground));
+/** The heights, as shares of the picture's, at which something of a chart is drawn; and the least share of it there. */
+const [DRAWN_HEIGHTS, MIN_DRAWN] = [[0.2, 0.3, 0.4, 0.5, 0.6, 0.7, 0.8], 0.02];
+
+/** Whether anything is drawn where the line's chart was: a page that loads is empty there. */
+function isDrawn(surface: Surface, line: Line): boolean {
+  const colours = DRAWN_HEIGHTS.flatMap((share) => coloursAlong(surface, line, surface.height * share));
+  const ground = commonest(colours)!;
+  return colours.filter((colour) => contrast(colour, ground) > 30).length > colours.length * MIN_DRAWN;
+}
 
 /** The colours beside a line. They are taken from three rows, as a grid line may hide one of them. */
 const coloursAlong = (surface: Surface, { left, length }: Line, y: number): Colour[] =>

@@ -158,7 +158,7 @@ test("where each order is a position of its own, one of them is followed until i
     (which) => (amount: number) =>
       row(200 + which * 60, BLUE, "solid", which ? "[0.1]" : "[0.2]", `${which ? "-" : "+"}${amount} USD`),
   );
-  const isOfHeld = ({ y }: { y: number }) => y === 200;
+  const isOfHeld = ({ line }: Row) => line.y === 200;
   const scans = [
     [[first!(5)], {}],
     [[second!(3), first!(6)], { isOfHeld }],

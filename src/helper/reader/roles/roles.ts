@@ -36,7 +36,7 @@ export interface Roles extends Levels {
 export function assignRoles(
   rows: Row[],
   earlier: Sighting[],
-  { axis, symbol, panels = [], isOfHeld, isHeldOutOfSight, brackets }: Setting = {},
+  { axis, symbol, panels = [], isOfHeld, isOverHeld, isHeldOutOfSight, brackets }: Setting = {},
 ): Roles {
   const orders = String(
     rows
@@ -62,11 +62,14 @@ export function assignRoles(
     entry.evidence = Math.max(forGain, forLoss);
     if (entry.evidence > 0) entry.sign = Math.sign(forGain - forLoss);
   }
+  for (const entry of entries)
+    if (isOverHeld?.(entry.row))
+      Object.assign(entry, { role: "level", isLive: false } satisfies Partial<Entry>);
   const candidates = entries.filter(
     (entry): entry is Entry & { size: number } =>
       entry.size !== undefined && mayBePosition(entry, axis) && !(isOfHeld && entry.role === "another"),
   );
-  const followed = isOfHeld && candidates.find(({ line }) => isOfHeld(line));
+  const followed = isOfHeld && candidates.find(({ row }) => isOfHeld(row));
   // While the position's size stays, its levels' amounts do not move. So a row whose amount moves is another position.
   const isUnchanged = earlier.some(({ role, size }) => role === "position" && size === followed?.size);
   for (const entry of followed && isUnchanged ? entries : [])

@@ -4,6 +4,7 @@ import type { Line } from "../picture/lines.ts";
 import { isInside, sidesUnder } from "../picture/panels.ts";
 import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "../picture/surface.ts";
 import { type BareText, bareTextAt } from "../text/bareText.ts";
+import { boxAround, frameAbove } from "../text/boxAround.ts";
 import { lacksCents, type Phrase } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 import { findTextSpots } from "../text/textSpots.ts";
@@ -76,6 +77,8 @@ export function readBareRows(
         ...bare.place,
         line,
         inks: bare.colours,
+        // Lines close by may have kept the box around it from being seen.
+        frame: boxAround(surface, bare.place) && frameAbove(surface, bare.place, line.ground),
         cells: [cell],
         label: isCovered ? COVERED : label,
       });

@@ -12,7 +12,7 @@ import {
   type Surface,
   widthOf,
 } from "../picture/surface.ts";
-import { boxAround } from "../text/boxAround.ts";
+import { boxAround, frameAbove } from "../text/boxAround.ts";
 import { cutIntoCells, INK_CONTRAST, STRONG_INK_CONTRAST } from "../text/cells.ts";
 import { lacksCents, type Phrase } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
@@ -32,6 +32,8 @@ export interface Row extends Box {
   line: Line;
   /** The colours of a bare text. Its line has one of them, too, but `line` may be the last price's, drawn over it. */
   inks?: Colour[];
+  /** The colours of its boxes, where they have some. So has its own line. */
+  frame?: Colour[];
   cells: Cell[];
   /** A text says why it is no label. */
   label: Label | string;
@@ -43,8 +45,10 @@ export interface Setting {
   axis?: PriceAxis;
   veil?: Veil;
   panels?: Box[];
-  /** Whether the open position stood on this line. */
-  isOfHeld?: (line: Line) => boolean;
+  /** Whether a row is the open position's. */
+  isOfHeld?: (row: Row) => boolean;
+  /** Whether it lies over the open position's. */
+  isOverHeld?: (row: Row) => boolean;
   /** The open position's price is outside the prices in view. */
   isHeldOutOfSight?: boolean;
   /** What the scan before found out about plain brackets; see `Roles`. */
@@ -91,7 +95,8 @@ export class RowReader {
     const label = labelOf(cells, chartAt(line, this.setting), isCovered);
     const { top, bottom } = main;
     const [left, right] = [cells[0]!.left, cells.at(-1)!.right];
-    return { left, top, right, bottom, line, label, cells };
+    const frame = partsOf(label, cells).flatMap((cell) => frameAbove(picture, cell, line.ground));
+    return { left, top, right, bottom, line, frame, label, cells };
   }
 
   private isCell(phrase: Phrase): boolean {
@@ -156,6 +161,12 @@ function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean
   );
 }
 
+/** The cells with the size and the amount. */
+const partsOf = (label: Label | string, cells: Cell[]): Cell[] =>
+  typeof label === "string"
+    ? []
+    : [label.size, label.amount].flatMap((part) => (part ? cells[part.cell]! : []));
+
 function labelOf(
   cells: Row["cells"],
   chart: Chart,
@@ -166,7 +177,7 @@ function labelOf(
     chart,
   );
   if (typeof label === "string") return label;
-  const used = [label.size, label.amount].flatMap((part) => (part ? cells[part.cell]! : []));
+  const used = partsOf(label, cells);
   if (used.some((cell) => isCovered(cell, cells.indexOf(cell) === label.size?.cell)))
     return "something covers a part of it";
   // Buttons with pictures are narrow, candles are of another height, and both stand outside the size and the amount.

@@ -74,7 +74,14 @@ export function readRows(
     rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row));
     keep(row);
   }
-  return joinParts(rows);
+  return joinParts(rows).map((row) => ({ ...row, line: ownLineOf(row, all) }));
+}
+
+/** Of several lines close by, a row stands on the one in its own colours. */
+function ownLineOf(row: Row, lines: Line[]): Line {
+  const isOwn = ({ colour }: Line) => row.frame?.some((own) => alike(own, colour));
+  const beside = lines.filter(({ y }) => Math.abs(y - middleOf(row)) < heightOf(row) * 0.7);
+  return [row.line, ...beside].find(isOwn) ?? row.line;
 }
 
 /** A label beside the axis may hide its whole line, but for the end that joins it to its tag. */

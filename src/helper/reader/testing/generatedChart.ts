@@ -99,6 +99,12 @@ export interface Moment {
   panels?: Panel[];
   /** Light colours instead of dark ones, or the other way round. */
   isRecoloured?: boolean;
+  /** The chart has another ground than its axis, as in shaded session hours. */
+  isShaded?: boolean;
+  /** A dialog darkens the whole page. */
+  isDarkened?: boolean;
+  /** What else lies at the entry price: an alert, a drawing in the position's own colour, or a stop-loss. */
+  atEntry?: "alert" | "drawing" | "stop";
 }
 
 export function randomFrom(seed: number) {
@@ -164,6 +170,7 @@ export async function generateChart(
   const priceText = (y: number) => format(Number(priceAt(y).toFixed(market.decimals)), market.decimals);
   const axisFont = `${fontSize}px "${face}"`;
   pen.box(0, 0, width, height, theme.ground);
+  if (moment.isShaded) pen.box(0, 0, plot.right, height, "#ff980022");
   for (let y = zero % spacing; y < plot.bottom - 8; y += spacing) {
     if (y < plot.top + 8) continue;
     pen.line(0, plot.right, y, theme.grid);
@@ -261,6 +268,7 @@ export async function generateChart(
   const left = anywhere();
   const colour = size > 0 ? pick(["#2962ff", "#1e88e5", "#7e57c2"]) : pick([RED, "#2962ff", "#d81b60"]);
   const [namesLevels, isTagged, lineFrom] = [next() < 0.5, next() < 0.5, next() < 0.3 ? left : 0];
+  let right = left;
   if (position !== "none" && position !== "scrolled-away") {
     for (const [name, value, y, hue] of [
       ["TP", levels.takeProfit, size > 0 ? above : below, GREEN],
@@ -268,7 +276,7 @@ export async function generateChart(
     ] as const)
       if (value !== undefined)
         pen.row([namesLevels ? name : format(size, 0), amountText(value)], left, y, hue, plot.right, [5, 4]);
-    const right = pen.row(
+    right = pen.row(
       [`${size < 0 ? minus : ""}${format(size, 0)}`, amountText(pnl)],
       left,
       entryY,
@@ -286,6 +294,16 @@ export async function generateChart(
     if (moment.crosshairBelow !== undefined)
       for (let x = 0; x < plot.right; x += 10) pen.box(x, entryY + moment.crosshairBelow, 6, 1, "#9598a1");
   }
+  for (const [from, to] of [
+    [0, left],
+    [right, plot.right],
+  ] as const) {
+    if (moment.atEntry === "alert") pen.line(from, to, entryY, "#787b86", [4, 4]);
+    if (moment.atEntry === "drawing") pen.line(from, to, entryY, colour);
+  }
+  if (moment.atEntry === "stop")
+    pen.row([format(size, 0), amountText(0)], left, entryY, ORANGE, plot.right, [5, 4]);
+  if (moment.isDarkened) pen.box(0, 0, width, height, "#00000080");
   for (const { kind, x, y } of moment.panels ?? []) {
     const lines = PANELS[kind](market.symbol, priceText(close));
     context.font = axisFont;

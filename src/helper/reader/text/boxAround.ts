@@ -1,6 +1,7 @@
-import { type Box, contrast, heightOf, type Surface } from "../picture/surface.ts";
+import { type Box, type Colour, contrast, heightOf, type Surface } from "../picture/surface.ts";
 
 const EDGE_CONTRAST = 14;
+const FRAME_CONTRAST = 30;
 /** How much the colour of a box's border, or of its ground, may change through what shines through it. */
 const SHINE = 64;
 /** The longest interruption of an edge, in pixels. */
@@ -29,6 +30,16 @@ export function boxAround(surface: Surface, spot: Box): Box | undefined {
     if (isWhole) return box;
   }
   return undefined;
+}
+
+/** The colours of a box where it begins above its text, on a chart with this ground. */
+export function frameAbove(surface: Surface, text: Box, ground: Colour): Colour[] {
+  const { left, right, top } = text;
+  const rows = Array.from({ length: heightOf(text) }, (_, step) => top - 2 - step);
+  return [left, (left + right) >> 1, right - 1].flatMap(
+    (x) =>
+      rows.map((y) => surface.at(x, y)).find((colour) => contrast(colour, ground) > FRAME_CONTRAST) ?? [],
+  );
 }
 
 /** How far the upper edge at this row goes on to both sides. */

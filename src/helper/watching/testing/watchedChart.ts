@@ -116,7 +116,7 @@ function scanOf(symbol: string, shown: ShownPosition | undefined, held: ScanRequ
   return {
     ...chart,
     observation: { ...observation, entryPriceTolerance: 0.5 },
-    anchor: { symbol, line, x: 0, textHeight: 10, entryPrice, tolerance: 0.5 },
+    anchor: { symbol, line, left: 0, x: 0, textHeight: 10, entryPrice, tolerance: 0.5 },
     isGone: false,
     tags,
   };
