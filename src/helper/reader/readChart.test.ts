@@ -113,6 +113,8 @@ test.each([
   ["points-after-thousands", { position: 2, entryPrice: 18724 }, "FDAX1!"],
   ["prices-below-zero", { visiblePriceLow: expect.closeTo(-12.7, 1) }],
   ["axis-in-large-letters", { visiblePriceLow: expect.closeTo(71.084, 3) }],
+  ["faint-labels", { visiblePriceLow: expect.closeTo(5990.5, 1) }],
+  ["rounded-prices", { position: 2, entryPrice: 6003, entryPriceTolerance: 0.5 }],
   ["axis-of-another-chart", { position: 2, pnl: -32, entryPrice: 5957.25 }],
   ["border-far-from-its-prices", { position: -3, pnl: 1510.5, entryPrice: 20_082 }],
   ["size-apart-from-its-amount", { position: -2.75, pnl: 6.7, currency: "PERCENT" }],
@@ -190,6 +192,24 @@ test("a line that has turned red under an unreadable row is still the position's
   expect(readChart({ picture, held }, reader).observation.positionLinePresent).toBe(true);
   const blue = { ...held, line: { ...line, colour: 0xff6229 } };
   expect(readChart({ picture, held: blue }, reader).observation.positionLinePresent).toBe(false);
+});
+
+test.each([
+  ["its page is darkened, and its prices are misread", "darkened-prices", 196.5, 0xff6229, { pnl: 350 }],
+  ["its line is too faint beside a dialog", "faint-line-beside-a-dialog", 349.5, 0x4536f2, {}],
+])("a position stays open while %s", SLOW, async (_, name, y, colour, seen) => {
+  const line = { y, colour, ground: 0x221713, isSolid: true, left: 0, length: 840 };
+  const held = {
+    symbol: "ES1!",
+    line,
+    left: 60,
+    x: 200,
+    textHeight: 11,
+    entryPrice: 6002.5,
+    hasPrices: true,
+  };
+  const { observation, isGone } = readChart({ picture: await pictureOf(name), title: "ES1!", held }, reader);
+  expect({ ...observation, isGone }).toMatchObject({ ...seen, isGone: false });
 });
 
 /** Reads a chart on which a position was held, and which now shows what `draw` puts there. */

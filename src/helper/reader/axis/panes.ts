@@ -22,7 +22,11 @@ export interface Panes extends Pane {
  * its lines, and must not be taken for its own. Two charts may have no border between them, so `room` ends at the axis
  * of the next one.
  */
-export function panesAround(surface: Surface, axis: PriceAxis | undefined, room: Pane): Panes {
+export function panesAround(
+  surface: Surface,
+  axis?: PriceAxis,
+  room: Pane = { left: 0, right: surface.width },
+): Panes {
   const size = textHeightBy(axis);
   const margin = size * MARGIN;
   // The line itself may run over the border, and its tag touch it.

@@ -113,11 +113,11 @@ export function withPricesOf(symbol: string, axis: PriceAxis): PriceAxis {
 export function axisOfRow(axes: PriceAxis[], { x, line }: { x: number; line: Line }): PriceAxis | undefined {
   // A row may stand just beyond an end of its axis, where a label would begin to be cut off.
   const level = axes.filter(({ top, bottom, step }) => line.y > top - step && line.y < bottom + step);
-  const isTagged = (axis: PriceAxis) =>
-    tagsNear(axis, line.y, [line.colour]).some(
-      ({ price }) => Math.abs(price - axis.priceAt(line.y)) <= axis.toleranceAt(line.y),
-    );
-  return level.find(isTagged) ?? level.findLast(({ left }) => left >= x) ?? level[0];
+  return (
+    level.find((axis) => isTagged(axis, line.y, [line.colour])) ??
+    level.findLast(({ left }) => left >= x) ??
+    level[0]
+  );
 }
 
 function readAxis(
@@ -179,6 +179,12 @@ function readAxis(
   return { ...axis, tags: tags.filter((tag) => isAtItsPrice(tag, tag.price)) };
 }
 
+/** How many steps of the axis's last digit make up one point. */
+export function stepsInOne({ ticks }: PriceAxis): number {
+  const tick = ticks.find(({ price }) => price !== 0);
+  return tick ? Math.round(Number(tick.text.replace(/\D/g, "")) / Math.abs(tick.price)) : 1;
+}
+
 /** The price of a row: exactly, where the axis tags it, else as near as the place of its line tells. */
 export function priceOfRow(
   surface: Surface,
@@ -203,7 +209,9 @@ export function priceOfRow(
   const doubts = rivalsOf(surface, line, middle, axis.textHeight).map((y) =>
     Math.abs(axis.priceAt(y) - price),
   );
-  return { price, tolerance: play + Math.max(0, ...doubts) };
+  // An axis that is turned to fewer decimals rounds its prices.
+  const rounding = 0.5 / stepsInOne(axis);
+  return { price, tolerance: Math.max(play, rounding) + Math.max(0, ...doubts) };
 }
 
 function readTags(
@@ -221,6 +229,10 @@ function readTags(
       return price === undefined ? [] : [{ price, y: middleOf(phrase), ground: phrase.ground }];
     });
 }
+
+/** Whether one of the tags, in one of these colours, belongs to what stands at `y`. */
+export const isTagged = (axis: PriceAxis, y: number, colours: Colour[]): boolean =>
+  tagsNear(axis, y, colours).some(({ price }) => Math.abs(price - axis.priceAt(y)) <= axis.toleranceAt(y));
 
 /** The tags near `y` in one of these colours. */
 const tagsNear = ({ tags, textHeight }: PriceAxis, y: number, colours: Colour[]): Tag[] =>

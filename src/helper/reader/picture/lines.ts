@@ -66,8 +66,10 @@ export function findHints(
       step = 13 - step;
       const colour = colours[at]!;
       const [above, below] = [colours[at - 4 * width]!, colours[at + 4 * width]!];
-      if (colour === above || colour === below) continue;
-      // One of the two is enough: at the other, another line may run close by.
+      // One of the two is enough: at the other, another line may run close by. Within a candle, the row between has its
+      // colour, too.
+      if (colour === above && colour === colours[at - 2 * width]) continue;
+      if (colour === below && colour === colours[at + 2 * width]) continue;
       if (Math.max(contrast(colour, above), contrast(colour, below)) <= LINE_CONTRAST) continue;
       if (colour === last || colour === second || colour === third) count++;
       [last, second, third] = [colour, last, second];

@@ -1,7 +1,7 @@
 import type { ChartObservation } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { ShownChart } from "../axis/charts.ts";
-import type { PriceAxis } from "../axis/priceAxis.ts";
+import { isTagged, type PriceAxis } from "../axis/priceAxis.ts";
 import { hasLineLike, type Line, rowsAround, seenLength } from "../picture/lines.ts";
 import {
   alike,
@@ -193,7 +193,12 @@ export function lookFor(
   // A line that somebody drew at the entry price stays when the position goes, and runs on where its row stood.
   const isDrawing =
     isRowless && places.some((row) => isUnbroken(surface, { ...column, y: row }, line.colour));
-  const isEmpty = isUnseen && !mayHaveMoved && (!isRowHidden || isTellingBeside(panels, line, y, textHeight));
+  // A thin line on a darkened page may be too faint to be seen beside a dialog, and its tag is not.
+  const mayBeFaint = axis !== undefined && isTagged(axis, y, [line.colour, ...turned]);
+  const isEmpty =
+    isUnseen &&
+    !mayHaveMoved &&
+    (!isRowHidden || (!mayBeFaint && isTellingBeside(panels, line, y, textHeight)));
   const hasLeft = isEmpty || isDrawing;
   const isGone = hasLeft && isPlaceSure;
   const isMissing = isRowless && (axis !== undefined || hasLeft);

@@ -1,7 +1,7 @@
 import { findFuturesContract, pointValue } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
 import { type Currency, isMoney, type PnlUnit } from "#model/pnlUnits.ts";
-import type { PriceAxis } from "../axis/priceAxis.ts";
+import { type PriceAxis, stepsInOne } from "../axis/priceAxis.ts";
 
 /**
  * Tells a position from its take-profit and stop-loss by their amounts. What a position has made follows from its entry
@@ -181,9 +181,4 @@ function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: strin
       ];
     }
   }
-}
-
-/** How many steps of the axis's last digit make up one point. */
-function stepsInOne({ ticks: [tick] }: PriceAxis): number {
-  return tick ? Math.round(Number(tick.text.replace(/\D/g, "")) / Math.abs(tick.price)) : 1;
 }

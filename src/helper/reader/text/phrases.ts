@@ -110,10 +110,10 @@ function continues(surface: Surface, phrase: Phrase, letter: Box): boolean {
   return !hasWall(surface, phrase, phrase.right, letter.left - 1);
 }
 
-/** Whether a border, or another ground, lies between two columns. */
+/** Whether a border, or another ground, lies between two columns. The stroke of a faint letter is not as high. */
 function hasWall(surface: Surface, phrase: Phrase, from: number, to: number): boolean {
   for (let x = from; x < to; x++)
-    if (surface.covered(x, phrase.top - 2, phrase.bottom + 1, phrase.ground, WALL_CONTRAST) > 0.55)
+    if (surface.covered(x, phrase.top - 2, phrase.bottom + 1, phrase.ground, WALL_CONTRAST) > 0.65)
       return true;
   return false;
 }
