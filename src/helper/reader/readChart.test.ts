@@ -175,6 +175,11 @@ test("an amount is not cut at the blank between its thousands", SLOW, async () =
   expect(observation.takeProfit?.value).toBe(6338.91);
 });
 
+test("a tag that fits its text closely is read as one", SLOW, async () => {
+  const { tags } = readChart({ picture: await pictureOf("closely-fitting-tags"), title: "ES1!" }, reader);
+  expect(tags!.map(({ price }) => price)).toEqual(expect.arrayContaining([6018, 6006.75, 6002, 5990]));
+});
+
 test("a position stays open when its line shows again from under the last price's", SLOW, async () => {
   const held = readChart({ picture: await pictureOf("price-line-over-the-entry") }, reader).anchor;
   expect(held).toBeDefined();

@@ -88,7 +88,7 @@ export class PnlByPrice {
   private worthAt(tags: Tag[], entry: Held["anchor"]): number | undefined {
     const course = this.courseFrom(entry);
     if (!course) return undefined;
-    const price = this.lastPriceIn(tags, course);
+    const price = this.lastPriceIn(tags, course, entry);
     if (price === undefined) return undefined;
     // One of the looks may have been misread.
     const told = this.looks.map((look) => look.pnl + (price - lastPriceOf(look, course)) * course.perPoint);
@@ -96,7 +96,11 @@ export class PnlByPrice {
   }
 
   /** The price of the one tag that moves as the last price's did in the looks. */
-  private lastPriceIn(tags: Tag[], course: Course): number | undefined {
+  private lastPriceIn(
+    tags: Tag[],
+    course: Course,
+    { entryPrice = Number.NaN, tolerance = 0 }: Held["anchor"],
+  ): number | undefined {
     const { looks } = this;
     const timesIn = (some: Tag[], { price }: Tag) => some.filter((tag) => tag.price === price).length;
     const hasColourOf = (some: Tag[], { ground }: Tag) => some.some((tag) => alike(tag.ground, ground));
@@ -108,7 +112,13 @@ export class PnlByPrice {
     const ofIndicators = looks.flatMap((look) =>
       look.tags.filter((tag) => tag.price !== lastPriceOf(look, course) && !isStill(tag)),
     );
-    const turned = moving.filter((tag) => hueOf(tag.ground) !== undefined && !hasColourOf(ofIndicators, tag));
+    // At the entry price, it may as well be the position's own that has turned, or that of a stop which was moved there.
+    const turned = moving.filter(
+      (tag) =>
+        hueOf(tag.ground) !== undefined &&
+        !hasColourOf(ofIndicators, tag) &&
+        !(Math.abs(tag.price - entryPrice) <= tolerance),
+    );
     const [price, ...others] = new Set((known.length > 0 ? known : turned).map((tag) => tag.price));
     return others.length === 0 ? price : undefined;
   }
@@ -135,11 +145,17 @@ export class PnlByPrice {
       const miss = Math.abs(to.price - pnl / perPoint - entryPrice);
       return miss <= tolerance + Math.abs(to.price - entryPrice) * LEEWAY;
     };
+    // The crosshair's tag may have hidden the last price's in some of the looks, so the better half of them decides.
+    const telling = Math.max(LEAST_LOOKS, (looks.length >> 1) + 1);
     const missOf = (course: Course) =>
-      looks.reduce((sum, look) => sum + Math.abs(pnlAt(lastPriceOf(look, course), course) - look.pnl), 0);
+      looks
+        .map((look) => Math.abs(pnlAt(lastPriceOf(look, course), course) - look.pnl))
+        .sort((a, b) => a - b)
+        .slice(0, telling)
+        .reduce((sum, miss) => sum + miss / telling, 0);
     const [best] = courses
       .filter((course) => Number.isFinite(course.perPoint) && course.perPoint * side > 0 && isLikely(course))
-      .map((course) => ({ course, miss: missOf(course) / looks.length }))
+      .map((course) => ({ course, miss: missOf(course) }))
       .sort((a, b) => a.miss - b.miss);
     return best && best.miss <= reach * LEEWAY ? best.course : undefined;
   }

@@ -223,11 +223,19 @@ function readTags(
 ): Tag[] {
   return inStrip
     .filter((phrase) => middleOf(phrase) > top && middleOf(phrase) < bottom)
-    .filter((phrase) => contrast(phrase.ground, ground) > 24)
-    .flatMap((phrase) => {
-      const price = priceOf(reader.read(surface, phrase));
-      return price === undefined ? [] : [{ price, y: middleOf(phrase), ground: phrase.ground }];
+    .map((phrase) => ({ ...phrase, ground: groundOfTag(surface, phrase, ground) }))
+    .filter((tag) => contrast(tag.ground, ground) > 24)
+    .flatMap((tag) => {
+      const price = priceOf(reader.read(surface, tag));
+      return price === undefined ? [] : [{ price, y: middleOf(tag), ground: tag.ground }];
     });
+}
+
+/** The edges of a tag that fits its text closely are found as a part of that text, which then seems to stand on the axis. */
+function groundOfTag(surface: Surface, phrase: Phrase, ground: Colour): Colour {
+  if (contrast(phrase.ground, ground) > 24) return phrase.ground;
+  const { left, top, right, bottom } = phrase;
+  return surface.around({ left: left + 2, top: top + 2, right: right - 2, bottom: bottom - 2 });
 }
 
 /** Whether one of the tags, in one of these colours, belongs to what stands at `y`. */
