@@ -72,7 +72,6 @@ testOn(
     const { home, service } = computer;
     await openWith(computer, [], tradingDesk(computer));
     const { page } = computer;
-    await filmTrade(computer);
     await page.click(button("Settings"));
     await page.click({ role: "tab", name: "Account" });
     await page.click(button("Turn on cloud sync"));
@@ -80,6 +79,8 @@ testOn(
     await page.click({ ...button("Turn on cloud sync"), nth: 1 });
     await page.waitForText("On — 0 synced");
 
+    // Only what closes after the consent is uploaded unasked, and an exit may be dated a moment too early.
+    await filmTrade(computer);
     const clip = await endTrade(computer);
     const { id, webcamPath } = clip;
     await page.waitForText("On — 1 synced", 60_000);
