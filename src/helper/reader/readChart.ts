@@ -87,7 +87,10 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const elsewhere = isElsewhere ? charts.map(({ symbol }) => symbol).join(", ") : undefined;
 
   const textHeight = textHeightBy(axes[0]);
-  const panels = findPanels(lifted, textHeight);
+  // What holds a chart's prices, too, is no panel over the chart, but the frame around it.
+  const panels = findPanels(lifted, textHeight).filter(
+    (panel) => !axes.some((axis) => isInside(axis, [panel])),
+  );
   const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const hints = findHints(lifted, { top: 0, bottom: surface.height });
   const lines = findLines(lifted, hints, textHeight);
@@ -109,9 +112,9 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   };
   const heldAxis = held && axisOfRow(axes, held);
   const looks = [look(shown.find(({ axis }) => axis === heldAxis) ?? shown[0]!)];
-  // Of several charts side by side, any may hold the position, or still show it when its own is scrolled away.
+  // Of several charts side by side, any may hold the position, or still show it when its own is scrolled away or narrowed.
   const mayShowHeld = ({ axis, symbol }: ShownChart) =>
-    held && symbol && isOutOfSight(held, looks[0]!.axis) && isOutOfSight(held, axis) === false;
+    held && symbol && axis !== looks[0]!.axis && isOutOfSight(held, axis) === false;
   for (const chart of held ? shown.filter(mayShowHeld) : shown.slice(1)) {
     if (looks.at(-1)!.roles.position) break;
     looks.push(look(chart));

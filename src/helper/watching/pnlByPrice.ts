@@ -49,8 +49,8 @@ export class PnlByPrice {
     if (position !== this.held?.size || currency !== this.held.seen.currency) this.forget();
     this.held = held;
     this.sizes = sizesIn(sightings);
-    if (tags.length > 0 && pnl !== this.looks.at(-1)?.pnl)
-      this.looks = [...this.looks, { pnl, tags }].slice(-LOOKS);
+    if (tags.length > 0)
+      this.looks = [...this.looks.filter((look) => look.pnl !== pnl), { pnl, tags }].slice(-LOOKS);
   }
 
   /** What a single contract makes when its price rises by one. */
@@ -104,21 +104,20 @@ export class PnlByPrice {
     const { looks } = this;
     const timesIn = (some: Tag[], { price }: Tag) => some.filter((tag) => tag.price === price).length;
     const hasColourOf = (some: Tag[], { ground }: Tag) => some.some((tag) => alike(tag.ground, ground));
-    // At the price of an order, which stands still, there are two.
-    const moving = tags.filter((tag) => looks.some((look) => timesIn(look.tags, tag) < timesIn(tags, tag)));
+    // At the price of an order, which stands still, there are two. At the entry price, it may as well be the position's own
+    // that was hidden in a look or has turned, or that of a stop which was moved there.
+    const moving = tags.filter(
+      (tag) =>
+        Math.abs(tag.price - entryPrice) > tolerance &&
+        looks.some((look) => timesIn(look.tags, tag) < timesIn(tags, tag)),
+    );
     const known = moving.filter((tag) => hasColourOf([course.from, course.to], tag));
     // It turns with its candle to a colour that the looks may not have shown. A crosshair's is grey, and indicators move.
     const isStill = (tag: Tag) => looks.every((look) => timesIn(look.tags, tag) > 0);
     const ofIndicators = looks.flatMap((look) =>
       look.tags.filter((tag) => tag.price !== lastPriceOf(look, course) && !isStill(tag)),
     );
-    // At the entry price, it may as well be the position's own that has turned, or that of a stop which was moved there.
-    const turned = moving.filter(
-      (tag) =>
-        hueOf(tag.ground) !== undefined &&
-        !hasColourOf(ofIndicators, tag) &&
-        !(Math.abs(tag.price - entryPrice) <= tolerance),
-    );
+    const turned = moving.filter((tag) => hueOf(tag.ground) !== undefined && !hasColourOf(ofIndicators, tag));
     const [price, ...others] = new Set((known.length > 0 ? known : turned).map((tag) => tag.price));
     return others.length === 0 ? price : undefined;
   }

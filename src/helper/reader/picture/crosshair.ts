@@ -38,8 +38,11 @@ export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil
   // Only a grey line in the upright one's colour is the crosshair's: a position and its levels have coloured lines.
   const isLevels = (colour: Colour) =>
     hueOf(colour) === undefined && upright.some((stroke) => contrast(colour, stroke.colour) < 24);
-  const standingOut = findStrokes(colours, right, isLevels);
-  const level = standingOut.length > 0 ? standingOut : findRows(colours, right, isLevels);
+  // The two cross each other. A column of digits, as of a list of prices beside the chart, stands apart from its lines.
+  const crosses = ({ hidden }: Stroke) =>
+    upright.some(({ from }) => from > hidden.indexOf(true) && from < hidden.lastIndexOf(true));
+  const standingOut = findStrokes(colours, right, isLevels).filter(crosses);
+  const level = standingOut.length > 0 ? standingOut : findRows(colours, right, isLevels).filter(crosses);
   const lifted = new Surface({ width, height, pixels: new Uint8Array(colours.slice().buffer) });
   for (const stroke of upright) cover(lifted.colours, stroke, down);
   for (const stroke of level) cover(lifted.colours, stroke, right);

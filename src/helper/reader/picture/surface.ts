@@ -39,7 +39,7 @@ export const mixed = (a: Colour, b: Colour): Colour => (a & b) + (((a ^ b) & 0xf
 /** In degrees; nothing for a grey. */
 export function hueOf(colour: Colour): number | undefined {
   const [red, green, blue] = [colour & 255, (colour >> 8) & 255, (colour >> 16) & 255];
-  if (Math.max(red, green, blue) - Math.min(red, green, blue) < 40) return undefined;
+  if (Math.max(red, green, blue) - Math.min(red, green, blue) < 30) return undefined;
   return ((Math.atan2(Math.sqrt(3) * (green - blue), 2 * red - green - blue) * 180) / Math.PI + 360) % 360;
 }
 

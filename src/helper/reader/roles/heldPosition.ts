@@ -1,7 +1,7 @@
 import type { ChartObservation } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { ShownChart } from "../axis/charts.ts";
-import { isTagged, type PriceAxis } from "../axis/priceAxis.ts";
+import { isTagged, type PriceAxis, type Tag } from "../axis/priceAxis.ts";
 import { hasLineLike, type Line, rowsAround, seenLength } from "../picture/lines.ts";
 import {
   alike,
@@ -94,9 +94,8 @@ export function isOver(held: Anchor, row: Row, surface: Surface, axis?: PriceAxi
   const y = heightIn(held, axis);
   const isThere = Math.abs(row.line.y - y) < textHeight * 2 && left < x && right > x - textHeight * 4;
   if (!held.isOwnLine || !isThere) return false;
-  const own = [line.colour, ...turnedColours(line.colour)];
   // A little of the position's frame may show at the ends of the other.
-  const others = frame.filter((colour) => !own.some((each) => alike(each, colour)));
+  const others = frame.filter((colour) => !alike(colour, line.colour));
   if (others.length <= frame.length / 2) return false;
   // A position that has turned has other colours, too, but the line is gone then.
   return hasLineLike(surface, line, rowsAround(y, textHeight * 0.4), textHeight);
@@ -131,85 +130,80 @@ export function lookFor(
   panels: Box[],
   axis?: PriceAxis,
 ): Whereabouts {
-  const { entryPrice, tolerance = 0, line, inks = [], textHeight } = held;
+  const { entryPrice, line, inks = [], textHeight } = held;
+  // Is its place sure, and in sight?
   const hasChart = axis !== undefined || isDrawn(surface, line);
   const isPlaceSure = axis !== undefined || entryPrice === undefined;
-  if (!isPlaceSure && (held.hasPrices || !hasChart)) return { isGone: false, hasChart };
-  const y = heightIn(held, axis);
   const positionOffScreen = isOutOfSight(held, axis);
-  // The times below the chart may seem to stand on the border of its lowest label.
-  const mayBeIt = (row: Row) =>
-    (!axis || row.top < axis.bottom) &&
-    alike(row.line.colour, line.colour) &&
-    row.line.isSolid === line.isSolid &&
-    typeof row.label === "string" &&
-    Math.abs(row.right - held.x) < textHeight * 4;
+  const unknown = { positionOffScreen, isGone: false, hasChart };
+  if (positionOffScreen || (!isPlaceSure && (held.hasPrices || !hasChart))) return unknown;
+  const y = heightIn(held, axis);
+  const place = { left: held.left, right: held.x, top: y - textHeight, bottom: y + textHeight };
+
+  // What stands there?
   const turned = turnedColours(line.colour);
-  // The lines of other rows and of other prices may lie on the position's place. A row without an amount may be its own.
-  const others = [
-    ...rows.filter((row) => isWhole(row) && !isOver(held, row, lifted, axis)).map((row) => row.line.y),
-    ...(axis?.tags ?? [])
-      .filter(({ price }) => Math.abs(price - (entryPrice ?? price)) > axis!.toleranceAt(y))
-      .map((tag) => tag.y),
-  ];
-  const play = axis && entryPrice !== undefined ? Math.abs(axis.yOf(entryPrice + tolerance) - y) : 0;
-  const places = rowsAround(y, Math.min(textHeight * 1.4, Math.max(textHeight * 0.4, play))).filter((row) =>
-    others.every((other) => Math.abs(row + 0.5 - other) > textHeight * 0.2),
-  );
   const hasLineAt = (places: number[]) =>
     [line.colour, ...inks, ...(line.isSolid ? turned : [])].some((colour) =>
       // A crosshair may run on the line, or close beside it.
       [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, places, textHeight)),
     );
-  // Its row may have been misread. One without an amount is an order.
-  const isItself = (row: Row) =>
-    typeof row.label !== "string" && row.label.amount !== undefined && isInPlaceOf(held, row, axis);
-  const positionLinePresent =
-    rows.some((row) => mayBeIt(row) || isItself(row)) || (!positionOffScreen && hasLineAt(places));
-  const isUnseen = !positionOffScreen && !positionLinePresent && !isCovered(surface, line, y, axis);
-  const column = { left: held.x - textHeight * 4, right: held.x };
-  const isRowHidden = isUnder(panels, { ...column, y });
-  const known = [
-    ...rows.filter(isWhole).map((row) => Math.floor(row.line.y)),
-    ...(held.others ?? []).map((other) => Math.floor(placeOf(other, axis))),
-  ];
-  const isBeside = (row: number) => known.some((other) => Math.abs(row - other) <= 2);
+  const others = rows.filter((row) => isWhole(row) && !isOver(held, row, lifted, axis));
+  const places = placesOf(held, others, axis);
+  const isSeen = rows.some((row) => mayBeRowOf(held, row, axis)) || hasLineAt(places);
+  const isEmpty = !isSeen && !isCovered(surface, line, y, axis);
+
+  // What may hide it?
+  const over = panels.filter(({ left, right }) => left < place.right && right > place.left);
+  const known = [...rows.filter(isWhole).map((row) => row.line), ...(held.others ?? [])].map((other) =>
+    Math.floor(placeOf(other, axis)),
+  );
+  const isUnknown = (row: number) => known.every((other) => Math.abs(row - other) > 2);
+  const runsInto = ({ top, bottom }: Box) =>
+    hasLineAt(rowsAround((top + bottom) / 2, (bottom - top) / 2).filter(isUnknown));
   // An add moves the row, perhaps under the panel that tells of it. Its line still runs into that.
-  const mayHaveMoved =
-    isUnseen &&
-    panels
-      .filter(({ left, right }) => left < column.right && right > column.left)
-      .some(({ top, bottom }) =>
-        hasLineAt(rowsAround((top + bottom) / 2, (bottom - top) / 2).filter((row) => !isBeside(row))),
-      );
-  const place = { left: held.left, right: held.x, top: y - textHeight, bottom: y + textHeight };
-  // Of a bare text nobody can tell whether it is there and only not legible.
+  if (isEmpty && over.some(runsInto)) return unknown;
+  const isHidden = over.some((panel) => meet(panel, place));
+  // A thin line on a darkened page may be too faint to be seen beside a dialog, and its tag is not. A white one is grey then.
+  const tagColours = [line.colour, mixed(line.colour, 0), ...turned];
+  const isTelling = () =>
+    !(axis && isTagged(axis, y, tagColours)) && isTellingBeside(panels, line, y, textHeight);
+
+  // So is it there, gone, or missing? Of a bare text nobody can tell whether it is there and only not legible.
   const isRowless =
-    held.inks === undefined &&
-    !positionOffScreen &&
-    !mayHaveMoved &&
-    !panels.some((panel) => meet(panel, place)) &&
-    !rows.some((row) => Math.abs(middleOf(row) - y) < textHeight * 2);
+    !held.inks && !isHidden && rows.every((row) => Math.abs(middleOf(row) - y) >= textHeight * 2);
   // A line that somebody drew at the entry price stays when the position goes, and runs on where its row stood.
-  const isDrawing =
-    isRowless && places.some((row) => isUnbroken(surface, { ...column, y: row }, line.colour));
-  // A thin line on a darkened page may be too faint to be seen beside a dialog, and its tag is not.
-  const mayBeFaint = axis !== undefined && isTagged(axis, y, [line.colour, ...turned]);
-  const isEmpty =
-    isUnseen &&
-    !mayHaveMoved &&
-    (!isRowHidden || (!mayBeFaint && isTellingBeside(panels, line, y, textHeight)));
-  const hasLeft = isEmpty || isDrawing;
+  const isDrawing = isRowless && places.some((row) => isUnbroken(surface, { ...place, y: row }, line.colour));
+  const hasLeft = isDrawing || (isEmpty && (!isHidden || isTelling()));
   const isGone = hasLeft && isPlaceSure;
   const isMissing = isRowless && (axis !== undefined || hasLeft);
   // What hides its place may hide the line, too.
-  return {
-    positionOffScreen,
-    positionLinePresent: (positionLinePresent && !isMissing) || (isGone ? false : undefined),
-    isGone,
-    isMissing,
-    hasChart,
-  };
+  const positionLinePresent = isGone ? false : (isSeen && !isMissing) || undefined;
+  return { positionOffScreen, positionLinePresent, isGone, isMissing, hasChart };
+}
+
+/** Whether a row that was not read as the position's may be it. */
+function mayBeRowOf(held: Anchor, row: Row, axis?: PriceAxis): boolean {
+  // It may have been misread. One without an amount is an order.
+  if (typeof row.label !== "string") return row.label.amount !== undefined && isInPlaceOf(held, row, axis);
+  return (
+    // The times below the chart may seem to stand on the border of its lowest label.
+    (!axis || row.top < axis.bottom) &&
+    alike(row.line.colour, held.line.colour) &&
+    row.line.isSolid === held.line.isSolid &&
+    Math.abs(row.right - held.x) < held.textHeight * 4
+  );
+}
+
+/** The rows of pixels that may hold the position's line: those of `others` and of other prices may lie among them. */
+function placesOf(held: Anchor, others: Row[], axis?: PriceAxis): number[] {
+  const { entryPrice, tolerance = 0, textHeight } = held;
+  const y = heightIn(held, axis);
+  const isOther = ({ price }: Tag) => Math.abs(price - (entryPrice ?? price)) > axis!.toleranceAt(y);
+  const taken = [...others.map(({ line }) => line), ...(axis?.tags ?? []).filter(isOther)];
+  const play = axis && entryPrice !== undefined ? Math.abs(axis.yOf(entryPrice + tolerance) - y) : 0;
+  return rowsAround(y, Math.min(textHeight * 1.4, Math.max(textHeight * 0.4, play))).filter((row) =>
+    taken.every((other) => Math.abs(row + 0.5 - other.y) > textHeight * 0.2),
+  );
 }
 
 const isUnbroken = (
