@@ -1,18 +1,20 @@
-import { contrast, heightOf, widthOf } from "../picture/surface.ts";
+import { contrast, heightOf, median, middleOf, type Surface, widthOf } from "../picture/surface.ts";
 import type { Phrase } from "../text/phrases.ts";
 import { MIN_LABELS, SURE_LABELS } from "./priceScale.ts";
 
-const MAX_COLUMNS = 6;
+/** In heights of the text. The labels of an axis stand further apart. */
+const ROW_HEIGHT = 3.2;
+const CELL_DISTANCE = 14;
 
 /** The columns that may be the labels of an axis, the highest first. Only reading them tells whether they are. */
-export const findColumns = (phrases: Phrase[]): Phrase[][] =>
+export const findColumns = (surface: Surface, phrases: Phrase[]): Phrase[][] =>
   columnsOf(phrases)
     .filter(
       (column) =>
         column.length >= MIN_LABELS || column.length + tagsBeside(column, phrases).length >= SURE_LABELS,
     )
-    .sort((a, b) => reachOf(b) - reachOf(a))
-    .slice(0, MAX_COLUMNS);
+    .filter((column) => isOnStrip(surface, column) && !isOfTable(column, phrases))
+    .sort((a, b) => reachOf(b) - reachOf(a));
 
 /** Phrases of one size, one below the other, flush on one side; top first. */
 function columnsOf(phrases: Phrase[]): Phrase[][] {
@@ -50,3 +52,26 @@ export function tagsBeside([label]: Phrase[], phrases: Phrase[]): Phrase[] {
 
 /** How high a column is. An indicator's pane may have more labels than its chart, but is lower. */
 const reachOf = (column: Phrase[]): number => column.at(-1)!.top - column[0]!.top;
+
+/** Whether the ground of a label goes on below it. Each tag has its own. */
+const isOnStrip = (surface: Surface, column: Phrase[]): boolean =>
+  column.some(({ left, right, top, bottom, ground }) => {
+    const below = surface.at((left + right) >> 1, 2 * bottom - top);
+    return contrast(below, ground) < 24;
+  });
+
+/** Whether it is a column of a table, as of an order book: the labels of an axis stand further apart, and beside a chart. */
+function isOfTable(column: Phrase[], phrases: Phrase[]): boolean {
+  const size = median(column.map(heightOf));
+  const step = median(column.slice(1).map(({ top }, index) => top - column[index]!.top));
+  const hasNeighbour = (label: Phrase) =>
+    phrases.some((phrase) => {
+      const distance = Math.max(phrase.left - label.right, label.left - phrase.right);
+      return (
+        distance > 0 &&
+        distance < size * CELL_DISTANCE &&
+        Math.abs(middleOf(phrase) - middleOf(label)) < size * 0.25
+      );
+    });
+  return step < size * ROW_HEIGHT && column.filter(hasNeighbour).length > column.length / 2;
+}

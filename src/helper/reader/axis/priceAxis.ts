@@ -9,7 +9,7 @@ import {
   middleOf,
   type Surface,
 } from "../picture/surface.ts";
-import { findLargePhrases, type Phrase } from "../text/phrases.ts";
+import { findPhrases, type Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
 import { findColumns, tagsBeside } from "./axisColumns.ts";
 import { paneEdge, timeAxisTop } from "./axisEnds.ts";
@@ -23,7 +23,7 @@ import {
   type Tick,
 } from "./priceScale.ts";
 
-const LARGE_TEXT_HEIGHT = 13;
+const FAINTEST_EDGE = 14;
 /** How far a label, or a line, may stand from its price's true place, in heights of the labels' text. */
 const PLAY = 0.17;
 /** How far tags that crowd each other are pushed off their prices. */
@@ -54,18 +54,23 @@ export function readPriceAxes(
   symbol?: string,
 ): PriceAxis[] {
   const axes = axesAmong(phrases, surface, reader, symbol);
-  // Where one chart's labels are small, so are the others'.
-  if (axes.some(({ textHeight }) => textHeight < LARGE_TEXT_HEIGHT)) return axes;
-  // The edges of large labels are soft, so that only single digits of them may have been found.
-  const large = axesAmong(findLargePhrases(surface), surface, reader, symbol);
-  const ticksOf = (some: PriceAxis[]) => some.reduce((sum, { ticks }) => sum + ticks.length, 0);
-  return ticksOf(large) > ticksOf(axes) ? large : axes;
+  if (axes.some(isClear)) return axes;
+  // The edges of large labels are soft, and those of pale ones faint, so that only single digits may have been found.
+  const faint = axesAmong(findPhrases(surface, FAINTEST_EDGE), surface, reader, symbol);
+  const textOf = (some: PriceAxis[]) => some.flatMap(({ ticks }) => ticks.map(({ text }) => text)).join("");
+  return faint.some(isClear) || textOf(faint).length > textOf(axes).length ? faint : axes;
+}
+
+/** Whether it has a tag at its price, as a chart's own axis has, and not only tags. */
+function isClear({ ticks, tags }: PriceAxis): boolean {
+  const isOfTag = ({ ground }: Tick) => tags.some((tag) => contrast(tag.ground, ground) < 24);
+  return tags.length > 0 && ticks.filter((tick) => !isOfTag(tick)).length >= MIN_LABELS;
 }
 
 function axesAmong(phrases: Phrase[], surface: Surface, reader: TextReader, symbol?: string): PriceAxis[] {
   const priceOf = priceReader(symbol);
   const axes: PriceAxis[] = [];
-  const columns = findColumns(phrases);
+  const columns = findColumns(surface, phrases);
   for (const column of columns) {
     const axis = mayBeAnother(column, axes) && readAxis(column, phrases, surface, reader, priceOf);
     if (!axis) continue;
@@ -73,7 +78,7 @@ function axesAmong(phrases: Phrase[], surface: Surface, reader: TextReader, symb
     // Charts above each other may have their labels in one column.
     const above = column.filter(({ bottom }) => bottom < axis.top);
     const below = column.filter(({ top }) => top > axis.bottom);
-    columns.push(...[above, below].filter(({ length }) => length >= MIN_LABELS));
+    columns.push(...[above, below].filter(({ length }) => length >= MIN_LABELS && length < column.length));
   }
   return axes.sort((a, b) => b.left - a.left);
 }

@@ -81,24 +81,6 @@ export class Surface {
     return this.colours[Math.min(this.height - 1, Math.max(0, y)) * this.width + column]! & 0xffffff;
   }
 
-  /** At half its size, where the soft edges of large letters are as sharp as those of small ones. */
-  halved(): Surface {
-    const [width, height] = [this.width >> 1, this.height >> 1];
-    const colours = new Int32Array(width * height);
-    for (let y = 0; y < height; y++) {
-      const [upper, lower] = [
-        this.colours.subarray(2 * y * this.width),
-        this.colours.subarray((2 * y + 1) * this.width),
-      ];
-      for (let x = 0; x < width; x++)
-        colours[y * width + x] = mixed(
-          mixed(upper[2 * x]!, upper[2 * x + 1]!),
-          mixed(lower[2 * x]!, lower[2 * x + 1]!),
-        );
-    }
-    return new Surface({ width, height, pixels: new Uint8Array(colours.buffer) });
-  }
-
   /** The colour that a box stands on. */
   around({ left, top, right, bottom }: Box): Colour {
     const rim: Colour[] = [];

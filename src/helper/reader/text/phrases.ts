@@ -26,8 +26,8 @@ export interface Phrase extends Box {
 }
 
 /** Left to right. Candles and icons are among them: only reading tells. */
-export function findPhrases(surface: Surface): Phrase[] {
-  const pieces = findPieces(surface).sort((a, b) => a.left - b.left);
+export function findPhrases(surface: Surface, least?: number): Phrase[] {
+  const pieces = findPieces(surface, least).sort((a, b) => a.left - b.left);
   if (pieces.length > MAX_PIECES) return [];
   const phrases: Phrase[] = [];
   let open: Phrase[] = [];
@@ -54,16 +54,6 @@ export function findPhrases(surface: Surface): Phrase[] {
   for (const phrase of phrases) takeSign(surface, phrase, signsByRow);
   return phrases;
 }
-
-/** Phrases in large letters, whose soft edges are found only in the picture at half its size. */
-export const findLargePhrases = (surface: Surface): Phrase[] =>
-  findPhrases(surface.halved()).map(({ left, top, right, bottom, ground }) => ({
-    left: left * 2,
-    top: top * 2,
-    right: right * 2,
-    bottom: bottom * 2,
-    ground,
-  }));
 
 /** Whether something touches the text from the side, above `baseline`, and may hide a digit or the sign. */
 export const isTouched = (

@@ -21,7 +21,7 @@ interface Run {
  * The connected edges that are small enough to be letters, words or signs, whatever their colours. An edge is a
  * pixel that differs from the one before or above it, so each box reaches one pixel beyond its ink, right and below.
  */
-export function findPieces({ width, height, colours }: Surface): Box[] {
+export function findPieces({ width, height, colours }: Surface, least = EDGE_CONTRAST): Box[] {
   const pieces: Piece[] = [];
   let above: Run[] = [];
   for (let y = 1; y < height; y++) {
@@ -29,11 +29,11 @@ export function findPieces({ width, height, colours }: Surface): Box[] {
     const row = y * width;
     let next = 0;
     for (let x = 1; x < width; x++) {
-      if (!isEdge(colours, row + x, width)) continue;
+      if (!isEdge(colours, row + x, width, least)) continue;
       const left = x;
       let even = 0;
       let isRuled = false;
-      for (; x < width && isEdge(colours, row + x, width); x++) {
+      for (; x < width && isEdge(colours, row + x, width, least); x++) {
         even = contrast(colours[row + x]!, colours[row + x - 1]!) < 8 ? even + 1 : 0;
         isRuled ||= even >= RULE_LENGTH;
       }
@@ -53,13 +53,13 @@ export function findPieces({ width, height, colours }: Surface): Box[] {
   return pieces.filter((piece) => !piece.joined && !piece.isRuled && heightOf(piece) <= MAX_HEIGHT);
 }
 
-function isEdge(colours: Int32Array, at: number, width: number): boolean {
+function isEdge(colours: Int32Array, at: number, width: number, least: number): boolean {
   const colour = colours[at]!;
   const before = colours[at - 1]!;
   const upper = colours[at - width]!;
   if (colour === before && colour === upper) return false;
-  if (contrast(colour, upper) > EDGE_CONTRAST) return true;
-  if (contrast(colour, before) <= EDGE_CONTRAST) return false;
+  if (contrast(colour, upper) > least) return true;
+  if (contrast(colour, before) <= least) return false;
   // A candle is wider than a line of the grid or of an axis.
   if (colours[at - 3] !== colours[at + 2]) return true;
   // Such a line is longer than any letter. It may end under a notification.

@@ -1,0 +1,108 @@
+import { createCanvas, type SKRSContext2D } from "@napi-rs/canvas";
+import { expect, test } from "vitest";
+import { readChart } from "./readChart.ts";
+import { recognize } from "./text/recognize.ts";
+import { TextReader } from "./text/textReader.ts";
+
+const reader = new TextReader(recognize);
+
+interface Look {
+  scale?: number;
+  ground?: string;
+  ink?: string;
+  /** Where the chart's labels begin, and its height. */
+  axisAt?: number;
+  height?: number;
+}
+
+/** A page of 1,200 by 600 points, on which a chart shows a position of 2 at 5,950.00, and what `draw` puts around it. */
+function pageWith(draw: (pen: SKRSContext2D) => void, look: Look = {}) {
+  const { scale = 1, ground = "#131722", ink = "#b2b5be", axisAt = 700, height = 600 } = look;
+  const [width, pageHeight] = [1200 * scale, 600 * scale];
+  const canvas = createCanvas(width, pageHeight);
+  const pen = canvas.getContext("2d");
+  pen.scale(scale, scale);
+  pen.font = "12px Inter";
+  pen.fillStyle = ground;
+  pen.fillRect(0, 0, 1200, 600);
+  pen.fillStyle = ink;
+  const y = height / 2;
+  for (let label = 5; label > -6; label--)
+    if (label !== 0 && Math.abs(label) * 50 < y - 10)
+      pen.fillText(`${5950 + label * 5}.00`, axisAt, y - label * 50 + 4);
+  pen.fillStyle = pen.strokeStyle = "#2962ff";
+  pen.fillRect(0, y, axisAt - 8, 1);
+  pen.fillRect(axisAt - 6, y - 9, 60, 19);
+  pen.fillStyle = ground;
+  pen.fillRect(300, y - 10, 120, 21);
+  pen.strokeRect(300.5, y - 9.5, 120, 20);
+  pen.fillStyle = "#2962ff";
+  pen.fillRect(300, y - 10, 26, 21);
+  pen.fillStyle = "#ffffff";
+  pen.fillText("2", 310, y + 5);
+  pen.fillText("5950.00", axisAt, y + 5);
+  pen.fillStyle = "#089981";
+  pen.fillText("+625.00 USD", 336, y + 5);
+  draw(pen);
+  return { width, height: pageHeight, scale, pixels: canvas.data() };
+}
+
+function writeTable(pen: SKRSContext2D, left: number, top: number, cells: (row: number) => string[]) {
+  pen.fillStyle = "#d1d4dc";
+  for (let row = 0; top + row * 20 < 590; row++)
+    for (const [column, text] of cells(row).entries()) pen.fillText(text, left + column * 75, top + row * 20);
+}
+
+test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
+  [
+    "an order book, with a volume's tag below its own prices",
+    (pen) => {
+      writeTable(pen, 780, 20, (row) => [`${5964 - row}.00`, `${(row * 7) % 9}.25`, `${row}3.50`]);
+      for (const [y, text] of [
+        [68, "5956.25"],
+        [340, "671.24"],
+      ] as const) {
+        pen.fillStyle = "#f23645";
+        pen.fillRect(694, y - 9, 60, 19);
+        pen.fillStyle = "#ffffff";
+        pen.fillText(text, 700, y + 5);
+      }
+    },
+    { height: 262 },
+  ],
+  [
+    "a report and an editor with many columns, both higher than the chart",
+    (pen) => {
+      writeTable(pen, 780, 20, (row) => [`${row + 100}`, `if (${row})`, "then", `${row}4`, "size", "= 2"]);
+      writeTable(pen, 20, 300, (row) => [
+        `${row}`,
+        "Long",
+        `${row * 3}.00`,
+        "12.5 %",
+        `${row}`,
+        "Exit",
+        "4",
+        "1",
+      ]);
+    },
+    { height: 262 },
+  ],
+  [
+    "an option chain, a half of which is shaded",
+    (pen) => {
+      const bids = [14, 11.8, 9.25, 7.15, 5.2, 3.57, 2.26, 1.34, 0.76, 0.42, 0.24];
+      pen.fillStyle = "#434651";
+      pen.fillRect(780, 322, 420, 105);
+      pen.fillRect(780, 302, 420, 1);
+      pen.fillStyle = "#d1d4dc";
+      pen.font = "14px Inter";
+      pen.textAlign = "right";
+      for (const [row, bid] of bids.entries()) pen.fillText(bid.toFixed(2), 1000, 212 + row * 21);
+    },
+    { scale: 2 },
+  ],
+  ["pale prices on a white page", () => undefined, { ground: "#ffffff", ink: "#d9d9d9", scale: 2 }],
+])("the entry price is the chart's own beside %s", (_, draw, look) => {
+  const { observation } = readChart({ picture: pageWith(draw, look), title: "ES1!" }, reader);
+  expect(observation).toMatchObject({ position: 2, pnl: 625, entryPrice: 5950 });
+});
