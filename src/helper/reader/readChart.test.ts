@@ -386,6 +386,30 @@ test("a row that may be a target counts as a position once its amount moves, als
   expect(second.observation).toMatchObject({ position: 2, pnl: 510 });
 });
 
+test("a row is its own chart's where the next one shows the position's line at the same height", () => {
+  const canvas = createCanvas(1000, 600);
+  const pen = canvas.getContext("2d");
+  pen.font = "13px Inter";
+  pen.fillRect(0, 0, 1000, 600);
+  for (const left of [0, 500]) {
+    pen.fillStyle = "#b2b5be";
+    pen.fillRect(left + 498, 0, 2, 600);
+    for (let y = 50; y < 600; y += 50) pen.fillText(`${5900 - y / 10}.00`, left + 430, y + 5);
+    pen.fillStyle = "#2962ff";
+    pen.fillRect(left, 320, 498, 1);
+    pen.fillRect(left + 425, 311, 73, 19);
+    pen.fillStyle = "#ffffff";
+    pen.fillText("5868.00", left + 430, 325);
+  }
+  pen.fillStyle = "#2962ff";
+  pen.fillRect(80, 311, 130, 19);
+  pen.fillStyle = "#ffffff";
+  pen.fillText("2", 89, 325);
+  pen.fillText("+500 USD", 114, 325);
+  const picture = { width: 1000, height: 600, pixels: canvas.data() };
+  expect(readChart({ picture, title: "ES1!" }, reader).observation).toMatchObject({ position: 2, pnl: 500 });
+});
+
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, async () => {
   for (const seed of seeds(100, 12))
     expect(

@@ -114,15 +114,13 @@ export function withPricesOf(symbol: string, axis: PriceAxis): PriceAxis {
   };
 }
 
-/** The axis that tags a row, whose text ends at `x`, or else the nearest to its right. */
+/** The axis of a row, whose text ends at `x`: the nearest to its right, among those that tag it if there are any. */
 export function axisOfRow(axes: PriceAxis[], { x, line }: { x: number; line: Line }): PriceAxis | undefined {
   // A row may stand just beyond an end of its axis, where a label would begin to be cut off.
   const level = axes.filter(({ top, bottom, step }) => line.y > top - step && line.y < bottom + step);
-  return (
-    level.find((axis) => isTagged(axis, line.y, [line.colour])) ??
-    level.findLast(({ left }) => left >= x) ??
-    level[0]
-  );
+  const tagging = level.filter((axis) => isTagged(axis, line.y, [line.colour]));
+  const mayBeIts = tagging.length > 0 ? tagging : level;
+  return mayBeIts.findLast(({ left }) => left >= x) ?? mayBeIts[0];
 }
 
 function readAxis(
