@@ -410,6 +410,26 @@ test("a row is its own chart's where the next one shows the position's line at t
   expect(readChart({ picture, title: "ES1!" }, reader).observation).toMatchObject({ position: 2, pnl: 500 });
 });
 
+test("a position is read in a framed chart whose prices cannot be read", () => {
+  const canvas = createCanvas(1000, 400);
+  const pen = canvas.getContext("2d");
+  pen.font = "13px Inter";
+  pen.fillStyle = "#b6b4aa";
+  pen.fillRect(0, 0, 1000, 400);
+  pen.fillStyle = "#e4e2d8";
+  pen.fillRect(14, 14, 612, 372);
+  pen.fillStyle = "#f5f1e6";
+  pen.fillRect(20, 20, 600, 360);
+  pen.fillStyle = "#2962ff";
+  pen.fillRect(20, 200, 600, 1);
+  pen.fillRect(300, 191, 100, 19);
+  pen.fillStyle = "#ffffff";
+  pen.fillText("2", 309, 205);
+  pen.fillText("-$300.00", 332, 205);
+  const picture = { width: 1000, height: 400, pixels: canvas.data() };
+  expect(readChart({ picture }, reader).observation).toMatchObject({ position: 2, pnl: -300 });
+});
+
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, async () => {
   for (const seed of seeds(100, 12))
     expect(

@@ -8,7 +8,7 @@ import { symbolInLegend, symbolInTitle } from "./axis/symbol.ts";
 import { liftCrosshair } from "./picture/crosshair.ts";
 import { findHints, findLines } from "./picture/lines.ts";
 import { findPanels, isInside } from "./picture/panels.ts";
-import { heightOf, Surface } from "./picture/surface.ts";
+import { heightOf, hueOf, Surface } from "./picture/surface.ts";
 import type { Entry, Sighting } from "./roles/entries.ts";
 import {
   type Anchor,
@@ -87,13 +87,17 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const elsewhere = isElsewhere ? charts.map(({ symbol }) => symbol).join(", ") : undefined;
 
   const textHeight = textHeightBy(axes[0]);
-  // What holds a chart's prices, too, is no panel over the chart, but the frame around it.
-  const panels = findPanels(lifted, textHeight).filter(
-    (panel) => !axes.some((axis) => isInside(axis, [panel])),
-  );
-  const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const hints = findHints(lifted, { top: 0, bottom: surface.height });
   const lines = findLines(lifted, hints, textHeight);
+  const longLines = lines
+    .filter(({ colour, length }) => hueOf(colour) !== undefined && length > surface.width / 4)
+    .map(({ y, left, length }) => ({ left, top: y, right: left + length, bottom: y }));
+  // What holds a chart's prices, too, or else its long lines, is no panel over the chart, but the frame around it.
+  const ofCharts = axes.length > 0 ? axes : longLines;
+  const panels = findPanels(lifted, textHeight).filter(
+    (panel) => !ofCharts.some((part) => isInside(part, [panel])),
+  );
+  const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const look = (chart: ShownChart) => {
     const isOfHeld = held && ((row: Row) => isInPlaceOf(held, row, chart.axis));
     const setting = {
