@@ -430,6 +430,28 @@ test("a position is read in a framed chart whose prices cannot be read", () => {
   expect(readChart({ picture }, reader).observation).toMatchObject({ position: 2, pnl: -300 });
 });
 
+test("what stands far along a row's dotted line, between two other lines, is no part of the row", () => {
+  const canvas = createCanvas(1000, 400);
+  const pen = canvas.getContext("2d");
+  pen.font = "13px Inter";
+  pen.fillStyle = "#ffffff";
+  pen.fillRect(0, 0, 1000, 400);
+  pen.fillStyle = "#9598a1";
+  pen.fillRect(0, 185, 1000, 1);
+  pen.fillRect(0, 216, 1000, 1);
+  pen.fillStyle = "#2962ff";
+  for (let x = 0; x < 1000; x += 4) pen.fillRect(x, 200, 2, 1);
+  pen.fillRect(20, 191, 100, 19);
+  pen.fillText("News 14:30", 500, 205);
+  pen.fillStyle = "#ffffff";
+  pen.fillRect(46, 192, 73, 17);
+  pen.fillText("2", 29, 205);
+  pen.fillStyle = "#2962ff";
+  pen.fillText("-$300.00", 54, 205);
+  const picture = { width: 1000, height: 400, pixels: canvas.data() };
+  expect(readChart({ picture }, reader).observation).toMatchObject({ position: 2, pnl: -300 });
+});
+
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, async () => {
   for (const seed of seeds(100, 12))
     expect(

@@ -81,10 +81,10 @@ function walk(surface: Surface, band: Band, seed: Part, direction: number): Part
   const cells = [cell];
   let { ground } = seed;
   let inner = band;
-  let [lastInk, lastBlank] = [start, start];
+  let [lastInk, lastStroke] = [start, start];
   for (let x = start; x > 0 && x < surface.width; x += direction) {
     const gap = Math.abs(x - lastInk);
-    if (Math.max(gap, Math.abs(x - lastBlank)) > size * MAX_CELL_GAP) break;
+    if (Math.abs(x - lastStroke) > size * MAX_CELL_GAP) break;
     const column = columnAt(surface, inner, x, { ...seed, ...ahead(x), ground });
     if (column === "wall" || gap > size * MAX_GAP) cell = undefined;
     if (column === "wall") {
@@ -92,8 +92,8 @@ function walk(surface: Surface, band: Band, seed: Part, direction: number): Part
       // The next box may begin a little lower: its edge is no wall around each of its letters.
       inner = bandAround(surface, { ...seed, ...ahead(x), ground });
     }
-    if (column === "blank") lastBlank = x;
-    if (column !== "ink") continue;
+    if (column === "stroke") lastStroke = x;
+    else if (column !== "flat") continue;
     if (!cell) {
       cell = { ...seed, left: x, right: x + 2, ground };
       cells.push(cell);
@@ -114,11 +114,13 @@ function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahea
   // The stroke of a "$" reaches far, but not from border to border.
   const isThrough =
     covered(top, bottom) > 0.7 && covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0;
-  const isInk = covered(text.top, text.bottom - 1) > 0;
+  const ink = covered(text.top, text.bottom - 1);
   // The label's round corner may hang over the last digit.
-  const isUnderCorner = isInk && covered(reach.top, text.top) + covered(text.bottom - 1, reach.bottom) === 0;
+  const isUnderCorner =
+    ink > 0 && covered(reach.top, text.top) + covered(text.bottom - 1, reach.bottom) === 0;
   if (isThrough || (outside > 0 && !isUnderCorner)) return "wall";
-  return isInk ? "ink" : "blank";
+  // A text has high strokes all along, and a line, solid or dashed, has none.
+  return ink > 0.35 ? "stroke" : ink > 0 ? "flat" : "blank";
 }
 
 /** The rows that an accent, a "$" or a comma may take. */
