@@ -80,6 +80,7 @@ test.each([
   ["bare-text-over-candles", { position: 12, pnl: 226.9, currency: "GBP" }, "EURUSD"],
   ["bare-text-across-candles", { position: -1.5, pnl: 618.11 }],
   ["bare-text-in-two-colours", { position: -3, pnl: 96.19 }],
+  ["bare-text-between-two-lines", { position: -4 }, "MNQ1!"],
   ["unsmoothed-text", { position: 3, pnl: 227.06 }, "EURUSD"],
   ["unsmoothed-text-behind-a-ticket", { textSnippets: ["SELL 1.50, 1 272.00 USD"] }, "XAUUSD"],
   ["bare-minus-of-three-pixels", { position: -2, pnl: 9.08 }],
