@@ -43,7 +43,7 @@ export function readBareRows(
       const centre = (spot.left + spot.right) / 2;
       const isInPaneOf = (line: Line) => isWithin({ left: centre, right: centre }, paneOf.get(line)!);
       const near = lines.filter(
-        (line) => distanceTo(spot, line) < size * (MAX_LINE_DISTANCE + 0.3) && isInPaneOf(line),
+        (line) => Math.abs(line.y - middleOf(spot)) < size * (MAX_LINE_DISTANCE + 0.3) && isInPaneOf(line),
       );
       if (near.length === 0 || isInside(spot, setting.panels ?? []) || seen.some((box) => meet(box, spot)))
         continue;
@@ -52,10 +52,11 @@ export function readBareRows(
       seen.push(spot);
       if (bare.isHidden.within || boxed.some((row) => meet(row, bare.place))) continue;
       seen.push(bare.place);
+      const distance = (line: Line) => Math.abs(line.y - middleOf(bare.place));
       const alikes = near.filter(({ colour }) => bare.colours.some((own) => alike(colour, own)));
       const mayBeItsOwn = alikes.length > 0 ? alikes : near;
-      const nearest = Math.min(...mayBeItsOwn.map((line) => distanceTo(bare.place, line)));
-      const line = mayBeItsOwn.find((each) => distanceTo(bare.place, each) <= nearest + size * 0.5)!;
+      const nearest = Math.min(...mayBeItsOwn.map(distance));
+      const line = mayBeItsOwn.find((each) => distance(each) <= nearest + size * 0.5)!;
       const read = readBare(bare, reader);
       if (!read) continue;
       const cell = {
@@ -84,8 +85,6 @@ export function readBareRows(
     }
   return rows;
 }
-
-const distanceTo = (text: Box, { y }: Line): number => Math.abs(y - middleOf(text));
 
 /** Where a text may stand: one that is not smoothed has no soft edges, and was found as a phrase. */
 function spotsIn(surface: Surface, strip: Box, size: number, phrases: Phrase[]): Box[] {

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { PNL_UNITS } from "#model/pnlUnits.ts";
 import { formatAmount, formatPnlValue } from "#model/tradeFigures.ts";
 import { parseNumber } from "./amounts.ts";
-import { parseLabel } from "./labels.ts";
+import { mayBeCutShort, parseLabel } from "./labels.ts";
 
 test.each([
   ["1,365.50", 1365.5],
@@ -106,4 +106,13 @@ test.each([
   [["2.75", "£", "4"]],
 ])("%j is no label", (cells) => {
   expect(parseLabel(cells)).toBeTypeOf("string");
+});
+
+test.each([
+  ["SELL 1, -$1,204.69", false],
+  ["SELL 1, -$1,204.6", true],
+  ["SELL 1, -$1,204", true],
+  ["SELL 1, +€1.20", true],
+])("whether %s may go on behind what stands beside it: %s", (text, isCut) => {
+  expect(mayBeCutShort(text, { before: false, after: true })).toBe(isCut);
 });

@@ -54,9 +54,10 @@ const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)|[+-]${NU
 export const says = ({ words }: Label, ...meanings: Meaning[]): boolean =>
   words.some(({ meaning }) => meanings.includes(meaning));
 
-/** A digit may be hidden beside it: a word, a sign or a unit shows that its number is whole. */
+/** A digit may be hidden beside it: a word, a sign, a unit or a dollar's cents show that its number is whole. */
 export const mayBeCutShort = (text: string, isHidden: { before: boolean; after: boolean }): boolean =>
-  (isHidden.before && !/^([a-z]{2}|p:|[+-])/i.test(text)) || (isHidden.after && !/[a-z%)$€£]$/i.test(text));
+  (isHidden.before && !/^([a-z]{2}|p:|[+-])/i.test(text)) ||
+  (isHidden.after && !/([a-z%)$€£]|[$£][\d,]+\.\d\d)$/i.test(text));
 
 /** A row's cells, left to right; a sentence says why they are no label of a position or an order. */
 export function parseLabel(cells: string[], chart: Chart = {}): Label | string {

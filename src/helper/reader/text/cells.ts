@@ -116,9 +116,8 @@ function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahea
     covered(top, bottom) > 0.7 && covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0;
   const ink = covered(text.top, text.bottom - 1);
   // The label's round corner may hang over the last digit.
-  const isUnderCorner =
-    ink > 0 && covered(reach.top, text.top) + covered(text.bottom - 1, reach.bottom) === 0;
-  if (isThrough || (outside > 0 && !isUnderCorner)) return "wall";
+  const isAtCorner = ink > 0 && covered(reach.top, text.top) + covered(text.bottom - 1, reach.bottom) === 0;
+  if (isThrough || (outside > 0 && !isAtCorner)) return "wall";
   // A text has high strokes all along, and a line, solid or dashed, has none.
   return ink > 0.35 ? "stroke" : ink > 0 ? "flat" : "blank";
 }
