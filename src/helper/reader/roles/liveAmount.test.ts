@@ -61,3 +61,10 @@ test("what may be a level of a position that could not be read, whose tag stands
   const entry = row(5800, -1, "5000");
   expect(evidenceFor(entry, [], { read: [entry.line.y], hidden: [] }, axisWith(5700, 5900), "ES1!")).toBe(0);
 });
+
+test("a trade has just begun where the price has its tag beside the row's, wherever an indicator has one", () => {
+  const entry = row(5800, 1, "0");
+  const evidenceWith = (...tagged: number[]) =>
+    evidenceFor(entry, [], { read: [entry.line.y], hidden: [] }, axisWith(...tagged), "ES1!");
+  expect([evidenceWith(5800, 5800, 5900), evidenceWith(5800, 5900)]).toEqual([1, -1]);
+});

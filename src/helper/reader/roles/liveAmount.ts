@@ -50,10 +50,10 @@ export function evidenceFor(
   const entry = axis.priceAt(y);
   const play = axis.toleranceAt(y);
   const neighbours = lines.read.filter((line) => line !== y);
-  const ways = axis.tags
+  const toTags = axis.tags
     .filter((tag) => neighbours.every((line) => Math.abs(line - tag.y) > axis.textHeight * 0.5))
-    .map(({ price }) => price - entry)
-    .filter((way) => Math.abs(way) > play);
+    .map(({ price }) => price - entry);
+  const ways = toTags.filter((way) => Math.abs(way) > play);
 
   const measured = levelsOf(row, others, axis, symbol).length;
   const moves = movesFor(row, row, axis, [
@@ -73,7 +73,9 @@ export function evidenceFor(
   // Only tags further away speak against that. A tag beside the row may be the position's own, where the line that was
   // taken for the row's is really the last price's.
   const isAway = ways.length > 0 && ways.every((way) => heightsTo(axis.yOf(entry + way)) > TAG_HEIGHT);
-  if (isFresh && !isAway) return measured + 1;
+  // Of two tags at the row, one is the price's, and those further away belong to indicators.
+  const isHere = toTags.length - ways.length > 1;
+  if (isFresh && (isHere || !isAway)) return measured + 1;
   if (ways.length === 0) return measured;
   const isContradicted =
     ways.every((way) => way * size * amount < 0) ||
