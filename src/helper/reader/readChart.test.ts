@@ -321,6 +321,7 @@ test.each([
   ["charts-above-each-other", undefined, "CL1!", { position: 4, pnl: -200, entryPrice: 71.31 }],
   ["charts-above-each-other", "ES1! 5,984.75", "CL1!", { position: 4, pnl: -200, entryPrice: 71.31 }],
   ["charts-without-a-border-between", undefined, "EURUSD", { position: 1, pnl: -55.56, currency: "EUR" }],
+  ["line-through-two-charts", undefined, "CL1!", { position: 2, pnl: 160, entryPrice: 71.23 }],
   ["charts-in-two-rows", undefined, "GC1!", { position: -3, pnl: 720, entryPrice: 2636.9 }],
   ["yen-beside-a-future", undefined, "GBPJPY", { position: 2, entryPrice: expect.closeTo(193.42, 2) }],
 ])("a position is its own chart's: %s with the title %s", SLOW, async (name, title, symbol, expected) => {

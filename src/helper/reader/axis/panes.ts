@@ -56,7 +56,8 @@ export function panesAround(
   const left = borderBetween(surface, before, room.left, [labelled]) ?? room.left;
   const right = borderBetween(surface, behind, room.right, [labelled]) ?? room.right;
   const of = (line: Line) => {
-    const middle = line.left + line.length / 2;
+    // The line may run on through the chart beside this one.
+    const middle = (Math.max(line.left, left) + Math.min(line.left + line.length, right)) / 2;
     if (line.y <= axis.top || line.y >= axis.bottom) return undefined;
     if (middle > left && middle < axis.left)
       return { left, right: borderBetween(surface, axis.left, before, besideLine(line)) ?? axis.left };
