@@ -257,7 +257,7 @@ test("a position that is closed where it was entered ends, although the last pri
     (pen) => {
       for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
       pen.fillStyle = "#089981";
-      for (let x = 0; x < 730; x += 4) pen.fillRect(x, 100, 1, 1);
+      for (let x = 0.15; x < 730; x += 2) pen.fillRect(x, 100, 1, 1);
       pen.fillRect(730, 91, 70, 19);
       pen.fillStyle = "#ffffff";
       pen.fillText("5000.00", 735, 105);

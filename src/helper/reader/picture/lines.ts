@@ -110,9 +110,11 @@ export function hasLineLike(surface: Surface, line: Line, rows: number[], textHe
 export const seenLength = ({ length }: Line, textHeight: number): number =>
   Math.min(length, textHeight * 30) * 0.5;
 
-function hasNoGaps(surface: Surface, { y, left, length, ground }: Line): boolean {
+function hasNoGaps(surface: Surface, { y, left, length, colour, ground }: Line): boolean {
   const row = Array.from({ length }, (_, step) => surface.at(left + step, Math.floor(y)));
-  return row.filter((colour) => contrast(colour, ground) > LINE_CONTRAST / 2).length > length * 0.88;
+  // Between close dots, a little of their colour shows.
+  const least = contrast(colour, ground) / 3;
+  return row.filter((each) => contrast(each, ground) > least).length > length * 0.88;
 }
 
 export function rowsAround(middle: number, reach: number): number[] {
