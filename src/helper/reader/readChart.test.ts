@@ -267,6 +267,17 @@ test("a position that is closed where it was entered ends, although the last pri
   expect(scan).toMatchObject({ isGone: true, observation: { priceAxisReadable: true } });
 });
 
+test.each(["#4caf50", "#22c55e", "#26a69a"])(
+  "a position in red stays open where its line has turned green: %s",
+  (green) => {
+    const draw = (pen: CanvasRenderingContext2D) => {
+      pen.fillStyle = green;
+      pen.fillRect(0, 100, 800, 1);
+    };
+    expect(placeOfHeld(draw, { colour: 0x4536f2 }).isGone).toBe(false);
+  },
+);
+
 test("where the prices are hidden, only a position that was read without them can be missing", () => {
   const candles = (pen: CanvasRenderingContext2D) => {
     for (let x = 0; x < 700; x += 7) pen.fillRect(x, 20 + (x % 50), 4, 60);

@@ -228,7 +228,8 @@ function isTellingBeside(panels: Box[], line: Line, y: number, textHeight: numbe
 }
 
 const REDS = [0x4536f2];
-const GREENS = [0x50af4c, 0x81cb0e, 0x9aa626];
+/** So far apart that any green is like one of them. */
+const GREENS = [0x50af4c, 0x50b000, 0x9aa626];
 
 /** Some charts turn a position from green to red and back with its P&L. */
 function turnedColours(colour: Colour): Colour[] {
