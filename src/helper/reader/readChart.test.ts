@@ -222,7 +222,7 @@ test.each([
 /** Reads a chart on which a position was held, and which now shows what `draw` puts there. */
 function placeOfHeld(
   draw: (pen: CanvasRenderingContext2D) => void,
-  entry: { price?: number; colour?: number; hasPrices?: boolean } = {},
+  entry: { price?: number; colour?: number; hasPrices?: boolean; x?: number } = {},
 ) {
   const canvas = createCanvas(800, 200);
   const pen = canvas.getContext("2d") as unknown as CanvasRenderingContext2D;
@@ -232,9 +232,9 @@ function placeOfHeld(
   pen.fillStyle = "#333333";
   pen.fillText("Positions", 20, 190);
   draw(pen);
-  const { colour = 0xff6229, price: entryPrice, hasPrices } = entry;
+  const { colour = 0xff6229, price: entryPrice, hasPrices, x = 780 } = entry;
   const line = { y: 100.5, colour, ground: 0xffffff, isSolid: true, left: 0, length: 800 };
-  const held = { line, left: 700, x: 780, textHeight: 12, entryPrice, hasPrices };
+  const held = { line, left: x - 80, x, textHeight: 12, entryPrice, hasPrices };
   return readChart({ picture: { width: 800, height: 200, pixels: canvas.data() }, held }, reader);
 }
 
@@ -277,6 +277,16 @@ test.each(["#4caf50", "#22c55e", "#26a69a"])(
     expect(placeOfHeld(draw, { colour: 0x4536f2 }).isGone).toBe(false);
   },
 );
+
+test("the prices of an order book beside the chart do not tell that a position is gone", () => {
+  const draw = (pen: CanvasRenderingContext2D) => {
+    pen.fillRect(600, 0, 2, 200);
+    for (const y of [20, 60, 100, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+  };
+  const entry = { price: 5000, hasPrices: true };
+  expect(placeOfHeld(draw, entry)).toMatchObject({ isGone: true });
+  expect(placeOfHeld(draw, { ...entry, x: 500 })).toMatchObject({ isGone: false });
+});
 
 test("where the prices are hidden, only a position that was read without them can be missing", () => {
   const candles = (pen: CanvasRenderingContext2D) => {

@@ -148,7 +148,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     .map(({ row: _row, label: _label, ...sighting }) => sighting);
   if (!position) {
     const { isGone, isMissing, hasChart, ...whereabouts }: Whereabouts = held
-      ? lookFor(held, { surface, lifted }, rows, panels, axis)
+      ? lookFor(held, { surface, lifted }, chart, panels)
       : { isGone: false };
     return {
       observation: { ...seen, ...whereabouts },

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { panesAround } from "../axis/panes.ts";
 import { Surface } from "../picture/surface.ts";
 import { lookFor } from "./heldPosition.ts";
 
@@ -9,5 +10,6 @@ test("lines of the grid are not taken for the ground of a chart that was turned 
   const line = { y: 200.5, colour: 0xff6229, ground: 0xffffff, isSolid: true, left: 0, length: width };
   const surface = new Surface({ width, height, pixels });
   const held = { line, left: 250, x: 350, textHeight: 10 };
-  expect(lookFor(held, { surface, lifted: surface }, [], []).isGone).toBe(true);
+  const chart = { rows: [], panes: panesAround(surface) };
+  expect(lookFor(held, { surface, lifted: surface }, chart, []).isGone).toBe(true);
 });

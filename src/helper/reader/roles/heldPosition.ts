@@ -126,11 +126,12 @@ export interface Whereabouts extends Pick<ChartObservation, "positionOffScreen" 
 export function lookFor(
   held: Anchor,
   { surface, lifted }: { surface: Surface; lifted: Surface },
-  rows: Row[],
+  { rows, panes, ...chart }: ShownChart & { rows: Row[] },
   panels: Box[],
-  axis?: PriceAxis,
 ): Whereabouts {
   const { entryPrice, line, inks = [], textHeight } = held;
+  // Prices beside its chart, as those of an order book, tell nothing of its place.
+  const axis = panes.left < held.x ? chart.axis : undefined;
   // Is its place sure, and in sight?
   const hasChart = axis !== undefined || isDrawn(surface, line);
   const isPlaceSure = axis !== undefined || entryPrice === undefined;
