@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { findHints, findLines } from "./lines.ts";
+import { findHints, findLines, hasLineLike } from "./lines.ts";
 import { Surface } from "./surface.ts";
 
 const [BLUE, ORANGE] = [0xff6229, 0x0098ff];
@@ -18,4 +18,15 @@ test.each([
     [100.5, BLUE, true],
     [below + 0.5, other, true],
   ]);
+});
+
+test("the ground of a chart is no line, though a blue curve crosses it, and blue letters stand beside it", () => {
+  const [width, height, y] = [600, 200, 100];
+  const colours = new Int32Array(width * height);
+  for (let row = 0; row < height; row++) colours.fill(0x261b17, row * width, row * width + 400);
+  for (const x of [10, 420, 432, 444, 456, 468, 480, 492])
+    colours.fill(x < 400 ? BLUE : 0x3c2616, y * width + x, y * width + x + 2);
+  const surface = new Surface({ width, height, pixels: new Uint8Array(colours.buffer) });
+  const line = { y, colour: BLUE, ground: 0x261b17, isSolid: true, left: 0, length: 400 };
+  expect(hasLineLike(surface, line, [y], 10)).toBe(false);
 });

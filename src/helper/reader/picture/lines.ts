@@ -190,10 +190,9 @@ function trace(
     if (stretch.inked > best.inked) best = stretch;
   }
   const { start, length, inked, bare } = best;
+  const own = points.filter((x) => x >= start && x < start + length);
   // The strokes of words beside the row are no line: they cover much of the way, and differ in their colours.
-  const exact = points.filter(
-    (x) => x >= start && x < start + length && contrast(surface.at(x, y), colour) < 12,
-  ).length;
+  const exact = own.filter((x) => contrast(surface.at(x, y), colour) < 12).length;
   const isOpen = inked + bare >= length * 0.8 || exact >= size * 5;
   const [above, below] = [-1, 1].map((side) =>
     commonest(
@@ -205,7 +204,8 @@ function trace(
   const step = contrast(above!, below!);
   const isEdgeOfBox =
     step > LINE_CONTRAST && [above!, below!].every((side) => contrast(colour, side) <= step);
-  return isOpen && inked >= bare * 0.2 && !isEdgeOfBox
+  // The ground of a chart may look like a few texts that stand level with this row, on a darker one.
+  return isOpen && inked >= bare * 0.2 && own.length >= inked * 0.3 && !isEdgeOfBox
     ? { y: y + 0.5, colour, ground, isSolid: bare < inked * 0.12, left: start, length }
     : undefined;
 }
