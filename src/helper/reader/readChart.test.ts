@@ -4,6 +4,7 @@ import { expect, test } from "vitest";
 import { Confirmation } from "../watching/confirmation.ts";
 import { readChart, type Scan } from "./readChart.ts";
 import type { Sighting } from "./roles/entries.ts";
+import type { Anchor } from "./roles/heldPosition.ts";
 import {
   generateChart,
   isExact,
@@ -222,7 +223,7 @@ test.each([
 /** Reads a chart on which a position was held, and which now shows what `draw` puts there. */
 function placeOfHeld(
   draw: (pen: CanvasRenderingContext2D) => void,
-  entry: { price?: number; colour?: number; hasPrices?: boolean; x?: number } = {},
+  entry: { price?: number; colour?: number; x?: number } & Pick<Anchor, "hasPrices" | "others"> = {},
 ) {
   const canvas = createCanvas(800, 200);
   const pen = canvas.getContext("2d") as unknown as CanvasRenderingContext2D;
@@ -232,9 +233,9 @@ function placeOfHeld(
   pen.fillStyle = "#333333";
   pen.fillText("Positions", 20, 190);
   draw(pen);
-  const { colour = 0xff6229, price: entryPrice, hasPrices, x = 780 } = entry;
+  const { colour = 0xff6229, price: entryPrice, x = 780, ...seen } = entry;
   const line = { y: 100.5, colour, ground: 0xffffff, isSolid: true, left: 0, length: 800 };
-  const held = { line, left: x - 80, x, textHeight: 12, entryPrice, hasPrices };
+  const held = { line, left: x - 80, x, textHeight: 12, entryPrice, ...seen };
   return readChart({ picture: { width: 800, height: 200, pixels: canvas.data() }, held }, reader);
 }
 
@@ -286,6 +287,16 @@ test("the prices of an order book beside the chart do not tell that a position i
   const entry = { price: 5000, hasPrices: true };
   expect(placeOfHeld(draw, entry)).toMatchObject({ isGone: true });
   expect(placeOfHeld(draw, { ...entry, x: 500 })).toMatchObject({ isGone: false });
+});
+
+test("a position ends although a label that was there before stands on a line like its own", () => {
+  const draw = (pen: CanvasRenderingContext2D) => {
+    pen.fillStyle = "#2962ff";
+    pen.fillRect(0, 40, 690, 1);
+    pen.fillText("Sweep 2R", 700, 45);
+  };
+  expect(placeOfHeld(draw)).toMatchObject({ isGone: false });
+  expect(placeOfHeld(draw, { others: [{ y: 40.5 }] })).toMatchObject({ isGone: true });
 });
 
 test("where the prices are hidden, only a position that was read without them can be missing", () => {

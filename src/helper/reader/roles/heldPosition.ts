@@ -155,10 +155,8 @@ export function lookFor(
 
   // What may hide it?
   const over = panels.filter(({ left, right }) => left < place.right && right > place.left);
-  const known = [...rows.filter(isWhole).map((row) => row.line), ...(held.others ?? [])].map((other) =>
-    Math.floor(placeOf(other, axis)),
-  );
-  const isUnknown = (row: number) => known.every((other) => Math.abs(row - other) > 2);
+  const known = [...rows.filter(isWhole).map((row) => row.line), ...(held.others ?? [])];
+  const isUnknown = (row: number) => known.every((other) => Math.abs(row + 0.5 - placeOf(other, axis)) > 2.5);
   const runsInto = ({ top, bottom }: Box) =>
     hasLineAt(rowsAround((top + bottom) / 2, (bottom - top) / 2).filter(isUnknown));
   // An add moves the row, perhaps under the panel that tells of it. Its line still runs into that.
@@ -189,6 +187,7 @@ function mayBeRowOf(held: Anchor, row: Row, axis?: PriceAxis): boolean {
   return (
     // The times below the chart may seem to stand on the border of its lowest label.
     (!axis || row.top < axis.bottom) &&
+    !held.others?.some((other) => Math.abs(placeOf(other, axis) - row.line.y) <= 2) &&
     alike(row.line.colour, held.line.colour) &&
     row.line.isSolid === held.line.isSolid &&
     Math.abs(row.right - held.x) < held.textHeight * 4
