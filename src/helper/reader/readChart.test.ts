@@ -223,7 +223,7 @@ test.each([
 /** Reads a chart on which a position was held, and which now shows what `draw` puts there. */
 function placeOfHeld(
   draw: (pen: CanvasRenderingContext2D) => void,
-  entry: { price?: number; colour?: number; x?: number } & Pick<Anchor, "hasPrices" | "others"> = {},
+  entry: Partial<Anchor> & { price?: number; colour?: number } = {},
 ) {
   const canvas = createCanvas(800, 200);
   const pen = canvas.getContext("2d") as unknown as CanvasRenderingContext2D;
@@ -287,6 +287,17 @@ test("the prices of an order book beside the chart do not tell that a position i
   const entry = { price: 5000, hasPrices: true };
   expect(placeOfHeld(draw, entry)).toMatchObject({ isGone: true });
   expect(placeOfHeld(draw, { ...entry, x: 500 })).toMatchObject({ isGone: false });
+});
+
+test("the border of a label that is not legible is no line that was drawn there and has outlived the position", () => {
+  const draw = (pen: CanvasRenderingContext2D) => {
+    for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+    pen.strokeStyle = "#2962ff";
+    pen.strokeRect(410.5, 90.5, 100, 20);
+    pen.fillStyle = "#2962ff";
+    pen.fillRect(511, 100, 220, 1);
+  };
+  expect(placeOfHeld(draw, { price: 5000, x: 500, tolerance: 10 }).isGone).toBe(false);
 });
 
 test("a position ends although a label that was there before stands on a line like its own", () => {

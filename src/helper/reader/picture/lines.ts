@@ -113,8 +113,7 @@ export const seenLength = ({ length }: Line, textHeight: number): number =>
 function hasNoGaps(surface: Surface, { y, left, length, colour, ground }: Line): boolean {
   const row = Array.from({ length }, (_, step) => surface.at(left + step, Math.floor(y)));
   // Between close dots, a little of their colour shows.
-  const least = contrast(colour, ground) / 3;
-  return row.filter((each) => contrast(each, ground) > least).length > length * 0.88;
+  return row.filter((each) => contrast(each, ground) > contrast(colour, ground) / 3).length > length * 0.88;
 }
 
 export function rowsAround(middle: number, reach: number): number[] {

@@ -170,8 +170,8 @@ export function lookFor(
   // So is it there, gone, or missing? Of a bare text nobody can tell whether it is there and only not legible.
   const isRowless =
     !held.inks && !isHidden && rows.every((row) => Math.abs(middleOf(row) - y) >= textHeight * 2);
-  // A line that somebody drew at the entry price stays when the position goes, and runs on where its row stood.
-  const isDrawing = isRowless && places.some((row) => isUnbroken(surface, { ...place, y: row }, line.colour));
+  // A line that somebody drew at the entry price stays when the position goes, and runs on where its row began.
+  const isDrawing = isRowless && places.some((row) => runsThrough(surface, held, row));
   const hasLeft = isDrawing || (isEmpty && (!isHidden || isTelling()));
   const isGone = hasLeft && isPlaceSure;
   const isMissing = isRowless && (axis !== undefined || hasLeft);
@@ -206,14 +206,12 @@ function placesOf(held: Anchor, others: Row[], axis?: PriceAxis): number[] {
   );
 }
 
-const isUnbroken = (
-  surface: Surface,
-  { left, right, y }: { left: number; right: number; y: number },
-  colour: Colour,
-) =>
-  Array.from({ length: Math.floor(right - left) }, (_, step) => surface.at(Math.floor(left) + step, y)).every(
-    (each) => alike(each, colour),
-  );
+/** Whether the line's colour fills this row of pixels from before the position's label to its end. */
+function runsThrough(surface: Surface, { line, left, x, textHeight }: Anchor, y: number): boolean {
+  const from = Math.floor(left - textHeight * 2);
+  const colours = Array.from({ length: Math.floor(x) - from }, (_, step) => surface.at(from + step, y));
+  return colours.every((colour) => alike(colour, line.colour));
+}
 
 /** Whether enough of a line's place lies beside the panels that the line would be seen there. */
 function isTellingBeside(panels: Box[], line: Line, y: number, textHeight: number): boolean {
@@ -227,9 +225,8 @@ function isTellingBeside(panels: Box[], line: Line, y: number, textHeight: numbe
   });
 }
 
-const REDS = [0x4536f2];
-/** So far apart that any green is like one of them. */
-const GREENS = [0x50af4c, 0x50b000, 0x9aa626];
+/** Any red or green is like one of these. */
+const [REDS, GREENS] = [[0x4536f2], [0x50af4c, 0x50b000, 0x9aa626]];
 
 /** Some charts turn a position from green to red and back with its P&L. */
 function turnedColours(colour: Colour): Colour[] {
