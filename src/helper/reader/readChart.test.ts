@@ -289,6 +289,17 @@ test("the prices of an order book beside the chart do not tell that a position i
   expect(placeOfHeld(draw, { ...entry, x: 500 })).toMatchObject({ isGone: false });
 });
 
+test("a position that is scrolled below its chart stays open, also where the times there stand close together", () => {
+  const scan = placeOfHeld(
+    (pen) => {
+      for (const y of [20, 50, 80, 110]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+      for (let at = 0; at < 17; at++) pen.fillText(`${at + 3}:00`, 10 + at * 41, 150);
+    },
+    { price: 4955 },
+  );
+  expect(scan).toMatchObject({ isGone: false, observation: { positionOffScreen: true } });
+});
+
 test("the border of a label that is not legible is no line that was drawn there and has outlived the position", () => {
   const draw = (pen: CanvasRenderingContext2D) => {
     for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);

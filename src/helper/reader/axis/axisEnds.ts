@@ -1,7 +1,6 @@
 import { type Box, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
 import type { Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
-import { MIN_LABELS } from "./priceScale.ts";
 
 const TIME = /^(\d\d? )?(\d\d?:\d\d|20\d\d$|(Jan|Feb|Mar|Apr|May|Ju[nl]|Aug|Sep|Oct|Nov|Dec)\b)/;
 
@@ -51,7 +50,8 @@ export function timeAxisTop(
     .filter((phrase) => Math.abs(heightOf(phrase) - size) < size * 0.4 && widthOf(phrase) > size);
   const time = labels.find((label) => {
     const row = labels.filter(({ top }) => Math.abs(top - label.top) <= 1);
-    const isSpread = row.length >= MIN_LABELS && row.at(-1)!.left - row[0]!.right > size * 15;
+    // Where they stand close together, they are one text.
+    const isSpread = row.at(-1)!.right - row[0]!.left > size * 20;
     return isSpread && TIME.test(reader.read(surface, label)?.text ?? "");
   });
   return time && Math.round(time.top - size * 0.8);
