@@ -33,7 +33,8 @@ const line = { y: 0, colour: RED, ground: 0, isSolid: true, left: 0, length: 0 }
 const anchor = { line, left: 0, x: 0, textHeight: 10, entryPrice: 6002, tolerance: 0.2 };
 
 test.each([
-  ["its P&L follows the last price", [tagOf(6005, GREEN)], 300],
+  ["its P&L follows the last price", [tagOf(6012, GREEN), tagOf(6005, GREEN)], 300],
+  ["it has none where only its take-profit shows", [tagOf(6012, GREEN)], undefined],
   ["it has none where the crosshair's tag hides the last price's", [tagOf(6005, GREY)], undefined],
 ])("under a stop-loss at a position's entry price, %s", (_, lastPrice, pnl) => {
   const pnlByPrice = new PnlByPrice();
@@ -43,7 +44,7 @@ test.each([
     isGone: false,
     sightings: [],
   });
-  // The pointer rested beside the last price for a while.
+  // The take-profit was set later, and the pointer rested beside the last price for a while.
   for (const [price, isHidden] of [
     [6002.5, false],
     [6003.25, false],
@@ -51,8 +52,9 @@ test.each([
     [6006, true],
     [6007, true],
   ] as const) {
+    const takeProfit = price > 6003 ? [tagOf(6012, GREEN)] : [];
     const tags = [tagOf(5990, ORANGE), isHidden ? tagOf(6009, GREY) : tagOf(price, GREEN)];
-    const scan = scanOf(tags, { pnl: (price - 6002) * 100 });
+    const scan = scanOf([...tags, ...takeProfit], { pnl: (price - 6002) * 100 });
     pnlByPrice.learn(scan, { size: 2, anchor, seen: scan.observation });
   }
   const observation = { detected: false, position: undefined, positionLinePresent: true };

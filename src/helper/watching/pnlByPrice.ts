@@ -1,7 +1,7 @@
 import type { PnlUnit } from "#model/pnlUnits.ts";
 import { isPerContract } from "#model/positionResult.ts";
 import type { Tag } from "../reader/axis/priceAxis.ts";
-import { alike, hueOf, median } from "../reader/picture/surface.ts";
+import { alike, hueOf } from "../reader/picture/surface.ts";
 import type { Scan } from "../reader/readChart.ts";
 import type { Sighting } from "../reader/roles/entries.ts";
 import type { Held } from "./held.ts";
@@ -21,13 +21,13 @@ interface Course {
   perPoint: number;
 }
 
-/** With fewer looks, too many courses agree with all of them. */
-const LEAST_LOOKS = 3;
 /**
  * Prices are rounded. So a course may miss the entry price by this share of the way there, and the P&L of the looks by this
  * share of how far that has moved.
  */
 const LEEWAY = 0.1;
+/** The P&L may move by this share of its way while the last price's tag, which may be rounded more, stands still. */
+const STILL = 0.4;
 
 /**
  * Tells what a position is worth while something covers its row. Its P&L follows the last price, whose tag on the axis is
@@ -89,10 +89,7 @@ export class PnlByPrice {
     const course = this.courseFrom(entry);
     if (!course) return undefined;
     const price = this.lastPriceIn(tags, course, entry);
-    if (price === undefined) return undefined;
-    // One of the looks may have been misread.
-    const told = this.looks.map((look) => look.pnl + (price - lastPriceOf(look, course)) * course.perPoint);
-    return Math.round(median(told) * 100) / 100;
+    return price === undefined ? undefined : Math.round(pnlAt(price, course) * 100) / 100;
   }
 
   /** The price of the one tag that moves as the last price's did in the looks. */
@@ -101,34 +98,51 @@ export class PnlByPrice {
     course: Course,
     { entryPrice = Number.NaN, tolerance = 0 }: Held["anchor"],
   ): number | undefined {
-    const { looks } = this;
-    const timesIn = (some: Tag[], { price }: Tag) => some.filter((tag) => tag.price === price).length;
     const hasColourOf = (some: Tag[], { ground }: Tag) => some.some((tag) => alike(tag.ground, ground));
-    // At the price of an order, which stands still, there are two. At the entry price, it may as well be the position's own
-    // that was hidden in a look or has turned, or that of a stop which was moved there.
+    // At the entry price, it may as well be the position's own that was hidden in a look or has turned, or that of a stop
+    // which was moved there.
     const moving = tags.filter(
       (tag) =>
         Math.abs(tag.price - entryPrice) > tolerance &&
-        looks.some((look) => timesIn(look.tags, tag) < timesIn(tags, tag)),
+        this.isMoving(tag, { pnl: pnlAt(tag.price, course), tags }),
     );
     const known = moving.filter((tag) => hasColourOf([course.from, course.to], tag));
     // It turns with its candle to a colour that the looks may not have shown. A crosshair's is grey, and indicators move.
-    const isStill = (tag: Tag) => looks.every((look) => timesIn(look.tags, tag) > 0);
-    const ofIndicators = looks.flatMap((look) =>
-      look.tags.filter((tag) => tag.price !== lastPriceOf(look, course) && !isStill(tag)),
+    const ofIndicators = this.movingLooks.flatMap((look) =>
+      look.tags.filter((tag) => tag.price !== lastPriceOf(look, course)),
     );
     const turned = moving.filter((tag) => hueOf(tag.ground) !== undefined && !hasColourOf(ofIndicators, tag));
     const [price, ...others] = new Set((known.length > 0 ? known : turned).map((tag) => tag.price));
     return others.length === 0 ? price : undefined;
   }
 
+  /** How far the P&L has moved. */
+  private get reach(): number {
+    const amounts = this.looks.map(({ pnl }) => pnl);
+    return Math.max(...amounts) - Math.min(...amounts);
+  }
+
+  /** The looks that may show the last price, without the tags of what stands still. */
+  private get movingLooks(): Look[] {
+    return this.looks
+      .map((look) => ({ ...look, tags: look.tags.filter((tag) => this.isMoving(tag, look)) }))
+      .filter(({ tags }) => tags.length > 0);
+  }
+
+  /** An order's tag is there at quite another P&L, too. When the last price comes to it, there are two. */
+  private isMoving({ price }: Tag, { pnl, tags }: Look): boolean {
+    const { looks, reach } = this;
+    const timesIn = (some: Tag[]) => some.filter((tag) => tag.price === price).length;
+    return looks.every(
+      (look) => Math.abs(look.pnl - pnl) <= reach * STILL || timesIn(look.tags) < timesIn(tags),
+    );
+  }
+
   /** The course that all looks agree with best, among those by which the position was worth nothing at its entry price. */
   private courseFrom({ entryPrice = Number.NaN, tolerance = 0 }: Held["anchor"]): Course | undefined {
-    const { looks } = this;
-    if (looks.length < LEAST_LOOKS) return this.courseByOne(entryPrice, tolerance);
+    const looks = this.movingLooks;
+    if (looks.length < 2) return this.courseByOne(entryPrice, tolerance);
     const side = Math.sign(this.held?.size ?? 0);
-    const amounts = looks.map(({ pnl }) => pnl);
-    const reach = Math.max(...amounts) - Math.min(...amounts);
     const courses = looks.flatMap((before, index) =>
       looks
         .slice(index + 1)
@@ -145,7 +159,7 @@ export class PnlByPrice {
       return miss <= tolerance + Math.abs(to.price - entryPrice) * LEEWAY;
     };
     // The crosshair's tag may have hidden the last price's in some of the looks, so the better half of them decides.
-    const telling = Math.max(LEAST_LOOKS, (looks.length >> 1) + 1);
+    const telling = (looks.length >> 1) + 1;
     const missOf = (course: Course) =>
       looks
         .map((look) => Math.abs(pnlAt(lastPriceOf(look, course), course) - look.pnl))
@@ -156,19 +170,22 @@ export class PnlByPrice {
       .filter((course) => Number.isFinite(course.perPoint) && course.perPoint * side > 0 && isLikely(course))
       .map((course) => ({ course, miss: missOf(course) }))
       .sort((a, b) => a.miss - b.miss);
-    return best && best.miss <= reach * LEEWAY ? best.course : undefined;
+    return best && best.miss <= this.reach * LEEWAY ? best.course : undefined;
   }
 
   /** Right after an add, a partial close or an entry. */
   private courseByOne(entryPrice: number, tolerance: number): Course | undefined {
     const { held, looks, ofOne } = this;
     const isKnown = ofOne?.symbol === held?.anchor.symbol && ofOne?.currency === held?.seen.currency;
-    if (!held || !ofOne || !isKnown || looks.length === 0) return undefined;
+    const last = looks.at(-1);
+    if (!held || !ofOne || !isKnown || !last) return undefined;
     const perPoint = ofOne.course.perPoint * contractsOf(held);
     const course = { ...ofOne.course, to: { ...ofOne.course.to, price: entryPrice }, pnl: 0, perPoint };
     const isTold = ({ pnl, tags }: Look) =>
       tags.some(({ price }) => Math.abs(price - entryPrice - pnl / perPoint) <= tolerance);
-    return looks.every(isTold) ? course : undefined;
+    // The entry price may be known less exactly than the last one.
+    const to = { ...course.to, price: lastPriceOf(last, course) };
+    return looks.every(isTold) ? { ...course, to, pnl: last.pnl } : undefined;
   }
 }
 
