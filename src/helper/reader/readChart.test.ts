@@ -509,6 +509,36 @@ test("what stands far along a row's dotted line, between two other lines, is no 
   expect(readChart({ picture }, reader).observation).toMatchObject({ position: 2, pnl: -300 });
 });
 
+/** A position on its line, and beside it, after the scan before, its stop-loss at the entry price. */
+function atBreakEven(amount: string, before?: Scan) {
+  const canvas = createCanvas(800, 200);
+  const pen = canvas.getContext("2d");
+  pen.font = "13px Inter";
+  pen.fillRect(0, 0, 800, 200);
+  pen.fillStyle = before ? "#f23645" : "#2962ff";
+  for (let x = 0; x < 800; x += 9) pen.fillRect(x, 100, 5, 1);
+  const label = (left: number, colour: string, amount: string) => {
+    pen.fillStyle = pen.strokeStyle = colour;
+    pen.clearRect(left, 90, 121, 21);
+    pen.strokeRect(left + 0.5, 90.5, 120, 20);
+    pen.fillRect(left + 26, 90, 1, 20);
+    pen.fillText("2", left + 9, 105);
+    pen.fillText(amount, left + 34, 105);
+  };
+  label(400, "#2962ff", amount);
+  if (before) label(270, "#f23645", "+0.00 USD");
+  const picture = { width: 800, height: 200, pixels: canvas.data() };
+  return readChart({ picture, held: before?.anchor, earlier: before?.sightings }, reader);
+}
+
+test("a position is followed beside its stop-loss at the entry price", () => {
+  expect(atBreakEven("+35.00 USD", atBreakEven("+30.00 USD")).observation).toMatchObject({
+    position: 2,
+    pnl: 35,
+    stopLoss: { value: 0 },
+  });
+});
+
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, async () => {
   for (const seed of seeds(100, 12))
     expect(

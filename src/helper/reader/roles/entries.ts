@@ -8,8 +8,8 @@ import type { Row } from "../rows/rowReader.ts";
 
 /** A row with an amount: what it says, and how it is drawn. */
 
-/** What one scan leaves of a row for the next. */
-export interface Sighting {
+/** What one scan leaves of a row for the next, with where its amount began and ended. */
+export interface Sighting extends Pick<Row, "left" | "right"> {
   line: Line;
   /** The price at which its line stands. */
   price?: number;
@@ -45,6 +45,7 @@ export function entryOf(row: Row, earlier: Sighting[], orders: string, axis?: Pr
   const { label, line } = row;
   if (typeof label === "string" || !label.amount) return undefined;
   const { amount } = label;
+  const { left, right } = row.cells[amount.cell]!;
   const written = label.size?.value;
   const isContradicted = written !== undefined && written < 0 && says(label, "long", "buy");
   const size =
@@ -56,10 +57,12 @@ export function entryOf(row: Row, earlier: Sighting[], orders: string, axis?: Pr
   const twins = earlier.filter(
     (seen) => alike(seen.line.colour, line.colour) && seen.line.isSolid === line.isSolid,
   );
-  // A price that runs may move the whole scale with every scan.
-  const isInPlace = ({ line: { y }, price }: Sighting) =>
-    Math.abs(y - line.y) < 1 ||
-    (axis !== undefined && price !== undefined && Math.abs(axis.yOf(price) - line.y) < 1);
+  // A price that runs may move the whole scale with every scan. A stop-loss at the entry price stands beside the position.
+  const isInPlace = ({ line: { y }, price, ...seen }: Sighting) =>
+    seen.left <= right &&
+    seen.right >= left &&
+    (Math.abs(y - line.y) < 1 ||
+      (axis !== undefined && price !== undefined && Math.abs(axis.yOf(price) - line.y) < 1));
   const inPlace = earlier.find((seen) => seen.size === size && isInPlace(seen));
   // Another line may have lain on its own, or have gone from there.
   const unchanged = [...twins, ...(inPlace ? [inPlace] : [])].find(
@@ -70,6 +73,8 @@ export function entryOf(row: Row, earlier: Sighting[], orders: string, axis?: Pr
     !unchanged && inPlace?.orders === orders && inPlace.role !== "level" && inPlace.amount !== amount.value;
   return {
     row,
+    left,
+    right,
     line,
     price: axis?.priceAt(line.y),
     label: { ...label, amount },

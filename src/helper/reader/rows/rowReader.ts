@@ -92,11 +92,18 @@ export class RowReader {
       mayBeCutShort(cell.text, sidesUnder(cell, this.setting.panels ?? [])) ||
       lacksCents(picture, cell, cell.text) ||
       mayBeLineEnd(picture, cell, line, isSize);
-    const label = labelOf(cells, chartAt(line, this.setting), isCovered);
     const { top, bottom } = main;
-    const [left, right] = [cells[0]!.left, cells.at(-1)!.right];
-    const frame = partsOf(label, cells).flatMap((cell) => frameAbove(picture, cell, line.ground));
-    return { left, top, right, bottom, line, frame, label, cells };
+    const rowOf = (cells: Cell[]): Row => {
+      const label = labelOf(cells, chartAt(line, this.setting), isCovered);
+      const [left, right] = [cells[0]!.left, cells.at(-1)!.right];
+      const frame = partsOf(label, cells).flatMap((cell) => frameAbove(picture, cell, line.ground));
+      return { left, top, right, bottom, line, frame, label, cells };
+    };
+    const row = rowOf(cells);
+    if (typeof row.label !== "string") return row;
+    // A stop-loss at the entry price stands beside the position on one line.
+    const pairs = cells.slice(1).map((_, at) => [rowOf(cells.slice(0, at + 1)), rowOf(cells.slice(at + 1))]);
+    return pairs.find((pair) => pair.every(isWhole))?.find((half) => half.right > main.left) ?? row;
   }
 
   private isCell(phrase: Phrase): boolean {
