@@ -3,7 +3,7 @@ import type { Phrase } from "../text/phrases.ts";
 import { MIN_LABELS, SURE_LABELS } from "./priceScale.ts";
 
 /** In heights of the text. The labels of an axis stand further apart. */
-const ROW_HEIGHT = 3.2;
+const ROW_HEIGHT = 2.8;
 const CELL_DISTANCE = 14;
 
 /** The columns that may be the labels of an axis, the highest first. Only reading them tells whether they are. */
@@ -70,8 +70,9 @@ function isOfTable(column: Phrase[], phrases: Phrase[]): boolean {
       return (
         distance > 0 &&
         distance < size * CELL_DISTANCE &&
-        Math.abs(middleOf(phrase) - middleOf(label)) < size * 0.25
+        Math.abs(middleOf(phrase) - middleOf(label)) < size * 0.25 &&
+        Math.abs(heightOf(phrase) - size) < size * 0.4
       );
     });
-  return step < size * ROW_HEIGHT && column.filter(hasNeighbour).length > column.length / 2;
+  return step < size * ROW_HEIGHT && column.filter(hasNeighbour).length > column.length * 0.7;
 }
