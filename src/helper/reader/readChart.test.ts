@@ -509,34 +509,37 @@ test("what stands far along a row's dotted line, between two other lines, is no 
   expect(readChart({ picture }, reader).observation).toMatchObject({ position: 2, pnl: -300 });
 });
 
-/** A position on its line, and beside it, after the scan before, its stop-loss at the entry price. */
-function atBreakEven(amount: string, before?: Scan) {
-  const canvas = createCanvas(800, 200);
+/** A position on its line; after the scan before with its stop-loss at the entry price beside it, and perhaps a dialog. */
+function atBreakEven(amount: string, before?: Scan, hasDialog = false) {
+  const canvas = createCanvas(900, 200);
   const pen = canvas.getContext("2d");
   pen.font = "13px Inter";
-  pen.fillRect(0, 0, 800, 200);
+  pen.fillRect(0, 0, 900, 200);
   pen.fillStyle = before ? "#f23645" : "#2962ff";
-  for (let x = 0; x < 800; x += 9) pen.fillRect(x, 100, 5, 1);
-  const label = (left: number, colour: string, amount: string) => {
+  for (let x = 100; x < 900; x += 9) pen.fillRect(x, 100, 5, 1);
+  const label = (left: number, width: number, colour: string, amount: string) => {
     pen.fillStyle = pen.strokeStyle = colour;
-    pen.clearRect(left, 90, 121, 21);
-    pen.strokeRect(left + 0.5, 90.5, 120, 20);
-    pen.fillRect(left + 26, 90, 1, 20);
+    pen.clearRect(left, 92, width + 1, 17);
+    pen.strokeRect(left + 0.5, 92.5, width, 16);
+    pen.fillRect(left + 26, 92, 1, 16);
     pen.fillText("2", left + 9, 105);
     pen.fillText(amount, left + 34, 105);
   };
-  label(400, "#2962ff", amount);
-  if (before) label(270, "#f23645", "+0.00 USD");
-  const picture = { width: 800, height: 200, pixels: canvas.data() };
+  label(100, 200, "#2962ff", amount);
+  if (before) label(306, 120, "#f23645", "+$0.00");
+  pen.fillStyle = "#dddddd";
+  if (hasDialog) pen.fillRect(90, 60, 240, 80);
+  const picture = { width: 900, height: 200, pixels: canvas.data() };
   return readChart({ picture, held: before?.anchor, earlier: before?.sightings }, reader);
 }
 
-test("a position is followed beside its stop-loss at the entry price", () => {
-  expect(atBreakEven("+35.00 USD", atBreakEven("+30.00 USD")).observation).toMatchObject({
-    position: 2,
-    pnl: 35,
-    stopLoss: { value: 0 },
+test("a position is followed beside its stop-loss at the entry price, and stays open under a dialog", () => {
+  const moved = atBreakEven("+$12,035.00", atBreakEven("+$12,030.00"));
+  expect(moved).toMatchObject({
+    anchor: { line: { y: 100.5 } },
+    observation: { position: 2, pnl: 12_035, stopLoss: { value: 0 } },
   });
+  expect(atBreakEven("+$12,040.00", moved, true).isGone).toBe(false);
 });
 
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, async () => {

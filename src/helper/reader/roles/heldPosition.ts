@@ -129,7 +129,7 @@ export function lookFor(
   { rows, panes, ...chart }: ShownChart & { rows: Row[] },
   panels: Box[],
 ): Whereabouts {
-  const { entryPrice, line, inks = [], textHeight } = held;
+  const { entryPrice, line, inks = [], levels, textHeight } = held;
   // Prices beside its chart, as those of an order book, tell nothing of its place.
   const axis = panes.left < held.x ? chart.axis : undefined;
   // Is its place sure, and in sight?
@@ -164,8 +164,10 @@ export function lookFor(
   const isHidden = over.some((panel) => meet(panel, place));
   // A thin line on a darkened page may be too faint to be seen beside a dialog, and its tag is not. A white one is grey then.
   const tagColours = [line.colour, mixed(line.colour, 0), ...turned];
-  const isTelling = () =>
-    !(axis && isTagged(axis, y, tagColours)) && isTellingBeside(panels, line, y, textHeight);
+  // A stop-loss at the entry price hides both.
+  const isUnderStop = Math.abs((levels?.stopLoss?.y ?? 0) - line.y) <= 2;
+  const isTagSeen = axis && isTagged(axis, y, tagColours);
+  const isTelling = () => !isUnderStop && !isTagSeen && isTellingBeside(panels, line, y, textHeight);
 
   // So is it there, gone, or missing? Of a bare text nobody can tell whether it is there and only not legible.
   const isRowless =

@@ -66,19 +66,19 @@ export class RowReader {
   ) {}
 
   /** Reads the label with several contrasts: candles may shine through it strongly, or its own ground may be pale. */
-  readFrom(anchor: Phrase): Row | undefined {
+  readFrom(anchor: Phrase): Row[] {
     const tint = contrast(anchor.ground, this.line.ground);
     const isPale = tint > PALE_CONTRAST && tint <= FILL_CONTRAST;
-    let best: Row | undefined;
+    let best: Row[] = [];
     for (const inkContrast of [INK_CONTRAST, STRONG_INK_CONTRAST, ...(isPale ? [PALE_CONTRAST] : [])]) {
-      const row = this.inLabel(anchor, inkContrast);
-      if (isWhole(row)) return row;
-      if (!best || saysMore(row, best)) best = row;
+      const rows = this.inLabel(anchor, inkContrast);
+      if (isWhole(rows[0])) return rows;
+      if (!best[0] || saysMore(rows[0], best[0])) best = rows;
     }
     return best;
   }
 
-  private inLabel(anchor: Phrase, inkContrast: number): Row | undefined {
+  private inLabel(anchor: Phrase, inkContrast: number): Row[] {
     const { line, picture } = this;
     const found = cutIntoCells(picture, anchor, inkContrast)
       .map((cell) => withMinus(picture, cell))
@@ -86,7 +86,7 @@ export class RowReader {
     const [main] = found
       .filter(({ left, right }) => left < anchor.right && right > anchor.left)
       .sort((a, b) => widthOf(b) - widthOf(a));
-    if (!main || !this.read(main)) return undefined;
+    if (!main || !this.read(main)) return [];
     const cells = found.flatMap((phrase) => this.read(phrase) ?? []);
     const isCovered = (cell: Cell, isSize: boolean) =>
       mayBeCutShort(cell.text, sidesUnder(cell, this.setting.panels ?? [])) ||
@@ -100,10 +100,10 @@ export class RowReader {
       return { left, top, right, bottom, line, frame, label, cells };
     };
     const row = rowOf(cells);
-    if (typeof row.label !== "string") return row;
+    if (typeof row.label !== "string") return [row];
     // A stop-loss at the entry price stands beside the position on one line.
     const pairs = cells.slice(1).map((_, at) => [rowOf(cells.slice(0, at + 1)), rowOf(cells.slice(at + 1))]);
-    return pairs.find((pair) => pair.every(isWhole))?.find((half) => half.right > main.left) ?? row;
+    return pairs.find((pair) => pair.every(isWhole)) ?? [row];
   }
 
   private isCell(phrase: Phrase): boolean {

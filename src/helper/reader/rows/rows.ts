@@ -44,8 +44,7 @@ export function readRows(
 ): Row[] {
   const { axis } = setting;
   let rows: Row[] = [];
-  const keep = (row: Row | undefined) => {
-    if (!row) return;
+  const keep = (row: Row) => {
     const earlier = rows.findIndex((other) => overlaps(other, row));
     if (earlier < 0) rows.push(row);
     else if (saysMore(row, rows[earlier]!)) rows[earlier] = row;
@@ -66,7 +65,7 @@ export function readRows(
     const line = lineOfRow(surface, anchor, hints) ?? (axis && lineToTag(surface, anchor, axis));
     const pane = line && panes.of(line);
     if (!pane || !isWithin(anchor, pane)) continue;
-    keep(new RowReader(surface, line, reader, setting, pane).readFrom(anchor));
+    for (const row of new RowReader(surface, line, reader, setting, pane).readFrom(anchor)) keep(row);
   }
 
   const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed: rows.filter(isWhole), phrases };
@@ -77,11 +76,11 @@ export function readRows(
   return joinParts(rows).map((row) => ({ ...row, line: ownLineOf(row, all) }));
 }
 
-/** Of several lines close by, a row stands on the one in its own colours. */
+/** Of several lines through a row, it stands on the one in its own colours. Its border runs above and below its text. */
 function ownLineOf(row: Row, lines: Line[]): Line {
   const isOwn = ({ colour }: Line) => row.frame?.some((own) => alike(own, colour));
-  const beside = lines.filter(({ y }) => Math.abs(y - middleOf(row)) < heightOf(row) * 0.7);
-  return [row.line, ...beside].find(isOwn) ?? row.line;
+  const through = lines.filter(({ y }) => y > row.top && y < row.bottom);
+  return [row.line, ...through].find(isOwn) ?? row.line;
 }
 
 /** A label beside the axis may hide its whole line, but for the end that joins it to its tag. */
