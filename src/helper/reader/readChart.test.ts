@@ -321,6 +321,18 @@ test("a position ends although a label that was there before stands on a line li
   expect(placeOfHeld(draw, { others: [{ y: 40.5 }] })).toMatchObject({ isGone: true });
 });
 
+test("a position stays open under a dialog that lies over the middle of the prices, too", () => {
+  const scan = placeOfHeld(
+    (pen) => {
+      for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+      pen.fillStyle = "#dddddd";
+      pen.fillRect(240, 75, 555, 50);
+    },
+    { price: 5000 },
+  );
+  expect(scan).toMatchObject({ isGone: false, observation: { priceAxisReadable: true } });
+});
+
 test("where the prices are hidden, only a position that was read without them can be missing", () => {
   const candles = (pen: CanvasRenderingContext2D) => {
     for (let x = 0; x < 700; x += 7) pen.fillRect(x, 20 + (x % 50), 4, 60);

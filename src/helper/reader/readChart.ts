@@ -95,7 +95,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   // What holds a chart's prices, too, or else its long lines, is no panel over the chart, but the frame around it.
   const ofCharts = axes.length > 0 ? axes : longLines;
   const panels = findPanels(lifted, textHeight).filter(
-    (panel) => !ofCharts.some((part) => isInside(part, [panel])),
+    (panel) => !ofCharts.some((part) => isInside(part, [panel]) && heightOf(panel) > heightOf(part) * 0.9),
   );
   const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const look = (chart: ShownChart) => {

@@ -222,7 +222,7 @@ function isTellingBeside(panels: Box[], line: Line, y: number, textHeight: numbe
   const ends = [left, ...over.flatMap((panel) => [panel.left, panel.right]), left + length];
   return ends.some((from) => {
     const next = Math.min(...ends.filter((end) => end > from));
-    const isOpen = !isUnder(over, { left: from + 1, right: next - 1, y });
+    const isOpen = next < Infinity && !isUnder(over, { left: from + 1, right: next - 1, y });
     return isOpen && next - from > seenLength(line, textHeight) * 1.5;
   });
 }
