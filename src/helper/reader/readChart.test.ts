@@ -235,7 +235,7 @@ function placeOfHeld(
   draw(pen);
   const { colour = 0xff6229, price: entryPrice, x = 780, ...seen } = entry;
   const line = { y: 100.5, colour, ground: 0xffffff, isSolid: true, left: 0, length: 800 };
-  const held = { line, left: x - 80, x, textHeight: 12, entryPrice, ...seen };
+  const held = { line, isOwnLine: true, left: x - 80, x, textHeight: 12, entryPrice, ...seen };
   return readChart({ picture: { width: 800, height: 200, pixels: canvas.data() }, held }, reader);
 }
 
@@ -251,6 +251,17 @@ test("a position stays open under a crosshair on its line, and ends when only th
   });
   expect(covered).toMatchObject({ isGone: false, observation: { positionLinePresent: true } });
   expect(placeOfHeld(crosshair).isGone).toBe(true);
+});
+
+test("a position stays open whose text runs into that of its stop-loss at the entry price", () => {
+  const scan = placeOfHeld((pen) => {
+    pen.fillStyle = "#f23645";
+    for (let x = 0; x < 800; x += 8) pen.fillRect(x, 100, 4, 1);
+    pen.fillText("SL +0.00 USD", 560, 95);
+    pen.fillStyle = "#2962ff";
+    pen.fillText("BUY 2, +35.00 USD", 650, 95);
+  });
+  expect(scan).toMatchObject({ isGone: false, observation: { positionLinePresent: true } });
 });
 
 test("a position that is closed where it was entered ends, although the last price has its tag there", () => {

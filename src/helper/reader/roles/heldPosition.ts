@@ -79,11 +79,11 @@ export function isCoveredLevel(level: PlacedLevel, size: number, panels: Box[], 
 }
 
 /** Whether a row stands where the held position's did, and is drawn like it. */
-export function isInPlaceOf(held: Anchor, { line, frame = [] }: Row, axis?: PriceAxis): boolean {
+export function isInPlaceOf(held: Anchor, { line, frame, inks = [] }: Row, axis?: PriceAxis): boolean {
   const { colour, isSolid } = held.line;
   const isAlike =
     (alike(line.colour, colour) && line.isSolid === isSolid) ||
-    (held.isOwnLine === true && frame.some((own) => alike(own, colour)));
+    (held.isOwnLine === true && (frame ?? inks).some((own) => alike(own, colour)));
   return isAlike && Math.abs(line.y - heightIn(held, axis)) < held.textHeight * 0.4;
 }
 
@@ -185,8 +185,9 @@ export function lookFor(
 /** Whether a row that was not read as the position's may be it. */
 function mayBeRowOf(held: Anchor, row: Row, axis?: PriceAxis): boolean {
   // It may have been misread. One without an amount is an order.
-  if (typeof row.label !== "string") return row.label.amount !== undefined && isInPlaceOf(held, row, axis);
+  if (isInPlaceOf(held, row, axis)) return typeof row.label === "string" || row.label.amount !== undefined;
   return (
+    typeof row.label === "string" &&
     // The times below the chart may seem to stand on the border of its lowest label.
     (!axis || row.top < axis.bottom) &&
     !held.others?.some((other) => Math.abs(placeOf(other, axis) - row.line.y) <= 2) &&
