@@ -153,6 +153,13 @@ test("while the open position is out of sight, another row is one only once its 
   expect([first.position?.size, next.position?.size]).toEqual([undefined, 2]);
 });
 
+test("a position is followed, and not its stop-loss, whose line is so near that it is taken for the position's", () => {
+  const position = (amount: number) => row(200, BLUE, "solid", "[-2]", `+${amount} USD`);
+  const { entries } = assignRoles([position(90)], []);
+  const rows = [row(200, BLUE, "solid", "2", "-10 USD"), position(96)];
+  expect(assignRoles(rows, entries, { isOfHeld: () => true }).position?.size).toBe(-2);
+});
+
 test("where each order is a position of its own, one of them is followed until it is gone", () => {
   const [first, second] = [0, 1].map(
     (which) => (amount: number) =>

@@ -69,13 +69,16 @@ export function assignRoles(
     (entry): entry is Entry & { size: number } =>
       entry.size !== undefined && mayBePosition(entry, axis) && !(isOfHeld && entry.role === "another"),
   );
-  const followed = isOfHeld && candidates.find(({ row }) => isOfHeld(row));
+  const rivals = [...candidates, ...entries.filter(({ named }) => named)];
+  // The line of a stop-loss close by may be taken for the position's.
+  const [followed] = candidates
+    .filter(({ row }) => isOfHeld?.(row))
+    .sort((a, b) => weigh(b, rivals) - weigh(a, rivals));
   // While the position's size stays, its levels' amounts do not move. So a row whose amount moves is another position.
   const isUnchanged = earlier.some(({ role, size }) => role === "position" && size === followed?.size);
   for (const entry of followed && isUnchanged ? entries : [])
     if (entry !== followed && !entry.named && (entry.isNoLevel || (entry.isLive && entry.size !== undefined)))
       entry.role = "another";
-  const rivals = [...candidates, ...entries.filter(({ named }) => named)];
   const ranked = candidates
     .map((entry) => ({ entry, weight: weigh(entry, rivals) + (entry === followed ? FOLLOWED : 0) }))
     .sort((a, b) => b.weight - a.weight);
