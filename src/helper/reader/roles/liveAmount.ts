@@ -70,10 +70,9 @@ export function evidenceFor(
     move !== undefined &&
     [move.low, move.high].every((way) => heightsTo(axis.yOf(entry + way)) < TAG_HEIGHT) &&
     neighbours.every((line) => heightsTo(line) > TAG_HEIGHT * 2);
-  // Only tags further away speak against that. A tag beside the row may be the position's own, where the line that was
-  // taken for the row's is really the last price's.
+  // Only tags further away speak against that, unless the price has one of two at the row: then they are indicators'. A tag
+  // beside the row may be the position's own, where the line that was taken for the row's is really the last price's.
   const isAway = ways.length > 0 && ways.every((way) => heightsTo(axis.yOf(entry + way)) > TAG_HEIGHT);
-  // Of two tags at the row, one is the price's, and those further away belong to indicators.
   const isHere = toTags.length - ways.length > 1;
   if (isFresh && (isHere || !isAway)) return measured + 1;
   if (ways.length === 0) return measured;

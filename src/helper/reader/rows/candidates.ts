@@ -10,11 +10,8 @@ export function candidatesOf(
   { position, takeProfit, stopLoss }: Roles,
 ): ChartTextCandidate[] {
   const { label } = row;
-  const role = [
-    { name: "position", entry: position },
-    { name: "take-profit", entry: takeProfit },
-    { name: "stop-loss", entry: stopLoss },
-  ].find(({ entry }) => entry?.row === row)?.name;
+  const roles = { position, "take-profit": takeProfit, "stop-loss": stopLoss };
+  const role = Object.entries(roles).find(([, entry]) => entry?.row === row)?.[0];
   const rejectionReason =
     typeof label === "string" ? label : role ? undefined : "it is neither the position nor one of its levels";
   return row.cells.map((cell, index) => ({

@@ -111,11 +111,10 @@ export class RowReader {
   }
 
   private read(phrase: Phrase): Cell | undefined {
-    const { picture, reader } = this;
-    const { veil } = this.setting;
-    const text = reader.read(picture, phrase);
+    const { picture, setting } = this;
+    const text = this.reader.read(picture, phrase);
     if (!text) return undefined;
-    const isSure = text.isSure && !(veil && isVeiled(veil, picture, phrase, text));
+    const isSure = text.isSure && !(setting.veil && isVeiled(setting.veil, picture, phrase, text));
     const isFilled = contrast(phrase.ground, this.line.ground) > FILL_CONTRAST;
     return { ...phrase, ...text, isSure, isFilled };
   }
@@ -152,14 +151,12 @@ export function saysMore(row: Row | undefined, other: Row): boolean {
 /** Whether a text has a ground of its own, or a border above and below. */
 function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean {
   const { left, right, top, bottom, ground } = phrase;
-  const inkAt = (x: number, y: number) =>
-    [0, 1, 2, 3, 4]
-      .map((step) => surface.at(x + step, y))
-      .find((colour) => contrast(colour, ground) > BORDER_CONTRAST);
+  const hasInk = (x: number, y: number) =>
+    [0, 1, 2, 3, 4].some((step) => contrast(surface.at(x + step, y), ground) > BORDER_CONTRAST);
   const hasBorder = (from: number, direction: number) =>
     Array.from({ length: Math.ceil(heightOf(phrase) * 1.3) }, (_, step) => from + step * direction).some(
       // The border may be dashed, so short pieces of it are looked at.
-      (y) => [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => inkAt(x, y) !== undefined),
+      (y) => [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => hasInk(x, y)),
     );
   return (
     contrast(ground, chartGround) > 12 ||
@@ -219,11 +216,10 @@ function withMinus(picture: Surface, cell: Phrase): Phrase {
 function mayBeLineEnd(picture: Surface, cell: Cell, line: Line, isSize: boolean): boolean {
   const size = heightOf(cell);
   const isInk = (x: number) => picture.covered(x, cell.top, cell.bottom - 1, cell.ground, 60) > 0;
-  const hasLineColour = (colour: Colour) => contrast(colour, line.colour) <= 40;
   // A dotted line is paler than its label, on which it would not show.
   if (!cell.text.startsWith("-") || contrast(cell.ground, line.colour) <= 60) return false;
   const stroke = picture.at(cell.left + 1, Math.floor(line.y));
-  if (!hasLineColour(stroke)) return false;
+  if (contrast(stroke, line.colour) > 40) return false;
   if (!isSize) {
     const y = Math.floor(line.y - size * 0.3);
     const digits = Array.from({ length: size * 3 }, (_, step) => picture.at(cell.left + step, y));

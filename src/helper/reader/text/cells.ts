@@ -70,7 +70,7 @@ function innerEdge(surface: Surface, seed: Part, direction: number): number {
   return y;
 }
 
-/** The cells from the seed in one direction, its own first. */
+/** The cells from the seed in one direction, its own first, as far as high strokes follow: a line, too, has flat ones. */
 function walk(surface: Surface, band: Band, seed: Part, direction: number): Part[] {
   const size = heightOf(seed);
   const start = (seed.left + seed.right) >> 1;
@@ -118,7 +118,6 @@ function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahea
   // The label's round corner may hang over the last digit.
   const isAtCorner = ink > 0 && covered(reach.top, text.top) + covered(text.bottom - 1, reach.bottom) === 0;
   if (isThrough || (outside > 0 && !isAtCorner)) return "wall";
-  // A text has high strokes all along, and a line, solid or dashed, has none.
   return ink > 0.35 ? "stroke" : ink > 0 ? "flat" : "blank";
 }
 
