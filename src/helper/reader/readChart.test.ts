@@ -94,6 +94,7 @@ test.each([
   ["label-far-from-its-tag", { position: 3, pnl: 1770, entryPrice: 2514.4 }, "RTY1!"],
   ["line-shining-through-a-label", { position: 0.5, pnl: 0.31 }],
   ["candles-shining-through-a-label", { position: 3, pnl: -27.23 }],
+  ["stop-beside-a-lower-row", { position: -2.2, pnl: 13.27 }],
   ["strong-grid-beside-a-label", { position: -7, pnl: -31.65 }],
   ["grey-text-over-candles", { position: 2, pnl: -3089.53 }],
   ["dashed-line-under-its-text", { position: 2.35, pnl: 252.67 }],

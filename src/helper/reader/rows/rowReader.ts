@@ -63,6 +63,7 @@ export class RowReader {
     private readonly reader: TextReader,
     private readonly setting: Setting,
     private readonly pane: Pane,
+    private readonly isFree: (box: Box) => boolean,
   ) {}
 
   /** Reads the label with several contrasts: candles may shine through it strongly, or its own ground may be pale. */
@@ -82,7 +83,7 @@ export class RowReader {
     const { line, picture } = this;
     const found = cutIntoCells(picture, anchor, inkContrast)
       .map((cell) => withMinus(picture, cell))
-      .filter((cell) => this.isCell(cell));
+      .filter((cell) => this.isFree(cell) && this.isCell(cell));
     const [main] = found
       .filter(({ left, right }) => left < anchor.right && right > anchor.left)
       .sort((a, b) => widthOf(b) - widthOf(a));

@@ -65,7 +65,7 @@ export function readRows(
     const line = lineOfRow(surface, anchor, hints) ?? (axis && lineToTag(surface, anchor, axis));
     const pane = line && panes.of(line);
     if (!pane || !isWithin(anchor, pane)) continue;
-    for (const row of new RowReader(surface, line, reader, setting, pane).readFrom(anchor)) keep(row);
+    for (const row of new RowReader(surface, line, reader, setting, pane, isFree).readFrom(anchor)) keep(row);
   }
 
   const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed: rows.filter(isWhole), phrases };
