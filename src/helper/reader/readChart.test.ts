@@ -566,6 +566,51 @@ test("a position is followed beside its stop-loss at the entry price, and stays 
   expect(atBreakEven("+$12,040.00", moved, true).isGone).toBe(false);
 });
 
+/** A position of 2 above a stop for one of them. Tags cover the uppermost prices. */
+function positionWithStop({ isRounded = false, hasDialog = false }) {
+  const canvas = createCanvas(1000, 500);
+  const pen = canvas.getContext("2d");
+  pen.font = "14px Inter";
+  const box = (left: number, top: number, width: number, height: number, colour: string, ground: string) => {
+    pen.fillStyle = colour;
+    pen.fillRect(left, top, width, height);
+    pen.fillStyle = ground;
+    pen.fillRect(left + 1, top + 1, width - 2, height - 2);
+  };
+  const write = (text: string, x: number, y: number, colour: string) => {
+    pen.fillStyle = colour;
+    pen.fillText(text, x, y + 5);
+  };
+  const priceAt = (y: number) => (isRounded ? ((5100 - y) / 250).toFixed(1) : `${5100 - y}.00`);
+  box(0, 0, 1000, 500, "#ffffff", "#ffffff");
+  for (let y = 200; y < 500; y += 50) write(priceAt(y), 930, y, "#131722");
+  for (const [y, colour, tag, inTag, size, amount] of [
+    [108, "#2962ff", "#2962ff", "#ffffff", "2", "+88.00 USD"],
+    [150, "#ff9800", "#ffffff", "#ff9800", "1", "-42.00 USD"],
+  ] as const) {
+    box(0, y, 920, 1, colour, colour);
+    box(630, y - 12, 205, 25, colour, "#ffffff");
+    box(630, y - 12, 110, 25, colour, tag);
+    write(size, 720, y, inTag);
+    write(amount, 750, y, colour);
+    box(920, y - 12, 80, 25, colour, tag);
+    write(priceAt(y), 930, y, inTag);
+  }
+  if (hasDialog) {
+    box(838, 60, 80, 160, "#787b86", "#1e222d");
+    write("Mo Tu", 848, 108, "#ffffff");
+  }
+  return { width: 1000, height: 500, pixels: canvas.data() };
+}
+
+test.each([
+  ["the frames of a level and of its tag are level", {}, 4992],
+])("a position is told with its stop although %s", (_, chart, entryPrice) => {
+  const { observation } = readChart({ picture: positionWithStop(chart) }, reader);
+  expect(observation).toMatchObject({ position: 2, pnl: 88, stopLoss: { value: -42 } });
+  expect(observation.entryPrice).toBeCloseTo(entryPrice, 1);
+});
+
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, async () => {
   for (const seed of seeds(100, 12))
     expect(

@@ -16,7 +16,7 @@ export function paneEdge(
   const columns = [
     strip.left + 2,
     strip.right - 2,
-    ...[60, 110, 170, 230].map((offset) => strip.left + (offset + 60) * outwards),
+    ...[60, 120, 170, 230, 290].map((offset) => strip.left + offset * outwards),
   ];
   const isGroundAt = (row: number) => contrast(surface.at(strip.left + 2, row), strip.ground) <= 24;
   let y = Math.round(from);
