@@ -2,7 +2,7 @@ import type { Pane } from "../axis/panes.ts";
 import type { PriceAxis } from "../axis/priceAxis.ts";
 import { isVeiled, type Veil } from "../picture/crosshair.ts";
 import type { Line } from "../picture/lines.ts";
-import { sidesUnder } from "../picture/panels.ts";
+import { isInside, sidesUnder } from "../picture/panels.ts";
 import {
   alike,
   type Box,
@@ -108,7 +108,8 @@ export class RowReader {
   }
 
   private isCell(phrase: Phrase): boolean {
-    return isWithin(phrase, this.pane) && isBoxed(this.picture, phrase, this.line.ground);
+    const isOnChart = isWithin(phrase, this.pane) && !isInside(phrase, this.setting.panels ?? []);
+    return isOnChart && isBoxed(this.picture, phrase, this.line.ground);
   }
 
   private read(phrase: Phrase): Cell | undefined {
