@@ -606,6 +606,7 @@ function positionWithStop({ isRounded = false, hasDialog = false }) {
 test.each([
   ["the frames of a level and of its tag are level", {}, 4992],
   ["a dialog beside its row has texts of the same height", { hasDialog: true }, 4992],
+  ["the axis is turned to fewer decimals", { isRounded: true }, 19.97],
 ])("a position is told with its stop although %s", (_, chart, entryPrice) => {
   const { observation } = readChart({ picture: positionWithStop(chart) }, reader);
   expect(observation).toMatchObject({ position: 2, pnl: 88, stopLoss: { value: -42 } });
