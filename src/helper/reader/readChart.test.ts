@@ -613,6 +613,14 @@ test.each([
   expect(observation.entryPrice).toBeCloseTo(entryPrice, 1);
 });
 
+test("a position is told on a screen of double scale although the prices cannot be read", async () => {
+  const { picture, truth } = await generateChart(37);
+  const { width, height, pixels } = picture;
+  for (let y = 0; y < height; y++) pixels.fill(0, (y * width + width - 168) * 4, (y + 1) * width * 4);
+  const { observation } = readChart({ picture: { ...picture, scale: 2 } }, reader);
+  expect(isExact(observation, truth)).toBe(true);
+});
+
 test("alerts, drawings, resting orders and price tags are no trade", SLOW, async () => {
   for (const seed of seeds(100, 12))
     expect(

@@ -86,7 +86,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const [held, shown] = isElsewhere ? [undefined, charts] : [request.held, ofHeld];
   const elsewhere = isElsewhere ? charts.map(({ symbol }) => symbol).join(", ") : undefined;
 
-  const textHeight = textHeightBy(axes[0]);
+  const textHeight = textHeightBy(surface, axes[0]);
   const hints = findHints(lifted, { top: 0, bottom: surface.height });
   const lines = findLines(lifted, hints, textHeight);
   const longLines = lines

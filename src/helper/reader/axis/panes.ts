@@ -5,9 +5,11 @@ import type { PriceAxis } from "./priceAxis.ts";
 /** In heights of the text. */
 const MARGIN = 3;
 const BORDER_REACH = 8;
+/** In points of the screen. */
 const USUAL_TEXT_HEIGHT = 12;
 
-export const textHeightBy = (axis?: PriceAxis): number => Math.round(axis?.textHeight ?? USUAL_TEXT_HEIGHT);
+export const textHeightBy = ({ scale }: Surface, axis?: PriceAxis): number =>
+  Math.round(axis?.textHeight ?? USUAL_TEXT_HEIGHT * scale);
 
 export type Pane = Pick<Box, "left" | "right">;
 
@@ -27,7 +29,7 @@ export function panesAround(
   axis?: PriceAxis,
   room: Pane = { left: 0, right: surface.width },
 ): Panes {
-  const size = textHeightBy(axis);
+  const size = textHeightBy(surface, axis);
   const margin = size * MARGIN;
   // The line itself may run over the border, and its tag touch it.
   const besideLine = ({ y }: Line): Band[] => [

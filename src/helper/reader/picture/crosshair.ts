@@ -30,7 +30,7 @@ export interface Veil {
 
 /** The picture without its crosshair. */
 export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil } {
-  const { width, height, colours } = surface;
+  const { width, height, scale, colours } = surface;
   const down = { length: height, along: width, breadth: width, across: 1 };
   const right = { length: width, along: 1, breadth: height, across: width };
   const upright = findStrokes(colours, down, () => true);
@@ -43,7 +43,7 @@ export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil
     upright.some(({ from }) => from > hidden.indexOf(true) && from < hidden.lastIndexOf(true));
   const standingOut = findStrokes(colours, right, isLevels).filter(crosses);
   const level = standingOut.length > 0 ? standingOut : findRows(colours, right, isLevels).filter(crosses);
-  const lifted = new Surface({ width, height, pixels: new Uint8Array(colours.slice().buffer) });
+  const lifted = new Surface({ width, height, scale, pixels: new Uint8Array(colours.slice().buffer) });
   for (const stroke of upright) cover(lifted.colours, stroke, down);
   for (const stroke of level) cover(lifted.colours, stroke, right);
   return { surface: lifted, veil: { upright, level } };

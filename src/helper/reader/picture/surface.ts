@@ -66,11 +66,13 @@ export const median = (values: number[]): number => values.toSorted((a, b) => a 
 export class Surface {
   readonly width: number;
   readonly height: number;
+  readonly scale: number;
   readonly colours: Int32Array;
 
-  constructor({ width, height, pixels }: Picture) {
+  constructor({ width, height, scale = 1, pixels }: Picture) {
     this.width = width;
     this.height = height;
+    this.scale = scale;
     const aligned = pixels.byteOffset % 4 === 0 ? pixels : new Uint8Array(pixels);
     this.colours = new Int32Array(aligned.buffer, aligned.byteOffset, width * height);
   }

@@ -52,7 +52,7 @@ export function readRows(
   // A row that makes no sense is read again from its other phrases.
   const isFree = (box: Box) => !rows.some((row) => isWhole(row) && overlaps(box, row));
 
-  const size = textHeightBy(axis);
+  const size = textHeightBy(surface, axis);
   const lines = all.filter(
     // Without an axis, a grey line may be the border of a pane.
     (line) =>
