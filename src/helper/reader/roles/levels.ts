@@ -43,15 +43,11 @@ export function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boo
   // A drawing may be called a target too.
   if (says(level.label, "target") && !hasSameUnit(level, position)) return false;
   if (level.size === undefined) return level.named !== undefined;
-  if (
-    mayBeThousands(level) &&
-    !hasThousands(level, position) &&
-    Math.abs(level.size) !== Math.abs(position.size!)
-  )
-    return false;
-  const isPart = hasSameUnit(level, position) && Math.abs(level.size) <= Math.abs(position.size!);
+  const [size, whole] = [Math.abs(level.size), Math.abs(position.size!)];
+  if (mayBeThousands(level) && !hasThousands(level, position) && size !== whole) return false;
+  const isPart = hasSameUnit(level, position) && size <= whole;
   return level.named
-    ? hasSameUnit(level, position) || Math.abs(level.size) === Math.abs(position.size!)
+    ? hasSameUnit(level, position) || size === whole
     : isPart && (level.label.amount.isSigned || isProfit(level, axis));
 }
 

@@ -101,12 +101,8 @@ export function assignRoles(
   );
   const measured = axis ? levelsOf(position, others, axis, symbol) : [];
   const levels = others.filter((entry) => measured.includes(entry) || isAttached(entry, position, axis));
-  if (
-    hasLostItsMinus(
-      position,
-      levels.filter((level) => ordersOwning(level, rows).length === 0),
-    )
-  )
+  const own = levels.filter((level) => ordersOwning(level, rows).length === 0);
+  if (hasLostItsMinus(position, own))
     return { entries, log: [...log, "The size has no sign, but its levels are those of a short position."] };
   for (const entry of entries)
     if (entry.role !== "another") entry.role = levels.includes(entry) ? "level" : "unknown";
