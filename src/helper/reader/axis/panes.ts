@@ -90,8 +90,10 @@ function isOfGrid(surface: Surface, x: number, { top, bottom }: Band): boolean {
   const rows = Array.from({ length: 16 }, (_, at) => Math.round(top + ((bottom - top) * (at + 0.5)) / 16));
   const ground = surface.at(x - 5, rows[0]!);
   const colour = [x - 1, x, x + 1].map((each) => surface.at(each, rows[0]!)).find((each) => each !== ground);
+  // Lines that fall between two columns of pixels are not all mixed alike.
+  const isColour = (column: number, y: number) => contrast(surface.at(column, y), colour ?? 0) < 3;
   const isLine = (column: number) =>
-    rows.filter((y) => surface.at(column, y) === colour && surface.at(column - 4, y) !== colour).length > 9;
+    rows.filter((y) => isColour(column, y) && !isColour(column - 4, y)).length > 9;
   const steps: number[] = [];
   for (let column = 4; column < surface.width; column++)
     if (Math.abs(column - x) > 8 && isLine(column)) steps.push(column - x);
