@@ -291,6 +291,14 @@ test.each(["#4caf50", "#22c55e", "#26a69a"])(
   },
 );
 
+test("a position ends although its place lies in a zone that was drawn onto the chart", () => {
+  const draw = (pen: CanvasRenderingContext2D) => {
+    pen.fillStyle = "#e4ddf6";
+    pen.fillRect(260, 70, 280, 40);
+  };
+  expect(placeOfHeld(draw, { x: 500 }).isGone).toBe(true);
+});
+
 test("the prices of an order book beside the chart do not tell that a position is gone", () => {
   const draw = (pen: CanvasRenderingContext2D) => {
     pen.fillRect(600, 0, 2, 200);
@@ -339,6 +347,8 @@ test("a position stays open under a dialog that lies over the middle of the pric
       for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
       pen.fillStyle = "#dddddd";
       pen.fillRect(240, 75, 555, 50);
+      pen.fillStyle = "#333333";
+      pen.fillText("Close position", 260, 95);
     },
     { price: 5000 },
   );
@@ -551,8 +561,12 @@ function atBreakEven(amount: string, before?: Scan, hasDialog = false) {
   };
   label(100, 200, "#2962ff", amount);
   if (before) label(306, 120, "#f23645", "+$0.00");
-  pen.fillStyle = "#dddddd";
-  if (hasDialog) pen.fillRect(90, 60, 240, 80);
+  if (hasDialog) {
+    pen.fillStyle = "#dddddd";
+    pen.fillRect(90, 60, 240, 80);
+    pen.fillStyle = "#333333";
+    pen.fillText("Close position", 110, 85);
+  }
   const picture = { width: 900, height: 200, pixels: canvas.data() };
   return readChart({ picture, held: before?.anchor, earlier: before?.sightings }, reader);
 }

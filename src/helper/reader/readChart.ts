@@ -95,7 +95,10 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   // What holds a chart's prices, too, or else its long lines, is no panel over the chart, but the frame around it.
   const ofCharts = axes.length > 0 ? axes : longLines;
   const panels = findPanels(lifted, textHeight).filter(
-    (panel) => !ofCharts.some((part) => isInside(part, [panel]) && heightOf(panel) > heightOf(part) * 0.9),
+    (panel) =>
+      // An even area without a text was drawn onto the chart.
+      phrases.some((phrase) => isInside(phrase, [panel])) &&
+      !ofCharts.some((part) => isInside(part, [panel]) && heightOf(panel) > heightOf(part) * 0.9),
   );
   const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const look = (chart: ShownChart) => {

@@ -30,3 +30,11 @@ test("the ground of a chart is no line, though a blue curve crosses it, and blue
   const line = { y, colour: BLUE, ground: 0x261b17, isSolid: true, left: 0, length: 400 };
   expect(hasLineLike(surface, line, [y], 10)).toBe(false);
 });
+
+test("a line that is known by its colour is also seen on a darkened page", () => {
+  const [width, height] = [400, 200];
+  const colours = new Int32Array(width * height).fill(0x0b0909).fill(0x163502, 100 * width, 101 * width);
+  const surface = new Surface({ width, height, pixels: new Uint8Array(colours.buffer) });
+  const line = { y: 100.5, colour: 0x3caa00, ground: 0x1c1917, isSolid: true, left: 0, length: width };
+  expect(hasLineLike(surface, line, [100], 10)).toBe(true);
+});
