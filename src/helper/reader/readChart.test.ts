@@ -179,6 +179,19 @@ test("an amount is not cut at the blank between its thousands", SLOW, async () =
   expect(observation.takeProfit?.value).toBe(6338.91);
 });
 
+test("prices keep their first digit where these stand above each other at the steps of a dashed line", () => {
+  const canvas = createCanvas(800, 560);
+  const pen = canvas.getContext("2d");
+  pen.fillStyle = "#061010";
+  pen.fillRect(0, 0, 800, 560);
+  pen.fillStyle = "#454b4b";
+  pen.font = "12px DejaVu Sans";
+  for (let step = 0; step < 20; step++)
+    pen.fillText(`${(190.2 - step / 10).toFixed(2)}`, 740, 40 + step * 26);
+  const picture = { width: 800, height: 560, pixels: canvas.data() };
+  expect(readChart({ picture }, reader).observation.visiblePriceHigh).toBeCloseTo(190.3, 0);
+});
+
 test("a tag that fits its text closely is read as one", SLOW, async () => {
   const { tags } = readChart({ picture: await pictureOf("closely-fitting-tags"), title: "ES1!" }, reader);
   expect(tags!.map(({ price }) => price)).toEqual(expect.arrayContaining([6018, 6006.75, 6002, 5990]));

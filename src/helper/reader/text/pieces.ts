@@ -62,12 +62,15 @@ function isEdge(colours: Int32Array, at: number, width: number, least: number): 
   if (contrast(colour, before) <= least) return false;
   // A candle is wider than a line of the grid or of an axis.
   if (colours[at - 3] !== colours[at + 2]) return true;
-  // Such a line is longer than any letter. It may end under a notification.
+  // Such a line is longer than any letter, and goes on between the labels of an axis. It may end under a notification.
   const reach = (MAX_HEIGHT / 2) * width;
   const above = at - reach;
   const below = at + reach;
-  const isAbove = isAlike(colours, at, above);
-  const isBelow = isAlike(colours, at, below);
+  const goesOn = (way: number) =>
+    isAlike(colours, at, at + way) &&
+    (isAlike(colours, at, at + way / 2) || isAlike(colours, at, at + (way * 2) / 3));
+  const isAbove = goesOn(-reach);
+  const isBelow = goesOn(reach);
   return !(
     (isAbove && isAlike(colours, at, above - reach) && isAlike(colours, at, above - reach * 2)) ||
     (isBelow && isAlike(colours, at, below + reach) && isAlike(colours, at, below + reach * 2)) ||
