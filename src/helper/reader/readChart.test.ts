@@ -150,6 +150,7 @@ test.each([
   ["last-price-beside-the-entry", 1.27311],
   ["last-price-four-pixels-away", 189.23],
   ["last-price-six-pixels-away", 1.08445],
+  ["last-price-below-a-short-line", 2651],
 ])(
   "the tolerance covers the entry although another line may be taken for the row's: %s",
   SLOW,

@@ -203,12 +203,11 @@ export function priceOfRow(
     ...cells.filter(({ isFilled }) => isFilled).map(({ ground }) => ground),
   ];
   const tags = tagsNear(axis, line.y, colours);
-  const [tag, otherTag] = tags.filter(({ price }) => Math.abs(price - estimate) <= play);
   // An axis that is turned to fewer decimals rounds its prices.
   const rounding = 0.5 / stepsInOne(axis);
+  const [tag, otherTag] = tags.filter(({ price }) => Math.abs(price - estimate) <= play + rounding);
   // A row that is pushed off its price together with its tag may have come to lie on another line.
-  const pushed = tags.filter(({ price }) => Math.abs(price - estimate) > play + rounding);
-  if (!tag && pushed.some(({ y }) => Math.abs(y - middle) < axis.textHeight * 0.4)) return undefined;
+  if (!tag && tags.some(({ y }) => Math.abs(y - middle) < axis.textHeight * 0.4)) return undefined;
 
   const digits = Math.min(12, Math.max(0, Math.ceil(-Math.log10(play)) + 1));
   const price = tag && !otherTag ? tag.price : Number(estimate.toFixed(digits));
