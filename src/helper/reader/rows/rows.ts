@@ -80,7 +80,9 @@ export function readRows(
 function ownLineOf(row: Row, lines: Line[]): Line {
   const isOwn = ({ colour }: Line) => row.frame?.some((own) => alike(own, colour));
   const through = lines.filter(({ y }) => y > row.top && y < row.bottom);
-  return [row.line, ...through].find(isOwn) ?? row.line;
+  const own = [row.line, ...through].find(isOwn) ?? row.line;
+  // Beside the row, only a part of it was looked for.
+  return through.find(({ y, length }) => Math.abs(y - own.y) < 1 && length > own.length) ?? own;
 }
 
 /** A label beside the axis may hide its whole line, but for the end that joins it to its tag. */
