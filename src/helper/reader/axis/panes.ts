@@ -53,8 +53,8 @@ export function panesAround(
   // The axis has room for wider labels than it shows, up to a border of its own.
   const reach = Math.max(margin, widthOf(axis) * 1.5);
   const [before, behind] = [Math.max(room.left, axis.left - reach), Math.min(room.right, axis.right + reach)];
-  const middles = axis.ticks.map(({ middle }) => middle);
-  const labelled = { top: Math.min(...middles), bottom: Math.max(...middles), hiddenShare: 0.05 };
+  // A candle may be nearly as high, but not as high as the chart.
+  const labelled = { top: axis.top + size, bottom: axis.bottom - size, hiddenShare: 0.05 };
   const left = borderBetween(surface, before, room.left, [labelled]) ?? room.left;
   const right = borderBetween(surface, behind, room.right, [labelled]) ?? room.right;
   const of = (line: Line) => {
