@@ -149,7 +149,7 @@ function trace(
   // Another line may run close by: two of three places on each side decide.
   const [near, next, far] = [reach, reach + 2, reach * 2 + 1];
   // One that is known by its hue is no grid line, and may be fainter, as on a darkened page.
-  const least = wanted === undefined || hueOf(wanted) === undefined ? LINE_CONTRAST : LINE_CONTRAST * 0.7;
+  const least = wanted === undefined || hueOf(wanted) === undefined ? LINE_CONTRAST : LINE_CONTRAST * 0.9;
   const standsOut = (x: number, step: number, colour: Colour) =>
     Number(contrast(surface.at(x, y + step), colour) > least);
   const differs = (x: number, colour: Colour, side: number) =>

@@ -185,7 +185,8 @@ export function lookFor(
 /** Whether a row that was not read as the position's may be it. */
 function mayBeRowOf(held: Anchor, row: Row, axis?: PriceAxis): boolean {
   // It may have been misread. One without an amount is an order.
-  if (isInPlaceOf(held, row, axis)) return typeof row.label === "string" || row.label.amount !== undefined;
+  if (isInPlaceOf(held, row, axis) && row.left < held.x && row.right > held.left)
+    return typeof row.label === "string" || row.label.amount !== undefined;
   return (
     typeof row.label === "string" &&
     // The times below the chart may seem to stand on the border of its lowest label.
