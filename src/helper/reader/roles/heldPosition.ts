@@ -210,11 +210,11 @@ function placesOf(held: Anchor, others: Row[], axis?: PriceAxis): number[] {
   );
 }
 
-/** Whether the line's colour fills this row of pixels from before the position's label to its end. */
+/** Whether the line's colour fills this row of pixels from before the position's label to its end, but for a few candles. */
 function runsThrough(surface: Surface, { line, left, x, textHeight }: Anchor, y: number): boolean {
   const from = Math.floor(left - textHeight * 2);
   const colours = Array.from({ length: Math.floor(x) - from }, (_, step) => surface.at(from + step, y));
-  return colours.every((colour) => alike(colour, line.colour));
+  return colours.filter((colour) => alike(colour, line.colour)).length > colours.length * 0.9;
 }
 
 /** Whether enough of a line's place lies beside the panels that the line would be seen there. */
