@@ -48,6 +48,8 @@ describe("the pill's page", () => {
     page.evaluate(`velmoraOverlayUpdate(${JSON.stringify(state)})`);
 
   beforeEach(async () => {
+    // What the page before had still to tell arrives before it is gone.
+    await page.goto("about:blank");
     lines = [];
     await page.setContent(overlayDocument());
   });
