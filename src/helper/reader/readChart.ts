@@ -99,13 +99,12 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   );
   const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const look = (chart: ShownChart) => {
-    const isOfHeld = held && ((row: Row) => isInPlaceOf(held, row, chart.axis));
     const setting = {
       ...chart,
       veil,
       panels,
       brackets,
-      isOfHeld,
+      isOfHeld: held && ((row: Row) => isInPlaceOf(held, row, chart.axis)),
       isOverHeld: held && ((row: Row) => isOver(held, row, lifted, chart.axis)),
       isHeldOutOfSight: held && isOutOfSight(held, chart.axis),
     };

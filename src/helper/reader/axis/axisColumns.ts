@@ -26,9 +26,8 @@ function columnsOf(phrases: Phrase[]): Phrase[][] {
     const column = columns.findLast((others) => {
       const last = others.at(-1)!;
       return (
-        Math.min(Math.abs(last.left - phrase.left), Math.abs(last.right - phrase.right)) <= size * 0.35 &&
+        isFlushWith(phrase, last) &&
         Math.abs(widthOf(last) - widthOf(phrase)) <= size * 1.6 &&
-        Math.abs(heightOf(last) - size) <= size * 0.25 &&
         contrast(last.ground, phrase.ground) < 24
       );
     });
@@ -39,16 +38,13 @@ function columnsOf(phrases: Phrase[]): Phrase[][] {
 }
 
 /** The tags of an axis: aligned with its labels, each on a ground of its own. */
-export function tagsBeside([label]: Phrase[], phrases: Phrase[]): Phrase[] {
-  const { left, right, ground } = label!;
-  const size = heightOf(label!);
-  return phrases.filter(
-    (phrase) =>
-      Math.min(Math.abs(phrase.left - left), Math.abs(phrase.right - right)) <= size * 0.35 &&
-      Math.abs(heightOf(phrase) - size) <= size * 0.25 &&
-      contrast(phrase.ground, ground) >= 24,
-  );
-}
+export const tagsBeside = ([label]: Phrase[], phrases: Phrase[]): Phrase[] =>
+  phrases.filter((phrase) => isFlushWith(label!, phrase) && contrast(phrase.ground, label!.ground) >= 24);
+
+/** Whether two texts of one size begin or end in the same column. */
+const isFlushWith = (one: Phrase, other: Phrase): boolean =>
+  Math.min(Math.abs(other.left - one.left), Math.abs(other.right - one.right)) <= heightOf(one) * 0.35 &&
+  Math.abs(heightOf(other) - heightOf(one)) <= heightOf(one) * 0.25;
 
 /** How high a column is. An indicator's pane may have more labels than its chart, but is lower. */
 const reachOf = (column: Phrase[]): number => column.at(-1)!.top - column[0]!.top;

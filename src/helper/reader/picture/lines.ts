@@ -111,7 +111,7 @@ export const seenLength = ({ length }: Line, textHeight: number): number =>
   Math.min(length, textHeight * 30) * 0.5;
 
 function hasNoGaps(surface: Surface, { y, left, length, colour, ground }: Line): boolean {
-  const row = Array.from({ length }, (_, step) => surface.at(left + step, Math.floor(y)));
+  const row = surface.row(Math.floor(y), left, left + length);
   // Between close dots, a little of their colour shows.
   return row.filter((each) => contrast(each, ground) > contrast(colour, ground) / 3).length > length * 0.88;
 }

@@ -83,6 +83,11 @@ export class Surface {
     return this.colours[Math.min(this.height - 1, Math.max(0, y)) * this.width + column]! & 0xffffff;
   }
 
+  /** The colours of a row of pixels. */
+  row(y: number, left: number, right: number): Colour[] {
+    return Array.from({ length: right - left }, (_, step) => this.at(left + step, y));
+  }
+
   /** The colour that a box stands on. */
   around({ left, top, right, bottom }: Box): Colour {
     const rim: Colour[] = [];

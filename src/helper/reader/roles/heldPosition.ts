@@ -207,7 +207,7 @@ function placesOf(held: Anchor, others: Row[], axis?: PriceAxis): number[] {
 /** Whether the line's colour fills this row of pixels from before the position's label to its end, but for a few candles. */
 function runsThrough(surface: Surface, { line, left, x, textHeight }: Anchor, y: number): boolean {
   const from = Math.floor(left - textHeight * 2);
-  const colours = Array.from({ length: Math.floor(x) - from }, (_, step) => surface.at(from + step, y));
+  const colours = surface.row(y, from, Math.floor(x));
   return colours.filter((colour) => alike(colour, line.colour)).length > colours.length * 0.9;
 }
 

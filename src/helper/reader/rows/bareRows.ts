@@ -25,16 +25,11 @@ const COVERED = "something covers a part of it";
 /** The texts without a box that stand on, above or below these lines. The plainest line comes first. */
 export function readBareRows(
   surface: Surface,
-  {
-    lines,
-    panes,
-    size,
-    boxed,
-    phrases,
-  }: { lines: Line[]; panes: Panes; size: number; boxed: Row[]; phrases: Phrase[] },
+  known: { lines: Line[]; panes: Panes; size: number; boxed: Row[]; phrases: Phrase[] },
   reader: TextReader,
   setting: Setting,
 ): Row[] {
+  const { lines, panes, size, boxed, phrases } = known;
   const seen: Box[] = [];
   const rows: Row[] = [];
   const paneOf = new Map(lines.map((line) => [line, panes.of(line)!]));

@@ -224,8 +224,7 @@ function mayBeLineEnd(picture: Surface, cell: Cell, line: Line, isSize: boolean)
   if (contrast(stroke, line.colour) > 40) return false;
   if (!isSize) {
     const y = Math.floor(line.y - size * 0.3);
-    const digits = Array.from({ length: size * 3 }, (_, step) => picture.at(cell.left + step, y));
-    return !digits.some((colour) => alike(colour, stroke));
+    return !picture.row(y, cell.left, cell.left + size * 3).some((colour) => alike(colour, stroke));
   }
   const columns = Array.from({ length: size * 2 }, (_, step) => (isInk(cell.left + step) ? "#" : " "));
   const [gap = ""] = / +/.exec(columns.join("").trimStart()) ?? [];

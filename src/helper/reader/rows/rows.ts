@@ -92,18 +92,13 @@ function lineToTag(surface: Surface, label: Phrase, axis: PriceAxis): Line | und
   if (right < left || right - left > size * MAX_TAG_DISTANCE) return undefined;
   const joins = ({ ground }: { ground: Colour }) =>
     hueOf(ground) !== undefined &&
-    Array.from({ length: right - left }, (_, step) => surface.at(left + step, Math.round(y))).some((colour) =>
-      alike(colour, ground),
-    );
+    surface.row(Math.round(y), left, right).some((colour) => alike(colour, ground));
   const tag = axis.tags.find((each) => Math.abs(each.y - y) < size * 0.3 && joins(each));
-  const above = Array.from({ length: widthOf(label) }, (_, x) =>
-    surface.at(label.left + x, Math.round(y - size * 2)),
-  );
   return (
     tag && {
       y: tag.y,
       colour: tag.ground,
-      ground: commonest(above)!,
+      ground: commonest(surface.row(Math.round(y - size * 2), label.left, label.right))!,
       isSolid: true,
       left,
       length: right - left,

@@ -50,11 +50,8 @@ function rowsOfLetters(surface: Surface, phrase: Part): Part {
   return bottom + 2 - top >= MIN_LETTER_HEIGHT ? { ...phrase, top, bottom: bottom + 2 } : phrase;
 }
 
-function shareOfRow(surface: Surface, { left, right, ground, least }: Part, y: number): number {
-  let covered = 0;
-  for (let x = left; x < right; x++) if (contrast(surface.at(x, y), ground) > least) covered++;
-  return covered / (right - left);
-}
+const shareOfRow = (surface: Surface, { left, right, ground, least }: Part, y: number): number =>
+  surface.row(y, left, right).filter((colour) => contrast(colour, ground) > least).length / (right - left);
 
 const bandAround = (surface: Surface, seed: Part): Band => ({
   top: innerEdge(surface, seed, -1),
@@ -133,8 +130,7 @@ function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
   const counts = new Map<Colour, number>();
   const grounds = new Set<Colour>();
   for (let y = top; y < bottom; y++) {
-    const row: Colour[] = [];
-    for (let x = left; x < right; x += step) row.push(surface.at(x, y));
+    const row = surface.row(y, left, right).filter((_, at) => at % step === 0);
     for (const colour of row) counts.set(colour, (counts.get(colour) ?? 0) + 1);
     grounds.add(commonest(row)!);
   }

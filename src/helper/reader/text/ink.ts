@@ -54,12 +54,9 @@ function peaksOfWords(peaks: Float32Array, height: number): Float32Array {
 
 /** The rows that a comma's tail may reach into, short of a border. */
 function roomBelow(surface: Surface, { left, right, top, bottom, ground }: Phrase): number {
+  const inkAt = (y: number) => surface.row(y, left, right).filter((colour) => contrast(colour, ground) > 20);
   let rows = 0;
-  for (; rows < (bottom - top) * 0.2; rows++) {
-    let covered = 0;
-    for (let x = left; x < right; x++) if (contrast(surface.at(x, bottom + rows), ground) > 20) covered++;
-    if (covered > (right - left) * 0.25) break;
-  }
+  while (rows < (bottom - top) * 0.2 && inkAt(bottom + rows).length <= (right - left) * 0.25) rows++;
   return rows;
 }
 

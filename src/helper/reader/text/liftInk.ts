@@ -66,10 +66,8 @@ function fillsAround(surface: Surface, area: Box, spot: Box, lines: Line[], box?
   for (const y of rows) {
     if (box && (y < box.top || y >= box.bottom)) continue;
     if (lines.some((line) => Math.abs(y + 0.5 - line.y) <= 2)) continue;
-    for (let x = area.left; x < area.right; x++) {
-      const colour = surface.at(x, y);
+    for (const colour of surface.row(y, area.left, area.right))
       counts.set(colour, (counts.get(colour) ?? 0) + 1);
-    }
   }
   return byCount(counts, MAX_FILLS).filter((colour) => counts.get(colour)! >= size);
 }
