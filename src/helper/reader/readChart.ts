@@ -2,7 +2,7 @@ import type { ChartObservation } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
 import { chartsOf, type ShownChart } from "./axis/charts.ts";
-import { textHeightBy } from "./axis/panes.ts";
+import { panesAround, textHeightBy } from "./axis/panes.ts";
 import { axisOfRow, priceOfRow, readPriceAxes, type Tag } from "./axis/priceAxis.ts";
 import { symbolInLegend, symbolInTitle } from "./axis/symbol.ts";
 import { liftCrosshair } from "./picture/crosshair.ts";
@@ -15,6 +15,7 @@ import {
   clearLine,
   isCoveredLevel,
   isInPlaceOf,
+  isMisread,
   isOutOfSight,
   isOver,
   lookFor,
@@ -74,7 +75,9 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const titled = title === undefined ? undefined : symbolInTitle(title);
   const legend = titled ? undefined : symbolInLegend(surface, phrases, reader);
   const found = readPriceAxes(surface, phrases, reader, titled ?? legend?.text);
-  const charts = chartsOf(surface, phrases, found, reader, titled, legend);
+  const charts = chartsOf(surface, phrases, found, reader, titled, legend).map((chart) =>
+    isMisread(chart, request.held) ? { ...chart, axis: undefined, panes: panesAround(surface) } : chart,
+  );
   const axes = charts.flatMap(({ axis }) => axis ?? []);
   const ofHeld = charts.filter(
     ({ symbol }) => !request.held?.symbol || !symbol || symbol === request.held.symbol,

@@ -176,6 +176,9 @@ function readAxis(
   };
   const tags = readTags(surface, inStrip, reader, axis, priceOf);
   const isAtItsPrice = ({ y }: Tag, price: number) => Math.abs(axis.yOf(price) - y) < textHeight * TAG_REACH;
+  // All labels in a thin font may have been read without their last digits. The tags, which are easier to read, show it.
+  if (tags.some((tag) => [10, 100, 1000].some((lost) => isAtItsPrice(tag, tag.price / lost))))
+    return undefined;
   return { ...axis, tags: tags.filter((tag) => isAtItsPrice(tag, tag.price)) };
 }
 

@@ -101,6 +101,12 @@ export function isOver(held: Anchor, row: Row, surface: Surface, axis?: PriceAxi
   return hasLineLike(surface, line, rowsAround(y, textHeight * 0.4), textHeight);
 }
 
+/** On a darkened page all labels of an axis may be misread alike, as without their point: then its prices are far from any. */
+export function isMisread({ axis, symbol }: ShownChart, held: Anchor | undefined): boolean {
+  if (!axis || !held?.entryPrice || !symbol || symbol !== held.symbol) return false;
+  return Math.abs(Math.log(axis.priceAt((axis.top + axis.bottom) / 2) / held.entryPrice)) > 1;
+}
+
 /** Whether the position's entry price lies beyond the prices in view; nothing when that cannot be told. */
 export const isOutOfSight = ({ entryPrice }: Anchor, axis?: PriceAxis): boolean | undefined =>
   axis && entryPrice !== undefined
