@@ -255,10 +255,7 @@ const tagsNear = ({ tags, textHeight }: PriceAxis, y: number, colours: Colour[])
 function rivalsOf(surface: Surface, line: Line, middle: number, size: number): number[] {
   if (line.isSolid && Math.abs(line.y - middle) < size * 0.25) return [];
   const reach = Math.ceil(size * 1.4) + 4;
-  const band = {
-    top: Math.round(middle) - reach,
-    bottom: Math.round(middle) + reach,
-  };
+  const band = { top: Math.round(middle) - reach, bottom: Math.round(middle) + reach };
   return findLines(surface, findHints(surface, band), size)
     .map(({ y }) => y)
     .filter((y) => Math.abs(y - line.y) > 2);

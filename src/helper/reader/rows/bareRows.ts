@@ -45,22 +45,17 @@ export function readBareRows(
       const bare = bareTextAt(surface, spot, strip, near);
       if (!bare) continue;
       seen.push(spot);
-      if (bare.isHidden.within || boxed.some((row) => meet(row, bare.place))) continue;
-      seen.push(bare.place);
-      const distance = (line: Line) => Math.abs(line.y - middleOf(bare.place));
-      const alikes = near.filter(({ colour }) => bare.colours.some((own) => alike(colour, own)));
+      const { place, colours } = bare;
+      if (bare.isHidden.within || boxed.some((row) => meet(row, place))) continue;
+      seen.push(place);
+      const distance = (line: Line) => Math.abs(line.y - middleOf(place));
+      const alikes = near.filter(({ colour }) => colours.some((own) => alike(colour, own)));
       const mayBeItsOwn = alikes.length > 0 ? alikes : near;
       const nearest = Math.min(...mayBeItsOwn.map(distance));
       const line = mayBeItsOwn.find((each) => distance(each) <= nearest + size * 0.5)!;
       const read = readBare(bare, reader);
       if (!read) continue;
-      const cell = {
-        ...read,
-        ...bare.place,
-        middle: middleOf(bare.place),
-        ground: line.ground,
-        isFilled: false,
-      };
+      const cell = { ...read, ...place, middle: middleOf(place), ground: line.ground, isFilled: false };
       const label = labelOf(bare, read, chartAt(line, setting));
       const isCovered =
         typeof label !== "string" &&
@@ -69,11 +64,11 @@ export function readBareRows(
           lacksCents(surface, cell, read.text) ||
           (setting.veil && isVeiled(setting.veil, surface, cell, read)));
       rows.push({
-        ...bare.place,
+        ...place,
         line,
-        inks: bare.colours,
+        inks: colours,
         // Lines close by may have kept the box around it from being seen.
-        frame: boxAround(surface, bare.place) && frameAbove(surface, bare.place, line.ground),
+        frame: boxAround(surface, place) && frameAbove(surface, place, line.ground),
         cells: [cell],
         label: isCovered ? COVERED : label,
       });

@@ -94,16 +94,9 @@ function lineToTag(surface: Surface, label: Phrase, axis: PriceAxis): Line | und
     hueOf(ground) !== undefined &&
     surface.row(Math.round(y), left, right).some((colour) => alike(colour, ground));
   const tag = axis.tags.find((each) => Math.abs(each.y - y) < size * 0.3 && joins(each));
-  return (
-    tag && {
-      y: tag.y,
-      colour: tag.ground,
-      ground: commonest(surface.row(Math.round(y - size * 2), label.left, label.right))!,
-      isSolid: true,
-      left,
-      length: right - left,
-    }
-  );
+  if (!tag) return undefined;
+  const ground = commonest(surface.row(Math.round(y - size * 2), label.left, label.right))!;
+  return { y: tag.y, colour: tag.ground, ground, isSolid: true, left, length: right - left };
 }
 
 /** An amount may stand in a box of its own, apart on one line from its size or name. */
