@@ -102,6 +102,17 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
     { scale: 2 },
   ],
   ["pale prices on a white page", () => undefined, { ground: "#ffffff", ink: "#d9d9d9", scale: 2 }],
+  [
+    "soft prices on a darkened page",
+    (pen) => {
+      const small = createCanvas(1200, 600);
+      small.getContext("2d").drawImage(pen.canvas, 0, 0, 1200, 600);
+      pen.drawImage(small, 690, 0, 510, 600, 690, 0, 510, 600);
+      pen.fillStyle = "rgb(0 0 0 / 50%)";
+      pen.fillRect(0, 0, 1200, 600);
+    },
+    { ground: "#fafafa", ink: "#8a8f99", scale: 2 },
+  ],
 ])("the entry price is the chart's own beside %s", (_, draw, look) => {
   const { observation } = readChart({ picture: pageWith(draw, look), title: "ES1!" }, reader);
   expect(observation).toMatchObject({ position: 2, pnl: 625, entryPrice: 5950 });

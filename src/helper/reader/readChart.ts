@@ -1,5 +1,4 @@
 import type { ChartObservation } from "#contract/capture.ts";
-import type { ProtectiveLevel } from "#model/clip.ts";
 import type { Picture } from "../picture.ts";
 import { chartsOf, type ShownChart } from "./axis/charts.ts";
 import { panesAround, textHeightBy } from "./axis/panes.ts";
@@ -9,7 +8,7 @@ import { liftCrosshair } from "./picture/crosshair.ts";
 import { findHints, findLines } from "./picture/lines.ts";
 import { findPanels, isInside } from "./picture/panels.ts";
 import { heightOf, hueOf, Surface } from "./picture/surface.ts";
-import type { Entry, Sighting } from "./roles/entries.ts";
+import type { Sighting } from "./roles/entries.ts";
 import {
   type Anchor,
   clearLine,
@@ -148,20 +147,18 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const sightings = (position ? [chart] : looks)
     .flatMap(({ roles }) => roles.entries)
     .map(({ row: _row, label: _label, ...sighting }) => sighting);
+  const shared = { symbol, elsewhere, sightings, tags: axis?.tags };
   if (!position) {
     const { isGone, isMissing, hasChart, ...whereabouts }: Whereabouts = held
       ? lookFor(held, { surface, lifted }, chart, panels)
       : { isGone: false };
     return {
+      ...shared,
       observation: { ...seen, ...whereabouts },
-      symbol,
-      elsewhere,
       isGone: isGone && phrases.length > 0,
       isMissing,
       hasChart,
-      sightings,
       brackets,
-      tags: axis?.tags,
     };
   }
 
@@ -170,15 +167,17 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
   const placed = (name: "takeProfit" | "stopLoss") => {
     const [level, before] = [roles[name], held?.levels?.[name]];
-    const told = levelOf(level);
-    if (level && told) {
+    const amount = level?.label.amount;
+    if (level && amount?.unit) {
+      const { value, unit, text } = amount;
       const { left, right } = level.row;
-      return { told, size, left, right, y: level.line.y, price: level.price };
+      return { told: { value, unit, text }, size, left, right, y: level.line.y, price: level.price };
     }
     return before && isCoveredLevel(before, size, panels, axis) ? before : undefined;
   };
   const levels = { takeProfit: placed("takeProfit"), stopLoss: placed("stopLoss") };
   return {
+    ...shared,
     observation: {
       ...seen,
       position: size,
@@ -192,8 +191,6 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       positionOffScreen: false,
       positionLinePresent: true,
     },
-    symbol,
-    elsewhere,
     anchor: {
       symbol,
       ...clearLine(row, held),
@@ -210,14 +207,6 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
         .map(({ y }) => ({ y, price: axis?.priceAt(y) })),
     },
     isGone: false,
-    sightings,
     brackets: roles.brackets,
-    tags: axis?.tags,
   };
-}
-
-function levelOf(level: Entry | undefined): ProtectiveLevel | undefined {
-  if (!level?.label.amount.unit) return undefined;
-  const { value, unit, text } = level.label.amount;
-  return { value, unit, text };
 }

@@ -9,7 +9,7 @@ import {
   middleOf,
   type Surface,
 } from "../picture/surface.ts";
-import { findPhrases, type Phrase } from "../text/phrases.ts";
+import { findFaintTexts, type Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
 import { findColumns, tagsBeside } from "./axisColumns.ts";
 import { paneEdge, timeAxisTop } from "./axisEnds.ts";
@@ -23,7 +23,6 @@ import {
   type Tick,
 } from "./priceScale.ts";
 
-const FAINTEST_EDGE = 14;
 /** How far a label, or a line, may stand from its price's true place, in heights of the labels' text. */
 const PLAY = 0.17;
 /** How far tags that crowd each other are pushed off their prices. */
@@ -56,7 +55,7 @@ export function readPriceAxes(
   const axes = axesAmong(phrases, surface, reader, symbol);
   if (axes.some(isClear)) return axes;
   // The edges of large labels are soft, and those of pale ones faint, so that only single digits may have been found.
-  const faint = axesAmong(findPhrases(surface, FAINTEST_EDGE), surface, reader, symbol);
+  const faint = axesAmong(findFaintTexts(surface), surface, reader, symbol);
   const textOf = (some: PriceAxis[]) => some.flatMap(({ ticks }) => ticks.map(({ text }) => text)).join("");
   return faint.some(isClear) || textOf(faint).length > textOf(axes).length ? faint : axes;
 }

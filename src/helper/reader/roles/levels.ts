@@ -85,8 +85,5 @@ export function sortLevels(levels: Entry[], position: Entry & { size: number }):
     .toSorted((a, b) => Math.abs(above(a)) - Math.abs(above(b)))
     .map((level) => (hasThousands(level, position) ? withThousands(level) : level))
     .map((level) => withSign(level, Math.sign(above(level) * position.size)));
-  return {
-    takeProfit: nearestFirst.find((level) => !isStop(level)),
-    stopLoss: nearestFirst.find(isStop),
-  };
+  return { takeProfit: nearestFirst.find((level) => !isStop(level)), stopLoss: nearestFirst.find(isStop) };
 }

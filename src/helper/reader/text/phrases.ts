@@ -4,6 +4,7 @@ import {
   contrast,
   grow,
   heightOf,
+  meet,
   middleOf,
   type Surface,
   widthOf,
@@ -16,6 +17,11 @@ export const MAX_GAP = 1.4;
 const WALL_CONTRAST = 26;
 /** Even a strong grid stays below this, and a crosshair does not. */
 const GRID_CONTRAST = 60;
+
+/** The edges of large letters are soft, and those of pale ones faint. */
+const FAINTEST_EDGE = 14;
+/** In heights of the text. */
+const [MAX_PART, MAX_LETTER_GAP] = [8, 0.35];
 
 /** A screen full of text has fewer pieces: with more it shows a photo or a film. */
 const MAX_PIECES = 15_000;
@@ -55,6 +61,19 @@ export function findPhrases(surface: Surface, least?: number): Phrase[] {
   return phrases;
 }
 
+/** Faint letters fall apart, so that only a part of a text is found, or several. This finds each text once, and whole. */
+export function findFaintTexts(surface: Surface): Phrase[] {
+  const texts: Phrase[] = [];
+  for (const part of findPhrases(surface, FAINTEST_EDGE).sort((a, b) => widthOf(b) - widthOf(a))) {
+    if (texts.some((text) => meet(text, part) && contrast(text.ground, part.ground) < 24)) continue;
+    const reach = heightOf(part) * MAX_PART;
+    const strip = { ...part, left: part.left - reach, right: part.right + reach };
+    const words = wordsOf(surface, strip, MAX_LETTER_GAP, FAINTEST_EDGE);
+    texts.push(words.find((word) => meet(word, part)) ?? part);
+  }
+  return texts.sort((a, b) => a.left - b.left);
+}
+
 /** Whether something touches the text from the side, above `baseline`, and may hide a digit or the sign. */
 export const isTouched = (
   surface: Surface,
@@ -73,12 +92,12 @@ export const isTouched = (
   });
 
 /** Left to right, each with its own rows. `minBlank` is the least blank between two, in heights of the text. */
-export function wordsOf(surface: Surface, phrase: Phrase, minBlank: number): Phrase[] {
+export function wordsOf(surface: Surface, phrase: Phrase, minBlank: number, least = GRID_CONTRAST): Phrase[] {
   const { left, right, top, bottom, ground } = phrase;
   const words: Phrase[] = [];
   for (let x = left; x < right; x++)
     for (let y = top; y < bottom; y++) {
-      if (contrast(surface.at(x, y), ground) <= GRID_CONTRAST) continue;
+      if (contrast(surface.at(x, y), ground) <= least) continue;
       const word = words.at(-1);
       const pixel = { left: x, right: x + 2, top: y, bottom: y + 2 };
       if (word && x + 1 - word.right < heightOf(phrase) * minBlank) grow(word, pixel);
