@@ -21,7 +21,7 @@ const GRID_CONTRAST = 60;
 /** The edges of large letters are soft, and those of pale ones faint. */
 const FAINTEST_EDGE = 14;
 /** In heights of the text. */
-const [MAX_PART, MAX_LETTER_GAP] = [8, 0.35];
+const [MAX_PART, MAX_LETTER_GAP] = [8, 0.25];
 
 /** A screen full of text has fewer pieces: with more it shows a photo or a film. */
 const MAX_PIECES = 15_000;
