@@ -103,8 +103,11 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
   ],
   ["pale prices on a white page", () => undefined, { ground: "#ffffff", ink: "#d9d9d9", scale: 2 }],
   [
-    "soft prices on a darkened page",
+    "soft prices behind the marks of their axis, on a darkened page",
     (pen) => {
+      pen.fillStyle = "#8a8f99";
+      pen.fillRect(691, 0, 1, 600);
+      for (let y = 50; y < 600; y += 50) if (y !== 300) pen.fillRect(692, y, 5, 1);
       const small = createCanvas(1200, 600);
       small.getContext("2d").drawImage(pen.canvas, 0, 0, 1200, 600);
       pen.drawImage(small, 690, 0, 510, 600, 690, 0, 510, 600);
