@@ -86,7 +86,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const elsewhere = isElsewhere ? charts.map(({ symbol }) => symbol).join(", ") : undefined;
 
   const textHeight = textHeightBy(surface, axes[0]);
-  const hints = findHints(lifted, { top: 0, bottom: surface.height });
+  const hints = findHints(lifted);
   const lines = findLines(lifted, hints, textHeight);
   const longLines = lines
     .filter(({ colour, length }) => hueOf(colour) !== undefined && length > surface.width / 4)

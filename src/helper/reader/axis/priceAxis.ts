@@ -254,8 +254,8 @@ const tagsNear = ({ tags, textHeight }: PriceAxis, y: number, colours: Colour[])
 function rivalsOf(surface: Surface, line: Line, middle: number, size: number): number[] {
   if (line.isSolid && Math.abs(line.y - middle) < size * 0.25) return [];
   const reach = Math.ceil(size * 1.4) + 4;
-  const band = { top: Math.round(middle) - reach, bottom: Math.round(middle) + reach };
-  return findLines(surface, findHints(surface, band), size)
+  const hints = findHints(surface, Math.round(middle) - reach, Math.round(middle) + reach);
+  return findLines(surface, hints, size)
     .map(({ y }) => y)
     .filter((y) => Math.abs(y - line.y) > 2);
 }

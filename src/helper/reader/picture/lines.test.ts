@@ -13,7 +13,7 @@ test.each([
   const below = 100 + distance;
   colours.fill(BLUE, 100 * width, 101 * width).fill(other, below * width, (below + 1) * width);
   const surface = new Surface({ width, height, pixels: new Uint8Array(colours.buffer) });
-  const found = findLines(surface, findHints(surface, { top: 0, bottom: height }), 10);
+  const found = findLines(surface, findHints(surface), 10);
   expect(found.map(({ y, colour, isSolid }) => [y, colour, isSolid]).sort()).toEqual([
     [100.5, BLUE, true],
     [below + 0.5, other, true],

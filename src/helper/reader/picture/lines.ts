@@ -1,7 +1,6 @@
 import type { Phrase } from "../text/phrases.ts";
 import {
   alike,
-  type Box,
   type Colour,
   commonest,
   contrast,
@@ -53,10 +52,7 @@ export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | u
 /** The rows of pixels that may hold a line, with how often a glance along them met it. */
 export type Hints = Map<number, number>;
 
-export function findHints(
-  { colours, width, height }: Surface,
-  { top, bottom }: Pick<Box, "top" | "bottom">,
-): Hints {
+export function findHints({ colours, width, height }: Surface, top = 0, bottom = height): Hints {
   const hints: Hints = new Map();
   for (let y = Math.max(0, top) + 4; y < Math.min(height, bottom) - 4; y++) {
     // Uneven steps fall into no pattern of dots, and meet each of its colours again after a few.

@@ -136,10 +136,7 @@ function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "s
       meet(box, { left: blot.left - 1, top: blot.top - 1, right: blot.right + 1, bottom: blot.bottom + 1 }),
     );
   const blots = findBlots(ink, INKED).filter((blot) => meet(blot, core) && heightOf(blot) > size * 0.45);
-  return {
-    letters: blots.filter(isLetter),
-    shapes: [...bars, ...blots.filter((blot) => !isLetter(blot))],
-  };
+  return { letters: blots.filter(isLetter), shapes: [...bars, ...blots.filter((blot) => !isLetter(blot))] };
 }
 
 /** Erases the thin upright lines between the parts of a label. */

@@ -21,7 +21,7 @@ const GRID_CONTRAST = 60;
 /** The edges of large letters are soft, and those of pale ones faint. */
 const FAINTEST_EDGE = 14;
 /** In heights of the text. */
-const [MAX_PART, MAX_LETTER_GAP] = [8, 0.25];
+const [MAX_PART, MAX_LETTER_GAP] = [8, 0.35];
 
 /** A screen full of text has fewer pieces: with more it shows a photo or a film. */
 const MAX_PIECES = 15_000;
@@ -66,8 +66,14 @@ export function findFaintTexts(surface: Surface): Phrase[] {
   const texts: Phrase[] = [];
   for (const part of findPhrases(surface, FAINTEST_EDGE).sort((a, b) => widthOf(b) - widthOf(a))) {
     if (texts.some((text) => meet(text, part) && contrast(text.ground, part.ground) < 24)) continue;
-    const reach = heightOf(part) * MAX_PART;
-    const strip = { ...part, left: part.left - reach, right: part.right + reach };
+    const { top, bottom, ground } = part;
+    // Up to a border, which runs on above and below the text.
+    const endFrom = (x: number, step: number) => {
+      const isBorder = () => surface.covered(x, top - 2, bottom + 2, ground, FAINTEST_EDGE) === 1;
+      for (let far = 0; far < (bottom - top) * MAX_PART && !isBorder(); far++) x += step;
+      return x;
+    };
+    const strip = { ...part, left: endFrom(part.left, -1) + 1, right: endFrom(part.right, 1) };
     const words = wordsOf(surface, strip, MAX_LETTER_GAP, FAINTEST_EDGE);
     texts.push(words.find((word) => meet(word, part)) ?? part);
   }
