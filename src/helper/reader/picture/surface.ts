@@ -85,7 +85,9 @@ export class Surface {
 
   /** The colours of a row of pixels. */
   row(y: number, left: number, right: number): Colour[] {
-    return Array.from({ length: right - left }, (_, step) => this.at(left + step, y));
+    const colours: Colour[] = [];
+    for (let x = left; x < right; x++) colours.push(this.at(x, y));
+    return colours;
   }
 
   /** The colour that a box stands on. */

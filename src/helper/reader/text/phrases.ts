@@ -17,7 +17,6 @@ export const MAX_GAP = 1.4;
 const WALL_CONTRAST = 26;
 /** Even a strong grid stays below this, and a crosshair does not. */
 const GRID_CONTRAST = 60;
-
 /** The edges of large letters are soft, and those of pale ones faint. */
 const FAINTEST_EDGE = 14;
 /** In heights of the text. */
