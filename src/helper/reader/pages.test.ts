@@ -1,9 +1,14 @@
-import { createCanvas, type SKRSContext2D } from "@napi-rs/canvas";
+import { createRequire } from "node:module";
+import { createCanvas, GlobalFonts, type SKRSContext2D } from "@napi-rs/canvas";
 import { expect, test } from "vitest";
 import { readChart } from "./readChart.ts";
 import { recognize } from "./text/recognize.ts";
 import { TextReader } from "./text/textReader.ts";
 
+GlobalFonts.registerFromPath(
+  createRequire(import.meta.url).resolve("@fontsource-variable/inter/files/inter-latin-wght-normal.woff2"),
+  "Inter",
+);
 const reader = new TextReader(recognize);
 
 interface Look {
@@ -114,7 +119,7 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
       pen.fillStyle = "rgb(0 0 0 / 50%)";
       pen.fillRect(0, 0, 1200, 600);
     },
-    { ground: "#fafafa", ink: "#8a8f99", scale: 2 },
+    { ground: "#fafafa", ink: "#76808f", scale: 2 },
   ],
 ])("the entry price is the chart's own beside %s", (_, draw, look) => {
   const { observation } = readChart({ picture: pageWith(draw, look), title: "ES1!" }, reader);
