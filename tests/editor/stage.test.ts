@@ -191,8 +191,9 @@ async function expectSamePicture({ exportPath, verified }: ClipRecord, moments: 
         stage: misplaced(shown, exported, size, verified!),
         file: misplaced(exported, shown, size, verified!),
       };
-      if (faults.stage.length + faults.file.length > 0) throw new Error(JSON.stringify(faults));
-      return true;
+      if (faults.stage.length + faults.file.length === 0) return true;
+      const told = await page.evaluate(`document.querySelector(".ce-transport .ce-time").textContent`);
+      throw new Error(`${JSON.stringify(faults)}, while the player tells ${told}`);
     });
   }
 }
