@@ -210,7 +210,8 @@ test.each<[ExportAspect, ClipTemplate, string?]>([
   await ask(page, "saveClipEdit", clip.id, { ...richEdit(clip, aspect), aspect, selectedLayoutId }, template);
   const exported = await exportWith(template);
   await openInEditor(page, clip);
-  await expectSamePicture(exported, [0.1, 0.2, 0.3, 0.4]);
+  // On the way to 0.4 s, what plays the fast segment before it is left again while it opens.
+  await expectSamePicture(exported, [0.1, 0.2, 0.4, 0.3]);
 });
 
 const LAYOUTS = ["builtin-desktop-chart-focus", "builtin-mobile-vertical", "builtin-square-post"];

@@ -95,7 +95,9 @@ export class PreviewPlayer {
     video.dataset.slot = slot;
     const sourceOf = () => (isActive() ? this.state.showing : this.state.standby?.source);
     video.addEventListener("loadedmetadata", () => {
-      if (!sourceOf()?.proxyKey) this.listener.onOpened(sizeOf(video));
+      const source = sourceOf();
+      // What is no longer wanted may have been a proxy.
+      if (source && !source.proxyKey) this.listener.onOpened(sizeOf(video));
     });
     // "resize" can come after the picture that has the new size, which would be stretched until the next one.
     for (const type of ["loadedmetadata", "loadeddata", "canplay", "seeked", "resize"])
