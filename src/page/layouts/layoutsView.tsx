@@ -188,7 +188,8 @@ function NewLayoutMenu() {
 function openByArrowKey(event: KeyboardEvent<HTMLButtonElement>) {
   if (!["ArrowDown", "ArrowUp", "Home", "End"].includes(event.key)) return;
   event.preventDefault();
-  if (event.currentTarget.ariaExpanded === "false") event.currentTarget.click();
+  // `aria-expanded` lags a little behind a menu that closes.
+  if (!event.currentTarget.popoverTargetElement?.matches(":popover-open")) event.currentTarget.click();
 }
 
 interface ConfirmDeleteProps {
