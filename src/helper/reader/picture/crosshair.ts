@@ -165,10 +165,7 @@ function findRows(
     const at = (step: number) => colours[line * across + step * along]!;
     let [count, seen, isSeen] = [0, 0, false];
     for (let step = 0; step < length; step += STEP) {
-      if (at(step) !== seen) {
-        seen = at(step);
-        isSeen = isIts(seen & 0xffffff);
-      }
+      if (at(step) !== seen) [seen, isSeen] = [at(step), isIts(at(step) & 0xffffff)];
       if (isSeen) count++;
     }
     if (count < least) continue;

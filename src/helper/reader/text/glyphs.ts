@@ -22,8 +22,7 @@ export function middleOfText(ink: Ink): number {
 }
 
 export function findBlots({ width, values }: Ink, threshold: number): Box[] {
-  const left = new Uint8Array(values.length);
-  for (let at = 0; at < values.length; at++) if (values[at]! > threshold) left[at] = 1;
+  const left = values.map((value) => Number(value > threshold));
   const blots: Box[] = [];
   for (let start = left.indexOf(1); start >= 0; start = left.indexOf(1, start)) {
     const blot = { left: width, top: Math.floor(start / width), right: 0, bottom: 0 };

@@ -1,6 +1,5 @@
 import type { Line } from "../picture/lines.ts";
 import { type Box, type Colour, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
-import type { Ink } from "./ink.ts";
 
 /** Ink cannot be seen on a colour that is nearer than this to its own. */
 const MIN_CONTRAST = 36;
@@ -10,11 +9,6 @@ const MAX_FILLS = 16;
 /** The share of a text's strokes that another colour must explain to count as one of the text's. */
 const MIN_SHARE = 0.3;
 const MAX_CANDIDATES = 40;
-
-/** A text's ink, and whatever else has its colours, without the chart behind it. */
-export interface LiftedInk extends Ink {
-  colours: Colour[];
-}
 
 /** A colour, and what it may be painted on. */
 interface Stroke {
@@ -26,7 +20,7 @@ interface Stroke {
  * Separates a text from the chart behind it. The colours above and below the text are taken to go on behind it, and
  * what they do not explain is ink. `spot` is a part of the text, and `lines` are those nearby.
  */
-export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[], box?: Box): LiftedInk {
+export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[], box?: Box) {
   const ground = surface.around(spot);
   const fills = fillsAround(surface, area, spot, lines, box);
   const reach = Math.round(heightOf(spot) * 0.35);
@@ -132,9 +126,7 @@ function nearestMix(colour: Colour, behinds: Colour[], fronts: Colour[]): Mix {
 
 /** The mix of two colours that is nearest to a third. */
 function mixOf(colour: Colour, behind: Colour, front: Colour): Mix {
-  let along = 0;
-  let way = 0;
-  let step = 0;
+  let [along, way, step] = [0, 0, 0];
   for (let shift = 0; shift <= 16; shift += 8) {
     const start = (behind >> shift) & 255;
     const toFront = ((front >> shift) & 255) - start;

@@ -32,13 +32,9 @@ export function lineOf(ink: Ink, stretch = 1): Ink {
 }
 
 /** For each step along the line, how likely each character of the alphabet stands there. */
-export function chancesAlong({ width, height, values }: Ink): Float32Array[] {
-  let features: Features = {
-    width,
-    height,
-    depth: 1,
-    values: Float32Array.from(values, (value) => value / 255),
-  };
+export function chancesAlong(line: Ink): Float32Array[] {
+  const shares = Float32Array.from(line.values, (value) => value / 255);
+  let features: Features = { ...line, depth: 1, values: shares };
   for (const layer of LAYERS) {
     const next = join(convolve(features, layer), layer);
     const isLast = layer === LAYERS.at(-1);

@@ -64,8 +64,7 @@ function isEdge(colours: Int32Array, at: number, width: number, least: number): 
   if (colours[at - 3] !== colours[at + 2]) return true;
   // Such a line is longer than any letter, and goes on between the labels of an axis. It may end under a notification.
   const reach = (MAX_HEIGHT / 2) * width;
-  const above = at - reach;
-  const below = at + reach;
+  const [above, below] = [at - reach, at + reach];
   const goesOn = (way: number) =>
     isAlike(colours, at, at + way) &&
     (isAlike(colours, at, at + way / 2) || isAlike(colours, at, at + (way * 2) / 3));

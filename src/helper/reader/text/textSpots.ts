@@ -53,9 +53,6 @@ function isSoft({ colours, width }: Surface, x: number, y: number): boolean {
   const at = y * width + x;
   const colour = colours[at]!;
   if (colour === colours[at - 1] && colour === colours[at + 1]) return false;
-  const before = contrast(colour, colours[at - 1]!) > SOFT_CONTRAST ? 1 : 0;
-  const after = contrast(colour, colours[at + 1]!) > SOFT_CONTRAST ? 1 : 0;
-  const above = contrast(colour, colours[at - width]!) > SOFT_CONTRAST ? 1 : 0;
-  const below = contrast(colour, colours[at + width]!) > SOFT_CONTRAST ? 1 : 0;
-  return before + after + above + below >= 3;
+  const differs = (other: number) => Number(contrast(colour, colours[other]!) > SOFT_CONTRAST);
+  return differs(at - 1) + differs(at + 1) + differs(at - width) + differs(at + width) >= 3;
 }
