@@ -151,6 +151,8 @@ test.each([
   ["last-price-four-pixels-away", 189.23],
   ["last-price-six-pixels-away", 1.08445],
   ["last-price-below-a-short-line", 2651],
+  ["last-price-below-a-dashed-line", 6129],
+  ["last-price-three-pixels-away", 18_706],
 ])(
   "the tolerance covers the entry although another line may be taken for the row's: %s",
   SLOW,

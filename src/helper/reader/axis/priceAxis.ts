@@ -202,11 +202,14 @@ export function priceOfRow(
     ...cells.filter(({ isFilled }) => isFilled).map(({ ground }) => ground),
   ];
   const tags = tagsNear(axis, line.y, colours);
-  // An axis that is turned to fewer decimals rounds its prices.
+  // An axis that is turned to fewer decimals rounds its prices, but not the places of their tags.
   const rounding = 0.5 / stepsInOne(axis);
-  const [tag, otherTag] = tags.filter(({ price }) => Math.abs(price - estimate) <= play + rounding);
+  const isAtRow = ({ y }: Tag) => Math.abs(y - middle) < axis.textHeight * 0.25;
+  const [tag, otherTag] = tags.filter(
+    (each) => Math.abs(each.price - estimate) <= play + (isAtRow(each) ? rounding : 0),
+  );
   // A row that is pushed off its price together with its tag may have come to lie on another line.
-  if (!tag && tags.some(({ y }) => Math.abs(y - middle) < axis.textHeight * 0.4)) return undefined;
+  if (!tag && tags.some(isAtRow)) return undefined;
 
   const digits = Math.min(12, Math.max(0, Math.ceil(-Math.log10(play)) + 1));
   const price = tag && !otherTag ? tag.price : Number(estimate.toFixed(digits));

@@ -40,10 +40,8 @@ export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | u
   const level = beside(middleOf(row), size * 0.42).filter((line) => line.isSolid || line.length >= size * 6);
   // Labels that crowd each other at the axis are pushed off their lines.
   const near = hueOf(row.ground) === undefined ? [] : beside(middleOf(row), size * 2.2);
-  const own = longest(
-    near.filter(({ colour }) => contrast(colour, row.ground) < 12),
-    size * 20,
-  );
+  const isOwn = ({ colour }: Line) => contrast(colour, row.ground) < 12;
+  const own = longest(level.filter(isOwn), size * 2.5) ?? longest(near.filter(isOwn), size * 20);
   const through = longest(level, size * 2.5);
   // A dotted line in the label's colour may be the last price's, as both are red for a fall: a solid one goes first.
   return own && (own.isSolid || !through?.isSolid) ? own : through;
