@@ -7,7 +7,7 @@ import { symbolInLegend, symbolInTitle } from "./axis/symbol.ts";
 import { liftCrosshair } from "./picture/crosshair.ts";
 import { findHints, findLines } from "./picture/lines.ts";
 import { findPanels, isInside } from "./picture/panels.ts";
-import { heightOf, hueOf, Surface } from "./picture/surface.ts";
+import { heightOf, hueOf, middleOf, Surface } from "./picture/surface.ts";
 import type { Sighting } from "./roles/entries.ts";
 import {
   type Anchor,
@@ -199,6 +199,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       x: row.right,
       textHeight: heightOf(row),
       entryPrice: entry?.price,
+      rowPrice: axis?.priceAt(middleOf(row)),
       hasPrices: axis !== undefined,
       tolerance: entry?.tolerance,
       levels,

@@ -83,7 +83,7 @@ function isAlike(one: Scan, other: Scan): boolean {
   if (!one.anchor || !other.anchor) return one.anchor === other.anchor && one.elsewhere === other.elsewhere;
   return (
     one.observation.position === other.observation.position &&
-    !standsElsewhere(other.observation, one.anchor) &&
+    !standsElsewhere(other.anchor, one.anchor) &&
     !hasNewPnl(one.observation, other.observation)
   );
 }

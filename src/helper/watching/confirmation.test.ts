@@ -44,6 +44,15 @@ test.each([
   );
 });
 
+test("a position goes on while its row stays in its place, although its price and its P&L seem to begin anew", () => {
+  const scans = [..."22nnn"].map((sign) => {
+    const scan = scanOf(sign);
+    return { ...scan, anchor: { ...scan.anchor!, rowPrice: 100 } };
+  });
+  const told = judgeAll(new Confirmation(), scans).flatMap(({ reading }) => reading?.position ?? []);
+  expect(told).toEqual([2]);
+});
+
 test("an exit is told as soon on a chart whose prices are never readable", () => {
   const scans = [..."22...."].map((sign) => {
     const scan = scanOf(sign);

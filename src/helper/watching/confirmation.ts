@@ -125,7 +125,7 @@ export class Confirmation {
     const { held } = this;
     const { observation, anchor } = scan;
     this.view = this.viewOf(scan, at);
-    const news = held && anchor ? newsOf(held, observation) : NO_NEWS;
+    const news = held && anchor ? newsOf(held, observation, anchor) : NO_NEWS;
     const { gap } = this;
     if (gap && !scan.isGone) gap.endedAt ??= at;
     if (held && gap && isNextAfter(gap, news))
@@ -257,9 +257,9 @@ function isNextAfter({ since, endedAt = since }: Pending, { hasMoved, newness }:
   return newness > (EMPTY_MS / emptyMs) * (hasMoved ? 1 : 2);
 }
 
-function newsOf(held: Held, now: ChartObservation): News {
-  const { anchor, seen, size, loadingMs } = held;
-  const hasMoved = standsElsewhere(now, anchor);
+function newsOf(held: Held, now: ChartObservation, anchor: Anchor): News {
+  const { seen, size, loadingMs } = held;
+  const hasMoved = standsElsewhere(anchor, held.anchor);
   return loadingMs
     ? { hasMoved: now.position! * size < 0 || (hasMoved && !wasAddedTo(held, now)) }
     : { hasMoved, newness: newnessOfPnl(seen, now) };
@@ -298,12 +298,12 @@ function newnessOfPnl(before: ChartObservation, now: ChartObservation): number |
 const mayBeOne = (a: { symbol?: string }, b?: { symbol?: string }): boolean =>
   !a.symbol || !b?.symbol || a.symbol === b.symbol;
 
-export function standsElsewhere(
-  { entryPrice, entryPriceTolerance = 0 }: ChartObservation,
-  { entryPrice: before, tolerance = 0 }: Anchor,
-): boolean {
-  if (entryPrice === undefined || before === undefined) return false;
-  return Math.abs(entryPrice - before) > Math.max(entryPriceTolerance, tolerance);
+export function standsElsewhere(now: Anchor, before: Anchor): boolean {
+  const tolerance = Math.max(now.tolerance ?? 0, before.tolerance ?? 0);
+  const distance = (one = Number.NaN, other = Number.NaN) => Math.abs(one - other);
+  // The last price's line may have been taken for its own, while its row is where it was.
+  const hasStayed = distance(now.rowPrice, before.rowPrice) <= tolerance;
+  return distance(now.entryPrice, before.entryPrice) > tolerance && !hasStayed;
 }
 
 /** Leaves out the figures of a size that is not believed yet: the core would take them for those of the open trade. */

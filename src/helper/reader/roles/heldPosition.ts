@@ -30,6 +30,8 @@ export interface Anchor {
   x: number;
   textHeight: number;
   entryPrice?: number;
+  /** The price at the height of its row, which stands on its line or beside it. */
+  rowPrice?: number;
   /** The chart's prices could be read, too. */
   hasPrices?: boolean;
   /** How far its place may be off, where another line runs beside its own. */
