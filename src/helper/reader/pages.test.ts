@@ -125,3 +125,14 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
   const { observation } = readChart({ picture: pageWith(draw, look), title: "ES1!" }, reader);
   expect(observation).toMatchObject({ position: 2, pnl: 625, entryPrice: 5950 });
 });
+
+test("an open position is still read where its line is too faint to be found", () => {
+  const { anchor: held } = readChart({ picture: pageWith(() => undefined), title: "ES1!" }, reader);
+  const picture = pageWith((pen) => {
+    pen.fillStyle = "#131722";
+    pen.fillRect(0, 300, 300, 1);
+    pen.fillRect(421, 300, 271, 1);
+  });
+  const { observation } = readChart({ picture, title: "ES1!", held }, reader);
+  expect(observation).toMatchObject({ position: 2, pnl: 625, entryPrice: 5950 });
+});

@@ -12,6 +12,7 @@ import type { Sighting } from "./roles/entries.ts";
 import {
   type Anchor,
   clearLine,
+  heightIn,
   isCoveredLevel,
   isInPlaceOf,
   isMisread,
@@ -106,6 +107,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       veil,
       panels,
       brackets,
+      heldLine: held && { ...held.line, y: heightIn(held, chart.axis) },
       isOfHeld: held && ((row: Row) => isInPlaceOf(held, row, chart.axis)),
       isOverHeld: held && ((row: Row) => isOver(held, row, lifted, chart.axis)),
       isHeldOutOfSight: held && isOutOfSight(held, chart.axis),

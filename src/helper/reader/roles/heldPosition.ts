@@ -69,7 +69,7 @@ export function clearLine(
 const placeOf = ({ price, y }: { price?: number; y: number }, axis?: PriceAxis): number =>
   axis && price !== undefined ? axis.yOf(price) : y;
 
-const heightIn = ({ entryPrice, line }: Anchor, axis?: PriceAxis): number =>
+export const heightIn = ({ entryPrice, line }: Anchor, axis?: PriceAxis): number =>
   placeOf({ price: entryPrice, y: line.y }, axis);
 
 const isUnder = (panels: Box[], { left, right, y }: { left: number; right: number; y: number }): boolean =>

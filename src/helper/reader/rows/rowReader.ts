@@ -45,6 +45,8 @@ export interface Setting {
   axis?: PriceAxis;
   veil?: Veil;
   panels?: Box[];
+  /** The open position's line, where it runs now. */
+  heldLine?: Line;
   /** Whether a row is the open position's. */
   isOfHeld?: (row: Row) => boolean;
   /** Whether it lies over the open position's. */

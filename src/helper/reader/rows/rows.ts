@@ -13,6 +13,7 @@ import {
   type Surface,
   widthOf,
 } from "../picture/surface.ts";
+import { frameAbove } from "../text/boxAround.ts";
 import type { Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
 import { readBareRows } from "./bareRows.ts";
@@ -62,7 +63,7 @@ export function readRows(
   );
   for (const anchor of phrases.toSorted((a, b) => widthOf(b) - widthOf(a))) {
     if (rows.length >= MAX_ROWS || !mayBeAnchor(anchor, axis) || !isFree(anchor)) continue;
-    const line = lineOfRow(surface, anchor, hints) ?? (axis && lineToTag(surface, anchor, axis));
+    const line = lineOfRow(surface, anchor, hints) ?? hiddenLine(surface, anchor, setting);
     const pane = line && panes.of(line);
     if (!pane || !isWithin(anchor, pane)) continue;
     for (const row of new RowReader(surface, line, reader, setting, pane, isFree).readFrom(anchor)) keep(row);
@@ -85,18 +86,23 @@ function ownLineOf(row: Row, lines: Line[]): Line {
   return through.find(({ y, length }) => Math.abs(y - own.y) < 1 && length > own.length) ?? own;
 }
 
-/** A label beside the axis may hide its whole line, but for the end that joins it to its tag. */
-function lineToTag(surface: Surface, label: Phrase, axis: PriceAxis): Line | undefined {
+/**
+ * A label beside the axis may hide its whole line, but for the end that joins it to its tag. The open position's may be
+ * too short or too faint to be found, while its label can be read.
+ */
+function hiddenLine(surface: Surface, label: Phrase, { axis, heldLine }: Setting): Line | undefined {
   const [size, y] = [heightOf(label), middleOf(label)];
-  const [left, right] = [Math.round(label.right), Math.round(axis.left)];
-  if (right < left || right - left > size * MAX_TAG_DISTANCE) return undefined;
+  const ground = commonest(surface.row(Math.round(y - size * 2), label.left, label.right))!;
+  const [left, right] = [Math.round(label.right), Math.round(axis?.left ?? 0)];
   const joins = ({ ground }: { ground: Colour }) =>
     hueOf(ground) !== undefined &&
     surface.row(Math.round(y), left, right).some((colour) => alike(colour, ground));
-  const tag = axis.tags.find((each) => Math.abs(each.y - y) < size * 0.3 && joins(each));
-  if (!tag) return undefined;
-  const ground = commonest(surface.row(Math.round(y - size * 2), label.left, label.right))!;
-  return { y: tag.y, colour: tag.ground, ground, isSolid: true, left, length: right - left };
+  const isNear = right - left <= size * MAX_TAG_DISTANCE;
+  const tag = isNear && axis?.tags.find((each) => Math.abs(each.y - y) < size * 0.3 && joins(each));
+  if (tag) return { y: tag.y, colour: tag.ground, ground, isSolid: true, left, length: right - left };
+  const isHeld = ({ colour, y: height }: Line) =>
+    Math.abs(height - y) < size * 0.4 && frameAbove(surface, label, ground).some((own) => alike(own, colour));
+  return heldLine && isHeld(heldLine) ? { ...heldLine, ground } : undefined;
 }
 
 /** An amount may stand in a box of its own, apart on one line from its size or name. */
