@@ -160,6 +160,17 @@ test("a position is followed, and not its stop-loss, whose line is so near that 
   expect(assignRoles(rows, entries, { isOfHeld: () => true }).position?.size).toBe(-2);
 });
 
+test("a row over the open position's is its stop-loss, until its amount moves", () => {
+  const over = { isOverHeld: () => true };
+  const turned = (amount: number) => [row(200, BLUE, "solid", "[-2]", `+${amount} USD`)];
+  let roles = assignRoles(turned(0), [], over);
+  const sizes = [8, 8, 9].map((amount) => {
+    roles = assignRoles(turned(amount), roles.entries, over);
+    return roles.position?.size;
+  });
+  expect([assignRoles(turned(0), [], over).position, ...sizes]).toEqual([undefined, -2, -2, -2]);
+});
+
 test("where each order is a position of its own, one of them is followed until it is gone", () => {
   const [first, second] = [0, 1].map(
     (which) => (amount: number) =>

@@ -63,7 +63,7 @@ export function assignRoles(
     if (entry.evidence > 0) entry.sign = Math.sign(forGain - forLoss);
   }
   for (const entry of entries)
-    if (isOverHeld?.(entry.row))
+    if (entry.role !== "position" && !entry.isNoLevel && isOverHeld?.(entry.row))
       Object.assign(entry, { role: "level", isLive: false } satisfies Partial<Entry>);
   const candidates = entries.filter(
     (entry): entry is Entry & { size: number } =>
