@@ -357,6 +357,49 @@ test("a position ends although a label that was there before stands on a line li
   expect(placeOfHeld(draw, { others: [{ y: 40.5 }] })).toMatchObject({ isGone: true });
 });
 
+test("a position ends although another line in a colour like its own runs close to its place, as before", () => {
+  const draw = (pen: CanvasRenderingContext2D) => {
+    for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+    pen.fillStyle = "#2980ff";
+    for (let x = 0; x < 730; x += 3) pen.fillRect(x, 94, 1, 1);
+  };
+  const line = { y: 100.5, colour: 0xff6229, ground: 0xffffff, isSolid: false, left: 0, length: 800 };
+  const entry = { price: 5000, tolerance: 8, line };
+  expect(placeOfHeld(draw, entry)).toMatchObject({ isGone: false });
+  expect(placeOfHeld(draw, { ...entry, others: [{ y: 94.5, price: 5006 }] })).toMatchObject({ isGone: true });
+});
+
+test("a position ends although a drawn line and the chart's frame enclose its place like a panel", () => {
+  const draw = (pen: CanvasRenderingContext2D) => {
+    pen.fillStyle = "#cccccc";
+    for (const [x, y, width, height] of [
+      [0, 0, 800, 4],
+      [0, 196, 800, 4],
+      [0, 0, 4, 200],
+      [796, 0, 4, 200],
+    ] as const)
+      pen.fillRect(x, y, width, height);
+    pen.fillStyle = "#7e57c2";
+    pen.fillRect(4, 40, 792, 1);
+    pen.fillStyle = "#333333";
+    for (const y of [33, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+  };
+  expect(placeOfHeld(draw, { price: 5000 })).toMatchObject({ isGone: true });
+});
+
+test("a position ends although a table below the chart has a line like its own", () => {
+  const draw = (pen: CanvasRenderingContext2D) => {
+    for (const y of [20, 50, 80, 110]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+    pen.fillStyle = "#dddddd";
+    pen.fillRect(10, 140, 780, 58);
+    pen.fillStyle = "#2962ff";
+    pen.fillRect(20, 182, 700, 1);
+    pen.fillStyle = "#333333";
+    pen.fillText("No open positions", 30, 170);
+  };
+  expect(placeOfHeld(draw, { price: 5030 })).toMatchObject({ isGone: true });
+});
+
 test("a position stays open under a dialog that lies over the middle of the prices, too", () => {
   const scan = placeOfHeld(
     (pen) => {

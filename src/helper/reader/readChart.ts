@@ -93,12 +93,12 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     .filter(({ colour, length }) => hueOf(colour) !== undefined && length > surface.width / 4)
     .map(({ y, left, length }) => ({ left, top: y, right: left + length, bottom: y }));
   // What holds a chart's prices, too, or else its long lines, is no panel over the chart, but the frame around it.
-  const ofCharts = axes.length > 0 ? axes : longLines;
+  const ofCharts = axes.length > 0 ? axes.flatMap(({ ticks }) => ticks) : longLines;
   const panels = findPanels(lifted, textHeight).filter(
     (panel) =>
       // An even area without a text was drawn onto the chart.
       phrases.some((phrase) => isInside(phrase, [panel])) &&
-      !ofCharts.some((part) => isInside(part, [panel]) && heightOf(panel) > heightOf(part) * 0.9),
+      !ofCharts.some((part) => isInside(part, [panel])),
   );
   const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const look = (chart: ShownChart) => {

@@ -156,7 +156,8 @@ export function lookFor(
   const isEmpty = !isSeen && !isCovered(surface, line, y, axis);
 
   // What may hide it?
-  const over = panels.filter(({ left, right }) => left < place.right && right > place.left);
+  const column = { ...place, top: axis?.top ?? 0, bottom: axis?.bottom ?? surface.height };
+  const over = panels.filter((panel) => meet(panel, column));
   const known = [...rows.filter(isWhole).map((row) => row.line), ...(held.others ?? [])];
   const isUnknown = (row: number) => known.every((other) => Math.abs(row + 0.5 - placeOf(other, axis)) > 2.5);
   const runsInto = ({ top, bottom }: Box) =>
@@ -205,7 +206,12 @@ function placesOf(held: Anchor, others: Row[], axis?: PriceAxis): number[] {
   const { entryPrice, tolerance = 0, textHeight } = held;
   const y = heightIn(held, axis);
   const isOther = ({ price }: Tag) => Math.abs(price - (entryPrice ?? price)) > axis!.toleranceAt(y);
-  const taken = [...others.map(({ line }) => line), ...(axis?.tags ?? []).filter(isOther)];
+  const known = (held.isOwnLine && held.others) || [];
+  const taken = [
+    ...others.map(({ line }) => line),
+    ...(axis?.tags ?? []).filter(isOther),
+    ...known.map((other) => ({ y: placeOf(other, axis) })),
+  ];
   const play = axis && entryPrice !== undefined ? Math.abs(axis.yOf(entryPrice + tolerance) - y) : 0;
   return rowsAround(y, Math.min(textHeight * 1.4, Math.max(textHeight * 0.4, play))).filter((row) =>
     taken.every((other) => Math.abs(row + 0.5 - other.y) > textHeight * 0.2),
