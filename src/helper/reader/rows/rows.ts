@@ -92,17 +92,18 @@ function ownLineOf(row: Row, lines: Line[]): Line {
  */
 function hiddenLine(surface: Surface, label: Phrase, { axis, heldLine }: Setting): Line | undefined {
   const [size, y] = [heightOf(label), middleOf(label)];
-  const ground = commonest(surface.row(Math.round(y - size * 2), label.left, label.right))!;
   const [left, right] = [Math.round(label.right), Math.round(axis?.left ?? 0)];
   const joins = ({ ground }: { ground: Colour }) =>
     hueOf(ground) !== undefined &&
     surface.row(Math.round(y), left, right).some((colour) => alike(colour, ground));
   const isNear = right - left <= size * MAX_TAG_DISTANCE;
   const tag = isNear && axis?.tags.find((each) => Math.abs(each.y - y) < size * 0.3 && joins(each));
+  const held = heldLine && Math.abs(heldLine.y - y) < size * 0.4 ? heldLine : undefined;
+  if (!tag && !held) return undefined;
+  const ground = commonest(surface.row(Math.round(y - size * 2), label.left, label.right))!;
   if (tag) return { y: tag.y, colour: tag.ground, ground, isSolid: true, left, length: right - left };
-  const isHeld = ({ colour, y: height }: Line) =>
-    Math.abs(height - y) < size * 0.4 && frameAbove(surface, label, ground).some((own) => alike(own, colour));
-  return heldLine && isHeld(heldLine) ? { ...heldLine, ground } : undefined;
+  const isOwn = held && frameAbove(surface, label, ground).some((colour) => alike(colour, held.colour));
+  return isOwn ? { ...held, ground } : undefined;
 }
 
 /** An amount may stand in a box of its own, apart on one line from its size or name. */

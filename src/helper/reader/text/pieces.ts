@@ -64,16 +64,15 @@ function isEdge(colours: Int32Array, at: number, width: number, least: number): 
   if (colours[at - 3] !== colours[at + 2]) return true;
   // Such a line is longer than any letter, and goes on between the labels of an axis. It may end under a notification.
   const reach = (MAX_HEIGHT / 2) * width;
-  const [above, below] = [at - reach, at + reach];
   const goesOn = (way: number) =>
     isAlike(colours, at, at + way) &&
     (isAlike(colours, at, at + way / 2) || isAlike(colours, at, at + (way * 2) / 3));
   const isAbove = goesOn(-reach);
   const isBelow = goesOn(reach);
   return !(
-    (isAbove && isAlike(colours, at, above - reach) && isAlike(colours, at, above - reach * 2)) ||
-    (isBelow && isAlike(colours, at, below + reach) && isAlike(colours, at, below + reach * 2)) ||
-    ((isAbove || above < 1) && (isBelow || below >= colours.length))
+    (isAbove && isAlike(colours, at, at - reach * 2) && isAlike(colours, at, at - reach * 3)) ||
+    (isBelow && isAlike(colours, at, at + reach * 2) && isAlike(colours, at, at + reach * 3)) ||
+    ((isAbove || at - reach < 1) && (isBelow || at + reach >= colours.length))
   );
 }
 
