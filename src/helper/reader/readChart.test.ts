@@ -237,6 +237,11 @@ test.each([
   expect({ ...observation, isGone }).toMatchObject({ ...seen, isGone: false });
 });
 
+/** The labels of an axis with a price for each pixel. */
+function writePrices(pen: CanvasRenderingContext2D, ...heights: number[]): void {
+  for (const y of heights) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+}
+
 /** Reads a chart on which a position was held, and which now shows what `draw` puts there. */
 function placeOfHeld(
   draw: (pen: CanvasRenderingContext2D) => void,
@@ -284,7 +289,7 @@ test("a position stays open whose text runs into that of its stop-loss at the en
 test("a position that is closed where it was entered ends, although the last price has its tag there", () => {
   const scan = placeOfHeld(
     (pen) => {
-      for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+      writePrices(pen, 20, 60, 140, 180);
       pen.fillStyle = "#089981";
       for (let x = 0.15; x < 730; x += 2) pen.fillRect(x, 100, 1, 1);
       pen.fillRect(730, 91, 70, 19);
@@ -318,7 +323,7 @@ test("a position ends although its place lies in a zone that was drawn onto the 
 test("the prices of an order book beside the chart do not tell that a position is gone", () => {
   const draw = (pen: CanvasRenderingContext2D) => {
     pen.fillRect(600, 0, 2, 200);
-    for (const y of [20, 60, 100, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+    writePrices(pen, 20, 60, 100, 140, 180);
   };
   const entry = { price: 5000, hasPrices: true };
   expect(placeOfHeld(draw, entry)).toMatchObject({ isGone: true });
@@ -328,7 +333,7 @@ test("the prices of an order book beside the chart do not tell that a position i
 test("a position that is scrolled below its chart stays open, also where the times there stand close together", () => {
   const scan = placeOfHeld(
     (pen) => {
-      for (const y of [20, 50, 80, 110]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+      writePrices(pen, 20, 50, 80, 110);
       for (let at = 0; at < 17; at++) pen.fillText(`${at + 3}:00`, 10 + at * 41, 150);
     },
     { price: 4955 },
@@ -338,7 +343,7 @@ test("a position that is scrolled below its chart stays open, also where the tim
 
 test("the border of a label that is not legible is no line that was drawn there and has outlived the position", () => {
   const draw = (pen: CanvasRenderingContext2D) => {
-    for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+    writePrices(pen, 20, 60, 140, 180);
     pen.strokeStyle = "#2962ff";
     pen.strokeRect(410.5, 90.5, 100, 20);
     pen.fillStyle = "#2962ff";
@@ -359,7 +364,7 @@ test("a position ends although a label that was there before stands on a line li
 
 test("a position ends although another line in a colour like its own runs close to its place, as before", () => {
   const draw = (pen: CanvasRenderingContext2D) => {
-    for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+    writePrices(pen, 20, 60, 140, 180);
     pen.fillStyle = "#2980ff";
     for (let x = 0; x < 730; x += 3) pen.fillRect(x, 94, 1, 1);
   };
@@ -382,14 +387,14 @@ test("a position ends although a drawn line and the chart's frame enclose its pl
     pen.fillStyle = "#7e57c2";
     pen.fillRect(4, 40, 792, 1);
     pen.fillStyle = "#333333";
-    for (const y of [33, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+    writePrices(pen, 33, 60, 140, 180);
   };
   expect(placeOfHeld(draw, { price: 5000 })).toMatchObject({ isGone: true });
 });
 
 test("a position ends although a table below the chart has a line like its own", () => {
   const draw = (pen: CanvasRenderingContext2D) => {
-    for (const y of [20, 50, 80, 110]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+    writePrices(pen, 20, 50, 80, 110);
     pen.fillStyle = "#dddddd";
     pen.fillRect(10, 140, 780, 58);
     pen.fillStyle = "#2962ff";
@@ -403,7 +408,7 @@ test("a position ends although a table below the chart has a line like its own",
 test("a position stays open under a dialog that lies over the middle of the prices, too", () => {
   const scan = placeOfHeld(
     (pen) => {
-      for (const y of [20, 60, 140, 180]) pen.fillText(`${5100 - y}.00`, 735, y + 5);
+      writePrices(pen, 20, 60, 140, 180);
       pen.fillStyle = "#dddddd";
       pen.fillRect(240, 75, 555, 50);
       pen.fillStyle = "#333333";
