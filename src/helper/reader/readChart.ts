@@ -12,6 +12,7 @@ import type { Sighting } from "./roles/entries.ts";
 import {
   type Anchor,
   clearLine,
+  fillOf,
   heightIn,
   isCoveredLevel,
   isInPlaceOf,
@@ -200,6 +201,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       left: row.left,
       x: row.right,
       textHeight: heightOf(row),
+      fill: fillOf(surface, row.cells[label.size!.cell]!, row.line),
       entryPrice: entry?.price,
       rowPrice: axis?.priceAt(middleOf(row)),
       hasPrices: axis !== undefined,

@@ -97,10 +97,13 @@ function isOfGrid(surface: Surface, x: number, { top, bottom }: Band): boolean {
   const steps: number[] = [];
   for (let column = 4; column < surface.width; column++)
     if (Math.abs(column - x) > 8 && isLine(column)) steps.push(column - x);
+  // Months are not equally long. A border has another ground on its other side.
+  const play = contrast(ground, surface.at(x + 5, rows[0]!)) < 3 ? 0.1 : 0;
+  const isEven = (a: number, b: number) => Math.abs(a - b) <= Math.max(2, Math.abs(a) * play);
   return steps.some(
     (step) =>
       Math.abs(step) < surface.width / 5 &&
-      steps.some((other) => Math.min(Math.abs(other - 2 * step), Math.abs(other + step)) <= 2),
+      steps.some((other) => isEven(2 * step, other) || isEven(-step, other)),
   );
 }
 

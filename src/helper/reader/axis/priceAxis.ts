@@ -116,7 +116,10 @@ export function withPricesOf(symbol: string, axis: PriceAxis): PriceAxis {
 /** The axis of a row, whose text ends at `x`: the nearest to its right, among those that tag it if there are any. */
 export function axisOfRow(axes: PriceAxis[], { x, line }: { x: number; line: Line }): PriceAxis | undefined {
   // A row may stand just beyond an end of its axis, where a label would begin to be cut off.
-  const level = axes.filter(({ top, bottom, step }) => line.y > top - step && line.y < bottom + step);
+  const levelWithin = (play: number) =>
+    axes.filter(({ top, bottom, step }) => line.y > top - step * play && line.y < bottom + step * play);
+  const [inside, near] = [levelWithin(0), levelWithin(1)];
+  const level = inside.length > 0 ? inside : near;
   const tagging = level.filter((axis) => isTagged(axis, line.y, [line.colour]));
   const mayBeIts = tagging.length > 0 ? tagging : level;
   return mayBeIts.findLast(({ left }) => left >= x) ?? mayBeIts[0];
@@ -153,7 +156,9 @@ function readAxis(
       const price = priceOf(reader.read(surface, phrase));
       if (price === undefined) return distance < textHeight * 1.5;
       // The tag of a price between two labels counts, too, as it may cover the next label.
-      return Math.abs(scale.yOf(price) - middleOf(phrase)) < textHeight * TAG_REACH;
+      const isAtPlaceOf = (each: number) =>
+        Math.abs(scale.yOf(each) - middleOf(phrase)) < textHeight * TAG_REACH;
+      return isAtPlaceOf(price) || isAtPlaceOf(Math.abs(price));
     });
   const edge = (from: number, direction: number) => {
     let steps = 1;

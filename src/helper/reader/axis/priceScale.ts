@@ -78,12 +78,15 @@ function endsFirst(column: Phrase[]): Phrase[] {
 }
 
 /** An axis's mark may cling to its price and be read as a minus, so all prices are also tried without signs. */
-const scaleOf = (ticks: Tick[], play: number) =>
-  bestScale(ticks, play) ??
-  bestScale(
+function scaleOf(ticks: Tick[], play: number) {
+  const signed = bestScale(ticks, play);
+  if (ticks.every(({ price }) => price >= 0)) return signed;
+  const unsigned = bestScale(
     ticks.map((tick) => ({ ...tick, price: Math.abs(tick.price) })),
     play,
   );
+  return (unsigned?.ticks.length ?? 0) > (signed?.ticks.length ?? 0) ? unsigned : signed;
+}
 
 /** The even or logarithmic scale that most labels agree with, over most of the height: an indicator's pane is low. */
 function bestScale(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] } | undefined {

@@ -60,7 +60,11 @@ export function isVeiled(
   const size = heightOf(phrase);
   const before = /^[+\-a-z]/i.test(text) ? 0 : size * 0.7;
   const after = /\d$/.test(text) ? size * 0.3 : 0;
-  const over = upright.filter(({ from, to }) => to > left - before && from < right + after);
+  // A candle's long wick in the label's own colour is no crosshair that hides something of it.
+  const over = upright.filter(
+    ({ from, to, colour }) =>
+      to > left - before && from < right + after && contrast(colour, ground) > SOFT_EDGE_CONTRAST,
+  );
   // Behind a row of its own ground it hides nothing, and is not seen on the row's other texts either.
   const isBefore = ({ hidden }: Stroke) =>
     hidden.slice(Math.max(0, left - size * 0.7), right + size * 4).some(Boolean);

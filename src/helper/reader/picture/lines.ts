@@ -40,7 +40,7 @@ export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | u
   const level = beside(middleOf(row), size * 0.42).filter((line) => line.isSolid || line.length >= size * 6);
   // Labels that crowd each other at the axis are pushed off their lines.
   const near = hueOf(row.ground) === undefined ? [] : beside(middleOf(row), size * 2.2);
-  const isOwn = ({ colour }: Line) => contrast(colour, row.ground) < 12;
+  const isOwn = ({ colour }: Line) => hueOf(row.ground) !== undefined && contrast(colour, row.ground) < 12;
   const own = longest(level.filter(isOwn), size * 2.5) ?? longest(near.filter(isOwn), size * 20);
   const through = longest(level, size * 2.5);
   // A dotted line in the label's colour may be the last price's, as both are red for a fall: a solid one goes first.
@@ -96,6 +96,9 @@ export function hasLineLike(surface: Surface, line: Line, rows: number[], textHe
   return rows.some((row) => {
     const found = trace(surface, row, 0, surface.width, textHeight, line.colour);
     if (!found || found.length < seenLength(line, textHeight)) return false;
+    // On the same ground it is as strong as before, unlike the pale bars of a volume profile.
+    const strengthOf = ({ colour, ground }: Line) => contrast(colour, ground);
+    if (contrast(found.ground, line.ground) < 12 && strengthOf(found) < strengthOf(line) * 0.4) return false;
     return found.isSolid || !line.isSolid || hasNoGaps(surface, found);
   });
 }

@@ -9,12 +9,14 @@ import {
   type Colour,
   commonest,
   contrast,
+  heightOf,
   meet,
   middleOf,
   mixed,
   type Surface,
 } from "../picture/surface.ts";
 import { isWhole, type Row } from "../rows/rowReader.ts";
+import type { Phrase } from "../text/phrases.ts";
 
 /** Where a position was last seen. */
 export interface Anchor {
@@ -29,6 +31,7 @@ export interface Anchor {
   /** Where it ended. */
   x: number;
   textHeight: number;
+  fill?: Fill;
   entryPrice?: number;
   /** The price at the height of its row, which stands on its line or beside it. */
   rowPrice?: number;
@@ -39,6 +42,17 @@ export interface Anchor {
   levels?: Partial<Record<"takeProfit" | "stopLoss", PlacedLevel>>;
   /** Where other lines ran, which may look like its own: those of orders and drawings. */
   others?: { y: number; price?: number }[];
+}
+
+/** In heights of the text. */
+const MAX_PUSH = 60;
+
+/** The box in which only the size of a label stands, and how far above the line it begins. */
+export interface Fill {
+  colour: Colour;
+  width: number;
+  height: number;
+  rise: number;
 }
 
 interface PlacedLevel {
@@ -63,6 +77,46 @@ export function clearLine(
   if (isOwnLine || !held?.isOwnLine) return { line, isOwnLine };
   const { colour, isSolid } = held.line;
   return { line: { ...line, colour, isSolid }, isOwnLine: true };
+}
+
+export function fillOf(
+  surface: Surface,
+  size: Phrase & { isFilled: boolean },
+  { y }: Line,
+): Fill | undefined {
+  const [x, row, colour] = [size.left, size.top - 2, size.ground];
+  if (!size.isFilled || contrast(surface.at(x, row), colour) > 12) return undefined;
+  const box = boxOf(surface, x, row, colour);
+  const isClear = box.height < heightOf(size) * 3;
+  return isClear ? { colour, width: box.width, height: box.height, rise: y - box.top } : undefined;
+}
+
+/** How far a colour goes on to the sides in a row, and up and down at the left end of it. */
+function boxOf(surface: Surface, x: number, y: number, colour: Colour) {
+  const goesOn = (column: number, row: number) => alike(surface.at(column, row), colour);
+  let [left, right, top, bottom] = [x, x + 1, y, y + 1];
+  while (left > 0 && goesOn(left - 1, y)) left--;
+  while (right < surface.width && goesOn(right, y)) right++;
+  // Its corners may be round.
+  const inner = Math.min(right - 1, left + 3);
+  while (top > 0 && goesOn(inner, top - 1)) top--;
+  while (bottom < surface.height && goesOn(inner, bottom)) bottom++;
+  return { left, right, top, width: right - left, height: bottom - top };
+}
+
+/** Whether a box like this one still stands at this height: a stop at the entry price may have pushed it aside. */
+function hasFill(surface: Surface, { colour, width, height, rise }: Fill, held: Anchor, y: number): boolean {
+  const isAlike = (one: number, other: number) => Math.abs(one - other) <= Math.max(2, other * 0.15);
+  const [from, to] = [held.left - held.textHeight * MAX_PUSH, held.x + held.textHeight * MAX_PUSH];
+  return rowsAround(y - rise + 3, Math.max(2, held.textHeight * 0.3)).some((row) => {
+    for (let x = Math.floor(from); x < to; x++) {
+      if (!alike(surface.at(x, row), colour)) continue;
+      const box = boxOf(surface, x, row, colour);
+      if (isAlike(box.width, width) && isAlike(box.height, height)) return true;
+      x = box.right;
+    }
+    return false;
+  });
 }
 
 /** The height at which a price stands on the chart as it is shown now, or `y` where that cannot be told. */
@@ -177,12 +231,28 @@ export function lookFor(
     !held.inks && !isHidden && rows.every((row) => Math.abs(middleOf(row) - y) >= textHeight * 2);
   // A line that somebody drew at the entry price stays when the position goes, and runs on where its row began.
   const isDrawing = isRowless && places.some((row) => runsThrough(surface, held, row));
-  const hasLeft = isDrawing || (isEmpty && (!isHidden || isTelling()));
+  // Other lines may look like its own, but the box of its size is missed where the chart itself is seen.
+  const isOpen = () =>
+    !isHidden && rows.every((row) => !meet(row, place)) && isGroundAt(surface, place, line);
+  const hasLostLabel =
+    held.fill !== undefined &&
+    !hasFill(lifted, held.fill, held, y) &&
+    !hasFill(surface, held.fill, held, y) &&
+    isOpen();
+  const hasLeft = hasLostLabel || isDrawing || (isEmpty && (!isHidden || isTelling()));
   const isGone = hasLeft && isPlaceSure;
   const isMissing = isRowless && (axis !== undefined || hasLeft);
   // What hides its place may hide the line, too.
   const positionLinePresent = isGone ? false : (isSeen && !isMissing) || undefined;
   return { positionOffScreen, positionLinePresent, isGone, isMissing, hasChart };
+}
+
+/** Whether the chart's own ground is seen at a label's place, between the candles there. */
+function isGroundAt(surface: Surface, { left, top, right, bottom }: Box, { ground }: Line): boolean {
+  const colours: Colour[] = [];
+  for (let y = Math.ceil(top); y < bottom; y += 2)
+    colours.push(...surface.row(y, Math.floor(left), Math.floor(right)));
+  return colours.filter((colour) => contrast(colour, ground) <= 5).length > colours.length * 0.3;
 }
 
 /** Whether a row that was not read as the position's may be it. */

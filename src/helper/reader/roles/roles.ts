@@ -57,6 +57,9 @@ export function assignRoles(
     const evidence = (amount: number) =>
       evidenceFor({ ...entry, amount, namesPrice }, others, lines, axis!, symbol);
     entry.evidence = evidence(entry.amount);
+    // Many charts give the position's size a ground of its own, and its levels' not.
+    if (hasFilledSize(entry) && others.some(({ size }) => size !== undefined) && !others.some(hasFilledSize))
+      entry.evidence = Math.max(0, entry.evidence);
     if (!entry.label.amount.brackets) continue;
     const [forGain, forLoss] = [evidence(Math.abs(entry.amount)), evidence(-Math.abs(entry.amount))];
     entry.evidence = Math.max(forGain, forLoss);
@@ -163,6 +166,7 @@ function weigh(entry: Entry, entries: Entry[]): number {
     [entry.line.isSolid, 1],
     [!hasLevelColour(entry), 1],
     [isBlue(entry), 1],
+    [hasFilledSize(entry) && entries.some((other) => !hasFilledSize(other)), 2],
   ];
   return signs.reduce(
     (sum, [holds, weight]) => (holds ? sum + weight : sum),

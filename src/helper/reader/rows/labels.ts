@@ -123,8 +123,11 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
       if (!label.amount || label.amount.unit === "PERCENT") label.amount = { ...amount, cell };
       rest = rest.replace(amount.text, " ").replace(SECOND_AMOUNT, " ");
     }
+    const prices = (rest.match(LONG_NUMBER) ?? []).filter((number) => isPrice?.(parseNumber(number) ?? 0));
+    // The chart's legend names four, and how far the price has moved.
+    if (prices.length > 1) return "it names several prices";
     rest = rest
-      .replace(LONG_NUMBER, (number) => (isPrice?.(parseNumber(number) ?? 0) ? " " : number))
+      .replace(LONG_NUMBER, (number) => (prices.includes(number) ? " " : number))
       .replace(/[|!:;·•@]|,(?!\d)|\( *\)/g, " ")
       .trim()
       .replace(/ +/g, " ")

@@ -104,6 +104,13 @@ export class RowReader {
     };
     const row = rowOf(cells);
     if (typeof row.label !== "string") return [row];
+    // Beside it, buttons and the last price's name may stand in boxes of their own.
+    const box = boxAround(picture, main);
+    // A size on a ground of its own ends the box of its amount.
+    const isSizeOf = ({ left }: Box, cell: Cell) =>
+      cell.isFilled && cell.right <= left && cell.right > left - heightOf(main) * MIN_AMOUNT_WIDTH;
+    const own = cells.filter((cell) => box && (isWithin(cell, box) || isSizeOf(box, cell)));
+    if (own.length > 0 && own.length < cells.length && isWhole(rowOf(own))) return [rowOf(own)];
     // A stop-loss at the entry price stands beside the position on one line.
     const pairs = cells.slice(1).map((_, at) => [rowOf(cells.slice(0, at + 1)), rowOf(cells.slice(at + 1))]);
     return pairs.find((pair) => pair.every(isWhole)) ?? [row];

@@ -61,7 +61,10 @@ export function readRows(
       panes.of(line) &&
       !phrases.some((phrase) => isOfText(line, phrase)),
   );
-  for (const anchor of phrases.toSorted((a, b) => widthOf(b) - widthOf(a))) {
+  // Beside the chart, an editor or a list of quotes may have thousands of texts.
+  const isOnChart = (phrase: Phrase) =>
+    isWithin(phrase, panes) && (!axis || (phrase.bottom > axis.top && phrase.top < axis.bottom));
+  for (const anchor of phrases.filter(isOnChart).sort((a, b) => widthOf(b) - widthOf(a))) {
     if (rows.length >= MAX_ROWS || !mayBeAnchor(anchor, axis) || !isFree(anchor)) continue;
     const line = lineOfRow(surface, anchor, hints) ?? hiddenLine(surface, anchor, setting);
     const pane = line && panes.of(line);
