@@ -1,6 +1,6 @@
 import type { ChartObservation } from "#contract/capture.ts";
-import type { Picture } from "../picture.ts";
-import { chartsOf, type ShownChart } from "./axis/charts.ts";
+import { type Picture, type Size, sameSize } from "../picture.ts";
+import { chartsOf, type Place, placesOf, type ShownChart } from "./axis/charts.ts";
 import { panesAround, textHeightBy } from "./axis/panes.ts";
 import { axisOfRow, priceOfRow, readPriceAxes, type Tag } from "./axis/priceAxis.ts";
 import { symbolInLegend, symbolInTitle } from "./axis/symbol.ts";
@@ -12,7 +12,6 @@ import type { Sighting } from "./roles/entries.ts";
 import {
   type Anchor,
   clearLine,
-  fillOf,
   heightIn,
   isCoveredLevel,
   isInPlaceOf,
@@ -20,6 +19,7 @@ import {
   isOutOfSight,
   isOver,
   lookFor,
+  markOf,
   type Whereabouts,
 } from "./roles/heldPosition.ts";
 import { assignRoles } from "./roles/roles.ts";
@@ -67,10 +67,54 @@ export interface Scan extends Pick<Whereabouts, "isGone" | "isMissing" | "hasCha
   isCovered?: true;
 }
 
-/** One look at a chart. What cannot be read is absent. */
+/** How many looks in a row may see the charts alone. */
+const MAX_LOOKS_AT_CHARTS = 9;
+/** In points of the screen: the times below a chart, and the borders beside it. */
+const AROUND_CHART = 40;
+/** Where each reader's charts stood when the whole page was read last, and how many looks have seen them alone since. */
+const chartsSeen = new WeakMap<TextReader, { size: Size; places: Place[]; looks: number }>();
+
+/**
+ * One look at a chart. What cannot be read is absent. The page around the charts may be large and full of text, so they are
+ * looked at alone while each stands in its place, and shows the open position.
+ */
 export function readChart(request: ScanRequest, reader: TextReader): Scan {
-  const { picture, title, earlier = [], brackets } = request;
-  const surface = new Surface(picture);
+  const page = new Surface(request.picture);
+  const before = chartsSeen.get(reader);
+  if (before && before.looks < MAX_LOOKS_AT_CHARTS && sameSize(before.size, page)) {
+    before.looks++;
+    const { places } = before;
+    const around = Math.round(AROUND_CHART * page.scale);
+    const left = Math.max(0, Math.min(...places.map((place) => place.left)) - around);
+    const part = page.partOf({
+      left,
+      right: Math.min(page.width, Math.max(...places.map((place) => place.right)) + around),
+      bottom: Math.min(page.height, Math.max(...places.map((place) => place.bottom)) + around),
+    });
+    const { held, earlier } = request;
+    const { scan, ...found } = look({ ...request, ...moved({ held, earlier }, -left) }, reader, part);
+    const isAsBefore = JSON.stringify(moved(found.places, left)) === JSON.stringify(places);
+      console.log(isAsBefore, JSON.stringify(moved(found.places, left)), JSON.stringify(places));
+    if (isAsBefore && (scan.anchor || !held)) {
+      const { anchor, sightings } = scan;
+      return { ...scan, ...moved({ anchor, sightings }, left) };
+    }
+  }
+  const { scan, places } = look(request, reader, page);
+  const { width, height, scale } = page;
+  if (places) chartsSeen.set(reader, { size: { width, height, scale }, places, looks: 0 });
+  else chartsSeen.delete(reader);
+  return scan;
+}
+
+const ACROSS = ["left", "right", "x"];
+
+/** The same with all places so far to the right. */
+const moved = <T>(value: T, by: number): T =>
+  value && JSON.parse(JSON.stringify(value), (key, each) => (ACROSS.includes(key) ? each + by : each));
+
+function look(request: ScanRequest, reader: TextReader, surface: Surface): { scan: Scan; places?: Place[] } {
+  const { title, earlier = [], brackets } = request;
   const { surface: lifted, veil } = liftCrosshair(surface);
   const phrases = findPhrases(lifted);
   const titled = title === undefined ? undefined : symbolInTitle(title);
@@ -79,6 +123,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const charts = chartsOf(surface, phrases, found, reader, titled, legend).map((chart) =>
     isMisread(chart, request.held) ? { ...chart, axis: undefined, panes: panesAround(surface) } : chart,
   );
+  const places = placesOf(charts);
   const axes = charts.flatMap(({ axis }) => axis ?? []);
   const ofHeld = charts.filter(
     ({ symbol }) => !request.held?.symbol || !symbol || symbol === request.held.symbol,
@@ -102,7 +147,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       !ofCharts.some((part) => isInside(part, [panel])),
   );
   const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
-  const look = (chart: ShownChart) => {
+  const readRowsOf = (chart: ShownChart) => {
     const setting = {
       ...chart,
       veil,
@@ -119,13 +164,13 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     return { ...chart, rows, roles: assignRoles(rows, earlier, setting) };
   };
   const heldAxis = held && axisOfRow(axes, held);
-  const looks = [look(shown.find(({ axis }) => axis === heldAxis) ?? shown[0]!)];
+  const looks = [readRowsOf(shown.find(({ axis }) => axis === heldAxis) ?? shown[0]!)];
   // Of several charts side by side, any may hold the position, or still show it when its own is scrolled away or narrowed.
   const mayShowHeld = ({ axis, symbol }: ShownChart) =>
     held && symbol && axis !== looks[0]!.axis && isOutOfSight(held, axis) === false;
   for (const chart of held ? shown.filter(mayShowHeld) : shown.slice(1)) {
     if (looks.at(-1)!.roles.position) break;
-    looks.push(look(chart));
+    looks.push(readRowsOf(chart));
   }
   const chart = looks.find(({ roles }) => roles.position) ?? looks[0]!;
   const { axis, symbol, rows, roles } = chart;
@@ -155,14 +200,9 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     const { isGone, isMissing, hasChart, ...whereabouts }: Whereabouts = held
       ? lookFor(held, { surface, lifted }, chart, panels)
       : { isGone: false };
-    return {
-      ...shared,
-      observation: { ...seen, ...whereabouts },
-      isGone: isGone && phrases.length > 0,
-      isMissing,
-      hasChart,
-      brackets,
-    };
+    const isGoneHere = isGone && phrases.length > 0;
+    const observation = { ...seen, ...whereabouts };
+    return { places, scan: { ...shared, observation, isGone: isGoneHere, isMissing, hasChart, brackets } };
   }
 
   const { row, line, label, size } = position;
@@ -179,7 +219,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     return before && isCoveredLevel(before, size, panels, axis) ? before : undefined;
   };
   const levels = { takeProfit: placed("takeProfit"), stopLoss: placed("stopLoss") };
-  return {
+  const scan = {
     ...shared,
     observation: {
       ...seen,
@@ -201,7 +241,7 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
       left: row.left,
       x: row.right,
       textHeight: heightOf(row),
-      fill: fillOf(surface, row.cells[label.size!.cell]!, row.line),
+      mark: markOf(surface, row.cells[label.size!.cell]!),
       entryPrice: entry?.price,
       rowPrice: axis?.priceAt(middleOf(row)),
       hasPrices: axis !== undefined,
@@ -214,4 +254,5 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     isGone: false,
     brackets: roles.brackets,
   };
+  return { places, scan };
 }

@@ -4,7 +4,7 @@ import type { TextReader } from "../text/textReader.ts";
 
 const TIME = /^(\d\d? )?(\d\d?:\d\d|20\d\d$|(Jan|Feb|Mar|Apr|May|Ju[nl]|Aug|Sep|Oct|Nov|Dec)\b)/;
 
-/** Where a border crosses both the axis and the chart beside it; at most `reach` beyond the outermost label. */
+/** Where a border crosses both the axis and the chart on either side; at most `reach` beyond the outermost label. */
 export function paneEdge(
   surface: Surface,
   strip: Pick<Phrase, "left" | "right" | "ground">,
@@ -12,22 +12,19 @@ export function paneEdge(
   direction: number,
   reach: number,
 ): number {
-  const outwards = strip.left > surface.width / 2 ? -1 : 1;
-  const columns = [
-    strip.left + 2,
-    strip.right - 2,
-    ...[60, 120, 170, 230, 290].map((offset) => strip.left + offset * outwards),
-  ];
+  const sides = [-1, 1]
+    .map((side) => [60, 120, 170, 230, 290].map((offset) => strip.left + offset * side))
+    .filter((beside) => beside.every((x) => x >= 0 && x < surface.width))
+    .map((beside) => [strip.left + 2, strip.right - 2, ...beside]);
   const isGroundAt = (row: number) => contrast(surface.at(strip.left + 2, row), strip.ground) <= 24;
   let y = Math.round(from);
   for (; Math.abs(y - from) < reach && y > 0 && y < surface.height; y += direction) {
     const changes = (x: number) => contrast(surface.at(x, y), surface.at(x, y + direction)) > 4;
-    const isOneColour = columns.every(
-      (x) => contrast(surface.at(x, y + direction), surface.at(strip.left, y + direction)) < 8,
-    );
+    const isOneColour = (x: number) =>
+      contrast(surface.at(x, y + direction), surface.at(strip.left, y + direction)) < 8;
     // The end of a tag may be level with a line of the grid, which does not cross the axis.
     const isInTag = !isGroundAt(y) && (isGroundAt(y + direction) || !isGroundAt(y + direction * 4));
-    if (isOneColour && !isInTag && columns.every(changes)) break;
+    if (!isInTag && sides.some((columns) => columns.every((x) => isOneColour(x) && changes(x)))) break;
   }
   return y;
 }
@@ -43,10 +40,9 @@ export function timeAxisTop(
   below: Box,
   size: number,
 ): number | undefined {
-  const isOnRight = below.left > surface.width / 2;
   const labels = phrases
     .filter(({ top }) => top > below.top && top < below.bottom)
-    .filter(({ left, right }) => (isOnRight ? right < below.left : left > below.right))
+    .filter(({ left, right }) => right < below.left || left > below.right)
     .filter((phrase) => Math.abs(heightOf(phrase) - size) < size * 0.4 && widthOf(phrase) > size);
   const time = labels.find((label) => {
     const row = labels.filter(({ top }) => Math.abs(top - label.top) <= 1);

@@ -1,4 +1,4 @@
-import type { Box, Surface } from "../picture/surface.ts";
+import { type Box, grow, type Surface } from "../picture/surface.ts";
 import type { Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
 import { type Pane, type Panes, panesAround } from "./panes.ts";
@@ -11,6 +11,22 @@ export interface ShownChart {
   panes: Panes;
   symbol?: string;
   legend?: Legend;
+}
+
+/** Where a chart stands, with its legend. */
+export interface Place extends Box {
+  symbol?: string;
+}
+
+/** The places by which the charts are known again; nothing where one has no prices. */
+export function placesOf(charts: ShownChart[]): Place[] | undefined {
+  const places = charts.flatMap(({ axis, panes, symbol, legend }) => {
+    if (!axis) return [];
+    const place = { left: panes.left, right: panes.right, top: axis.top, bottom: axis.bottom, symbol };
+    if (legend) grow(place, legend);
+    return place;
+  });
+  return places.length === charts.length ? places : undefined;
 }
 
 /** The charts of these axes. Each has its own legend, unless the window's title or its only legend names them all. */

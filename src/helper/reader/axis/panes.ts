@@ -1,4 +1,4 @@
-import type { Line } from "../picture/lines.ts";
+import { type Line, rowsAround } from "../picture/lines.ts";
 import { alike, type Box, contrast, type Surface, widthOf } from "../picture/surface.ts";
 import type { PriceAxis } from "./priceAxis.ts";
 
@@ -50,9 +50,11 @@ export function panesAround(
       },
     };
 
-  // The axis has room for wider labels than it shows, up to a border of its own.
+  // The axis has room for wider labels than it shows, up to a border between it and the chart.
   const reach = Math.max(margin, widthOf(axis) * 1.5);
-  const [before, behind] = [Math.max(room.left, axis.left - reach), Math.min(room.right, axis.right + reach)];
+  const side = sideOfChart(surface, axis);
+  const before = side > 0 ? axis.left : Math.max(room.left, axis.left - reach);
+  const behind = side < 0 ? axis.right : Math.min(room.right, axis.right + reach);
   // A candle may be nearly as high, but not as high as the chart.
   const labelled = { top: axis.top + size, bottom: axis.bottom - size, hiddenShare: 0.05 };
   const left = borderBetween(surface, before, room.left, [labelled]) ?? room.left;
@@ -68,6 +70,31 @@ export function panesAround(
     return undefined;
   };
   return { left, right, of };
+}
+
+/** How far from the axis its lines are looked for, in pixels: a grid's, and those of its tags. */
+const [NEAR, FAR] = [20, 220];
+
+/** On which side of its axis a chart is: -1 for the left, 1 for the right, 0 where no level line tells. */
+function sideOfChart(surface: Surface, { left, right, ticks, tags }: PriceAxis): number {
+  const heights = [...ticks.map(({ middle }) => middle), ...tags.map(({ y }) => y)];
+  const isLineAt = (x: number, y: number) => {
+    const [above, colour, below] = [-4, 0, 4].map((step) => surface.at(x, y + step)) as [
+      number,
+      number,
+      number,
+    ];
+    return x >= 0 && x < surface.width && contrast(above, below) < 4 && contrast(colour, above) > 4;
+  };
+  const hasLines = (start: number, step: number) =>
+    heights.some((height) =>
+      rowsAround(height, 3).some((y) => {
+        let count = 0;
+        for (let far = NEAR; far < FAR; far++) if (isLineAt(start + far * step, y)) count++;
+        return count > (FAR - NEAR) / 2;
+      }),
+    );
+  return Number(hasLines(right, 1)) - Number(hasLines(left, -1));
 }
 
 interface Band extends Pick<Box, "top" | "bottom"> {

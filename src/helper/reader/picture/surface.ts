@@ -11,7 +11,7 @@ export interface Box {
   bottom: number;
 }
 
-export const widthOf = (box: Box): number => box.right - box.left;
+export const widthOf = ({ left, right }: Pick<Box, "left" | "right">): number => right - left;
 export const heightOf = (box: Box): number => box.bottom - box.top;
 export const middleOf = (box: Box): number => (box.top + box.bottom) / 2;
 
@@ -69,12 +69,32 @@ export class Surface {
   readonly scale: number;
   readonly colours: Int32Array;
 
-  constructor({ width, height, scale = 1, pixels }: Picture) {
+  /** `page` is the whole of which the picture is a part, and where this begins. */
+  constructor(
+    { width, height, scale = 1, pixels }: Picture,
+    readonly page = { width, height, left: 0 },
+  ) {
     this.width = width;
     this.height = height;
     this.scale = scale;
     const aligned = pixels.byteOffset % 4 === 0 ? pixels : new Uint8Array(pixels);
     this.colours = new Int32Array(aligned.buffer, aligned.byteOffset, width * height);
+  }
+
+  /** The part between these columns, down to this row. A line in another colour shows where it was cut off. */
+  partOf({ left, right, bottom }: Omit<Box, "top">): Surface {
+    const width = right - left;
+    const colours = new Int32Array(width * bottom);
+    for (let y = 0; y < bottom; y++) {
+      const row = y * this.width;
+      colours.set(this.colours.subarray(row + left, row + right), y * width);
+      if (left > 0) colours[y * width]! ^= 0x808080;
+      if (right < this.width) colours[(y + 1) * width - 1]! ^= 0x808080;
+    }
+    if (bottom < this.height)
+      for (let at = colours.length - width; at < colours.length; at++) colours[at]! ^= 0x808080;
+    const picture = { width, height: bottom, scale: this.scale, pixels: new Uint8Array(colours.buffer) };
+    return new Surface(picture, { width: this.width, height: this.height, left });
   }
 
   /** Outside the picture, the colour of its nearest edge. */

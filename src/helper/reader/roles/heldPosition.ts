@@ -1,6 +1,7 @@
 import type { ChartObservation } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { ShownChart } from "../axis/charts.ts";
+import type { Pane } from "../axis/panes.ts";
 import { isTagged, type PriceAxis, type Tag } from "../axis/priceAxis.ts";
 import { hasLineLike, type Line, rowsAround, seenLength } from "../picture/lines.ts";
 import {
@@ -9,14 +10,16 @@ import {
   type Colour,
   commonest,
   contrast,
-  heightOf,
   meet,
   middleOf,
   mixed,
   type Surface,
+  widthOf,
 } from "../picture/surface.ts";
 import { isWhole, type Row } from "../rows/rowReader.ts";
-import type { Phrase } from "../text/phrases.ts";
+
+/** The least share of a column that a label's ground fills, and how wide a stroke may part it, in heights of the text. */
+const [MIN_FILLED, MAX_STROKE] = [0.5, 0.4];
 
 /** Where a position was last seen. */
 export interface Anchor {
@@ -31,7 +34,7 @@ export interface Anchor {
   /** Where it ended. */
   x: number;
   textHeight: number;
-  fill?: Fill;
+  mark?: Mark;
   entryPrice?: number;
   /** The price at the height of its row, which stands on its line or beside it. */
   rowPrice?: number;
@@ -44,15 +47,10 @@ export interface Anchor {
   others?: { y: number; price?: number }[];
 }
 
-/** In heights of the text. */
-const MAX_PUSH = 60;
-
-/** The box in which only the size of a label stands, and how far above the line it begins. */
-export interface Fill {
+/** The part of a label that has the ground of its own on which the size stands. */
+export interface Mark {
   colour: Colour;
   width: number;
-  height: number;
-  rise: number;
 }
 
 interface PlacedLevel {
@@ -79,44 +77,45 @@ export function clearLine(
   return { line: { ...line, colour, isSolid }, isOwnLine: true };
 }
 
-export function fillOf(
+/** The mark of a label that was read, unless its size stands on the chart's own ground. */
+export function markOf(
   surface: Surface,
-  size: Phrase & { isFilled: boolean },
-  { y }: Line,
-): Fill | undefined {
-  const [x, row, colour] = [size.left, size.top - 2, size.ground];
-  if (!size.isFilled || contrast(surface.at(x, row), colour) > 12) return undefined;
-  const box = boxOf(surface, x, row, colour);
-  const isClear = box.height < heightOf(size) * 3;
-  return isClear ? { colour, width: box.width, height: box.height, rise: y - box.top } : undefined;
+  size: Box & { ground: Colour; isFilled: boolean },
+): Mark | undefined {
+  const stretches = size.isFilled
+    ? stretchesOf(surface, size.ground, size, { left: 0, right: surface.width })
+    : [];
+  const own = stretches.find(({ left, right }) => left <= size.left && right >= size.right - 1);
+  return own && { colour: size.ground, width: widthOf(own) };
 }
 
-/** How far a colour goes on to the sides in a row, and up and down at the left end of it. */
-function boxOf(surface: Surface, x: number, y: number, colour: Colour) {
-  const goesOn = (column: number, row: number) => alike(surface.at(column, row), colour);
-  let [left, right, top, bottom] = [x, x + 1, y, y + 1];
-  while (left > 0 && goesOn(left - 1, y)) left--;
-  while (right < surface.width && goesOn(right, y)) right++;
-  // Its corners may be round.
-  const inner = Math.min(right - 1, left + 3);
-  while (top > 0 && goesOn(inner, top - 1)) top--;
-  while (bottom < surface.height && goesOn(inner, bottom)) bottom++;
-  return { left, right, top, width: right - left, height: bottom - top };
+/** Where a colour fills most of the rows of a text, as the ground of a label does around its letters. A candle is higher. */
+function stretchesOf(
+  surface: Surface,
+  colour: Colour,
+  { top, bottom }: Pick<Box, "top" | "bottom">,
+  { left, right }: Pane,
+): Pane[] {
+  const height = Math.round(bottom - top);
+  const first = Math.round(top);
+  const stretches: Pane[] = [];
+  for (let x = Math.floor(left); x < right; x++) {
+    const isFilled = (y: number) => alike(surface.at(x, y), colour);
+    const count = rowsAround(first + height / 2, height / 2).filter(isFilled).length;
+    if (count < height * MIN_FILLED || (isFilled(first - height) && isFilled(first + height * 2))) continue;
+    const last = stretches.at(-1);
+    if (last && x - last.right < height * MAX_STROKE) last.right = x + 1;
+    else stretches.push({ left: x, right: x + 1 });
+  }
+  return stretches;
 }
 
-/** Whether a box like this one still stands at this height: a stop at the entry price may have pushed it aside. */
-function hasFill(surface: Surface, { colour, width, height, rise }: Fill, held: Anchor, y: number): boolean {
-  const isAlike = (one: number, other: number) => Math.abs(one - other) <= Math.max(2, other * 0.15);
-  const [from, to] = [held.left - held.textHeight * MAX_PUSH, held.x + held.textHeight * MAX_PUSH];
-  return rowsAround(y - rise + 3, Math.max(2, held.textHeight * 0.3)).some((row) => {
-    for (let x = Math.floor(from); x < to; x++) {
-      if (!alike(surface.at(x, row), colour)) continue;
-      const box = boxOf(surface, x, row, colour);
-      if (isAlike(box.width, width) && isAlike(box.height, height)) return true;
-      x = box.right;
-    }
-    return false;
-  });
+/** Whether the label's mark still stands at this height. A stop at the entry price pushes it aside. */
+function hasMark(surface: Surface, { colour, width }: Mark, y: number, size: number, pane: Pane): boolean {
+  const rows = { top: y - size / 2, bottom: y + size / 2 };
+  return stretchesOf(surface, colour, rows, pane).some(
+    (found) => Math.abs(widthOf(found) - width) <= Math.max(2, width * 0.2),
+  );
 }
 
 /** The height at which a price stands on the chart as it is shown now, or `y` where that cannot be told. */
@@ -231,15 +230,14 @@ export function lookFor(
     !held.inks && !isHidden && rows.every((row) => Math.abs(middleOf(row) - y) >= textHeight * 2);
   // A line that somebody drew at the entry price stays when the position goes, and runs on where its row began.
   const isDrawing = isRowless && places.some((row) => runsThrough(surface, held, row));
-  // Other lines may look like its own, but the box of its size is missed where the chart itself is seen.
-  const isOpen = () =>
-    !isHidden && rows.every((row) => !meet(row, place)) && isGroundAt(surface, place, line);
-  const hasLostLabel =
-    held.fill !== undefined &&
-    !hasFill(lifted, held.fill, held, y) &&
-    !hasFill(surface, held.fill, held, y) &&
-    isOpen();
-  const hasLeft = hasLostLabel || isDrawing || (isEmpty && (!isHidden || isTelling()));
+  // Other lines may look like its own, but its mark is missed where the chart itself is seen.
+  const hasLostMark =
+    held.mark !== undefined &&
+    !isHidden &&
+    rows.every((row) => !meet(row, place)) &&
+    isGroundAt(surface, place, line) &&
+    ![surface, lifted].some((picture) => hasMark(picture, held.mark!, y, textHeight, panes));
+  const hasLeft = hasLostMark || isDrawing || (isEmpty && (!isHidden || isTelling()));
   const isGone = hasLeft && isPlaceSure;
   const isMissing = isRowless && (axis !== undefined || hasLeft);
   // What hides its place may hide the line, too.

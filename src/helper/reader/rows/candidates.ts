@@ -22,14 +22,14 @@ export function candidatesOf(
 }
 
 export function candidateOf(
-  { width, height }: Surface,
+  { page: { width, height, left } }: Surface,
   cell: Box & Text,
   visualRole?: string,
 ): ChartTextCandidate {
   return {
     text: cell.text,
     confidence: cell.confidence,
-    x: cell.left / width,
+    x: (cell.left + left) / width,
     y: 1 - cell.bottom / height,
     width: widthOf(cell) / width,
     height: heightOf(cell) / height,

@@ -72,8 +72,11 @@ export function readRows(
     for (const row of new RowReader(surface, line, reader, setting, pane, isFree).readFrom(anchor)) keep(row);
   }
 
-  const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed: rows.filter(isWhole), phrases };
-  for (const row of readBareRows(surface, known, reader, setting)) {
+  const boxed = rows.filter(isWhole);
+  const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed, phrases };
+  // A chart writes all its rows alike.
+  const isWithoutBoxes = !boxed.some((row) => setting.isOfHeld?.(row));
+  for (const row of isWithoutBoxes ? readBareRows(surface, known, reader, setting) : []) {
     rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row));
     keep(row);
   }
