@@ -196,7 +196,12 @@ export function lookFor(
   const y = heightIn(held, axis);
   const place = { left: held.left, right: held.x, top: y - textHeight, bottom: y + textHeight };
 
-  // What stands there?
+  // What may hide it?
+  const column = { ...place, top: axis?.top ?? 0, bottom: axis?.bottom ?? surface.height };
+  const over = panels.filter((panel) => meet(panel, column));
+  const isHidden = over.some((panel) => meet(panel, place));
+
+  // What stands there? In plain view a label tells by its mark, whatever lines, zones and prices run there.
   const turned = turnedColours(line.colour);
   const hasLineAt = (places: number[]) =>
     [line.colour, ...inks, ...(line.isSolid ? turned : [])].some((colour) =>
@@ -204,20 +209,21 @@ export function lookFor(
       [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, places, textHeight)),
     );
   const others = rows.filter((row) => isWhole(row) && !isOver(held, row, lifted, axis));
-  const places = placesOf(held, others, axis);
-  const isSeen = rows.some((row) => mayBeRowOf(held, row, axis)) || hasLineAt(places);
-  const isEmpty = !isSeen && !isCovered(surface, line, y, axis);
+  const label = { ...line, left: held.left, length: held.x - held.left };
+  const { mark } = held;
+  const isInView =
+    mark && !isHidden && rows.every((row) => !meet(row, place)) && !isCovered(surface, label, y, axis);
+  const isSeen = isInView
+    ? [surface, lifted].some((picture) => hasMark(picture, mark, y, textHeight, panes))
+    : rows.some((row) => mayBeRowOf(held, row, axis)) || hasLineAt(placesOf(held, others, axis));
+  const isEmpty = !isSeen && (isInView || !isCovered(surface, line, y, axis));
 
-  // What may hide it?
-  const column = { ...place, top: axis?.top ?? 0, bottom: axis?.bottom ?? surface.height };
-  const over = panels.filter((panel) => meet(panel, column));
   const known = [...rows.filter(isWhole).map((row) => row.line), ...(held.others ?? [])];
   const isUnknown = (row: number) => known.every((other) => Math.abs(row + 0.5 - placeOf(other, axis)) > 2.5);
   const runsInto = ({ top, bottom }: Box) =>
     hasLineAt(rowsAround((top + bottom) / 2, (bottom - top) / 2).filter(isUnknown));
   // An add moves the row, perhaps under the panel that tells of it. Its line still runs into that.
   if (isEmpty && over.some(runsInto)) return unknown;
-  const isHidden = over.some((panel) => meet(panel, place));
   // A thin line on a darkened page may be too faint to be seen beside a dialog, and its tag is not. A white one is grey then.
   const tagColours = [line.colour, mixed(line.colour, 0), ...turned];
   // A stop-loss at the entry price hides both.
@@ -228,29 +234,12 @@ export function lookFor(
   // So is it there, gone, or missing? Of a bare text nobody can tell whether it is there and only not legible.
   const isRowless =
     !held.inks && !isHidden && rows.every((row) => Math.abs(middleOf(row) - y) >= textHeight * 2);
-  // A line that somebody drew at the entry price stays when the position goes, and runs on where its row began.
-  const isDrawing = isRowless && places.some((row) => runsThrough(surface, held, row));
-  // Other lines may look like its own, but its mark is missed where the chart itself is seen.
-  const hasLostMark =
-    held.mark !== undefined &&
-    !isHidden &&
-    rows.every((row) => !meet(row, place)) &&
-    isGroundAt(surface, place, line) &&
-    ![surface, lifted].some((picture) => hasMark(picture, held.mark!, y, textHeight, panes));
-  const hasLeft = hasLostMark || isDrawing || (isEmpty && (!isHidden || isTelling()));
+  const hasLeft = isEmpty && (!isHidden || isTelling());
   const isGone = hasLeft && isPlaceSure;
   const isMissing = isRowless && (axis !== undefined || hasLeft);
   // What hides its place may hide the line, too.
   const positionLinePresent = isGone ? false : (isSeen && !isMissing) || undefined;
   return { positionOffScreen, positionLinePresent, isGone, isMissing, hasChart };
-}
-
-/** Whether the chart's own ground is seen at a label's place, between the candles there. */
-function isGroundAt(surface: Surface, { left, top, right, bottom }: Box, { ground }: Line): boolean {
-  const colours: Colour[] = [];
-  for (let y = Math.ceil(top); y < bottom; y += 2)
-    colours.push(...surface.row(y, Math.floor(left), Math.floor(right)));
-  return colours.filter((colour) => contrast(colour, ground) <= 5).length > colours.length * 0.3;
 }
 
 /** Whether a row that was not read as the position's may be it. */
@@ -284,13 +273,6 @@ function placesOf(held: Anchor, others: Row[], axis?: PriceAxis): number[] {
   return rowsAround(y, Math.min(textHeight * 1.4, Math.max(textHeight * 0.4, play))).filter((row) =>
     taken.every((other) => Math.abs(row + 0.5 - other.y) > textHeight * 0.2),
   );
-}
-
-/** Whether the line's colour fills this row of pixels from before the position's label to its end, but for a few candles. */
-function runsThrough(surface: Surface, { line, left, x, textHeight }: Anchor, y: number): boolean {
-  const from = Math.floor(left - textHeight * 2);
-  const colours = surface.row(y, from, Math.floor(x));
-  return colours.filter((colour) => alike(colour, line.colour)).length > colours.length * 0.9;
 }
 
 /** Whether enough of a line's place lies beside the panels that the line would be seen there. */
