@@ -94,7 +94,6 @@ export function readChart(request: ScanRequest, reader: TextReader): Scan {
     const { held, earlier } = request;
     const { scan, ...found } = look({ ...request, ...moved({ held, earlier }, -left) }, reader, part);
     const isAsBefore = JSON.stringify(moved(found.places, left)) === JSON.stringify(places);
-    console.log(isAsBefore, JSON.stringify(moved(found.places, left)), JSON.stringify(places));
     if (isAsBefore && (scan.anchor || !held)) {
       const { anchor, sightings } = scan;
       return { ...scan, ...moved({ anchor, sightings }, left) };

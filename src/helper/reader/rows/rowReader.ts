@@ -102,18 +102,18 @@ export class RowReader {
       const frame = partsOf(label, cells).flatMap((cell) => frameAbove(picture, cell, line.ground));
       return { left, top, right, bottom, line, frame, label, cells };
     };
-    const row = rowOf(cells);
-    if (typeof row.label !== "string") return [row];
-    // Beside it, buttons and the last price's name may stand in boxes of their own.
-    const box = boxAround(picture, main);
-    // A size on a ground of its own ends the box of its amount.
-    const isSizeOf = ({ left }: Box, cell: Cell) =>
-      cell.isFilled && cell.right <= left && cell.right > left - heightOf(main) * MIN_AMOUNT_WIDTH;
-    const own = cells.filter((cell) => box && (isWithin(cell, box) || isSizeOf(box, cell)));
-    if (own.length > 0 && own.length < cells.length && isWhole(rowOf(own))) return [rowOf(own)];
-    // A stop-loss at the entry price stands beside the position on one line.
-    const pairs = cells.slice(1).map((_, at) => [rowOf(cells.slice(0, at + 1)), rowOf(cells.slice(at + 1))]);
-    return pairs.find((pair) => pair.every(isWhole)) ?? [row];
+    // A label is what stands in one frame. Beside it are buttons, the last price's name, or a stop-loss at the entry price.
+    const frame = boxAround(picture, main);
+    // A size on a ground of its own ends the frame of its amount.
+    const isOwn = (cell: Cell) =>
+      frame &&
+      (isWithin(cell, frame) ||
+        (cell.isFilled &&
+          cell.right <= frame.left &&
+          cell.right > frame.left - heightOf(main) * MIN_AMOUNT_WIDTH));
+    const own = cells.filter(isOwn);
+    const label = own.length > 0 ? rowOf(own) : undefined;
+    return [label && isWhole(label) ? label : rowOf(cells)];
   }
 
   private isCell(phrase: Phrase): boolean {
