@@ -132,6 +132,13 @@ const hasHue = ({ line }: Entry, from: number, to: number): boolean => {
   const hue = hueOf(line.colour);
   return hue !== undefined && hue >= from && hue <= to;
 };
+const isRed = (entry: Entry): boolean => hasHue(entry, 0, 20) || hasHue(entry, 330, 360);
+/** By a sign or a word. */
+export const tellsSide = ({ label }: Entry): boolean =>
+  label.size?.isSigned !== false || says(label, "long", "short", "buy", "sell");
+/** Some charts tell a short by its red ground alone. */
+export const mayBeShort = (entry: Entry): boolean =>
+  !tellsSide(entry) && isRed(entry) && entry.row.cells[entry.label.amount.cell]!.isFilled;
 export const isGreen = (entry: Entry): boolean => hasHue(entry, 80, 185);
 export const isBlue = (entry: Entry): boolean => hasHue(entry, 195, 290);
 /**
@@ -139,6 +146,4 @@ export const isBlue = (entry: Entry): boolean => hasHue(entry, 195, 290);
  * size, as short positions are red, too.
  */
 export const hasLevelColour = (entry: Entry): boolean =>
-  isGreen(entry) ||
-  (entry.amount <= 0 &&
-    (hasHue(entry, 20, 60) || (entry.size! > 0 && (hasHue(entry, 0, 20) || hasHue(entry, 330, 360)))));
+  isGreen(entry) || (entry.amount <= 0 && (hasHue(entry, 20, 60) || (entry.size! > 0 && isRed(entry))));

@@ -1,6 +1,6 @@
 import type { PriceAxis } from "../axis/priceAxis.ts";
 import { says } from "../rows/labels.ts";
-import { type Entry, hasSameUnit, isGreen, isProfit } from "./entries.ts";
+import { type Entry, hasSameUnit, isGreen, isProfit, tellsSide } from "./entries.ts";
 
 /** Which rows are the levels of a position, and what they say. */
 
@@ -33,8 +33,7 @@ const sideOf = (level: Entry, position: Entry): number =>
   Math.sign(level.amount * (position.line.y - level.line.y));
 
 export const hasLostItsMinus = (position: Entry, levels: Entry[]): boolean =>
-  !position.label.size!.isSigned &&
-  !says(position.label, "long", "short", "buy", "sell") &&
+  !tellsSide(position) &&
   levels.length > 0 &&
   levels.every((level) => level.label.amount.isSigned && sideOf(level, position) < 0);
 

@@ -146,6 +146,25 @@ test.each([
   expect(told.at(-1)?.unit && told.at(-1)?.value).toBe(expected);
 });
 
+test.each([
+  [
+    "a short that only a red ground tells is no long",
+    RED,
+    [5801, 5802, 5830],
+    ["[2 -100 USD]", "[2 -200 USD]", "[2 -3000 USD]"],
+    [],
+  ],
+  ["a long on a red ground is told by the price", RED, [5799, 5770], ["[2 -100 USD]", "[2 -3000 USD]"], [2]],
+])("%s", (_, colour, prices, written, expected) => {
+  let roles = assignRoles([], []);
+  const sizes = prices.map((price, scan) => {
+    const rows = [row(200, colour, "solid", written[scan]!)];
+    roles = assignRoles(rows, roles.entries, { axis: axisFrom(6000, price), symbol: "ES1!" });
+    return roles.position?.size;
+  });
+  expect(sizes.filter(Boolean)).toEqual(expected);
+});
+
 test("while the open position is out of sight, another row is one only once its amount moves", () => {
   const hidden = { isHeldOutOfSight: true };
   const first = assignRoles([row(200, BLUE, "solid", "[2]", "-200 USD")], [], hidden);

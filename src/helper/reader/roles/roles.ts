@@ -11,6 +11,7 @@ import {
   hasSameUnit,
   isBlue,
   isProfit,
+  mayBeShort,
   namesPosition,
   type Sighting,
 } from "./entries.ts";
@@ -60,6 +61,9 @@ export function assignRoles(
     // Many charts give the position's size a ground of its own, and its levels' not.
     if (hasFilledSize(entry) && others.some(({ size }) => size !== undefined) && !others.some(hasFilledSize))
       entry.evidence = Math.max(0, entry.evidence);
+    // Only the prices can say that it is a long.
+    if (mayBeShort(entry) && entry.role !== "position" && evidence(-entry.amount) >= entry.evidence)
+      Object.assign(entry, { isLive: false, evidence: -1 } satisfies Partial<Entry>);
     if (!entry.label.amount.brackets) continue;
     const [forGain, forLoss] = [evidence(Math.abs(entry.amount)), evidence(-Math.abs(entry.amount))];
     entry.evidence = Math.max(forGain, forLoss);
