@@ -136,3 +136,23 @@ test("an open position is still read where its line is too faint to be found", (
   const { observation } = readChart({ picture, title: "ES1!", held }, reader);
   expect(observation).toMatchObject({ position: 2, pnl: 625, entryPrice: 5950 });
 });
+
+test.each<[string, (pen: SKRSContext2D) => void, object]>([
+  [
+    "an icon before its texts",
+    (pen) => {
+      pen.fillRect(306, 296, 12, 9);
+      pen.strokeRect(309.5, 293.5, 5, 3);
+      pen.fillText("2  Gross: -15.00 USD", 328, 304);
+    },
+    { position: 2, pnl: -15 },
+  ],
+])("a position's box is read with %s", (_, write, expected) => {
+  const picture = pageWith((pen) => {
+    pen.fillStyle = "#2962ff";
+    pen.fillRect(300, 290, 170, 21);
+    pen.fillStyle = pen.strokeStyle = "#ffffff";
+    write(pen);
+  });
+  expect(readChart({ picture, title: "ES1!" }, reader).observation).toMatchObject(expected);
+});

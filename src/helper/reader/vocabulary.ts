@@ -54,7 +54,7 @@ const VOCABULARY: Entry[] = [
     meaning: "profit",
     written: ["P&L", "P/L", "PnL", "PL", "UP&L", "UP/L", "UPnL", "UPL", "OP&L", "OP/L", "OPnL", "OPL"],
   },
-  { meaning: "filler", written: ["Lots"], mayCling: true, isSure: true, end: "\\b" },
+  { meaning: "filler", written: ["Lots", "Gross"], mayCling: true, isSure: true, end: "\\b" },
   {
     meaning: "filler",
     written:

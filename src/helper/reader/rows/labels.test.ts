@@ -61,6 +61,9 @@ test.each([
   [["PNL -23.80 € 2"], 2, -23.8, "EUR"],
   [["219.00 USD -150"], -150, 219, "USD"],
   [["-0.25 €45"], -0.25, 45, "EUR"],
+  [["1 Gross: -15.00 USD"], 1, -15, "USD"],
+  [["0.5 Net: -26.00 USD (-4.31%) -1 859 ticks"], 0.5, -26, "USD"],
+  [["LONG 3 LONG 3 @ 100 P&L +45 USD"], 3, 45, "USD"],
 ])("%j", (cells, size, value, unit) => {
   expect(parseLabel(cells)).toMatchObject({ size: { value: size }, amount: { value, unit } });
 });
@@ -81,6 +84,11 @@ test("the line's price and the broker's name of the instrument are no size", () 
   const chart = { symbol: "MNQ1!", isPrice: (value: number) => Math.abs(value - 21_450) < 1 };
   expect(parseLabel(["2 MNQH6", "21,450.25", "+$5.00"], chart)).toMatchObject({ size: { value: 2 } });
   expect(parseLabel(["21,450.25", "+$5.00"], chart)).not.toHaveProperty("size");
+});
+
+test("a legend that names several prices tells no position at the last one", () => {
+  const chart = { isPrice: (value: number) => value === 194.82 };
+  expect(parseLabel(["194.82 194.82 194.82 194.82 +0.02 (+0.01%)"], chart)).toBeTypeOf("string");
 });
 
 test("a number behind its side is the size where the axis shows that it is no price", () => {

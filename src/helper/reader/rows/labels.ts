@@ -49,7 +49,8 @@ const ROUND_ENDS = /^(?:\( ?(?=[a-z+-])(?!US))?([^()]*)\)?$/i;
 /** Only a closing bracket. The opening one may have been lost in the label's round end. */
 const LAST_BRACKET = /^[^()]*\)$/;
 const SHARE = new RegExp(`[+-]?${NUMBER} ?%`);
-const SECOND_AMOUNT = new RegExp(`\\( ?[+-]?${NUMBER} ?(?:${UNIT}) ?\\)|[+-]${NUMBER} ?%`, "i");
+/** "-0.12 USD (-25.19%) 1 859 ticks": the same in other units. */
+const OTHER_AMOUNTS = new RegExp(`\\(? ?[+-]?(?:${SPACED}|${NUMBER}) ?(?:${UNIT})(?![a-z\\d]) ?\\)?`, "gi");
 
 export const says = ({ words }: Label, ...meanings: Meaning[]): boolean =>
   words.some(({ meaning }) => meanings.includes(meaning));
@@ -121,17 +122,17 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
     if (amount) {
       if (label.amount && label.amount.unit === amount.unit) return "it holds two amounts";
       if (!label.amount || label.amount.unit === "PERCENT") label.amount = { ...amount, cell };
-      rest = rest.replace(amount.text, " ").replace(SECOND_AMOUNT, " ");
+      rest = rest.replace(amount.text, " ").replace(OTHER_AMOUNTS, " ");
     }
-    const prices = (rest.match(LONG_NUMBER) ?? []).filter((number) => isPrice?.(parseNumber(number) ?? 0));
-    // The chart's legend names four, and how far the price has moved.
-    if (prices.length > 1) return "it names several prices";
+    // A legend names several, and how far the price has moved.
+    const price = rest.match(LONG_NUMBER)?.find((number) => isPrice?.(parseNumber(number) ?? 0));
     rest = rest
-      .replace(LONG_NUMBER, (number) => (prices.includes(number) ? " " : number))
+      .replace(price ?? "", " ")
       .replace(/[|!:;·•@]|,(?!\d)|\( *\)/g, " ")
       .trim()
       .replace(/ +/g, " ")
-      .replace(/^[x×] ?| ?[x×]$/gi, "");
+      .replace(/^[x×] ?| ?[x×]$/gi, "")
+      .replace(/^(\S+) \1$/, "$1");
     const size = SIZE.exec(rest);
     // Numbers from both sides of the amount are no groups of one.
     const magnitude = size && text.includes(size[2]!) && parseNumber(inStyleOf(cells, size[2]!));

@@ -13,7 +13,7 @@ import {
   widthOf,
 } from "../picture/surface.ts";
 import { boxAround, frameAbove } from "../text/boxAround.ts";
-import { cutIntoCells, INK_CONTRAST, STRONG_INK_CONTRAST } from "../text/cells.ts";
+import { cutIntoCells, INK_CONTRAST, partIcon, STRONG_INK_CONTRAST } from "../text/cells.ts";
 import { lacksCents, type Phrase } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 import { type Chart, type Label, mayBeCutShort, parseLabel, says } from "./labels.ts";
@@ -124,6 +124,9 @@ export class RowReader {
   private read(phrase: Phrase): Cell | undefined {
     const { picture, setting } = this;
     const text = this.reader.read(picture, phrase);
+    // An icon makes the letters behind it look small.
+    const parts = text?.isSure ? undefined : partIcon(picture, phrase);
+    if (parts && !this.reader.read(picture, parts.icon)) return this.read(parts.text);
     if (!text) return undefined;
     const isSure = text.isSure && !(setting.veil && isVeiled(setting.veil, picture, phrase, text));
     const isFilled = contrast(phrase.ground, this.line.ground) > FILL_CONTRAST;

@@ -3,19 +3,20 @@ import {
   type Colour,
   commonest,
   contrast,
+  grow,
   heightOf,
   middleOf,
   type Surface,
   widthOf,
 } from "../picture/surface.ts";
-import { MAX_GAP, MIN_LETTER_HEIGHT, type Phrase } from "./phrases.ts";
+import { MAX_GAP, MIN_LETTER_HEIGHT, type Phrase, wordsOf } from "./phrases.ts";
 
 /** Less than this is a ground's gradient, or shines through it. */
 export const INK_CONTRAST = 40;
 /** For a label that candles shine through more strongly. */
 export const STRONG_INK_CONTRAST = 70;
 /** In heights of the text. */
-const MAX_CELL_GAP = 4;
+const [MAX_CELL_GAP, ICON_GAP] = [4, 0.5];
 
 /** A phrase with the least contrast that counts as its ink. */
 type Part = Phrase & { least: number };
@@ -39,6 +40,15 @@ export function cutIntoCells(surface: Surface, phrase: Phrase, least: number): P
   return [...before.reverse(), { ...own!, right: rest!.right }, ...after].flatMap(
     (cell) => withRowsOfInk(surface, band, cell) ?? [],
   );
+}
+
+/** Parts an icon from the text behind it: it is as wide as high, and higher than the letters. */
+export function partIcon(surface: Surface, phrase: Phrase): { icon: Phrase; text: Phrase } | undefined {
+  const [icon, text, ...others] = wordsOf(surface, phrase, ICON_GAP);
+  if (!icon || !text) return undefined;
+  for (const word of others) grow(text, word);
+  const isIcon = widthOf(icon) > heightOf(icon) * 0.8 && heightOf(icon) > heightOf(text) * 1.1;
+  return isIcon ? { icon, text } : undefined;
 }
 
 /** The phrase cut down to its letters' rows, without a divider or a piece of the border. */
