@@ -147,6 +147,14 @@ test.each<[string, (pen: SKRSContext2D) => void, object]>([
     },
     { position: 2, pnl: -15 },
   ],
+  [
+    "a wide blank between its size and a gain without a sign",
+    (pen) => {
+      pen.fillText("2", 312, 304);
+      pen.fillText("427.50 USD", 329, 304);
+    },
+    { position: 2, pnl: 427.5 },
+  ],
 ])("a position's box is read with %s", (_, write, expected) => {
   const picture = pageWith((pen) => {
     pen.fillStyle = "#2962ff";

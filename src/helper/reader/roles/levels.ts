@@ -51,8 +51,8 @@ export function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boo
 }
 
 /** Whether the size may really be the thousands of the amount, as in "TP 3 375.00 USD". */
-const mayBeThousands = ({ label: { size, amount } }: Entry): boolean =>
-  size?.cell === amount.cell && !size.isDoubtful && /^\d{3}(?!\d)/.test(amount.text);
+const mayBeThousands = ({ row, label: { size, amount } }: Entry): boolean =>
+  /^\d{3}(?!\d)/.test(amount.text) && row.cells[amount.cell]!.text.includes(`${size?.value} ${amount.text}`);
 
 /** Whether it surely is: "TP" and "3 375.00 USD" have a cell each, on a chart that gives a size its own cell, too. */
 const hasThousands = (level: Entry, { label: { size, amount } }: Entry): boolean =>

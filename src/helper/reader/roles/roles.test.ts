@@ -148,6 +148,13 @@ test.each([
 
 test.each([
   [
+    "a balance is no position, and stays none when it moves",
+    BLUE,
+    [5700, 5700],
+    ["23 751 USD", "23 752 USD"],
+    [],
+  ],
+  [
     "a short that only a red ground tells is no long",
     RED,
     [5801, 5802, 5830],

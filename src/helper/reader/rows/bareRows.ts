@@ -5,7 +5,8 @@ import { isInside, sidesUnder } from "../picture/panels.ts";
 import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "../picture/surface.ts";
 import { type BareText, bareTextAt } from "../text/bareText.ts";
 import { boxAround, frameAbove } from "../text/boxAround.ts";
-import { lacksCents, type Phrase } from "../text/phrases.ts";
+import { partSize } from "../text/cells.ts";
+import { lacksCents, type Phrase, wordsOf } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 import { findTextSpots } from "../text/textSpots.ts";
 import { writtenFor } from "../vocabulary.ts";
@@ -105,39 +106,18 @@ function readBare({ surface, phrase, unmarked }: BareText, reader: TextReader): 
 }
 
 function readBehindTicket(surface: Surface, phrase: Phrase, reader: TextReader): Text | undefined {
-  let blank = 0;
-  for (let left = phrase.left; left < phrase.right; left++) {
-    if (surface.covered(left, phrase.top, phrase.bottom, phrase.ground, PALE_CONTRAST) === 0) blank++;
-    else {
-      const text = blank > heightOf(phrase) * 0.2 ? reader.read(surface, { ...phrase, left }) : undefined;
-      if (text && BEGINS_WITH_SIDE.test(text.text)) return text;
-      blank = 0;
-    }
+  for (const { left } of wordsOf(surface, phrase, 0.2, PALE_CONTRAST).slice(1)) {
+    const text = reader.read(surface, { ...phrase, left });
+    if (text && BEGINS_WITH_SIDE.test(text.text)) return text;
   }
   return undefined;
-}
-
-/**
- * Parts the size from the amount by a "|" where the blank between them is wide, as in "-2   427.50 USD": a blank
- * between thousands is no wider than the others.
- */
-function partSize({ surface, phrase }: BareText, text: string): string {
-  if (!/^[+-]?\d+ \d/.test(text)) return text;
-  const columns = Array.from({ length: widthOf(phrase) }, (_, x) =>
-    surface.covered(phrase.left + x, phrase.top, phrase.bottom, phrase.ground, PALE_CONTRAST) > 0 ? "#" : " ",
-  );
-  const gaps = (columns.join("").trim().match(/ +/g) ?? []).map(({ length }) => length);
-  const narrowest = gaps.toSorted((a, b) => b - a)[text.split(" ").length - 2] ?? 0;
-  const first = gaps.find((gap) => gap >= narrowest) ?? 0;
-  const isWide = first > narrowest * 1.8 && first > heightOf(phrase) * 0.7;
-  return isWide ? text.replace(" ", " | ") : text;
 }
 
 function labelOf(bare: BareText, { text, isSure }: Text, chart: Chart): Label | string {
   const { isHidden, isSigned } = bare;
   if (!isSure || (isSigned && /^\d/.test(text))) return "a part of it is not legible";
   if (mayBeCutShort(text, isHidden) || (isHidden.below && /\.\d{3}(?!\d)/.test(text))) return COVERED;
-  const label = parseLabel([partSize(bare, text)], chart);
+  const label = parseLabel([partSize(bare.surface, bare.phrase, text)], chart);
   if (typeof label === "string" || !label.size || !label.amount) return label;
   const isDoubtful = label.size.isDoubtful || !/\d/.test(text.split(label.amount.text)[0]!);
   return { ...label, size: { ...label.size, isDoubtful } };

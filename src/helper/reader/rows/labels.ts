@@ -23,8 +23,8 @@ export interface Chart {
   isPrice?: (value: number) => boolean;
 }
 
-/** Either number may be the amount: "31.25 USD -1.25". */
-const UNIT_BETWEEN = new RegExp(`\\d[.,]\\d\\d (?:${CODES}|[$€£]) [+-]?\\d`);
+/** Either number may be the amount, or both are one: "31.25 USD -1.25", "23 751.22 USD". */
+const DOUBTFUL = new RegExp(`\\d[.,]\\d\\d (?:${CODES}|[$€£]) [+-]?\\d|^${SPACED} ?(?:${UNIT})`);
 /** An amount with blanks between its thousands and without a sign. It counts as one only beside a size. */
 const SPACED_AMOUNT = new RegExp(`(?<![\\d.,+-])${SPACED} ?(?:${UNIT})(?![a-z\\d])`, "i");
 const SIZE = new RegExp(`^([+-]?) ?(\\d{1,3}(?: \\d{3})+|${NUMBER}) ?([KM]?)$`);
@@ -141,7 +141,7 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
         return "its P&L has no unit";
       if (label.size) return "it holds two numbers that could be the size";
       const value = Number((magnitude * ({ K: 1e3, M: 1e6 }[size[3]!] ?? 1)).toPrecision(12));
-      const isDoubtful = amount && UNIT_BETWEEN.test(text);
+      const isDoubtful = amount && DOUBTFUL.test(text);
       label.size = { value: size[1] === "-" ? -value : value, isSigned: size[1] !== "", cell, isDoubtful };
     } else if (/\d/.test(rest) || rest.length > (amount ? 0 : 2))
       return `"${rest}" belongs to no position or order`;

@@ -13,7 +13,7 @@ import {
   widthOf,
 } from "../picture/surface.ts";
 import { boxAround, frameAbove } from "../text/boxAround.ts";
-import { cutIntoCells, INK_CONTRAST, partIcon, STRONG_INK_CONTRAST } from "../text/cells.ts";
+import { cutIntoCells, INK_CONTRAST, partIcon, partSize, STRONG_INK_CONTRAST } from "../text/cells.ts";
 import { lacksCents, type Phrase } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 import { type Chart, type Label, mayBeCutShort, parseLabel, says } from "./labels.ts";
@@ -130,7 +130,7 @@ export class RowReader {
     if (!text) return undefined;
     const isSure = text.isSure && !(setting.veil && isVeiled(setting.veil, picture, phrase, text));
     const isFilled = contrast(phrase.ground, this.line.ground) > FILL_CONTRAST;
-    return { ...phrase, ...text, isSure, isFilled };
+    return { ...phrase, ...text, text: partSize(picture, phrase, text.text), isSure, isFilled };
   }
 }
 

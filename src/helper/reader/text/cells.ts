@@ -51,6 +51,20 @@ export function partIcon(surface: Surface, phrase: Phrase): { icon: Phrase; text
   return isIcon ? { icon, text } : undefined;
 }
 
+/**
+ * Parts the size from the amount by a "|" where the blank between them is wide, as in "-2   427.50 USD": a blank
+ * between thousands is no wider than the others.
+ */
+export function partSize(surface: Surface, phrase: Phrase, text: string): string {
+  if (!/^[+-]?\d+ \d/.test(text)) return text;
+  const letters = wordsOf(surface, phrase, 0.05, INK_CONTRAST);
+  const gaps = letters.slice(1).map(({ left }, index) => left + 1 - letters[index]!.right);
+  const narrowest = gaps.toSorted((a, b) => b - a)[text.split(" ").length - 2] ?? 0;
+  const first = gaps.find((gap) => gap >= narrowest) ?? 0;
+  const isWide = first > narrowest * 1.8 && first > heightOf(phrase) * 0.7;
+  return isWide ? text.replace(" ", " | ") : text;
+}
+
 /** The phrase cut down to its letters' rows, without a divider or a piece of the border. */
 function rowsOfLetters(surface: Surface, phrase: Part): Part {
   const hasLetters = (y: number) => shareOfRow(surface, phrase, y) > 0.07;
