@@ -9,7 +9,7 @@ import numpy as np
 import torch
 from torch import nn
 
-# The classes are the alphabet of network.ts, filled up to a multiple of four.
+# The classes are the alphabet of network.ts, filled up to a multiple of eight.
 HEIGHT, CLASSES, BATCH, STEPS = 20, 88, 32, 40_000
 # Outputs, height and width of the kernel, spread of its columns, and how many rows and columns join after it.
 LAYERS = [(16, 3, 3, 1, 2, 2), (32, 3, 3, 1, 2, 1), (48, 3, 3, 1, 1, 1), (96, 5, 1, 1, 1, 1)]

@@ -106,7 +106,7 @@ function walk(surface: Surface, band: Band, seed: Part, direction: number): Part
   for (let x = start; x > 0 && x < surface.width; x += direction) {
     const gap = Math.abs(x - lastInk);
     if (Math.abs(x - lastStroke) > size * MAX_CELL_GAP) break;
-    const column = columnAt(surface, inner, x, { ...seed, ...ahead(x), ground });
+    const column = columnAt(surface, inner, x, ground, seed.least);
     if (column === "wall" || gap > size * MAX_GAP) cell = undefined;
     if (column === "wall") {
       ground = groundOf(surface, { ...band, ...ahead(x) });
@@ -126,15 +126,14 @@ function walk(surface: Surface, band: Band, seed: Part, direction: number): Part
   return cells;
 }
 
-/** `ahead` is the text's next few columns, with the ground that is expected. */
-function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ahead: Part) {
-  const covered = (from: number, to: number) =>
-    from < to ? surface.covered(x, from, to, ahead.ground, ahead.least) : 0;
+function columnAt(surface: Surface, { top, bottom, text }: Band, x: number, ground: Colour, least: number) {
+  const covered = (from: number, to: number) => (from < to ? surface.covered(x, from, to, ground, least) : 0);
+  const whole = covered(top, bottom);
+  if (whole === 0) return "blank";
   const reach = reachOf(text);
   const outside = covered(top, reach.top) + covered(reach.bottom, bottom);
   // The stroke of a "$" reaches far, but not from border to border.
-  const isThrough =
-    covered(top, bottom) > 0.7 && covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0;
+  const isThrough = whole > 0.7 && covered(top, top + 1) > 0 && covered(bottom - 1, bottom) > 0;
   const ink = covered(text.top, text.bottom - 1);
   // The label's round corner may hang over the last digit.
   const isAtCorner = ink > 0 && covered(reach.top, text.top) + covered(text.bottom - 1, reach.bottom) === 0;

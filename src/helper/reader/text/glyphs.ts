@@ -23,6 +23,7 @@ export function middleOfText(ink: Ink): number {
 
 export function findBlots({ width, values }: Ink, threshold: number): Box[] {
   const left = values.map((value) => Number(value > threshold));
+  const around = [1, width - 1, width, width + 1].flatMap((step) => [-step, step]);
   const blots: Box[] = [];
   for (let start = left.indexOf(1); start >= 0; start = left.indexOf(1, start)) {
     const blot = { left: width, top: Math.floor(start / width), right: 0, bottom: 0 };
@@ -33,10 +34,10 @@ export function findBlots({ width, values }: Ink, threshold: number): Box[] {
       blot.left = Math.min(blot.left, at % width);
       blot.right = Math.max(blot.right, (at % width) + 1);
       blot.bottom = Math.max(blot.bottom, Math.floor(at / width) + 1);
-      for (const neighbour of [1, width - 1, width, width + 1].flatMap((step) => [at - step, at + step]))
-        if (left[neighbour]) {
-          left[neighbour] = 0;
-          waiting.push(neighbour);
+      for (const step of around)
+        if (left[at + step]) {
+          left[at + step] = 0;
+          waiting.push(at + step);
         }
     }
     if (area >= LEAST_AREA) blots.push(blot);

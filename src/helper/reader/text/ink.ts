@@ -1,4 +1,4 @@
-import { type Box, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
+import { type Box, type Colour, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
 import type { Phrase } from "./phrases.ts";
 
 /** What shines through a label is no ink. */
@@ -17,18 +17,18 @@ export function inkOf(surface: Surface, phrase: Phrase): Ink {
   const height = heightOf(phrase) + 1 + roomBelow(surface, phrase);
   const distances = new Float32Array(width * height);
   const peaks = new Float32Array(width);
-  const { ground } = phrase;
   for (let y = 0; y < height; y++) {
     const row = distances.subarray(y * width, (y + 1) * width);
-    for (let x = 0; x < width; x++) {
-      const colour = surface.at(phrase.left - 1 + x, phrase.top - 1 + y);
-      const apart = (shift: number) => Math.abs(((colour >> shift) & 255) - ((ground >> shift) & 255));
-      row[x] = apart(0) + 2 * apart(8) + apart(16);
-    }
     // A grid line behind the text, or the label's border, runs through the whole row.
-    const shade = Math.min(...row);
-    for (let x = 0; x < width; x++) row[x]! -= shade;
-    for (let x = 0; x < width; x++) peaks[x] = Math.max(peaks[x]!, row[x]!);
+    let shade = Infinity;
+    for (let x = 0; x < width; x++) {
+      row[x] = distance(surface.at(phrase.left - 1 + x, phrase.top - 1 + y), phrase.ground);
+      shade = Math.min(shade, row[x]!);
+    }
+    for (let x = 0; x < width; x++) {
+      row[x]! -= shade;
+      peaks[x] = Math.max(peaks[x]!, row[x]!);
+    }
   }
   const values = new Uint8Array(width * height);
   for (const [x, peak] of peaksOfWords(peaks, height).entries())
@@ -36,6 +36,11 @@ export function inkOf(surface: Surface, phrase: Phrase): Ink {
       values[at] = (Math.max(0, distances[at]! / peak - FAINTEST) / (1 - FAINTEST)) * 255;
   return { width, height, values };
 }
+
+const distance = (a: Colour, b: Colour): number =>
+  Math.abs((a & 255) - (b & 255)) +
+  2 * Math.abs(((a >> 8) & 255) - ((b >> 8) & 255)) +
+  Math.abs(((a >> 16) & 255) - ((b >> 16) & 255));
 
 /** For each column the strongest ink nearby. That of the next word counts less: it may have a brighter colour. */
 function peaksOfWords(peaks: Float32Array, height: number): Float32Array {
@@ -65,23 +70,28 @@ export function enlarge(ink: Ink, part: Box, scaleX: number, scaleY = scaleX): I
   const width = Math.round(widthOf(part) * scaleX);
   const height = Math.round(heightOf(part) * scaleY);
   const wide = new Float32Array(width * ink.height);
-  for (let x = 0; x < width; x++)
-    for (const [from, weight] of taps(part.left + (x + 0.5) / scaleX - 0.5, ink.width))
+  for (let x = 0; x < width; x++) {
+    const place = part.left + (x + 0.5) / scaleX - 0.5;
+    for (let from = firstTap(place); from <= place + 2 && from < ink.width; from++) {
+      const weight = weightAt(place - from);
       for (let y = 0; y < ink.height; y++) wide[y * width + x]! += ink.values[y * ink.width + from]! * weight;
+    }
+  }
   const sums = new Float32Array(width * height);
-  for (let y = 0; y < height; y++)
-    for (const [from, weight] of taps(part.top + (y + 0.5) / scaleY - 0.5, ink.height))
+  for (let y = 0; y < height; y++) {
+    const place = part.top + (y + 0.5) / scaleY - 0.5;
+    for (let from = firstTap(place); from <= place + 2 && from < ink.height; from++) {
+      const weight = weightAt(place - from);
       for (let x = 0; x < width; x++) sums[y * width + x]! += wide[from * width + x]! * weight;
+    }
+  }
   return { width, height, values: new Uint8Array(new Uint8ClampedArray(sums).buffer) };
 }
 
-/** The pixels around a place and their cubic weights. */
-function taps(place: number, length: number): [number, number][] {
-  return [-1, 0, 1, 2]
-    .map((offset) => Math.floor(place) + offset)
-    .filter((index) => index >= 0 && index < length)
-    .map((index) => {
-      const d = Math.abs(place - index);
-      return [index, d < 1 ? (1.5 * d - 2.5) * d * d + 1 : ((-0.5 * d + 2.5) * d - 4) * d + 2];
-    });
+const firstTap = (place: number): number => Math.max(0, Math.floor(place) - 1);
+
+/** The cubic weight of a pixel. */
+function weightAt(distance: number): number {
+  const d = Math.abs(distance);
+  return d < 1 ? (1.5 * d - 2.5) * d * d + 1 : ((-0.5 * d + 2.5) * d - 4) * d + 2;
 }

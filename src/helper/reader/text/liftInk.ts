@@ -42,9 +42,9 @@ export function liftInk(surface: Surface, area: Box, spot: Box, lines: Line[], b
     for (let y = 0; y < height; y++) {
       const colour = surface.at(area.left + x, area.top + y);
       const { share, miss } = nearestMix(colour, behind, colours);
-      const isOfChart = nearestMix(colour, behind, chart).miss < Math.min(8, miss - 2);
+      const isOfChart = () => nearestMix(colour, behind, chart).miss < Math.min(8, miss - 2);
       // Text that is smoothed for the screen's subpixels has fringes that are no mix at all.
-      if (!isOfChart) values[y * width + x] = share * Math.min(1, (60 / miss) ** 2) * 255;
+      if (share > 0 && !isOfChart()) values[y * width + x] = share * Math.min(1, (60 / miss) ** 2) * 255;
     }
   }
   return { width, height, values, colours };

@@ -1,4 +1,5 @@
 import { enlarge, type Ink } from "./ink.ts";
+import { add, memory } from "./weightedSums.ts";
 import trained from "./weights.json" with { type: "json" };
 
 /** A small convolutional network that looks along one line of text. `scripts/recogniser` trains it. */
@@ -17,10 +18,18 @@ interface Features {
   values: Float32Array;
 }
 
-const LAYERS = trained.map((layer) => ({
-  ...layer,
-  weights: Float32Array.from(new Int8Array(Buffer.from(layer.weights, "base64"))),
-}));
+/** One memory holds the sums of a place, all weights, and the inputs of a layer, each with the address of its weights. */
+const numbers = new Float32Array(memory.buffer);
+const addresses = new Int32Array(memory.buffer);
+const MOST_OUTPUTS = 128;
+let free = MOST_OUTPUTS;
+const LAYERS = trained.map((layer) => {
+  const weights = new Int8Array(Buffer.from(layer.weights, "base64"));
+  const firstWeight = free;
+  numbers.set(weights, firstWeight);
+  free += weights.length;
+  return { ...layer, firstWeight };
+});
 type Layer = (typeof LAYERS)[number];
 
 /** The ink as the network takes it. */
@@ -33,84 +42,82 @@ export function lineOf(ink: Ink, stretch = 1): Ink {
 
 /** For each step along the line, how likely each character of the alphabet stands there. */
 export function chancesAlong(line: Ink): Float32Array[] {
-  const shares = Float32Array.from(line.values, (value) => value / 255);
-  let features: Features = { ...line, depth: 1, values: shares };
+  const { width, height } = line;
+  let features: Features = { width, height, depth: 1, values: new Float32Array(line.values) };
+  for (let at = 0; at < features.values.length; at++) features.values[at]! /= 255;
   for (const layer of LAYERS) {
-    const next = join(convolve(features, layer), layer);
+    const next = convolve(features, layer);
+    const { depth, values } = next;
+    const { scales, shifts } = layer;
     const isLast = layer === LAYERS.at(-1);
-    for (let at = 0; at < next.values.length; at++) {
-      const value = next.values[at]! * layer.scales[at % next.depth]! + layer.shifts[at % next.depth]!;
-      // Once the rows have become one, each layer only adds to the one before.
-      next.values[at] = isLast
-        ? Math.exp(value)
-        : Math.max(0, value) + (features.height === 1 ? features.values[at]! : 0);
-    }
+    // Once the rows have become one, each layer only adds to the one before.
+    const before = features.height === 1 ? features.values : new Float32Array(values.length);
+    for (let from = 0; from < values.length; from += depth)
+      for (let output = 0; output < depth; output++) {
+        const value = values[from + output]! * scales[output]! + shifts[output]!;
+        // The larger of the value and zero: a comparison takes longer, as the processor often guesses it wrong.
+        const risen = (value + Math.abs(value)) / 2;
+        values[from + output] = isLast ? Math.exp(value) : risen + before[from + output]!;
+      }
     features = next;
   }
   return Array.from({ length: features.width }, (_, x) => {
     const odds = features.values.subarray(x * features.depth, x * features.depth + ALPHABET.length);
-    const total = odds.reduce((sum, each) => sum + each);
-    return odds.map((each) => each / total);
+    let total = 0;
+    for (const each of odds) total += each;
+    for (let at = 0; at < odds.length; at++) odds[at]! /= total;
+    return odds;
   });
 }
 
-/** A kernel that is as high as the features leaves one row. */
-function convolve(
-  { width, height, depth, values }: Features,
-  { kernel, spread, weights, scales }: Layer,
-): Features {
+/**
+ * Adds up what stands around each place, and joins neighbouring places into one with their largest sums. A kernel that
+ * is as high as the features leaves one row.
+ */
+function convolve(features: Features, { kernel, spread, joins, firstWeight, scales }: Layer): Features {
+  const { width, height, depth } = features;
   const [rows, columns] = kernel as [number, number];
+  const [high, wide] = joins as [number, number];
+  const above = rows === height ? 0 : rows >> 1;
+  const nextHeight = rows === height ? 1 : Math.floor(height / high);
+  const nextWidth = Math.floor(width / wide);
   const outputs = scales.length;
-  const [high, above] = rows === height ? [1, 0] : [height, rows >> 1];
-  const sums = new Float32Array(width * high * outputs);
-  const inputs = new Float32Array(rows * columns * depth);
-  const places = new Int32Array(inputs.length);
-  for (let y = 0; y < high; y++)
-    for (let x = 0; x < width; x++) {
-      // Most inputs are zero, and are left out.
-      let count = 0;
-      for (let tap = 0; tap < rows * columns; tap++) {
-        const fromY = y + Math.floor(tap / columns) - above;
-        const fromX = x + ((tap % columns) - (columns >> 1)) * spread;
-        if (fromY < 0 || fromY >= height || fromX < 0 || fromX >= width) continue;
-        for (let input = 0, at = (fromY * width + fromX) * depth; input < depth; input++, at++) {
-          inputs[count] = values[at]!;
-          places[count] = (tap * depth + input) * outputs;
-          count += Number(values[at] !== 0);
+  const starts = listInputs(features, outputs);
+  const sums = new Float32Array(nextWidth * nextHeight * outputs).fill(-Infinity);
+  // Neighbouring columns are added in one go.
+  const step = spread === 1 ? columns : 1;
+  for (let y = 0; y < nextHeight * high; y++)
+    for (let x = 0; x < nextWidth * wide; x++) {
+      for (let row = Math.max(0, above - y); row < rows && y + row - above < height; row++)
+        for (let column = 0; column < columns; column += step) {
+          const line = (y + row - above) * width;
+          const fromX = x + (column - (columns >> 1)) * spread;
+          const from = starts[line + Math.min(width, Math.max(0, fromX))]!;
+          const to = starts[line + Math.min(width, Math.max(0, fromX + step))]!;
+          const weights = firstWeight + (row * columns + column - line - fromX) * depth * outputs;
+          if (from < to) add(from, to, weights * 4, outputs * 4);
         }
-      }
-      for (let output = 0, to = (y * width + x) * outputs; output < outputs; output += 4, to += 4) {
-        let [a, b, c, d] = [0, 0, 0, 0];
-        for (let index = 0; index < count; index++) {
-          const value = inputs[index]!;
-          const at = places[index]! + output;
-          a += value * weights[at]!;
-          b += value * weights[at + 1]!;
-          c += value * weights[at + 2]!;
-          d += value * weights[at + 3]!;
-        }
-        sums[to] = a;
-        sums[to + 1] = b;
-        sums[to + 2] = c;
-        sums[to + 3] = d;
+      const place = (Math.floor(y / high) * nextWidth + Math.floor(x / wide)) * outputs;
+      for (let output = 0; output < outputs; output++) {
+        if (numbers[output]! > sums[place + output]!) sums[place + output] = numbers[output]!;
+        numbers[output] = 0;
       }
     }
-  return { width, height: high, depth: outputs, values: sums };
+  return { width: nextWidth, height: nextHeight, depth: outputs, values: sums };
 }
 
-/** Joins neighbouring places into one with their largest value. */
-function join(features: Features, { joins }: Layer): Features {
-  const [rows, columns] = joins as [number, number];
-  if (rows * columns === 1) return features;
-  const { depth } = features;
-  const [width, height] = [Math.floor(features.width / columns), features.height / rows];
-  const values = new Float32Array(width * height * depth).fill(-Infinity);
-  for (let y = 0; y < height * rows; y++)
-    for (let x = 0; x < width * columns; x++) {
-      const from = (y * features.width + x) * depth;
-      const to = (Math.floor(y / rows) * width + Math.floor(x / columns)) * depth;
-      for (let at = 0; at < depth; at++)
-        values[to + at] = Math.max(values[to + at]!, features.values[from + at]!);
+/** Writes down all inputs but the many zeros, each with the place of its weights. Answers where those of each place begin. */
+function listInputs({ width, height, depth, values }: Features, outputs: number): Int32Array {
+  const starts = new Int32Array(width * height + 1);
+  let end = free;
+  for (let place = 0, at = 0; place < width * height; place++) {
+    starts[place] = end * 4;
+    for (let input = 0; input < depth; input++, at++) {
+      numbers[end] = values[at]!;
+      addresses[end + 1] = at * outputs * 4;
+      end += Number(values[at] !== 0) * 2;
     }
-  return { width, height, depth, values };
+  }
+  starts[width * height] = end * 4;
+  return starts;
 }

@@ -114,7 +114,8 @@ export function wordsOf(surface: Surface, phrase: Phrase, minBlank: number, leas
 const isDivider = (piece: Box): boolean => heightOf(piece) >= 14 && widthOf(piece) * 7 <= heightOf(piece);
 
 function continues(surface: Surface, phrase: Phrase, letter: Box): boolean {
-  const [low, high] = [heightOf(phrase), heightOf(letter)].sort((a, b) => a - b) as [number, number];
+  const low = Math.min(heightOf(phrase), heightOf(letter));
+  const high = Math.max(heightOf(phrase), heightOf(letter));
   const shared = Math.min(phrase.bottom, letter.bottom) - Math.max(phrase.top, letter.top);
   if (phrase.right - letter.left > low) return false;
   const offset = Math.min(Math.abs(letter.top - phrase.top), Math.abs(letter.bottom - phrase.bottom));

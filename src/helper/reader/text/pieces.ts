@@ -64,17 +64,18 @@ function isEdge(colours: Int32Array, at: number, width: number, least: number): 
   if (colours[at - 3] !== colours[at + 2]) return true;
   // Such a line is longer than any letter, and goes on between the labels of an axis. It may end under a notification.
   const reach = (MAX_HEIGHT / 2) * width;
-  const goesOn = (way: number) =>
-    isAlike(colours, at, at + way) &&
-    (isAlike(colours, at, at + way / 2) || isAlike(colours, at, at + (way * 2) / 3));
-  const isAbove = goesOn(-reach);
-  const isBelow = goesOn(reach);
+  const isAbove = goesOn(colours, at, -reach);
+  const isBelow = goesOn(colours, at, reach);
   return !(
     (isAbove && isAlike(colours, at, at - reach * 2) && isAlike(colours, at, at - reach * 3)) ||
     (isBelow && isAlike(colours, at, at + reach * 2) && isAlike(colours, at, at + reach * 3)) ||
     ((isAbove || at - reach < 1) && (isBelow || at + reach >= colours.length))
   );
 }
+
+const goesOn = (colours: Int32Array, at: number, way: number): boolean =>
+  isAlike(colours, at, at + way) &&
+  (isAlike(colours, at, at + way / 2) || isAlike(colours, at, at + (way * 2) / 3));
 
 /** The same two colours stand side by side at both places. */
 const isAlike = (colours: Int32Array, one: number, other: number): boolean =>

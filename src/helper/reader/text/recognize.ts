@@ -39,7 +39,11 @@ const surest = (texts: string[], looks: Float32Array[][]) =>
 
 /** A character lasts for one step or several. Where it stands twice, there is a step without any character between. */
 function likeliest(steps: Float32Array[]): string {
-  const places = steps.map((chances) => chances.indexOf(Math.max(...chances)));
+  const places = steps.map((chances) => {
+    let best = 0;
+    for (let place = 1; place < chances.length; place++) if (chances[place]! > chances[best]!) best = place;
+    return best;
+  });
   const characters = places.filter((place, at) => place > 0 && place !== places[at - 1]);
   return characters
     .map((place) => ALPHABET[place])
@@ -70,15 +74,26 @@ function chanceOf(text: string, steps: Float32Array[]): number {
     IDLE.includes(character) ? [] : told[at] === "*" ? LETTERS : twinsAt(text, at),
   );
   const stages = [IDLE, ...wanted.flatMap((twins) => [twins, IDLE])];
-  const places = stages.map((twins) => [...twins].map((character) => ALPHABET.indexOf(character)));
-  let reached: number[] = stages.map((_, stage) => (stage === 0 ? 1 : 0));
-  for (const chances of steps)
-    reached = reached.map((staying, stage, before) => {
-      const isTwice = stages[stage] === stages[stage - 2] && stages[stage] !== LETTERS;
-      const skipping = isTwice ? 0 : (before[stage - 2] ?? 0);
-      const here = places[stage]!.reduce((sum, place) => sum + chances[place]!, 0);
-      return (staying + (before[stage - 1] ?? 0) + skipping) * here;
-    });
+  const kinds = [...new Set(stages)];
+  const kindOf = stages.map((twins) => kinds.indexOf(twins));
+  const places = kinds.map((twins) => [...twins].map((character) => ALPHABET.indexOf(character)));
+  const isTwice = stages.map((twins, stage) => twins === stages[stage - 2] && twins !== LETTERS);
+  const reached = new Float64Array(stages.length);
+  const here = new Float64Array(kinds.length);
+  reached[0] = 1;
+  for (const chances of steps) {
+    for (let kind = 0; kind < kinds.length; kind++) {
+      here[kind] = 0;
+      for (const place of places[kind]!) here[kind]! += chances[place]!;
+    }
+    let [before, twoBefore] = [0, 0];
+    for (let stage = 0; stage < stages.length; stage++) {
+      const staying = reached[stage]!;
+      reached[stage] = (staying + before + (isTwice[stage] ? 0 : twoBefore)) * here[kindOf[stage]!]!;
+      twoBefore = before;
+      before = staying;
+    }
+  }
   return Math.min(1, reached.at(-1)! + (reached.at(-2) ?? 0));
 }
 
