@@ -18,11 +18,21 @@ interface Look {
   /** Where the chart's labels begin, and its height. */
   axisAt?: number;
   height?: number;
+  entry?: number;
+  pnl?: number;
 }
 
-/** A page of 1,200 by 600 points, on which a chart shows a position of 2 at 5,950.00, and what `draw` puts around it. */
+/** A page of 1,200 by 600 points, on which a chart shows a position of 2 at about 5,950, and what `draw` puts around it. */
 function pageWith(draw: (pen: SKRSContext2D) => void, look: Look = {}) {
-  const { scale = 1, ground = "#131722", ink = "#b2b5be", axisAt = 700, height = 600 } = look;
+  const {
+    scale = 1,
+    ground = "#131722",
+    ink = "#b2b5be",
+    axisAt = 700,
+    height = 600,
+    entry = 5950,
+    pnl = 625,
+  } = look;
   const [width, pageHeight] = [1200 * scale, 600 * scale];
   const canvas = createCanvas(width, pageHeight);
   const pen = canvas.getContext("2d");
@@ -45,11 +55,27 @@ function pageWith(draw: (pen: SKRSContext2D) => void, look: Look = {}) {
   pen.fillRect(300, y - 10, 26, 21);
   pen.fillStyle = "#ffffff";
   pen.fillText("2", 310, y + 5);
-  pen.fillText("5950.00", axisAt, y + 5);
+  pen.fillText(entry.toFixed(2), axisAt, y + 5);
   pen.fillStyle = "#089981";
-  pen.fillText("+625.00 USD", 336, y + 5);
+  pen.fillText(`+${pnl}.00 USD`, 336, y + 5);
   draw(pen);
   return { width, height: pageHeight, scale, pixels: canvas.data() };
+}
+
+/** Labels of an axis, each on a ground of its own. */
+function writeTags(pen: SKRSContext2D, ground: string, ...tags: [y: number, text: string, left?: number][]) {
+  for (const [y, text, left = 700] of tags) {
+    pen.fillStyle = ground;
+    pen.fillRect(694, y - 9, 60, 19);
+    pen.fillStyle = "#ffffff";
+    pen.fillText(text, left, y + 5);
+  }
+}
+
+/** Leaves nothing on the axis between two heights. */
+function clearAxis(pen: SKRSContext2D, top: number, bottom: number) {
+  pen.fillStyle = "#131722";
+  pen.fillRect(693, top, 100, bottom - top);
 }
 
 function writeTable(pen: SKRSContext2D, left: number, top: number, cells: (row: number) => string[]) {
@@ -63,15 +89,7 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
     "an order book, with a volume's tag below its own prices",
     (pen) => {
       writeTable(pen, 780, 20, (row) => [`${5964 - row}.00`, `${(row * 7) % 9}.25`, `${row}3.50`]);
-      for (const [y, text] of [
-        [68, "5956.25"],
-        [340, "671.24"],
-      ] as const) {
-        pen.fillStyle = "#f23645";
-        pen.fillRect(694, y - 9, 60, 19);
-        pen.fillStyle = "#ffffff";
-        pen.fillText(text, 700, y + 5);
-      }
+      writeTags(pen, "#f23645", [68, "5956.25"], [340, "671.24"]);
     },
     { height: 262 },
   ],
@@ -106,6 +124,14 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
     },
     { scale: 2 },
   ],
+  [
+    "the last price's tag, which is as blue and has pushed its own aside",
+    (pen) => {
+      clearAxis(pen, 285, 330);
+      writeTags(pen, "#2962ff", [298, "5950.15"], [318, "5949.90"]);
+    },
+    { entry: 5949.9, pnl: 25 },
+  ],
   ["pale prices on a white page", () => undefined, { ground: "#ffffff", ink: "#d9d9d9", scale: 2 }],
   [
     "soft prices behind the marks of their axis, on a darkened page",
@@ -123,7 +149,8 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
   ],
 ])("the entry price is the chart's own beside %s", (_, draw, look) => {
   const { observation } = readChart({ picture: pageWith(draw, look), title: "ES1!" }, reader);
-  expect(observation).toMatchObject({ position: 2, pnl: 625, entryPrice: 5950 });
+  const { pnl = 625, entry: entryPrice = 5950 } = look ?? {};
+  expect(observation).toMatchObject({ position: 2, pnl, entryPrice });
 });
 
 test("an open position is still read where its line is too faint to be found", () => {

@@ -205,7 +205,7 @@ function look(request: ScanRequest, reader: TextReader, surface: Surface): { sca
   }
 
   const { row, line, label, size } = position;
-  const entry = axis && priceOfRow(surface, axis, row);
+  const entry = axis && priceOfRow(surface, axis, row, size * position.amount);
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
   const placed = (name: "takeProfit" | "stopLoss") => {
     const [level, before] = [roles[name], held?.levels?.[name]];

@@ -192,36 +192,38 @@ export function stepsInOne({ ticks }: PriceAxis): number {
   return tick ? Math.round(Number(tick.text.replace(/\D/g, "")) / Math.abs(tick.price)) : 1;
 }
 
-/** The price of a row: exactly, where the axis tags it, else as near as the place of its line tells. */
+/**
+ * The price of a position's row: exactly, where the axis tags it, else as near as the place of its line tells. `rise` is
+ * positive when the last price has risen above it, and negative when it has fallen.
+ */
 export function priceOfRow(
   surface: Surface,
   axis: PriceAxis,
   { line, inks = [], cells }: { line: Line; inks?: Colour[]; cells: (Phrase & { isFilled: boolean })[] },
+  rise: number,
 ): { price: number; tolerance: number } | undefined {
   const estimate = axis.priceAt(line.y);
   const play = axis.toleranceAt(line.y);
   const middle = middleOf(cells[0]!);
-  const colours = [
-    line.colour,
-    ...inks,
-    ...cells.filter(({ isFilled }) => isFilled).map(({ ground }) => ground),
-  ];
+  const colours = [line.colour, ...inks, ...cells.flatMap((cell) => (cell.isFilled ? cell.ground : []))];
   const tags = tagsNear(axis, line.y, colours);
   // An axis that is turned to fewer decimals rounds its prices, but not the places of their tags.
   const rounding = 0.5 / stepsInOne(axis);
   const isAtRow = ({ y }: Tag) => Math.abs(y - middle) < axis.textHeight * 0.25;
-  const [tag, otherTag] = tags.filter(
-    (each) => Math.abs(each.price - estimate) <= play + (isAtRow(each) ? rounding : 0),
-  );
+  const own = tags
+    .filter((each) => Math.abs(each.price - estimate) <= play + (isAtRow(each) ? rounding : 0))
+    .map(({ price }) => price);
   // A row that is pushed off its price together with its tag may have come to lie on another line.
-  if (!tag && tags.some(isAtRow)) return undefined;
+  if (own.length === 0 && tags.some(isAtRow)) return undefined;
 
+  // The last price may be close by, and its tag have the same colour.
+  const [lowest, highest] = [Math.min(...own), Math.max(...own)];
+  const isTold = own.length > 0 && (lowest === highest || rise !== 0);
   const digits = Math.min(12, Math.max(0, Math.ceil(-Math.log10(play)) + 1));
-  const price = tag && !otherTag ? tag.price : Number(estimate.toFixed(digits));
-  const doubts = rivalsOf(surface, line, middle, axis.textHeight).map((y) =>
-    Math.abs(axis.priceAt(y) - price),
-  );
-  return { price, tolerance: Math.max(play, rounding) + Math.max(0, ...doubts) };
+  const price = !isTold ? Number(estimate.toFixed(digits)) : rise > 0 ? lowest : highest;
+  const rivals = rivalsOf(surface, line, middle, axis.textHeight).map(axis.priceAt);
+  const doubts = rivals.map((rival) => Math.abs(rival - price));
+  return { price, tolerance: Math.max(play, rounding, highest - lowest) + Math.max(0, ...doubts) };
 }
 
 function readTags(
