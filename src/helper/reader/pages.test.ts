@@ -132,6 +132,44 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
     },
     { entry: 5949.9, pnl: 25 },
   ],
+  [
+    "tags that stand a little aside of the only two labels",
+    (pen) => {
+      clearAxis(pen, 60, 290);
+      clearAxis(pen, 311, 540);
+      writeTags(pen, "#f23645", [240, "5956", 706], [460, "5934", 706]);
+    },
+    { pnl: 600 },
+  ],
+  [
+    "labels in boxes",
+    (pen) => {
+      const steps = [-5, -4, -3, -2, -1, 1, 2, 3, 4, 5];
+      writeTags(
+        pen,
+        "#404040",
+        ...steps.map((step) => [300 + step * 50, `${5950 - step * 5}.00`] as [number, string]),
+      );
+    },
+  ],
+  [
+    "another chart, whose labels go on below its own",
+    (pen) => {
+      clearAxis(pen, 10, 30);
+      pen.fillStyle = "#b2b5be";
+      for (const [at, price] of ["109.65", "108.20", "106.75", "21.30", "0.00"].entries())
+        pen.fillText(price, 700, 330 + at * 45);
+    },
+    { height: 240 },
+  ],
+  [
+    "pale prices behind the marks of their axis",
+    (pen) => {
+      pen.fillStyle = "#3a3f4d";
+      for (let y = 50; y < 600; y += 50) if (y !== 300) pen.fillRect(688, y, 5, 1);
+    },
+    { ink: "#3a3f4d" },
+  ],
   ["pale prices on a white page", () => undefined, { ground: "#ffffff", ink: "#d9d9d9", scale: 2 }],
   [
     "soft prices behind the marks of their axis, on a darkened page",

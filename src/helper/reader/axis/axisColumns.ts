@@ -13,7 +13,7 @@ export const findColumns = (surface: Surface, phrases: Phrase[]): Phrase[][] =>
       (column) =>
         column.length >= MIN_LABELS || column.length + tagsBeside(column, phrases).length >= SURE_LABELS,
     )
-    .filter((column) => isOnStrip(surface, column) && !isOfTable(column, phrases))
+    .filter((column) => (isOnStrip(surface, column) || isEven(column)) && !isOfTable(column, phrases))
     .sort((a, b) => reachOf(b) - reachOf(a));
 
 /** Phrases of one size, one below the other, flush on one side; top first. */
@@ -37,13 +37,18 @@ function columnsOf(phrases: Phrase[]): Phrase[][] {
   return columns.filter(({ length }) => length > 1);
 }
 
-/** The tags of an axis: aligned with its labels, each on a ground of its own. */
-export const tagsBeside = ([label]: Phrase[], phrases: Phrase[]): Phrase[] =>
-  phrases.filter((phrase) => isFlushWith(label!, phrase) && contrast(phrase.ground, label!.ground) >= 24);
+/** The tags of an axis: each has a ground of its own, in which its text may stand a little aside. */
+export const tagsBeside = (labels: Phrase[], phrases: Phrase[]): Phrase[] =>
+  phrases.filter(
+    (phrase) =>
+      isFlushWith(labels[0]!, phrase, 0.8) &&
+      contrast(phrase.ground, labels[0]!.ground) >= 24 &&
+      !labels.includes(phrase),
+  );
 
-/** Whether two texts of one size begin or end in the same column. */
-const isFlushWith = (one: Phrase, other: Phrase): boolean =>
-  Math.min(Math.abs(other.left - one.left), Math.abs(other.right - one.right)) <= heightOf(one) * 0.35 &&
+/** Whether two texts of one size begin or end in the same column. `play` is in heights of the text. */
+const isFlushWith = (one: Phrase, other: Phrase, play = 0.35): boolean =>
+  Math.min(Math.abs(other.left - one.left), Math.abs(other.right - one.right)) <= heightOf(one) * play &&
   Math.abs(heightOf(other) - heightOf(one)) <= heightOf(one) * 0.25;
 
 /** How high a column is. An indicator's pane may have more labels than its chart, but is lower. */
@@ -56,10 +61,20 @@ const isOnStrip = (surface: Surface, column: Phrase[]): boolean =>
     return contrast(below, ground) < 24;
   });
 
+/** From one text to the next. */
+export const stepsOf = (column: Phrase[]): number[] =>
+  column.slice(1).map(({ top }, index) => top - column[index]!.top);
+
+/** Whether its texts stand at even steps. Tags do not. */
+function isEven(column: Phrase[]): boolean {
+  const steps = stepsOf(column);
+  const step = median(steps);
+  return steps.filter((each) => Math.abs(each - step) <= 1).length >= SURE_LABELS;
+}
+
 /** Whether it is a column of a table, as of an order book: the labels of an axis stand further apart, and beside a chart. */
 function isOfTable(column: Phrase[], phrases: Phrase[]): boolean {
   const size = median(column.map(heightOf));
-  const step = median(column.slice(1).map(({ top }, index) => top - column[index]!.top));
   const hasNeighbour = (label: Phrase) =>
     phrases.some((phrase) => {
       const distance = Math.max(phrase.left - label.right, label.left - phrase.right);
@@ -70,5 +85,7 @@ function isOfTable(column: Phrase[], phrases: Phrase[]): boolean {
         Math.abs(heightOf(phrase) - size) < size * 0.4
       );
     });
-  return step < size * ROW_HEIGHT && column.filter(hasNeighbour).length > column.length * 0.7;
+  return (
+    median(stepsOf(column)) < size * ROW_HEIGHT && column.filter(hasNeighbour).length > column.length * 0.7
+  );
 }

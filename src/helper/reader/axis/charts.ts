@@ -2,7 +2,8 @@ import { type Box, grow, type Surface } from "../picture/surface.ts";
 import type { Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
 import { type Pane, type Panes, panesAround } from "./panes.ts";
-import { type PriceAxis, withPricesOf } from "./priceAxis.ts";
+import { type PriceAxis, readPriceAxes } from "./priceAxis.ts";
+import { priceReader, type Tick } from "./priceScale.ts";
 import { type Legend, symbolInLegend } from "./symbol.ts";
 
 /** One of the charts in the window. */
@@ -65,7 +66,12 @@ export function chartsOf(
   const isOfOne = told.some((chart) => chart.legend?.text === titled);
   return told.map((chart) => {
     const symbol = titled && !isOfOne ? titled : (chart.legend?.text ?? titled);
-    return { ...chart, symbol, axis: symbol && chart.axis ? withPricesOf(symbol, chart.axis) : chart.axis };
+    // The prices were read for the symbol that the window names first, which may be another chart's.
+    const priceOf = priceReader(symbol);
+    const isMisread = (tick: Tick) => Math.abs(priceOf(tick) ?? tick.price) !== Math.abs(tick.price);
+    const anew = chart.axis?.ticks.some(isMisread) ? readPriceAxes(surface, phrases, reader, symbol) : [];
+    const isIts = ({ left, top }: PriceAxis) => left === chart.axis?.left && top === chart.axis.top;
+    return { ...chart, symbol, axis: anew.find(isIts) ?? chart.axis };
   });
 }
 

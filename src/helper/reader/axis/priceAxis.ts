@@ -11,7 +11,7 @@ import {
 } from "../picture/surface.ts";
 import { findFaintTexts, type Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
-import { findColumns, tagsBeside } from "./axisColumns.ts";
+import { findColumns, stepsOf, tagsBeside } from "./axisColumns.ts";
 import { paneEdge, timeAxisTop } from "./axisEnds.ts";
 import {
   MAX_LABELS,
@@ -53,17 +53,13 @@ export function readPriceAxes(
   symbol?: string,
 ): PriceAxis[] {
   const axes = axesAmong(phrases, surface, reader, symbol);
+  // A chart's own axis has a tag at its price.
+  const isClear = ({ tags }: PriceAxis) => tags.length > 0;
   if (axes.some(isClear)) return axes;
   // The edges of large labels are soft, and those of pale ones faint, so that only single digits may have been found.
   const faint = axesAmong(findFaintTexts(surface), surface, reader, symbol);
   const textOf = (some: PriceAxis[]) => some.flatMap(({ ticks }) => ticks.map(({ text }) => text)).join("");
   return faint.some(isClear) || textOf(faint).length > textOf(axes).length ? faint : axes;
-}
-
-/** Whether it has a tag at its price, as a chart's own axis has, and not only tags. */
-function isClear({ ticks, tags }: PriceAxis): boolean {
-  const isOfTag = ({ ground }: Tick) => tags.some((tag) => contrast(tag.ground, ground) < 24);
-  return tags.length > 0 && ticks.filter((tick) => !isOfTag(tick)).length >= MIN_LABELS;
 }
 
 function axesAmong(phrases: Phrase[], surface: Surface, reader: TextReader, symbol?: string): PriceAxis[] {
@@ -93,33 +89,12 @@ const mayBeAnother = (column: Phrase[], axes: PriceAxis[]): boolean => {
   );
 };
 
-/**
- * The axis with its prices read as this symbol's. They were read for the symbol that the window names first, which may
- * be another chart's, and "193.422" is 193.422 on a chart of yen, but 193,422 on one of futures.
- */
-export function withPricesOf(symbol: string, axis: PriceAxis): PriceAxis {
-  const tick = axis.ticks.find(({ price }) => price !== 0);
-  const factor = tick ? Math.abs((priceReader(symbol)(tick) ?? tick.price) / tick.price) : 1;
-  if (factor === 1) return axis;
-  const own = (price: number) => Number((price * factor).toPrecision(12));
-  const withOwn = <Priced extends { price: number }>(each: Priced) => ({ ...each, price: own(each.price) });
-  return {
-    ...axis,
-    ticks: axis.ticks.map(withOwn),
-    tags: axis.tags.map(withOwn),
-    priceAt: (y) => own(axis.priceAt(y)),
-    yOf: (price) => axis.yOf(price / factor),
-    toleranceAt: (y) => axis.toleranceAt(y) * factor,
-  };
-}
-
 /** The axis of a row, whose text ends at `x`: the nearest to its right, among those that tag it if there are any. */
 export function axisOfRow(axes: PriceAxis[], { x, line }: { x: number; line: Line }): PriceAxis | undefined {
   // A row may stand just beyond an end of its axis, where a label would begin to be cut off.
   const levelWithin = (play: number) =>
     axes.filter(({ top, bottom, step }) => line.y > top - step * play && line.y < bottom + step * play);
-  const [inside, near] = [levelWithin(0), levelWithin(1)];
-  const level = inside.length > 0 ? inside : near;
+  const level = [0, 1].map(levelWithin).find(({ length }) => length > 0) ?? [];
   const tagging = level.filter((axis) => isTagged(axis, line.y, [line.colour]));
   const mayBeIts = tagging.length > 0 ? tagging : level;
   return mayBeIts.findLast(({ left }) => left >= x) ?? mayBeIts[0];
@@ -137,14 +112,14 @@ function readAxis(
   const found = readScale(column, tagsBeside(column, phrases), surface, reader, priceOf, play);
   if (!found) return undefined;
   const { scale, ticks } = found;
-  // The axis ends are looked for from the outermost labels, as tags do not stand at even steps.
-  const labels = ticks.filter((tick) => contrast(tick.ground, column[0]!.ground) < 24);
-  const middles = (labels.length > 0 ? labels : ticks).map(({ middle }) => middle);
-  const [top, bottom] = [Math.min(...middles), Math.max(...middles)];
   // The column may go on with the labels of a chart above or below.
-  const isBetween = (phrase: Phrase) => phrase.bottom > top && phrase.top < bottom;
-  const own = column.some(isBetween) ? column.filter(isBetween) : column;
-  const step = median(own.slice(1).map((phrase, index) => phrase.top - own[index]!.top));
+  const middles = ticks.map(({ middle }) => middle);
+  const isOwn = (label: Phrase) => label.bottom > Math.min(...middles) && label.top < Math.max(...middles);
+  const own = column.filter(isOwn);
+  if (own.length < 2) return undefined;
+  // The axis ends are looked for from the outermost labels, as tags do not stand at even steps.
+  const [top, bottom] = [middleOf(own[0]!), middleOf(own.at(-1)!)];
+  const step = median(stepsOf(own));
   const { right, ground } = own[0]!;
   const strip = { left: Math.min(...own.map(({ left }) => left)), right, ground };
   // Beyond the labels that were read, others may be cut short or lie under a tag.
@@ -156,9 +131,9 @@ function readAxis(
       const price = priceOf(reader.read(surface, phrase));
       if (price === undefined) return distance < textHeight * 1.5;
       // The tag of a price between two labels counts, too, as it may cover the next label.
-      const isAtPlaceOf = (each: number) =>
-        Math.abs(scale.yOf(each) - middleOf(phrase)) < textHeight * TAG_REACH;
-      return isAtPlaceOf(price) || isAtPlaceOf(Math.abs(price));
+      return [price, Math.abs(price)].some(
+        (each) => Math.abs(scale.yOf(each) - middleOf(phrase)) < textHeight * TAG_REACH,
+      );
     });
   const edge = (from: number, direction: number) => {
     let steps = 1;
@@ -230,24 +205,19 @@ function readTags(
   surface: Surface,
   inStrip: Phrase[],
   reader: TextReader,
-  { top, bottom, ground }: Box & Pick<Phrase, "ground">,
+  axis: Box & Pick<Phrase, "ground">,
   priceOf: PriceReader,
 ): Tag[] {
-  return inStrip
-    .filter((phrase) => middleOf(phrase) > top && middleOf(phrase) < bottom)
-    .map((phrase) => ({ ...phrase, ground: groundOfTag(surface, phrase, ground) }))
-    .filter((tag) => contrast(tag.ground, ground) > 24)
-    .flatMap((tag) => {
-      const price = priceOf(reader.read(surface, tag));
-      return price === undefined ? [] : [{ price, y: middleOf(tag), ground: tag.ground }];
-    });
-}
-
-/** The edges of a tag that fits its text closely are found as a part of that text, which then seems to stand on the axis. */
-function groundOfTag(surface: Surface, phrase: Phrase, ground: Colour): Colour {
-  if (contrast(phrase.ground, ground) > 24) return phrase.ground;
-  const { left, top, right, bottom } = phrase;
-  return surface.around({ left: left + 2, top: top + 2, right: right - 2, bottom: bottom - 2 });
+  return inStrip.flatMap((phrase) => {
+    const { left, top, right, bottom } = phrase;
+    // The edges of a tag that fits its text closely are found as a part of that text, which then seems to stand on the axis.
+    const inside = surface.around({ left: left + 2, top: top + 2, right: right - 2, bottom: bottom - 2 });
+    const ground = [phrase.ground, inside].find((each) => contrast(each, axis.ground) > 24);
+    const y = middleOf(phrase);
+    if (ground === undefined || y <= axis.top || y >= axis.bottom) return [];
+    const price = priceOf(reader.read(surface, { ...phrase, ground }));
+    return price === undefined ? [] : [{ price, y, ground }];
+  });
 }
 
 /** Whether one of the tags, in one of these colours, belongs to what stands at `y`. */

@@ -48,9 +48,13 @@ export function readScale(
   }
   const found = scaleOf(ticks, play);
   if (!found || (column.length < MIN_LABELS && found.ticks.length < SURE_LABELS)) return undefined;
-  // In a list of quotes, which is no axis, a few prices may fall evenly by chance.
+  // In a list of quotes, which is no axis, a few prices may fall evenly by chance, but hardly one below the other. The
+  // labels of another chart may follow above or below.
   const count = found.ticks.length;
-  return count > MIN_LABELS + 1 || count > ticks.length / 2 ? found : undefined;
+  const middles = found.ticks.map(({ middle }) => middle);
+  const isBetween = ({ middle }: Tick) => middle >= Math.min(...middles) && middle <= Math.max(...middles);
+  const among = count > MIN_LABELS ? ticks.filter(isBetween) : ticks;
+  return count > MIN_LABELS + 1 || count > among.length / 2 ? found : undefined;
 }
 
 export type PriceReader = (read: Text | undefined) => number | undefined;
@@ -78,15 +82,10 @@ function endsFirst(column: Phrase[]): Phrase[] {
 }
 
 /** An axis's mark may cling to its price and be read as a minus, so all prices are also tried without signs. */
-function scaleOf(ticks: Tick[], play: number) {
-  const signed = bestScale(ticks, play);
-  if (ticks.every(({ price }) => price >= 0)) return signed;
-  const unsigned = bestScale(
-    ticks.map((tick) => ({ ...tick, price: Math.abs(tick.price) })),
-    play,
-  );
-  return (unsigned?.ticks.length ?? 0) > (signed?.ticks.length ?? 0) ? unsigned : signed;
-}
+const scaleOf = (ticks: Tick[], play: number) =>
+  [ticks, ticks.map((tick) => ({ ...tick, price: Math.abs(tick.price) }))]
+    .flatMap((each) => bestScale(each, play) ?? [])
+    .sort((a, b) => b.ticks.length - a.ticks.length)[0];
 
 /** The even or logarithmic scale that most labels agree with, over most of the height: an indicator's pane is low. */
 function bestScale(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] } | undefined {

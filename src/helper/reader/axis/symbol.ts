@@ -1,6 +1,6 @@
 import { findFuturesContract } from "#model/futuresContracts.ts";
 import { classifyInstrument } from "#model/instruments.ts";
-import { type Box, contrast, grow, heightOf, type Surface, widthOf } from "../picture/surface.ts";
+import { type Box, contrast, grow, heightOf, meet, type Surface, widthOf } from "../picture/surface.ts";
 import { isTouched, type Phrase, wordsOf } from "../text/phrases.ts";
 import { EDGE_CONTRAST } from "../text/pieces.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
@@ -50,10 +50,7 @@ const MIN_BLANK = 0.6;
 const [NARROW_BLANK, LONG_WORD] = [0.25, 8];
 const MAX_MARK_WIDTH = 0.3;
 const MIN_COLUMN = 3;
-/**
- * How far behind a ticker the next words of its legend may stand, in heights of the text. A short time frame between
- * them is not found as a word.
- */
+/** In heights of the text: between a ticker and the next word of its legend, a short time frame may not be found. */
 const LEGEND_REACH = 16;
 
 /** The ticker at its place. */
@@ -87,14 +84,9 @@ export function symbolInLegend(
   place: Box = { left: 0, top: 0, right: surface.width, bottom: surface.height },
 ): Legend | undefined {
   const width = widthOf(place);
+  const corner = { ...place, right: place.left + width * (2 / 3), bottom: place.top + heightOf(place) / 4 };
   const words = phrases
-    .filter(
-      ({ left, right, top, bottom }) =>
-        right > place.left &&
-        left < place.left + width * (2 / 3) &&
-        top >= place.top &&
-        bottom < place.top + heightOf(place) / 4,
-    )
+    .filter((phrase) => meet(phrase, corner) && phrase.top >= corner.top && phrase.bottom < corner.bottom)
     .flatMap((phrase) =>
       wordsOf(surface, phrase, MIN_BLANK)
         .flatMap((word) => (isHardToRead(surface, reader, word) ? narrowWordsOf(surface, word) : word))

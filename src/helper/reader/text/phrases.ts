@@ -74,7 +74,9 @@ export function findFaintTexts(surface: Surface): Phrase[] {
     };
     const strip = { ...part, left: endFrom(part.left, -1) + 1, right: endFrom(part.right, 1) };
     const words = wordsOf(surface, strip, MAX_LETTER_GAP, FAINTEST_EDGE);
-    texts.push(words.find((word) => meet(word, part)) ?? part);
+    // The mark of an axis may be joined to its label.
+    const isText = (word: Phrase) => meet(word, part) && heightOf(word) >= MIN_LETTER_HEIGHT;
+    texts.push(words.find(isText) ?? part);
   }
   return texts.sort((a, b) => a.left - b.left);
 }
