@@ -72,6 +72,9 @@ function writeTags(pen: SKRSContext2D, ground: string, ...tags: [y: number, text
   }
 }
 
+const boxesFrom = (price: number) =>
+  [0, 1, 2, 3, 4, 6, 7, 8, 9, 10].map((step): [number, string] => [50 + step * 50, `${price - step * 5}.00`]);
+
 /** Leaves nothing on the axis between two heights. */
 function clearAxis(pen: SKRSContext2D, top: number, bottom: number) {
   pen.fillStyle = "#131722";
@@ -141,15 +144,12 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
     },
     { pnl: 600 },
   ],
+  ["labels in boxes", (pen) => writeTags(pen, "#404040", ...boxesFrom(5975))],
   [
-    "labels in boxes",
+    "levels in boxes, drawn onto the chart",
     (pen) => {
-      const steps = [-5, -4, -3, -2, -1, 1, 2, 3, 4, 5];
-      writeTags(
-        pen,
-        "#404040",
-        ...steps.map((step) => [300 + step * 50, `${5950 - step * 5}.00`] as [number, string]),
-      );
+      pen.translate(-100, 0);
+      writeTags(pen, "#404040", ...boxesFrom(4780));
     },
   ],
   [

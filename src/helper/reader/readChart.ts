@@ -1,6 +1,6 @@
 import type { ChartObservation } from "#contract/capture.ts";
-import { type Picture, type Size, sameSize } from "../picture.ts";
-import { chartsOf, type Place, placesOf, type ShownChart } from "./axis/charts.ts";
+import type { Picture } from "../picture.ts";
+import { areSame, chartsOf, type Place, placesOf, type ShownChart } from "./axis/charts.ts";
 import { panesAround, textHeightBy } from "./axis/panes.ts";
 import { axisOfRow, priceOfRow, readPriceAxes, type Tag } from "./axis/priceAxis.ts";
 import { symbolInLegend, symbolInTitle } from "./axis/symbol.ts";
@@ -71,8 +71,8 @@ export interface Scan extends Pick<Whereabouts, "isGone" | "isMissing" | "hasCha
 const MAX_LOOKS_AT_CHARTS = 9;
 /** In points of the screen: the times below a chart, and the borders beside it. */
 const AROUND_CHART = 40;
-/** Where each reader's charts stood when the whole page was read last, and how many looks have seen them alone since. */
-const chartsSeen = new WeakMap<TextReader, { size: Size; places: Place[]; looks: number }>();
+/** Where each reader's charts stood when it last read the whole page, and how many looks have seen them alone since. */
+const chartsSeen = new WeakMap<TextReader, { places: Place[]; looks: number }>();
 
 /**
  * One look at a chart. What cannot be read is absent. The page around the charts may be large and full of text, so they are
@@ -80,39 +80,30 @@ const chartsSeen = new WeakMap<TextReader, { size: Size; places: Place[]; looks:
  */
 export function readChart(request: ScanRequest, reader: TextReader): Scan {
   const page = new Surface(request.picture);
-  const before = chartsSeen.get(reader);
-  if (before && before.looks < MAX_LOOKS_AT_CHARTS && sameSize(before.size, page)) {
-    before.looks++;
-    const { places } = before;
-    const around = Math.round(AROUND_CHART * page.scale);
-    const left = Math.max(0, Math.min(...places.map((place) => place.left)) - around);
-    const part = page.partOf({
-      left,
-      right: Math.min(page.width, Math.max(...places.map((place) => place.right)) + around),
-      bottom: Math.min(page.height, Math.max(...places.map((place) => place.bottom)) + around),
-    });
+  const { places, looks } = chartsSeen.get(reader) ?? { places: [], looks: 0 };
+  const whole = { left: 0, top: 0, right: page.width, bottom: page.height };
+  if (places.length > 0 && looks < MAX_LOOKS_AT_CHARTS && places.every((place) => isInside(place, [whole]))) {
+    chartsSeen.set(reader, { places, looks: looks + 1 });
+    const part = page.partAround(places, Math.round(AROUND_CHART * page.scale));
     const { held, earlier } = request;
+    const { left } = part.page;
     const { scan, ...found } = look({ ...request, ...moved({ held, earlier }, -left) }, reader, part);
-    const isAsBefore = JSON.stringify(moved(found.places, left)) === JSON.stringify(places);
-    if (isAsBefore && (scan.anchor || !held)) {
-      const { anchor, sightings } = scan;
+    const { anchor, sightings } = scan;
+    if (areSame(moved(found.places, left), places) && (anchor || !held))
       return { ...scan, ...moved({ anchor, sightings }, left) };
-    }
   }
-  const { scan, places } = look(request, reader, page);
-  const { width, height, scale } = page;
-  if (places) chartsSeen.set(reader, { size: { width, height, scale }, places, looks: 0 });
-  else chartsSeen.delete(reader);
+  const { scan, ...found } = look(request, reader, page);
+  chartsSeen.set(reader, { places: found.places, looks: 0 });
   return scan;
 }
 
 const ACROSS = ["left", "right", "x"];
 
 /** The same with all places so far to the right. */
-const moved = <T>(value: T, by: number): T =>
-  value && JSON.parse(JSON.stringify(value), (key, each) => (ACROSS.includes(key) ? each + by : each));
+const moved = <T extends object>(value: T, by: number): T =>
+  JSON.parse(JSON.stringify(value), (key, each) => (ACROSS.includes(key) ? each + by : each));
 
-function look(request: ScanRequest, reader: TextReader, surface: Surface): { scan: Scan; places?: Place[] } {
+function look(request: ScanRequest, reader: TextReader, surface: Surface): { scan: Scan; places: Place[] } {
   const { title, earlier = [], brackets } = request;
   const { surface: lifted, veil } = liftCrosshair(surface);
   const phrases = findPhrases(lifted);
@@ -240,7 +231,7 @@ function look(request: ScanRequest, reader: TextReader, surface: Surface): { sca
       left: row.left,
       x: row.right,
       textHeight: heightOf(row),
-      mark: markOf(surface, row.cells[label.size!.cell]!),
+      mark: markOf(surface, row, row.cells[label.size!.cell]!, axis),
       entryPrice: entry?.price,
       rowPrice: axis?.priceAt(middleOf(row)),
       hasPrices: axis !== undefined,

@@ -55,22 +55,20 @@ const isFlushWith = (one: Phrase, other: Phrase, play = 0.35): boolean =>
 const reachOf = (column: Phrase[]): number => column.at(-1)!.top - column[0]!.top;
 
 /** Whether the ground of a label goes on below it. Each tag has its own. */
-const isOnStrip = (surface: Surface, column: Phrase[]): boolean =>
+export const isOnStrip = (surface: Surface, column: Phrase[]): boolean =>
   column.some(({ left, right, top, bottom, ground }) => {
     const below = surface.at((left + right) >> 1, 2 * bottom - top);
     return contrast(below, ground) < 24;
   });
 
 /** From one text to the next. */
-export const stepsOf = (column: Phrase[]): number[] =>
-  column.slice(1).map(({ top }, index) => top - column[index]!.top);
+export const stepOf = (column: Phrase[]): number =>
+  median(column.slice(1).map(({ top }, index) => top - column[index]!.top));
 
 /** Whether its texts stand at even steps. Tags do not. */
-function isEven(column: Phrase[]): boolean {
-  const steps = stepsOf(column);
-  const step = median(steps);
-  return steps.filter((each) => Math.abs(each - step) <= 1).length >= SURE_LABELS;
-}
+const isEven = (column: Phrase[], step = stepOf(column)): boolean =>
+  column.slice(1).filter(({ top }, index) => Math.abs(top - column[index]!.top - step) <= 1).length >=
+  SURE_LABELS;
 
 /** Whether it is a column of a table, as of an order book: the labels of an axis stand further apart, and beside a chart. */
 function isOfTable(column: Phrase[], phrases: Phrase[]): boolean {
@@ -85,7 +83,5 @@ function isOfTable(column: Phrase[], phrases: Phrase[]): boolean {
         Math.abs(heightOf(phrase) - size) < size * 0.4
       );
     });
-  return (
-    median(stepsOf(column)) < size * ROW_HEIGHT && column.filter(hasNeighbour).length > column.length * 0.7
-  );
+  return stepOf(column) < size * ROW_HEIGHT && column.filter(hasNeighbour).length > column.length * 0.7;
 }

@@ -19,16 +19,29 @@ export interface Place extends Box {
   symbol?: string;
 }
 
-/** The places by which the charts are known again; nothing where one has no prices. */
-export function placesOf(charts: ShownChart[]): Place[] | undefined {
+/** By how many pixels a border may be found elsewhere in the next look. */
+const PLAY = 4;
+
+/** Nothing where one of the charts has no prices: then it is not known again. */
+export function placesOf(charts: ShownChart[]): Place[] {
   const places = charts.flatMap(({ axis, panes, symbol, legend }) => {
     if (!axis) return [];
     const place = { left: panes.left, right: panes.right, top: axis.top, bottom: axis.bottom, symbol };
     if (legend) grow(place, legend);
     return place;
   });
-  return places.length === charts.length ? places : undefined;
+  return places.length === charts.length ? places : [];
 }
+
+export const areSame = (places: Place[], others: Place[]): boolean =>
+  places.length === others.length &&
+  places.every((place, index) => {
+    const other = others[index]!;
+    const sides = ["left", "right", "top", "bottom"] as const;
+    return (
+      place.symbol === other.symbol && sides.every((side) => Math.abs(place[side] - other[side]) <= PLAY)
+    );
+  });
 
 /** The charts of these axes. Each has its own legend, unless the window's title or its only legend names them all. */
 export function chartsOf(

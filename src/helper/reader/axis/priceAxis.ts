@@ -11,7 +11,7 @@ import {
 } from "../picture/surface.ts";
 import { findFaintTexts, type Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
-import { findColumns, stepsOf, tagsBeside } from "./axisColumns.ts";
+import { findColumns, isOnStrip, stepOf, tagsBeside } from "./axisColumns.ts";
 import { paneEdge, timeAxisTop } from "./axisEnds.ts";
 import {
   MAX_LABELS,
@@ -53,8 +53,6 @@ export function readPriceAxes(
   symbol?: string,
 ): PriceAxis[] {
   const axes = axesAmong(phrases, surface, reader, symbol);
-  // A chart's own axis has a tag at its price.
-  const isClear = ({ tags }: PriceAxis) => tags.length > 0;
   if (axes.some(isClear)) return axes;
   // The edges of large labels are soft, and those of pale ones faint, so that only single digits may have been found.
   const faint = axesAmong(findFaintTexts(surface), surface, reader, symbol);
@@ -62,12 +60,20 @@ export function readPriceAxes(
   return faint.some(isClear) || textOf(faint).length > textOf(axes).length ? faint : axes;
 }
 
+/** Whether it has a tag at its price, as a chart's own axis has, and not only tags. */
+function isClear({ ticks, tags }: PriceAxis): boolean {
+  const isOfTag = ({ ground }: Tick) => tags.some((tag) => contrast(tag.ground, ground) < 24);
+  return tags.length > 0 && ticks.filter((tick) => !isOfTag(tick)).length >= MIN_LABELS;
+}
+
 function axesAmong(phrases: Phrase[], surface: Surface, reader: TextReader, symbol?: string): PriceAxis[] {
   const priceOf = priceReader(symbol);
   const axes: PriceAxis[] = [];
   const columns = findColumns(surface, phrases);
   for (const column of columns) {
-    const axis = mayBeAnother(column, axes) && readAxis(column, phrases, surface, reader, priceOf);
+    // Beside an axis, levels that are drawn onto the chart may have boxes, too.
+    const isLikely = mayBeAnother(column, axes) && (axes.length === 0 || isOnStrip(surface, column));
+    const axis = isLikely && readAxis(column, phrases, surface, reader, priceOf);
     if (!axis) continue;
     axes.push(axis);
     // Charts above each other may have their labels in one column.
@@ -112,14 +118,14 @@ function readAxis(
   const found = readScale(column, tagsBeside(column, phrases), surface, reader, priceOf, play);
   if (!found) return undefined;
   const { scale, ticks } = found;
-  // The column may go on with the labels of a chart above or below.
-  const middles = ticks.map(({ middle }) => middle);
-  const isOwn = (label: Phrase) => label.bottom > Math.min(...middles) && label.top < Math.max(...middles);
-  const own = column.filter(isOwn);
-  if (own.length < 2) return undefined;
   // The axis ends are looked for from the outermost labels, as tags do not stand at even steps.
-  const [top, bottom] = [middleOf(own[0]!), middleOf(own.at(-1)!)];
-  const step = median(stepsOf(own));
+  const labels = ticks.filter((tick) => contrast(tick.ground, column[0]!.ground) < 24);
+  const middles = (labels.length > 0 ? labels : ticks).map(({ middle }) => middle);
+  const [top, bottom] = [Math.min(...middles), Math.max(...middles)];
+  // The column may go on with the labels of a chart above or below.
+  const isBetween = (phrase: Phrase) => phrase.bottom > top && phrase.top < bottom;
+  const own = column.some(isBetween) ? column.filter(isBetween) : column;
+  const step = stepOf(own);
   const { right, ground } = own[0]!;
   const strip = { left: Math.min(...own.map(({ left }) => left)), right, ground };
   // Beyond the labels that were read, others may be cut short or lie under a tag.

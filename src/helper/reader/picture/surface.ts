@@ -81,19 +81,19 @@ export class Surface {
     this.colours = new Int32Array(aligned.buffer, aligned.byteOffset, width * height);
   }
 
-  /** The part between these columns, down to this row. A line in another colour shows where it was cut off. */
-  partOf({ left, right, bottom }: Omit<Box, "top">): Surface {
+  /** The part with these boxes, down to the lowest. Where it is cut off, a line in another colour shows it. */
+  partAround(boxes: Box[], margin: number): Surface {
+    const left = Math.max(0, Math.min(...boxes.map((box) => box.left)) - margin);
+    const right = Math.min(this.width, Math.max(...boxes.map((box) => box.right)) + margin);
+    const height = Math.min(this.height, Math.max(...boxes.map((box) => box.bottom)) + margin);
     const width = right - left;
-    const colours = new Int32Array(width * bottom);
-    for (let y = 0; y < bottom; y++) {
-      const row = y * this.width;
-      colours.set(this.colours.subarray(row + left, row + right), y * width);
+    const colours = new Int32Array(width * height);
+    for (let y = 0; y < height; y++) {
+      colours.set(this.colours.subarray(y * this.width + left, y * this.width + right), y * width);
       if (left > 0) colours[y * width]! ^= 0x808080;
       if (right < this.width) colours[(y + 1) * width - 1]! ^= 0x808080;
     }
-    if (bottom < this.height)
-      for (let at = colours.length - width; at < colours.length; at++) colours[at]! ^= 0x808080;
-    const picture = { width, height: bottom, scale: this.scale, pixels: new Uint8Array(colours.buffer) };
+    const picture = { width, height, scale: this.scale, pixels: new Uint8Array(colours.buffer) };
     return new Surface(picture, { width: this.width, height: this.height, left });
   }
 

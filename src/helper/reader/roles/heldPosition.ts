@@ -10,6 +10,7 @@ import {
   type Colour,
   commonest,
   contrast,
+  heightOf,
   meet,
   middleOf,
   mixed,
@@ -18,8 +19,8 @@ import {
 } from "../picture/surface.ts";
 import { isWhole, type Row } from "../rows/rowReader.ts";
 
-/** The least share of a column that a label's ground fills, and how wide a stroke may part it, in heights of the text. */
-const [MIN_FILLED, MAX_STROKE] = [0.5, 0.4];
+/** The longest break in the edge of a label, in heights of its text; and how far it is pushed aside, in its widths. */
+const [MAX_BREAK, MAX_PUSH] = [0.4, 1.5];
 
 /** Where a position was last seen. */
 export interface Anchor {
@@ -51,6 +52,8 @@ export interface Anchor {
 export interface Mark {
   colour: Colour;
   width: number;
+  /** How many boxes like it there were at its height: the last price's name may be one. */
+  count: number;
 }
 
 interface PlacedLevel {
@@ -77,45 +80,66 @@ export function clearLine(
   return { line: { ...line, colour, isSolid }, isOwnLine: true };
 }
 
-/** The mark of a label that was read, unless its size stands on the chart's own ground. */
+/** The mark of a position's row, unless its size stands on the chart's own ground. */
 export function markOf(
   surface: Surface,
-  size: Box & { ground: Colour; isFilled: boolean },
+  row: Row,
+  size: Row["cells"][number],
+  axis?: PriceAxis,
 ): Mark | undefined {
-  const stretches = size.isFilled
-    ? stretchesOf(surface, size.ground, size, { left: 0, right: surface.width })
-    : [];
-  const own = stretches.find(({ left, right }) => left <= size.left && right >= size.right - 1);
-  return own && { colour: size.ground, width: widthOf(own) };
+  const label = { left: row.left, x: row.right, textHeight: heightOf(row) };
+  const boxes = size.isFilled ? boxesBeside(surface, size.ground, label, middleOf(row), axis) : [];
+  const own = boxes.find(({ left, right }) => left <= size.left && right >= size.right - 1);
+  return (
+    own && {
+      colour: size.ground,
+      width: widthOf(own),
+      count: boxes.filter((box) => isAsWide(box, widthOf(own))).length,
+    }
+  );
 }
 
-/** Where a colour fills most of the rows of a text, as the ground of a label does around its letters. A candle is higher. */
-function stretchesOf(
+const isAsWide = (box: Pane, width: number): boolean =>
+  Math.abs(widthOf(box) - width) <= Math.max(2, width * 0.1);
+
+/** Whether the mark still stands at this height. */
+function hasMark(
+  surface: Surface,
+  { colour, width, count }: Mark,
+  held: Anchor,
+  y: number,
+  axis?: PriceAxis,
+): boolean {
+  return [colour, ...turnedColours(colour)].some(
+    (each) => boxesBeside(surface, each, held, y, axis).filter((box) => isAsWide(box, width)).length >= count,
+  );
+}
+
+/**
+ * The boxes of this colour at the height of a label, and as far beside it as a stop at the entry price pushes it: where the
+ * colour fills the rows right above and below its text, but none further away. A candle is higher, or lower.
+ */
+function boxesBeside(
   surface: Surface,
   colour: Colour,
-  { top, bottom }: Pick<Box, "top" | "bottom">,
-  { left, right }: Pane,
+  { left, x: right, textHeight }: Pick<Anchor, "left" | "x" | "textHeight">,
+  y: number,
+  axis?: PriceAxis,
 ): Pane[] {
-  const height = Math.round(bottom - top);
-  const first = Math.round(top);
-  const stretches: Pane[] = [];
-  for (let x = Math.floor(left); x < right; x++) {
-    const isFilled = (y: number) => alike(surface.at(x, y), colour);
-    const count = rowsAround(first + height / 2, height / 2).filter(isFilled).length;
-    if (count < height * MIN_FILLED || (isFilled(first - height) && isFilled(first + height * 2))) continue;
-    const last = stretches.at(-1);
-    if (last && x - last.right < height * MAX_STROKE) last.right = x + 1;
-    else stretches.push({ left: x, right: x + 1 });
+  const reach = (right - left) * MAX_PUSH;
+  // A tag on the axis may look like it.
+  const end = axis && axis.left > right ? axis.left : surface.width;
+  const isFilled = (x: number, rise: number) =>
+    alike(surface.at(x, Math.round(y + rise * textHeight)), colour);
+  const boxes: Pane[] = [];
+  for (let x = Math.floor(left - reach); x < Math.min(right + reach, end); x++) {
+    if (![-0.65, 0.5].every((rise) => isFilled(x, rise)) || [-1.5, 1.5].some((rise) => isFilled(x, rise)))
+      continue;
+    const last = boxes.at(-1);
+    if (last && x - last.right < textHeight * MAX_BREAK) last.right = x + 1;
+    else boxes.push({ left: x, right: x + 1 });
   }
-  return stretches;
-}
-
-/** Whether the label's mark still stands at this height. A stop at the entry price pushes it aside. */
-function hasMark(surface: Surface, { colour, width }: Mark, y: number, size: number, pane: Pane): boolean {
-  const rows = { top: y - size / 2, bottom: y + size / 2 };
-  return stretchesOf(surface, colour, rows, pane).some(
-    (found) => Math.abs(widthOf(found) - width) <= Math.max(2, width * 0.2),
-  );
+  return boxes;
 }
 
 /** The height at which a price stands on the chart as it is shown now, or `y` where that cannot be told. */
@@ -184,7 +208,7 @@ export function lookFor(
   { rows, panes, ...chart }: ShownChart & { rows: Row[] },
   panels: Box[],
 ): Whereabouts {
-  const { entryPrice, line, inks = [], levels, textHeight } = held;
+  const { entryPrice, line, inks = [], levels, mark, textHeight } = held;
   // Prices beside its chart, as those of an order book, tell nothing of its place.
   const axis = panes.left < held.x ? chart.axis : undefined;
   // Is its place sure, and in sight?
@@ -204,17 +228,19 @@ export function lookFor(
   // What stands there? In plain view a label tells by its mark, whatever lines, zones and prices run there.
   const turned = turnedColours(line.colour);
   const hasLineAt = (places: number[]) =>
-    [line.colour, ...inks, ...(line.isSolid ? turned : [])].some((colour) =>
+    [line.colour, ...inks, ...(line.isSolid || mark ? turned : [])].some((colour) =>
       // A crosshair may run on the line, or close beside it.
       [surface, lifted].some((picture) => hasLineLike(picture, { ...line, colour }, places, textHeight)),
     );
   const others = rows.filter((row) => isWhole(row) && !isOver(held, row, lifted, axis));
   const label = { ...line, left: held.left, length: held.x - held.left };
-  const { mark } = held;
   const isInView =
-    mark && !isHidden && rows.every((row) => !meet(row, place)) && !isCovered(surface, label, y, axis);
+    mark &&
+    !isHidden &&
+    !rows.some((row) => isWhole(row) && meet(row, place)) &&
+    !isCovered(surface, label, y, axis);
   const isSeen = isInView
-    ? [surface, lifted].some((picture) => hasMark(picture, mark, y, textHeight, panes))
+    ? [surface, lifted].some((picture) => hasMark(picture, mark, held, y, axis))
     : rows.some((row) => mayBeRowOf(held, row, axis)) || hasLineAt(placesOf(held, others, axis));
   const isEmpty = !isSeen && (isInView || !isCovered(surface, line, y, axis));
 

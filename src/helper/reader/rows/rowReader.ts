@@ -102,18 +102,17 @@ export class RowReader {
       const frame = partsOf(label, cells).flatMap((cell) => frameAbove(picture, cell, line.ground));
       return { left, top, right, bottom, line, frame, label, cells };
     };
-    // A label is what stands in one frame. Beside it are buttons, the last price's name, or a stop-loss at the entry price.
+    // A label is what stands in one frame, or on one ground. Beside it are buttons, the last price's name, or a stop-loss at
+    // the entry price. A size on a ground of its own ends the frame of its amount.
     const frame = boxAround(picture, main);
-    // A size on a ground of its own ends the frame of its amount.
-    const isOwn = (cell: Cell) =>
-      frame &&
-      (isWithin(cell, frame) ||
-        (cell.isFilled &&
-          cell.right <= frame.left &&
-          cell.right > frame.left - heightOf(main) * MIN_AMOUNT_WIDTH));
-    const own = cells.filter(isOwn);
-    const label = own.length > 0 ? rowOf(own) : undefined;
-    return [label && isWhole(label) ? label : rowOf(cells)];
+    const isBefore = ({ isFilled, right }: Cell, { left }: Box) =>
+      isFilled && right <= left && right > left - heightOf(main) * MIN_AMOUNT_WIDTH;
+    const parts = [
+      cells.filter((cell) => frame && (isWithin(cell, frame) || isBefore(cell, frame))),
+      cells.filter((cell) => cell.isFilled && contrast(cell.ground, main.ground) < PALE_CONTRAST),
+    ];
+    const own = parts.filter(({ length }) => length > 0).map(rowOf);
+    return [own.find(isWhole) ?? rowOf(cells)];
   }
 
   private isCell(phrase: Phrase): boolean {
