@@ -72,6 +72,19 @@ function writeTags(pen: SKRSContext2D, ground: string, ...tags: [y: number, text
   }
 }
 
+/** Texts on the position's line, each on a ground of its own. */
+function writeRow(
+  pen: SKRSContext2D,
+  ...boxes: [left: number, text: string, ground: string, width: number, top?: number][]
+) {
+  for (const [left, text, ground, width, top = 290] of boxes) {
+    pen.fillStyle = ground;
+    pen.fillRect(left, top, width, 21);
+    pen.fillStyle = "#ffffff";
+    pen.fillText(text, left + 5, top + 15);
+  }
+}
+
 const boxesFrom = (price: number) =>
   [0, 1, 2, 3, 4, 6, 7, 8, 9, 10].map((step): [number, string] => [50 + step * 50, `${price - step * 5}.00`]);
 
@@ -143,6 +156,43 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
       writeTags(pen, "#f23645", [240, "5956", 706], [460, "5934", 706]);
     },
     { pnl: 600 },
+  ],
+  [
+    "the last price's name, which touches its row, and buttons before it",
+    (pen) => {
+      writeRow(pen, [421, "ESU2026", "#f23645", 62, 295]);
+      for (const [at, name] of ["TP", "SL"].entries()) {
+        pen.fillStyle = "#131722";
+        pen.fillRect(240 + at * 29, 290, 26, 21);
+        pen.strokeStyle = pen.fillStyle = "#787b86";
+        pen.strokeRect(240.5 + at * 29, 290.5, 25, 20);
+        pen.fillText(name, 246 + at * 29, 305);
+      }
+    },
+  ],
+  [
+    "the faint lines of months, which are not equally long",
+    (pen) => {
+      pen.fillStyle = "rgb(255 255 255 / 4%)";
+      for (const x of [91, 184, 268, 361, 451, 544, 634]) pen.fillRect(x, 0, 1, 600);
+    },
+  ],
+  [
+    "a zone that the chart's grid shines through",
+    (pen) => {
+      pen.fillStyle = "#4a1c24";
+      pen.fillRect(100, 200, 592, 80);
+      pen.fillStyle = "#2a2e39";
+      for (const x of [130, 290, 450, 610]) pen.fillRect(x, 0, 1, 600);
+      pen.fillRect(0, 325, 692, 1);
+    },
+  ],
+  [
+    "a candle's long wick, which runs over its size",
+    (pen) => {
+      pen.fillStyle = "#2962ff";
+      pen.fillRect(319, 60, 1, 480);
+    },
   ],
   ["labels in boxes", (pen) => writeTags(pen, "#404040", ...boxesFrom(5975))],
   [
@@ -228,4 +278,57 @@ test.each<[string, (pen: SKRSContext2D) => void, object]>([
     write(pen);
   });
   expect(readChart({ picture, title: "ES1!" }, reader).observation).toMatchObject(expected);
+});
+
+test.each<[string, boolean, (pen: SKRSContext2D) => void]>([
+  [
+    "the last price's line runs there, with its name in a box like the size's",
+    true,
+    (pen) => writeRow(pen, [430, "ES", "#2962ff", 26]),
+  ],
+  [
+    "a drawn zone in its colours lies there",
+    true,
+    (pen) => {
+      pen.fillStyle = "#2962ff";
+      pen.fillRect(100, 300, 592, 60);
+    },
+  ],
+  [
+    "a stop-loss at its price has pushed its label aside, and an alert makes both illegible",
+    false,
+    (pen) => {
+      writeRow(pen, [180, "2", "#2962ff", 26], [206, "+625.00 USD", "#1c2030", 94]);
+      writeRow(pen, [310, "2", "#f7931a", 26], [336, "-250.00 USD", "#1c2030", 94]);
+      pen.fillStyle = "#ffffff";
+      pen.fillRect(0, 300, 692, 2);
+    },
+  ],
+])("when %s, it is %s that the position is gone", (_, isGone, draw) => {
+  const { anchor: held } = readChart({ picture: pageWith(() => undefined), title: "ES1!" }, reader);
+  const picture = pageWith((pen) => {
+    pen.fillStyle = "#131722";
+    pen.fillRect(293, 289, 135, 23);
+    pen.fillStyle = "#2962ff";
+    pen.fillRect(293, 300, 135, 1);
+    draw(pen);
+  });
+  expect(readChart({ picture, title: "ES1!", held }, reader)).toMatchObject({ isGone });
+});
+
+test("a position is found where its chart has moved to, or another one has opened", () => {
+  const own = new TextReader(recognize);
+  const moved = (by: number) =>
+    pageWith((pen) => {
+      const { canvas } = pen;
+      const before = createCanvas(1200, 600);
+      before.getContext("2d").drawImage(canvas, 0, 0);
+      pen.fillStyle = "#131722";
+      pen.fillRect(0, 0, 1200, 600);
+      pen.drawImage(before, by, 0);
+    });
+  const positions = [0, 0, 300, 300, 0].map(
+    (by) => readChart({ picture: moved(by), title: "ES1!" }, own).observation.position,
+  );
+  expect(positions).toEqual([2, 2, 2, 2, 2]);
 });

@@ -130,11 +130,12 @@ function look(request: ScanRequest, reader: TextReader, surface: Surface): { sca
     .map(({ y, left, length }) => ({ left, top: y, right: left + length, bottom: y }));
   // What holds a chart's prices, too, or else its long lines, is no panel over the chart, but the frame around it.
   const ofCharts = axes.length > 0 ? axes.flatMap(({ ticks }) => ticks) : longLines;
-  const panels = findPanels(lifted, textHeight).filter(
-    (panel) =>
+  const panels = findPanels(
+    lifted,
+    textHeight,
+    (box) =>
       // An even area without a text was drawn onto the chart.
-      phrases.some((phrase) => isInside(phrase, [panel])) &&
-      !ofCharts.some((part) => isInside(part, [panel])),
+      phrases.some((phrase) => isInside(phrase, [box])) && !ofCharts.some((part) => isInside(part, [box])),
   );
   const onCharts = phrases.filter((phrase) => !isInside(phrase, panels));
   const readRowsOf = (chart: ShownChart) => {
@@ -188,7 +189,7 @@ function look(request: ScanRequest, reader: TextReader, surface: Surface): { sca
   const shared = { symbol, elsewhere, sightings, tags: axis?.tags };
   if (!position) {
     const { isGone, isMissing, hasChart, ...whereabouts }: Whereabouts = held
-      ? lookFor(held, { surface, lifted }, chart, panels)
+      ? lookFor(held, { surface, lifted, phrases, panels, reader }, chart)
       : { isGone: false };
     const isGoneHere = isGone && phrases.length > 0;
     const observation = { ...seen, ...whereabouts };

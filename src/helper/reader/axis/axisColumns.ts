@@ -61,6 +61,9 @@ export const isOnStrip = (surface: Surface, column: Phrase[]): boolean =>
     return contrast(below, ground) < 24;
   });
 
+/** The height of its texts. */
+export const sizeOf = (column: Phrase[]): number => median(column.map(heightOf));
+
 /** From one text to the next. */
 export const stepOf = (column: Phrase[]): number =>
   median(column.slice(1).map(({ top }, index) => top - column[index]!.top));
@@ -72,7 +75,7 @@ const isEven = (column: Phrase[], step = stepOf(column)): boolean =>
 
 /** Whether it is a column of a table, as of an order book: the labels of an axis stand further apart, and beside a chart. */
 function isOfTable(column: Phrase[], phrases: Phrase[]): boolean {
-  const size = median(column.map(heightOf));
+  const size = sizeOf(column);
   const hasNeighbour = (label: Phrase) =>
     phrases.some((phrase) => {
       const distance = Math.max(phrase.left - label.right, label.left - phrase.right);

@@ -1,6 +1,6 @@
 import { type Box, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
 import type { Phrase } from "../text/phrases.ts";
-import type { TextReader } from "../text/textReader.ts";
+import type { Page } from "./priceScale.ts";
 
 const TIME = /^(\d\d? )?(\d\d?:\d\d|20\d\d$|(Jan|Feb|Mar|Apr|May|Ju[nl]|Aug|Sep|Oct|Nov|Dec)\b)/;
 
@@ -33,13 +33,8 @@ export function paneEdge(
  * Where the chart ends and the strip with its times begins. The times tell: the border above them seldom crosses the
  * price axis, and looks like a line of the grid.
  */
-export function timeAxisTop(
-  surface: Surface,
-  phrases: Phrase[],
-  reader: TextReader,
-  below: Box,
-  size: number,
-): number | undefined {
+export function timeAxisTop(page: Page, below: Box, size: number): number | undefined {
+  const { surface, phrases, reader } = page;
   const labels = phrases
     .filter(({ top }) => top > below.top && top < below.bottom)
     .filter(({ left, right }) => right < below.left || left > below.right)

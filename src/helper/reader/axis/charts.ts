@@ -1,3 +1,4 @@
+import { isInside } from "../picture/panels.ts";
 import { type Box, grow, type Surface } from "../picture/surface.ts";
 import type { Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
@@ -60,10 +61,9 @@ export function chartsOf(
     const behind = charts.map(({ panes }) => panes.left).filter((left) => axis && left >= axis.right);
     const room = { left: Math.max(0, ...before), right: Math.min(surface.width, ...behind) };
     const panes = panesAround(surface, axis, room);
-    charts.push({ axis, panes, place: placeOf(surface, panes, axis, axes) });
+    charts.push({ axis, panes, place: placeOf(surface, panes, axes, axis) });
   }
-  const isIn = ({ left, top, right, bottom }: Box) =>
-    legend && legend.left >= left && legend.left < right && legend.top >= top && legend.top < bottom;
+  const isIn = (place: Box) => legend && isInside(legend, [place]);
   const told = charts.map(({ place, ...chart }) => {
     const { left, top } = place;
     const others = charts.filter((other) => other.place.left !== left || other.place.top !== top);
@@ -89,12 +89,7 @@ export function chartsOf(
 }
 
 /** The chart's place in the window, from the chart above it to the one below. */
-function placeOf(
-  { height }: Surface,
-  { left, right }: Pane,
-  axis: PriceAxis | undefined,
-  axes: PriceAxis[],
-): Box {
+function placeOf({ height }: Surface, { left, right }: Pane, axes: PriceAxis[], axis?: PriceAxis): Box {
   const stacked = axes.filter((other) => axis && other.left < axis.right && other.right > axis.left);
   const above = stacked.filter(({ bottom }) => bottom <= axis!.top).map(({ bottom }) => bottom);
   // The prices of a chart above may not have been read.

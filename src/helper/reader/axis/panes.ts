@@ -78,22 +78,15 @@ const [NEAR, FAR] = [20, 220];
 /** On which side of its axis a chart is: -1 for the left, 1 for the right, 0 where no level line tells. */
 function sideOfChart(surface: Surface, { left, right, ticks, tags }: PriceAxis): number {
   const heights = [...ticks.map(({ middle }) => middle), ...tags.map(({ y }) => y)];
+  const rows = heights.flatMap((height) => rowsAround(height, 3));
   const isLineAt = (x: number, y: number) => {
-    const [above, colour, below] = [-4, 0, 4].map((step) => surface.at(x, y + step)) as [
-      number,
-      number,
-      number,
-    ];
-    return x >= 0 && x < surface.width && contrast(above, below) < 4 && contrast(colour, above) > 4;
+    const [above, below] = [surface.at(x, y - 4), surface.at(x, y + 4)];
+    return x >= 0 && x < surface.width && contrast(above, below) < 4 && contrast(surface.at(x, y), above) > 4;
   };
-  const hasLines = (start: number, step: number) =>
-    heights.some((height) =>
-      rowsAround(height, 3).some((y) => {
-        let count = 0;
-        for (let far = NEAR; far < FAR; far++) if (isLineAt(start + far * step, y)) count++;
-        return count > (FAR - NEAR) / 2;
-      }),
-    );
+  const hasLines = (start: number, direction: number) => {
+    const columns = Array.from({ length: FAR - NEAR }, (_, step) => start + (NEAR + step) * direction);
+    return rows.some((y) => columns.filter((x) => isLineAt(x, y)).length > columns.length / 2);
+  };
   return Number(hasLines(right, 1)) - Number(hasLines(left, -1));
 }
 
@@ -117,16 +110,17 @@ function isOfGrid(surface: Surface, x: number, { top, bottom }: Band): boolean {
   const rows = Array.from({ length: 16 }, (_, at) => Math.round(top + ((bottom - top) * (at + 0.5)) / 16));
   const ground = surface.at(x - 5, rows[0]!);
   const colour = [x - 1, x, x + 1].map((each) => surface.at(each, rows[0]!)).find((each) => each !== ground);
-  // Lines that fall between two columns of pixels are not all mixed alike.
-  const isColour = (column: number, y: number) => contrast(surface.at(column, y), colour ?? 0) < 3;
+  // Lines that fall between two columns of pixels are paler, and not all mixed alike.
+  const play = Math.max(3, contrast(colour ?? 0, ground) / 2);
+  const isColour = (column: number, y: number) => contrast(surface.at(column, y), colour ?? 0) < play;
   const isLine = (column: number) =>
     rows.filter((y) => isColour(column, y) && !isColour(column - 4, y)).length > 9;
   const steps: number[] = [];
   for (let column = 4; column < surface.width; column++)
     if (Math.abs(column - x) > 8 && isLine(column)) steps.push(column - x);
   // Months are not equally long. A border has another ground on its other side.
-  const play = contrast(ground, surface.at(x + 5, rows[0]!)) < 3 ? 0.1 : 0;
-  const isEven = (a: number, b: number) => Math.abs(a - b) <= Math.max(2, Math.abs(a) * play);
+  const unevenness = contrast(ground, surface.at(x + 5, rows[0]!)) < 3 ? 0.1 : 0;
+  const isEven = (a: number, b: number) => Math.abs(a - b) <= Math.max(2, Math.abs(a) * unevenness);
   return steps.some(
     (step) =>
       Math.abs(step) < surface.width / 5 &&

@@ -1,27 +1,10 @@
 import { findHints, findLines, type Line } from "../picture/lines.ts";
-import {
-  alike,
-  type Box,
-  type Colour,
-  contrast,
-  heightOf,
-  median,
-  middleOf,
-  type Surface,
-} from "../picture/surface.ts";
+import { alike, type Box, type Colour, contrast, middleOf, type Surface } from "../picture/surface.ts";
 import { findFaintTexts, type Phrase } from "../text/phrases.ts";
 import type { TextReader } from "../text/textReader.ts";
-import { findColumns, isOnStrip, stepOf, tagsBeside } from "./axisColumns.ts";
+import { findColumns, isOnStrip, sizeOf, stepOf, tagsBeside } from "./axisColumns.ts";
 import { paneEdge, timeAxisTop } from "./axisEnds.ts";
-import {
-  MAX_LABELS,
-  MIN_LABELS,
-  type PriceReader,
-  priceReader,
-  readScale,
-  type Scale,
-  type Tick,
-} from "./priceScale.ts";
+import { MAX_LABELS, MIN_LABELS, type Page, priceReader, readScale, type Scale } from "./priceScale.ts";
 
 /** How far a label, or a line, may stand from its price's true place, in heights of the labels' text. */
 const PLAY = 0.17;
@@ -36,7 +19,6 @@ export interface Tag {
 }
 
 export interface PriceAxis extends Scale, Box {
-  ticks: Tick[];
   tags: Tag[];
   textHeight: number;
   /** From one label to the next. */
@@ -52,28 +34,29 @@ export function readPriceAxes(
   reader: TextReader,
   symbol?: string,
 ): PriceAxis[] {
-  const axes = axesAmong(phrases, surface, reader, symbol);
+  const priceOf = priceReader(symbol);
+  const axes = axesOn({ surface, phrases, reader, priceOf });
   if (axes.some(isClear)) return axes;
   // The edges of large labels are soft, and those of pale ones faint, so that only single digits may have been found.
-  const faint = axesAmong(findFaintTexts(surface), surface, reader, symbol);
+  const faint = axesOn({ surface, phrases: findFaintTexts(surface), reader, priceOf });
   const textOf = (some: PriceAxis[]) => some.flatMap(({ ticks }) => ticks.map(({ text }) => text)).join("");
   return faint.some(isClear) || textOf(faint).length > textOf(axes).length ? faint : axes;
 }
 
 /** Whether it has a tag at its price, as a chart's own axis has, and not only tags. */
 function isClear({ ticks, tags }: PriceAxis): boolean {
-  const isOfTag = ({ ground }: Tick) => tags.some((tag) => contrast(tag.ground, ground) < 24);
-  return tags.length > 0 && ticks.filter((tick) => !isOfTag(tick)).length >= MIN_LABELS;
+  const labels = ticks.filter(({ ground }) => tags.every((tag) => contrast(tag.ground, ground) >= 24));
+  return tags.length > 0 && labels.length >= MIN_LABELS;
 }
 
-function axesAmong(phrases: Phrase[], surface: Surface, reader: TextReader, symbol?: string): PriceAxis[] {
-  const priceOf = priceReader(symbol);
+function axesOn(page: Page): PriceAxis[] {
+  const { surface, phrases } = page;
   const axes: PriceAxis[] = [];
   const columns = findColumns(surface, phrases);
   for (const column of columns) {
     // Beside an axis, levels that are drawn onto the chart may have boxes, too.
     const isLikely = mayBeAnother(column, axes) && (axes.length === 0 || isOnStrip(surface, column));
-    const axis = isLikely && readAxis(column, phrases, surface, reader, priceOf);
+    const axis = isLikely && readAxis(column, page);
     if (!axis) continue;
     axes.push(axis);
     // Charts above each other may have their labels in one column.
@@ -106,18 +89,13 @@ export function axisOfRow(axes: PriceAxis[], { x, line }: { x: number; line: Lin
   return mayBeIts.findLast(({ left }) => left >= x) ?? mayBeIts[0];
 }
 
-function readAxis(
-  column: Phrase[],
-  phrases: Phrase[],
-  surface: Surface,
-  reader: TextReader,
-  priceOf: PriceReader,
-): PriceAxis | undefined {
-  const textHeight = median(column.map(heightOf));
+function readAxis(column: Phrase[], page: Page): PriceAxis | undefined {
+  const { surface, phrases, reader, priceOf } = page;
+  const textHeight = sizeOf(column);
   const play = Math.max(1.5, textHeight * PLAY);
-  const found = readScale(column, tagsBeside(column, phrases), surface, reader, priceOf, play);
-  if (!found) return undefined;
-  const { scale, ticks } = found;
+  const scale = readScale(column, tagsBeside(column, phrases), page, play);
+  if (!scale) return undefined;
+  const { ticks } = scale;
   // The axis ends are looked for from the outermost labels, as tags do not stand at even steps.
   const labels = ticks.filter((tick) => contrast(tick.ground, column[0]!.ground) < 24);
   const middles = (labels.length > 0 ? labels : ticks).map(({ middle }) => middle);
@@ -152,14 +130,13 @@ function readAxis(
   const axis = {
     ...scale,
     ...strip,
-    ticks,
     textHeight,
     step,
     top: edge(top, -1),
-    bottom: Math.min(end, timeAxisTop(surface, phrases, reader, below, textHeight) ?? end),
+    bottom: Math.min(end, timeAxisTop(page, below, textHeight) ?? end),
     toleranceAt: (y: number) => scale.priceAt(y - play * 1.5) - scale.priceAt(y),
   };
-  const tags = readTags(surface, inStrip, reader, axis, priceOf);
+  const tags = readTags(inStrip, axis, page);
   const isAtItsPrice = ({ y }: Tag, price: number) => Math.abs(axis.yOf(price) - y) < textHeight * TAG_REACH;
   // All labels in a thin font may have been read without their last digits. The tags, which are easier to read, show it.
   if (tags.some((tag) => [10, 100, 1000].some((lost) => isAtItsPrice(tag, tag.price / lost))))
@@ -202,18 +179,13 @@ export function priceOfRow(
   const isTold = own.length > 0 && (lowest === highest || rise !== 0);
   const digits = Math.min(12, Math.max(0, Math.ceil(-Math.log10(play)) + 1));
   const price = !isTold ? Number(estimate.toFixed(digits)) : rise > 0 ? lowest : highest;
-  const rivals = rivalsOf(surface, line, middle, axis.textHeight).map(axis.priceAt);
-  const doubts = rivals.map((rival) => Math.abs(rival - price));
+  const rivals = rivalsOf(surface, line, middle, axis.textHeight);
+  const doubts = rivals.map((y) => Math.abs(axis.priceAt(y) - price));
   return { price, tolerance: Math.max(play, rounding, highest - lowest) + Math.max(0, ...doubts) };
 }
 
-function readTags(
-  surface: Surface,
-  inStrip: Phrase[],
-  reader: TextReader,
-  axis: Box & Pick<Phrase, "ground">,
-  priceOf: PriceReader,
-): Tag[] {
+function readTags(inStrip: Phrase[], axis: Box & { ground: Colour }, page: Page): Tag[] {
+  const { surface, reader, priceOf } = page;
   return inStrip.flatMap((phrase) => {
     const { left, top, right, bottom } = phrase;
     // The edges of a tag that fits its text closely are found as a part of that text, which then seems to stand on the axis.

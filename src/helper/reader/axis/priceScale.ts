@@ -19,17 +19,21 @@ export type Tick = Phrase & Text & { price: number };
 export interface Scale {
   priceAt(y: number): number;
   yOf(price: number): number;
+  /** The prices that agree with it. */
+  ticks: Tick[];
 }
 
-/** The scale that most prices of a column agree with. */
-export function readScale(
-  column: Phrase[],
-  tags: Phrase[],
-  surface: Surface,
-  reader: TextReader,
-  priceOf: PriceReader,
-  play: number,
-): { scale: Scale; ticks: Tick[] } | undefined {
+/** A picture with its texts, and what reads them. */
+export interface Page {
+  surface: Surface;
+  phrases: Phrase[];
+  reader: TextReader;
+  priceOf: PriceReader;
+}
+
+/** The scale that most prices of a column, and of the tags beside it, agree with. */
+export function readScale(column: Phrase[], tags: Phrase[], page: Page, play: number): Scale | undefined {
+  const { surface, reader, priceOf } = page;
   // What touches a label may hide a digit. Where most labels are touched, it is only by the marks of the axis.
   const touched = new Set(column.filter((phrase) => isTouched(surface, phrase)));
   const isLegible = (phrase: Phrase) => !touched.has(phrase) || touched.size > column.length / 2;
@@ -64,14 +68,11 @@ export function priceReader(symbol: string | undefined): PriceReader {
   const instrument = symbol ? classifyInstrument(symbol) : undefined;
   const hasThousandths =
     instrument?.kind === "forex" || (instrument?.kind === "futures" && instrument.contract.tickSize < 0.01);
-  const isTold = instrument?.kind === "forex" || instrument?.kind === "futures";
+  const written = hasThousandths ? "$1." : instrument?.kind === "futures" ? "$1," : "$&";
   return (read) => {
     const [, sign, digits] = /^(?:- |(-))?[$€£]?(\d[\d.,' ]*)$/.exec(read?.text ?? "") ?? [];
     if (!read || !digits || read.confidence <= MIN_CONFIDENCE) return undefined;
-    const plain = isTold
-      ? digits.replace(/^(\d{1,3})[.,](?=\d{3}$)/, hasThousandths ? "$1." : "$1,")
-      : digits;
-    const price = parseNumber(plain);
+    const price = parseNumber(digits.replace(/^(\d{1,3})[.,](?=\d{3}$)/, written));
     return price !== undefined && sign ? -price : price;
   };
 }
@@ -88,8 +89,9 @@ const scaleOf = (ticks: Tick[], play: number) =>
     .sort((a, b) => b.ticks.length - a.ticks.length)[0];
 
 /** The even or logarithmic scale that most labels agree with, over most of the height: an indicator's pane is low. */
-function bestScale(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] } | undefined {
-  let best: { scale: Scale; ticks: Tick[]; merit: number } | undefined;
+function bestScale(ticks: Tick[], play: number): Scale | undefined {
+  let best: Scale | undefined;
+  let highest = 0;
   for (const upper of ticks)
     for (const lower of ticks) {
       if (upper.middle >= lower.middle || upper.price <= lower.price) continue;
@@ -99,19 +101,19 @@ function bestScale(ticks: Tick[], play: number): { scale: Scale; ticks: Tick[] }
         const middles = agreeing.map(({ middle }) => middle);
         const closeness = agreeing.reduce((sum, tick) => sum + 1 - miss(tick) / play / ticks.length, 0);
         const merit = closeness * (Math.max(...middles) - Math.min(...middles));
-        if (agreeing.length >= MIN_LABELS && merit > (best?.merit ?? 0))
-          best = { scale, ticks: agreeing, merit };
+        if (agreeing.length >= MIN_LABELS && merit > highest)
+          [best, highest] = [{ ...scale, ticks: agreeing }, merit];
       }
     }
   return best;
 }
 
-function scalesThrough(upper: Tick, lower: Tick): Scale[] {
-  const through = (to: (price: number) => number, from: (value: number) => number): Scale => {
+function scalesThrough(upper: Tick, lower: Tick): Omit<Scale, "ticks">[] {
+  const through = (to: (price: number) => number, from: (value: number) => number) => {
     const perPixel = (to(lower.price) - to(upper.price)) / (lower.middle - upper.middle);
     return {
-      priceAt: (y) => from(to(upper.price) + (y - upper.middle) * perPixel),
-      yOf: (price) => upper.middle + (to(price) - to(upper.price)) / perPixel,
+      priceAt: (y: number) => from(to(upper.price) + (y - upper.middle) * perPixel),
+      yOf: (price: number) => upper.middle + (to(price) - to(upper.price)) / perPixel,
     };
   };
   return [through(Number, Number), ...(lower.price > 0 ? [through(Math.log, Math.exp)] : [])];

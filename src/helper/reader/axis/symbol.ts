@@ -100,11 +100,10 @@ export function symbolInLegend(
     const behind = next.map((other) => reader.read(surface, other)?.text);
     const line = [read?.text, ...behind].join(" ");
     const ticker = read && tickerIn({ ...read, text: line });
-    const isNamed = words.some((other) => isNameUnder(other, word));
-    const isLone = !ticker || !(isKnown(ticker) || line.includes(" ") || isNamed);
-    return ticker
-      ? [{ ...word, ...read, text: ticker, isNamed, isLone, isOfChart: OF_CHART.test(line) }]
-      : [];
+    if (!ticker) return [];
+    const isCertain = isKnown(ticker) || words.some((other) => isNameUnder(other, word));
+    const isLone = !isCertain && !line.includes(" ");
+    return [{ ...word, ...read, text: ticker, isCertain, isLone, isOfChart: OF_CHART.test(line) }];
   };
   // The words that others may belong to. The labels of a price axis on the left stand before a legend only by chance.
   const leaders = words.filter((word) => words.filter((other) => isAsWide(word, other)).length < MIN_COLUMN);
@@ -121,16 +120,14 @@ export function symbolInLegend(
   // lone word in capitals may be anything, and does not count.
   const isTold = all.some(({ isLone }) => !isLone);
   const tickers = all.filter(({ isLone }) => !isTold || !isLone);
-  const quotes = tickers.filter(
-    (one) => words.filter((other) => isListedWith(one, other)).flatMap(legendAt).length > 1,
-  );
+  const listOf = (one: Phrase) => words.filter((other) => isListedWith(one, other));
+  const quotes = tickers.filter((one) => listOf(one).flatMap(legendAt).length > 1);
   const beside = Math.max(width / 5, ...quotes.map(() => width / 3));
-  const found = tickers.filter(
-    (word) => (word.isOfChart || word.left - place.left < beside) && !quotes.includes(word),
-  );
+  const single = tickers.filter((word) => !quotes.includes(word));
+  const found = single.filter(({ isOfChart, left }) => isOfChart || left - place.left < beside);
   // Tickers in a list of quotes have neither a time frame nor a name.
   const charted = found.filter(({ isOfChart }) => isOfChart);
-  const known = found.filter(({ text, isNamed }) => isNamed || isKnown(text));
+  const known = found.filter(({ isCertain }) => isCertain);
   const [first, ...others] = [charted, known].find(({ length }) => length > 0) ?? found;
   return others.every(({ text }) => text === first?.text) ? first : undefined;
 }
@@ -140,10 +137,8 @@ function isBesideCandle(surface: Surface, { left, right, top, bottom, ground }: 
   const size = bottom - top;
   const rim = Math.ceil(size / 4);
   const isWall = (x: number) => surface.covered(x, top - rim, bottom + rim, ground, EDGE_CONTRAST) === 1;
-  return [
-    { from: left - 1, direction: -1 },
-    { from: right, direction: 1 },
-  ].some(({ from, direction }) => {
+  return [-1, 1].some((direction) => {
+    const from = direction < 0 ? left - 1 : right;
     const walls = Array.from({ length: size * 2 }, (_, step) => isWall(from + step * direction));
     const start = walls.indexOf(true);
     const width = walls.indexOf(false, start) - start;

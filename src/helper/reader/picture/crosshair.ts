@@ -1,5 +1,6 @@
+import type { Phrase } from "../text/phrases.ts";
 import type { Text } from "../text/textReader.ts";
-import { type Box, type Colour, commonest, contrast, heightOf, hueOf, Surface } from "./surface.ts";
+import { type Colour, commonest, contrast, heightOf, hueOf, Surface } from "./surface.ts";
 
 /** Chart grids stay below this. */
 const LINE_CONTRAST = 40;
@@ -50,12 +51,8 @@ export function liftCrosshair(surface: Surface): { surface: Surface; veil?: Veil
 }
 
 /** Whether a text on the lifted picture may as well say something else. */
-export function isVeiled(
-  { upright, level }: Veil,
-  surface: Surface,
-  phrase: Box & { ground: Colour },
-  { text, confidence }: Text,
-): boolean {
+export function isVeiled({ upright, level }: Veil, surface: Surface, phrase: Phrase, read: Text): boolean {
+  const { text, confidence } = read;
   const { left, right, top, bottom, ground } = phrase;
   const size = heightOf(phrase);
   const before = /^[+\-a-z]/i.test(text) ? 0 : size * 0.7;
@@ -78,22 +75,18 @@ export function isVeiled(
     let [start, end] = [from, to];
     while (from - start < size && isBare(start - 1)) start--;
     while (end - to < size && isBare(end)) end++;
-    const hidesPoint = hidden.slice(bottom - 1 - Math.ceil(size * 0.12), bottom - 1).every(Boolean);
-    return end - start > size * 0.33 && (hidesPoint || longestRun(hidden.slice(top, bottom)) > size * 0.45);
+    const isHidden = (first: number, last: number) => hidden.slice(first, last + 1).every(Boolean);
+    const hidesPoint = isHidden(bottom - 1 - Math.ceil(size * 0.12), bottom - 2);
+    const stem = Math.floor(size * 0.45);
+    const hidesStem = Array.from({ length: size - stem }, (_, step) => top + step).some((y) =>
+      isHidden(y, y + stem),
+    );
+    return end - start > size * 0.33 && (hidesPoint || hidesStem);
   });
   const mayHideMinus =
     /(^| )[^+\-a-z]/i.test(text) &&
     through.some(({ from, to }) => to > top + size * 0.25 && from < bottom - size * 0.2);
   return mayHideThin || mayHideMinus;
-}
-
-function longestRun(hidden: boolean[]): number {
-  let [run, longest] = [0, 0];
-  for (const each of hidden) {
-    run = each ? run + 1 : 0;
-    longest = Math.max(longest, run);
-  }
-  return longest;
 }
 
 /** Steps from one pixel of a line to the next, and from one line to the next. */
@@ -104,12 +97,11 @@ interface Direction {
   across: number;
 }
 
+type ColourTest = (colour: Colour) => boolean;
+
 /** Thin lines of one colour through most of the chart, solid or dashed; the plainest first. */
-function findStrokes(
-  colours: Int32Array,
-  { length, along, breadth, across }: Direction,
-  mayBeIts: (colour: Colour) => boolean,
-): Stroke[] {
+function findStrokes(colours: Int32Array, direction: Direction, mayBeIts: ColourTest): Stroke[] {
+  const { length, along, breadth, across } = direction;
   /** The colours in which a line stands out from both of its sides. */
   const metAt = (line: number, least: number, reach = 3) => {
     const met: Colour[] = [];
@@ -158,11 +150,8 @@ function findStrokes(
  * Finds a crosshair's rows by their colour alone. When the trader is about to close a position with the mouse, the
  * crosshair runs so close beside the position's line that it does not stand out.
  */
-function findRows(
-  colours: Int32Array,
-  { length, along, breadth, across }: Direction,
-  isIts: (colour: Colour) => boolean,
-): Stroke[] {
+function findRows(colours: Int32Array, direction: Direction, isIts: ColourTest): Stroke[] {
+  const { length, along, breadth, across } = direction;
   const strokes: Stroke[] = [];
   const least = Math.max(MIN_COUNT, (length / STEP) * MIN_SHARE);
   for (let line = 4; line < breadth - 6; line++) {

@@ -79,13 +79,8 @@ export function findLines(surface: Surface, hints: Hints, size: number): Line[] 
     .flatMap(([y, count]) => (count > size * 0.6 && trace(surface, y, 0, surface.width, size)) || [])
     .filter(({ length }) => length >= size * 12);
   // The soft edges of a line are paler lines beside it.
-  const merged = lines.map(
-    ({ y }) =>
-      longest(
-        lines.filter((other) => Math.abs(other.y - y) <= 2),
-        0,
-      )!,
-  );
+  const around = ({ y }: Line) => lines.filter((other) => Math.abs(other.y - y) <= 2);
+  const merged = lines.map((line) => longest(around(line), 0)!);
   return merged
     .filter((line, index) => line.y !== merged[index - 1]?.y)
     .sort((a, b) => weight(b) - weight(a));
@@ -192,16 +187,13 @@ function trace(
   // The strokes of words beside the row are no line: they cover much of the way, and differ in their colours.
   const exact = own.filter((x) => contrast(surface.at(x, y), colour) < 12).length;
   const isOpen = inked + bare >= length * 0.8 || exact >= size * 5;
-  const [above, below] = [-1, 1].map((side) =>
-    commonest(
-      [near, next, far].flatMap((step) =>
-        Array.from({ length: 32 }, (_, at) => surface.at(start + ((length * at) >> 5), y + side * step)),
-      ),
-    ),
-  );
-  const step = contrast(above!, below!);
+  const along = Array.from({ length: 32 }, (_, at) => start + ((length * at) >> 5));
+  const groundAt = (...rows: number[]) =>
+    commonest(rows.flatMap((row) => along.map((x) => surface.at(x, y + row))))!;
+  const [above, below] = [groundAt(-near, -next, -far), groundAt(near, next, far)];
+  const step = contrast(above, below);
   const isEdgeOfBox =
-    step > LINE_CONTRAST && [above!, below!].every((side) => contrast(colour, side) <= step);
+    step > LINE_CONTRAST && contrast(colour, above) <= step && contrast(colour, below) <= step;
   // The ground of a chart may look like a few texts that stand level with this row, on a darker one.
   return isOpen && inked >= bare * 0.2 && own.length >= inked * 0.3 && !isEdgeOfBox
     ? { y: y + 0.5, colour, ground, isSolid: bare < inked * 0.12, left: start, length }

@@ -1,4 +1,4 @@
-import { type Box, type Colour, commonest, heightOf, meet, type Surface } from "./surface.ts";
+import { type Box, commonest, heightOf, meet, middleOf, type Surface } from "./surface.ts";
 
 /** In heights of the text. */
 const MIN_WIDTH = 6;
@@ -18,26 +18,28 @@ const CORNER_REACH = 4;
 /** The distance from which a panel may hide a text's next digit or its sign, in heights of the text. */
 const SIDE_REACH = 0.7;
 
+type Test = (x: number, y: number) => boolean;
+
 /**
  * What lies over a chart: notifications, order tickets, tables and menus. Each is an even box that no line runs into,
  * and higher than the label of a position or an order.
  */
-export function findPanels(surface: Surface, textHeight: number): Box[] {
-  const panels = panelsUnder([], surface, textHeight);
+export function findPanels(surface: Surface, textHeight: number, isPanel: (box: Box) => boolean): Box[] {
+  const panels = panelsUnder(() => false, surface, textHeight).filter(isPanel);
   if (panels.length === 0) return panels;
   // One panel may lie over a part of another, with a shadow around it.
   const shadow = textHeight * 3;
-  const covers = panels.map(({ left, right, top, bottom }) => ({
-    left: left - shadow,
-    right: right + shadow,
-    top: top - shadow,
-    bottom: bottom + shadow,
-  }));
-  const isKnown = (box: Box) => panels.some(({ left, top }) => left === box.left && top === box.top);
-  return [...panels, ...panelsUnder(covers, surface, textHeight).filter((box) => !isKnown(box))];
+  const isHidden = (x: number, y: number) =>
+    panels.some(
+      ({ left, right, top, bottom }) =>
+        x >= left - shadow && x < right + shadow && y >= top - shadow && y < bottom + shadow,
+    );
+  const isNew = (box: Box) => !panels.some(({ left, top }) => left === box.left && top === box.top);
+  const others = panelsUnder(isHidden, surface, textHeight);
+  return [...panels, ...others.filter((box) => isNew(box) && isPanel(box))];
 }
 
-function panelsUnder(covers: Box[], surface: Surface, textHeight: number): Box[] {
+function panelsUnder(isHidden: Test, surface: Surface, textHeight: number): Box[] {
   const boxes: Box[] = [];
   const { colours, width, height } = surface;
   const least = Math.round(textHeight * MIN_WIDTH);
@@ -50,32 +52,37 @@ function panelsUnder(covers: Box[], surface: Surface, textHeight: number): Box[]
       if (left === 0 || right === width || right - left < least) continue;
       const isOwn = (x: number, row: number) => colours[row * width + x] === colour;
       if (!isEdge(isOwn, left, right, y - 1)) continue;
-      const box = boxBelow(surface, colour, { left, right, top: y }, covers);
-      if (box && !isBetweenLines(surface, box, textHeight)) boxes.push(box);
+      const box = boxBelow({ left, right, top: y, bottom: height }, isOwn, isHidden);
+      if (!box || isBetweenLines(surface, box, textHeight)) continue;
+      // Menus and tables have dividers: what lies between these is a part of one panel.
+      const above = boxes.find((other) =>
+        [other.left - box.left, other.right - box.right, other.bottom - box.top].every(
+          (gap) => Math.abs(gap) < 4,
+        ),
+      );
+      if (above) above.bottom = box.bottom;
+      else boxes.push(box);
     }
   }
-  return joined(boxes).filter(({ top, bottom }) => bottom - top > textHeight * LABEL_HEIGHT);
+  return boxes.filter((box) => heightOf(box) > textHeight * LABEL_HEIGHT);
 }
 
-export const isInside = ({ left, right, top, bottom }: Box, panels: Box[]): boolean =>
-  panels.some(
-    (panel) =>
-      left + right > panel.left * 2 &&
-      left + right < panel.right * 2 &&
-      top + bottom > panel.top * 2 &&
-      top + bottom < panel.bottom * 2,
-  );
+/** Whether the middle of a box lies on one of the panels. */
+export function isInside(box: Box, panels: Box[]): boolean {
+  const [x, y] = [(box.left + box.right) / 2, middleOf(box)];
+  return panels.some((panel) => meet(panel, { left: x, right: x, top: y, bottom: y }));
+}
 
 /** On which sides a text may go on under a panel. */
-export function sidesUnder({ left, right, ...text }: Box, panels: Box[]) {
-  const reach = heightOf({ left, right, ...text }) * SIDE_REACH;
-  const isUnder = (from: number, to: number) =>
-    panels.some((panel) => meet(panel, { ...text, left: from, right: to }));
-  return { before: isUnder(left - reach, left), after: isUnder(right, right + reach) };
+export function sidesUnder(text: Box, panels: Box[]) {
+  const reach = heightOf(text) * SIDE_REACH;
+  const isUnder = (left: number, right: number) =>
+    panels.some((panel) => meet(panel, { ...text, left, right }));
+  return { before: isUnder(text.left - reach, text.left), after: isUnder(text.right, text.right + reach) };
 }
 
 /** Hardly anything in this row has the panel's own colour. */
-function isEdge(isOwn: (x: number, y: number) => boolean, left: number, right: number, y: number): boolean {
+function isEdge(isOwn: Test, left: number, right: number, y: number): boolean {
   let same = 0;
   const most = (right - left) * HIDDEN_SHARE;
   for (let x = left; x < right; x++) if (isOwn(x, y) && ++same > most) return false;
@@ -83,38 +90,25 @@ function isEdge(isOwn: (x: number, y: number) => boolean, left: number, right: n
 }
 
 /** The box below an upper edge. It ends where its ground ends on both sides at once, and most of its sides is visible. */
-function boxBelow(
-  surface: Surface,
-  own: Colour,
-  { left, right, top }: Omit<Box, "bottom">,
-  covers: Box[],
-): Box | undefined {
-  const { colours, width, height } = surface;
-  const isOwn = (x: number, y: number) => colours[y * width + x] === own;
-  const isHidden = (x: number, y: number) =>
-    covers.some((cover) => x >= cover.left && x < cover.right && y >= cover.top && y < cover.bottom);
+function boxBelow({ left, right, top, bottom: last }: Box, isOwn: Test, isHidden: Test): Box | undefined {
   const hidden = [left + 2, right - 3].map((x) => ({ x, count: 0 }));
   const goesOn = (y: number) =>
     hidden.every((side) => isOwn(side.x, y) || (isHidden(side.x, y) && ++side.count > 0));
   let end = top + 1;
-  while (end < height && goesOn(end)) end++;
+  while (end < last && goesOn(end)) end++;
   if (hidden.some(({ count }) => count > (end - top) * MAX_HIDDEN)) return undefined;
   if (hidden.every(({ x }) => isHidden(x, end - CORNER))) return undefined;
   for (let x = left + 2; x < right - 2; x++)
     if (!isOwn(x, end - CORNER) && !isHidden(x, end - CORNER)) return undefined;
   // Round corners end before the lower side does.
-  for (let bottom = end - CORNER + 1; bottom < Math.min(height, end + CORNER); bottom++)
+  for (let bottom = end - CORNER + 1; bottom < Math.min(last, end + CORNER); bottom++)
     if (isEdge((x, y) => isOwn(x, y) && !isHidden(x, y), left, right, bottom))
       return withSides({ left, right, top, bottom }, isOwn, isHidden);
   return undefined;
 }
 
 /** The box with its round corners. Nothing when its sides are not straight: then it is a gap between candles. */
-function withSides(
-  box: Box,
-  isOwn: (x: number, y: number) => boolean,
-  isHidden: (x: number, y: number) => boolean,
-): Box | undefined {
+function withSides(box: Box, isOwn: Test, isHidden: Test): Box | undefined {
   const sideFrom = (start: number, step: number) => {
     const ends = Array.from({ length: SIDE_ROWS }, (_, row) => {
       const y = Math.floor(box.top + (heightOf(box) * (row + 1)) / (SIDE_ROWS + 1));
@@ -138,42 +132,25 @@ function withSides(
  */
 function isBetweenLines(surface: Surface, { left, right, top, bottom }: Box, size: number): boolean {
   const reach = Math.round(size * CORNER_REACH);
-  const [column, row] = [(left + right) >> 1, (top + bottom) >> 1];
-  /** `outwards` leads away from the box, and `along` its side beyond a corner. */
-  const goesOn = (x: number, y: number, along: number[], outwards: number[], line: Colour) => {
-    const at = (step: number, away: number) =>
-      surface.at(x + along[0]! * step + outwards[0]! * away, y + along[1]! * step + outwards[1]! * away);
-    let count = 0;
-    for (let step = 2; step < reach; step++) if (at(step, 0) === line && at(step, MAX_LINE) !== line) count++;
-    return count > reach * 0.3;
-  };
-  const levels = [
-    { y: top - 1, away: [0, -1] },
-    { y: bottom, away: [0, 1] },
-  ].filter(({ y, away }) => {
-    const line = surface.at(column, y);
-    return goesOn(left, y, [-1, 0], away, line) || goesOn(right - 1, y, [1, 0], away, line);
-  });
-  const uprights = [
-    { x: left - 1, away: [-1, 0] },
-    { x: right, away: [1, 0] },
-  ].filter(({ x, away }) => {
-    const line = surface.at(x, row);
-    return goesOn(x, top, [0, -1], away, line) || goesOn(x, bottom - 1, [0, 1], away, line);
-  });
-  return levels.length + uprights.length > 1;
-}
-
-/** Joins boxes that are parts of one panel: menus and tables have dividers. */
-function joined(boxes: Box[]): Box[] {
-  const panels: Box[] = [];
-  for (const box of boxes.toSorted((a, b) => a.top - b.top)) {
-    const above = panels.find(
-      ({ left, right, bottom }) =>
-        Math.abs(left - box.left) < 4 && Math.abs(right - box.right) < 4 && Math.abs(box.top - bottom) < 4,
+  /** Whether the line at a side, which leads from `start` to `end`, goes on beyond them. `outwards` leads away from the box. */
+  const goesOn = (at: typeof level, place: number, outwards: number, start: number, end: number) => {
+    const line = at((start + end) >> 1, place);
+    const isLine = (along: number) =>
+      at(along, place) === line && at(along, place + MAX_LINE * outwards) !== line;
+    const beyond = Array.from({ length: reach - 2 }, (_, step) => step + 2);
+    const isLong = ({ length }: number[]) => length > reach * 0.3;
+    return (
+      isLong(beyond.filter((step) => isLine(start - step))) ||
+      isLong(beyond.filter((step) => isLine(end - 1 + step)))
     );
-    if (above) above.bottom = box.bottom;
-    else panels.push({ ...box });
-  }
-  return panels;
+  };
+  const level = (x: number, y: number) => surface.at(x, y);
+  const upright = (y: number, x: number) => surface.at(x, y);
+  const lines = [
+    goesOn(level, top - 1, -1, left, right),
+    goesOn(level, bottom, 1, left, right),
+    goesOn(upright, left - 1, -1, top, bottom),
+    goesOn(upright, right, 1, top, bottom),
+  ];
+  return lines.filter(Boolean).length > 1;
 }

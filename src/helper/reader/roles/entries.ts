@@ -69,8 +69,7 @@ export function entryOf(row: Row, earlier: Sighting[], orders: string, axis?: Pr
     (seen) => seen.amount === amount.value && seen.size === size,
   );
   // The levels of an order that is dragged stay in place, and their amounts move too.
-  const hasMoved =
-    !unchanged && inPlace?.orders === orders && inPlace.role !== "level" && inPlace.amount !== amount.value;
+  const hasMoved = !unchanged && inPlace?.orders === orders && inPlace.role !== "level";
   return {
     row,
     left,
@@ -117,22 +116,17 @@ export function isProfit({ label, line, role, isLive, evidence }: Entry, axis?: 
   if (axis && isNear(axis.priceAt(line.y), axis.toleranceAt(line.y) * 4)) return false;
   if (isLive || role === "position" || evidence > 0 || namesPosition(label)) return true;
   if (label.size!.isSigned || (unit && isCounted(unit))) return true;
-  return (
-    unit !== "PERCENT" &&
-    axis !== undefined &&
-    !isNear(axis.priceAt(line.y), axis.priceAt(axis.top) - axis.priceAt(axis.bottom))
-  );
+  if (!axis || unit === "PERCENT") return false;
+  return !isNear(axis.priceAt(line.y), axis.priceAt(axis.top) - axis.priceAt(axis.bottom));
 }
 
 export const hasFilledSize = ({ row: { cells }, label }: Entry): boolean =>
   label.size !== undefined &&
   cells[label.size.cell]!.isFilled &&
   contrast(cells[label.size.cell]!.ground, cells[label.amount.cell]!.ground) > 30;
-const hasHue = ({ line }: Entry, from: number, to: number): boolean => {
-  const hue = hueOf(line.colour);
-  return hue !== undefined && hue >= from && hue <= to;
-};
-const isRed = (entry: Entry): boolean => hasHue(entry, 0, 20) || hasHue(entry, 330, 360);
+const hasHue = ({ line }: Entry, from: number, to: number): boolean =>
+  ((hueOf(line.colour) ?? Number.NaN) - from + 360) % 360 <= to - from;
+const isRed = (entry: Entry): boolean => hasHue(entry, 330, 380);
 /** By a sign or a word. */
 export const tellsSide = ({ label }: Entry): boolean =>
   label.size?.isSigned !== false || says(label, "long", "short", "buy", "sell");

@@ -1,6 +1,8 @@
 import { expect, test } from "vitest";
 import { panesAround } from "../axis/panes.ts";
 import { Surface } from "../picture/surface.ts";
+import { recognize } from "../text/recognize.ts";
+import { TextReader } from "../text/textReader.ts";
 import { lookFor } from "./heldPosition.ts";
 
 test("lines of the grid are not taken for the ground of a chart that was turned from light to dark", () => {
@@ -11,5 +13,6 @@ test("lines of the grid are not taken for the ground of a chart that was turned 
   const surface = new Surface({ width, height, pixels });
   const held = { line, left: 250, x: 350, textHeight: 10 };
   const chart = { rows: [], panes: panesAround(surface) };
-  expect(lookFor(held, { surface, lifted: surface }, chart, []).isGone).toBe(true);
+  const sight = { surface, lifted: surface, phrases: [], panels: [], reader: new TextReader(recognize) };
+  expect(lookFor(held, sight, chart).isGone).toBe(true);
 });

@@ -1,7 +1,6 @@
 import type { ChartObservation } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { ShownChart } from "../axis/charts.ts";
-import type { Pane } from "../axis/panes.ts";
 import { isTagged, type PriceAxis, type Tag } from "../axis/priceAxis.ts";
 import { hasLineLike, type Line, rowsAround, seenLength } from "../picture/lines.ts";
 import {
@@ -18,9 +17,16 @@ import {
   widthOf,
 } from "../picture/surface.ts";
 import { isWhole, type Row } from "../rows/rowReader.ts";
+import type { Phrase } from "../text/phrases.ts";
+import type { TextReader } from "../text/textReader.ts";
 
 /** The longest break in the edge of a label, in heights of its text; and how far it is pushed aside, in its widths. */
 const [MAX_BREAK, MAX_PUSH] = [0.4, 1.5];
+
+/** An instrument's. The size is a number, and beside it there may be more. */
+const NAME = /^\S*[A-Z]{2}\S*$/;
+/** Where a mark is free of its text, in heights of that. */
+const MARK_ROWS = [-0.65, 0.5];
 
 /** Where a position was last seen. */
 export interface Anchor {
@@ -52,8 +58,6 @@ export interface Anchor {
 export interface Mark {
   colour: Colour;
   width: number;
-  /** How many boxes like it there were at its height: the last price's name may be one. */
-  count: number;
 }
 
 interface PlacedLevel {
@@ -90,30 +94,20 @@ export function markOf(
   const label = { left: row.left, x: row.right, textHeight: heightOf(row) };
   const boxes = size.isFilled ? boxesBeside(surface, size.ground, label, middleOf(row), axis) : [];
   const own = boxes.find(({ left, right }) => left <= size.left && right >= size.right - 1);
-  return (
-    own && {
-      colour: size.ground,
-      width: widthOf(own),
-      count: boxes.filter((box) => isAsWide(box, widthOf(own))).length,
-    }
-  );
+  return own && { colour: size.ground, width: widthOf(own) };
 }
 
-const isAsWide = (box: Pane, width: number): boolean =>
-  Math.abs(widthOf(box) - width) <= Math.max(2, width * 0.1);
-
-/** Whether the mark still stands at this height. */
-function hasMark(
+/** What looks like the mark at this height. */
+const marksAt = (
   surface: Surface,
-  { colour, width, count }: Mark,
+  { colour, width }: Mark,
   held: Anchor,
   y: number,
   axis?: PriceAxis,
-): boolean {
-  return [colour, ...turnedColours(colour)].some(
-    (each) => boxesBeside(surface, each, held, y, axis).filter((box) => isAsWide(box, width)).length >= count,
-  );
-}
+): Box[] =>
+  [colour, ...turnedColours(colour)]
+    .flatMap((ground) => boxesBeside(surface, ground, held, y, axis))
+    .filter((box) => Math.abs(widthOf(box) - width) <= Math.max(2, width * 0.1));
 
 /**
  * The boxes of this colour at the height of a label, and as far beside it as a stop at the entry price pushes it: where the
@@ -125,19 +119,19 @@ function boxesBeside(
   { left, x: right, textHeight }: Pick<Anchor, "left" | "x" | "textHeight">,
   y: number,
   axis?: PriceAxis,
-): Pane[] {
+): Box[] {
   const reach = (right - left) * MAX_PUSH;
   // A tag on the axis may look like it.
   const end = axis && axis.left > right ? axis.left : surface.width;
   const isFilled = (x: number, rise: number) =>
     alike(surface.at(x, Math.round(y + rise * textHeight)), colour);
-  const boxes: Pane[] = [];
+  const boxes: Box[] = [];
   for (let x = Math.floor(left - reach); x < Math.min(right + reach, end); x++) {
-    if (![-0.65, 0.5].every((rise) => isFilled(x, rise)) || [-1.5, 1.5].some((rise) => isFilled(x, rise)))
+    if (!MARK_ROWS.every((rise) => isFilled(x, rise)) || [-1.5, 1.5].some((rise) => isFilled(x, rise)))
       continue;
     const last = boxes.at(-1);
     if (last && x - last.right < textHeight * MAX_BREAK) last.right = x + 1;
-    else boxes.push({ left: x, right: x + 1 });
+    else boxes.push({ left: x, right: x + 1, top: y, bottom: y });
   }
   return boxes;
 }
@@ -201,12 +195,20 @@ export interface Whereabouts extends Pick<ChartObservation, "positionOffScreen" 
   hasChart?: boolean;
 }
 
+/** The page as it is, and without its crosshair, with what was found on it. */
+interface Sight {
+  surface: Surface;
+  lifted: Surface;
+  phrases: Phrase[];
+  panels: Box[];
+  reader: TextReader;
+}
+
 /** Looks for a held position whose row was not read: it may be covered, scrolled away, or gone. */
 export function lookFor(
   held: Anchor,
-  { surface, lifted }: { surface: Surface; lifted: Surface },
+  { surface, lifted, phrases, panels, reader }: Sight,
   { rows, panes, ...chart }: ShownChart & { rows: Row[] },
-  panels: Box[],
 ): Whereabouts {
   const { entryPrice, line, inks = [], levels, mark, textHeight } = held;
   // Prices beside its chart, as those of an order book, tell nothing of its place.
@@ -239,9 +241,17 @@ export function lookFor(
     !isHidden &&
     !rows.some((row) => isWhole(row) && meet(row, place)) &&
     !isCovered(surface, label, y, axis);
-  const isSeen = isInView
-    ? [surface, lifted].some((picture) => hasMark(picture, mark, held, y, axis))
-    : rows.some((row) => mayBeRowOf(held, row, axis)) || hasLineAt(placesOf(held, others, axis));
+  // The last price's name may stand in a box like it, or another position's size.
+  const isOthers = (box: Box) =>
+    rows.some((row) => isWhole(row) && meet(row, box)) ||
+    phrases.some((phrase) => meet(phrase, box) && NAME.test(reader.read(lifted, phrase)?.text ?? ""));
+  const isMarked =
+    mark &&
+    [surface, lifted].some((picture) => marksAt(picture, mark, held, y, axis).some((box) => !isOthers(box)));
+  const isSeen =
+    isMarked ||
+    (!isInView &&
+      (rows.some((row) => mayBeRowOf(held, row, axis)) || hasLineAt(placesOf(held, others, axis))));
   const isEmpty = !isSeen && (isInView || !isCovered(surface, line, y, axis));
 
   const known = [...rows.filter(isWhole).map((row) => row.line), ...(held.others ?? [])];

@@ -4,10 +4,7 @@ import { type Entry, hasSameUnit, isGreen, isProfit, tellsSide } from "./entries
 
 /** Which rows are the levels of a position, and what they say. */
 
-export interface Levels {
-  takeProfit?: Entry;
-  stopLoss?: Entry;
-}
+export type Levels = Partial<Record<"takeProfit" | "stopLoss", Entry>>;
 
 /** Gives an amount in plain brackets its sign. While nothing tells what they mean it has no unit, and is not reported. */
 export function withSign<Kind extends Entry>(entry: Kind, sign = 0): Kind {
@@ -45,9 +42,7 @@ export function isAttached(level: Entry, position: Entry, axis?: PriceAxis): boo
   const [size, whole] = [Math.abs(level.size), Math.abs(position.size!)];
   if (mayBeThousands(level) && !hasThousands(level, position) && size !== whole) return false;
   const isPart = hasSameUnit(level, position) && size <= whole;
-  return level.named
-    ? hasSameUnit(level, position) || size === whole
-    : isPart && (level.label.amount.isSigned || isProfit(level, axis));
+  return level.named ? hasSameUnit(level, position) || size === whole : isPart && isProfit(level, axis);
 }
 
 /** Whether the size may really be the thousands of the amount, as in "TP 3 375.00 USD". */
@@ -61,16 +56,10 @@ const hasThousands = (level: Entry, { label: { size, amount } }: Entry): boolean
   level.label.words.length > 0 &&
   level.label.words.every(({ cell }) => cell !== level.label.amount.cell);
 
-function withThousands(level: Entry): Entry {
+function withThousands({ size, ...level }: Entry): Entry {
   const { amount } = level.label;
-  const value = level.size! * 1000 + amount.value;
-  const text = `${level.size} ${amount.text}`;
-  return {
-    ...level,
-    size: undefined,
-    amount: value,
-    label: { ...level.label, size: undefined, amount: { ...amount, value, text } },
-  };
+  const [value, text] = [size! * 1000 + amount.value, `${size} ${amount.text}`];
+  return { ...level, amount: value, label: { ...level.label, amount: { ...amount, value, text } } };
 }
 
 /** Of several targets the nearest counts. A stop may have been moved into profit. */

@@ -55,11 +55,9 @@ export function evidenceFor(
     .map(({ price }) => price - entry);
   const ways = toTags.filter((way) => Math.abs(way) > play);
 
-  const measured = levelsOf(row, others, axis, symbol).length;
-  const moves = movesFor(row, row, axis, [
-    ...worthsOfOne(row, axis, symbol),
-    ...worthByLevels(row, others, axis),
-  ]);
+  const measured = others.filter((other) => isLevelOf(other, row, axis, symbol)).length;
+  const worths = [...worthsOfOne(row, axis, symbol), ...worthsByLevels(row, others, axis)];
+  const moves = movesFor(row, row, axis, worths);
   // A row on the last price's line that names a price is the notification of a trade.
   if (namesPrice && ways.length === 0 && axis.tags.length > 0 && moves.length > 0) return measured || -1;
   // In a fresh trade the price is still so near that the position's own tag may hide the price's. A level so near to
@@ -86,18 +84,11 @@ export function evidenceFor(
   return moves.length === 0 || isAmbiguous || ways.length > 1 ? measured : measured + 1;
 }
 
-/** The `others` whose amounts are what the position makes from its own line to theirs. */
-export function levelsOf<Level extends Row>(
-  position: Row,
-  others: Level[],
-  axis: PriceAxis,
-  symbol?: string,
-): Level[] {
-  const worths = worthsOfOne(position, axis, symbol);
-  const entry = axis.priceAt(position.line.y);
-  return others
-    .filter((other) => mayBeLevelOf(other, position))
-    .filter((level) => fits(axis.priceAt(level.line.y) - entry, movesFor(level, position, axis, worths)));
+/** Whether an amount is what the position makes from its own line to that of the amount. */
+export function isLevelOf(level: Row, position: Row, axis: PriceAxis, symbol?: string): boolean {
+  const way = axis.priceAt(level.line.y) - axis.priceAt(position.line.y);
+  const moves = movesFor(level, position, axis, worthsOfOne(position, axis, symbol));
+  return mayBeLevelOf(level, position) && fits(way, moves);
 }
 
 const mayBeLevelOf = ({ size, label }: Row, position: Row): boolean =>
@@ -118,23 +109,15 @@ const fits = (way: number, moves: Range[]): boolean =>
   moves.some(({ low, high }) => way >= low && way <= high);
 
 /** What its levels say that a position makes when the price rises or falls by one. */
-function worthByLevels(position: Row, others: Row[], axis: PriceAxis): Range[] {
+function worthsByLevels(position: Row, others: Row[], axis: PriceAxis): Range[] {
   const { size, line } = position;
-  const worths = others
-    .filter((other) => mayBeLevelOf(other, position))
-    .map((level) => {
-      const distance = (axis.priceAt(level.line.y) - axis.priceAt(line.y)) * Math.sign(size! * level.amount);
-      const doubt = axis.toleranceAt(line.y);
-      return {
-        low: Math.abs(level.amount) / (distance + doubt),
-        high: Math.abs(level.amount) / (distance - doubt),
-      };
-    })
-    .filter(({ low, high }) => low > 0 && high > 0);
-  if (worths.length === 0) return [];
-  return [
-    { low: Math.max(...worths.map(({ low }) => low)), high: Math.min(...worths.map(({ high }) => high)) },
-  ];
+  const doubt = axis.toleranceAt(line.y);
+  const levels = others.filter((other) => mayBeLevelOf(other, position));
+  return levels.flatMap((level) => {
+    const distance = (axis.priceAt(level.line.y) - axis.priceAt(line.y)) * Math.sign(size! * level.amount);
+    const worthFrom = (way: number) => Math.abs(level.amount) / way;
+    return distance > doubt ? { low: worthFrom(distance + doubt), high: worthFrom(distance - doubt) } : [];
+  });
 }
 
 /** What a position of this size makes when the price rises by one: each way to count it. */
@@ -168,11 +151,10 @@ function worthsOfOne({ size, label, line }: Row, axis: PriceAxis, symbol?: strin
       const [base, quote] = [instrument.symbol.slice(0, 3), instrument.symbol.slice(3)];
       return isMoney(quote) ? inMoney(worth, quote) : inMoney(worth / entry, base);
     }
-    case "crypto":
-      return [
-        ...(instrument.symbol.startsWith("XAU") ? inMoney(units * OUNCES_OF_A_LOT, "USD") : []),
-        ...inMoney(units, "USD"),
-      ];
+    case "crypto": {
+      const waysToCount = instrument.symbol.startsWith("XAU") ? [OUNCES_OF_A_LOT, 1] : [1];
+      return waysToCount.flatMap((each) => inMoney(units * each, "USD"));
+    }
     case "stock": {
       // "ES" may as well be the future that a chart names without its month.
       const contract = findFuturesContract(instrument.symbol);

@@ -154,14 +154,15 @@ test.each([
     ["23 751 USD", "23 752 USD"],
     [],
   ],
+  ["a red gain is a short's, and no long's", RED, [5799, 5798], ["[2 +100 USD]", "[2 +200 USD]"], []],
   [
-    "a short that only a red ground tells is no long",
+    "a red loss is a short's where the price has risen",
     RED,
-    [5801, 5802, 5830],
-    ["[2 -100 USD]", "[2 -200 USD]", "[2 -3000 USD]"],
+    [5830, 5840],
+    ["[2 -3000 USD]", "[2 -4000 USD]"],
     [],
   ],
-  ["a long on a red ground is told by the price", RED, [5799, 5770], ["[2 -100 USD]", "[2 -3000 USD]"], [2]],
+  ["a red loss is a long's otherwise", RED, [5799, 5770], ["[2 -100 USD]", "[2 -3000 USD]"], [2, 2]],
 ])("%s", (_, colour, prices, written, expected) => {
   let roles = assignRoles([], []);
   const sizes = prices.map((price, scan) => {

@@ -41,18 +41,16 @@ export function parseNumber(text: string): number | undefined {
   if (groups.some((group) => !/^\d+$/.test(group)) || /^0\d/.test(text)) return undefined;
   const signs = text.replace(/\d/g, "");
   const last = signs.at(-1);
+  // "0" and "1234" begin no groups of thousands.
+  const isUngrouped = groups[0] === "0" || groups[0]!.length > 3;
   const hasDecimals =
     (last === "." || last === ",") &&
     (groups.at(-1)!.length !== 3 ||
-      groups[0] === "0" ||
-      groups[0]!.length > 3 ||
+      isUngrouped ||
       (signs.length === 1 ? last === "." : signs.at(-2) !== last));
   const decimals = hasDecimals ? groups.pop() : "0";
   // "0 012" has lost its point.
-  if (
-    groups.length > 1 &&
-    (groups[0] === "0" || groups[0]!.length > 3 || groups.slice(1).some(({ length }) => length !== 3))
-  )
+  if (groups.length > 1 && (isUngrouped || groups.slice(1).some(({ length }) => length !== 3)))
     return undefined;
   return Number(`${groups.join("")}.${decimals}`);
 }
@@ -65,9 +63,8 @@ export function findAmount(text: string): Amount | undefined {
     const unit = UNITS.find(([, names]) => new RegExp(`^(?:${names})$`, "i").test(written!))?.[0];
     // No chart counts thousandths of a tick or of a dollar, so three digits behind a point are no decimals.
     const isWhole = unit && (unit === "TICKS" || isMoney(unit));
-    const magnitude =
-      number && parseNumber(isWhole ? number.replace(/^(\d{1,3})\.(?=\d{3}$)/, "$1,") : number);
-    if (typeof magnitude !== "number") continue;
+    const magnitude = parseNumber(isWhole ? number!.replace(/^(\d{1,3})\.(?=\d{3}$)/, "$1,") : number!);
+    if (magnitude === undefined) continue;
     const isInBrackets = open !== undefined && !sign && !inner;
     const isLoss = (sign ?? inner) === "-" || isInBrackets;
     return {

@@ -4,14 +4,10 @@ import type { Roles } from "../roles/roles.ts";
 import type { Text } from "../text/textReader.ts";
 import type { Row } from "./rowReader.ts";
 
-export function candidatesOf(
-  surface: Surface,
-  row: Row,
-  { position, takeProfit, stopLoss }: Roles,
-): ChartTextCandidate[] {
+export function candidatesOf(surface: Surface, row: Row, roles: Roles): ChartTextCandidate[] {
   const { label } = row;
-  const roles = { position, "take-profit": takeProfit, "stop-loss": stopLoss };
-  const role = Object.entries(roles).find(([, entry]) => entry?.row === row)?.[0];
+  const named = { position: roles.position, "take-profit": roles.takeProfit, "stop-loss": roles.stopLoss };
+  const role = Object.entries(named).find(([, entry]) => entry?.row === row)?.[0];
   const rejectionReason =
     typeof label === "string" ? label : role ? undefined : "it is neither the position nor one of its levels";
   return row.cells.map((cell, index) => ({
@@ -21,11 +17,8 @@ export function candidatesOf(
   }));
 }
 
-export function candidateOf(
-  { page: { width, height, left } }: Surface,
-  cell: Box & Text,
-  visualRole?: string,
-): ChartTextCandidate {
+export function candidateOf({ page }: Surface, cell: Box & Text, visualRole?: string): ChartTextCandidate {
+  const { width, height, left } = page;
   return {
     text: cell.text,
     confidence: cell.confidence,

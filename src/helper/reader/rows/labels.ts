@@ -89,11 +89,6 @@ const isLikePrice = ({ value, isSigned }: NonNullable<Label["size"]>): boolean =
 
 function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string {
   const label: Label = { words: [] };
-  // The comma of a small price is easily taken for a point.
-  const isElsewhere = (price: string) => {
-    const value = parseNumber(price.replace(/^\D+/, ""));
-    return value !== undefined && isPrice && ![1, 1000, 0.001].some((factor) => isPrice(value * factor));
-  };
   for (const [cell, own] of cells.entries()) {
     if (UNIT_ALONE.test(own)) continue;
     const next = cells[cell + 1] ?? "";
@@ -104,15 +99,13 @@ function parseCells(cells: string[], { symbol, isPrice }: Chart): Label | string
       .replace(TICKER, (word, at, whole) => {
         const isOfChart = symbol ? symbol.includes(word.slice(0, 2)) : /\d ?$/.test(whole.slice(0, at));
         return isOfChart && !isWord(word) ? " " : word;
-      });
-    if (symbol) rest = rest.replace(symbol, " ");
-    // A notification lies on a line by chance.
-    if (isElsewhere(PRICE.exec(rest)?.[0] ?? "")) return "it names a price that is not its line's";
-    rest = rest.replace(PRICE, () => {
-      label.words.push({ meaning: "price", cell });
-      return " ";
-    });
-    for (const [meaning, pattern] of PATTERNS)
+      })
+      .replace(symbol ?? "", " ");
+    const named = parseNumber(PRICE.exec(rest)?.[0].replace(/^\D+/, "") ?? "");
+    // A notification lies on a line by chance. The comma of a small price is easily taken for a point.
+    if (named !== undefined && isPrice && ![1, 1000, 0.001].some((factor) => isPrice(named * factor)))
+      return "it names a price that is not its line's";
+    for (const [meaning, pattern] of [["price", PRICE] as const, ...PATTERNS])
       rest = rest.replace(pattern, () => {
         label.words.push({ meaning, cell });
         return " ";

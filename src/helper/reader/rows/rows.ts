@@ -46,21 +46,17 @@ export function readRows(
   const { axis } = setting;
   let rows: Row[] = [];
   const keep = (row: Row) => {
-    const earlier = rows.findIndex((other) => overlaps(other, row));
-    if (earlier < 0) rows.push(row);
-    else if (saysMore(row, rows[earlier]!)) rows[earlier] = row;
+    const others = rows.filter((other) => overlaps(other, row));
+    if (others.every((other) => saysMore(row, other)))
+      rows = [...rows.filter((other) => !others.includes(other)), row];
   };
   // A row that makes no sense is read again from its other phrases.
   const isFree = (box: Box) => !rows.some((row) => isWhole(row) && overlaps(box, row));
 
   const size = textHeightBy(surface, axis);
-  const lines = all.filter(
-    // Without an axis, a grey line may be the border of a pane.
-    (line) =>
-      (axis || hueOf(line.colour) !== undefined) &&
-      panes.of(line) &&
-      !phrases.some((phrase) => isOfText(line, phrase)),
-  );
+  // Without an axis, a grey line may be the border of a pane.
+  const likely = all.filter(({ colour }) => axis || hueOf(colour) !== undefined);
+  const lines = likely.filter((line) => panes.of(line) && !phrases.some((phrase) => isOfText(line, phrase)));
   // Beside the chart, an editor or a list of quotes may have thousands of texts.
   const isOnChart = (phrase: Phrase) =>
     isWithin(phrase, panes) && (!axis || (phrase.bottom > axis.top && phrase.top < axis.bottom));
@@ -76,10 +72,7 @@ export function readRows(
   const known = { lines: lines.slice(0, MAX_LINES), panes, size, boxed, phrases };
   // A chart writes all its rows alike.
   const isWithoutBoxes = !boxed.some((row) => setting.isOfHeld?.(row));
-  for (const row of isWithoutBoxes ? readBareRows(surface, known, reader, setting) : []) {
-    rows = rows.filter((other) => !overlaps(other, row) || saysMore(other, row));
-    keep(row);
-  }
+  for (const row of isWithoutBoxes ? readBareRows(surface, known, reader, setting) : []) keep(row);
   return joinParts(rows).map((row) => ({ ...row, line: ownLineOf(row, all) }));
 }
 
@@ -114,26 +107,24 @@ function hiddenLine(surface: Surface, label: Phrase, { axis, heldLine }: Setting
 
 /** An amount may stand in a box of its own, apart on one line from its size or name. */
 function joinParts(rows: Row[]): Row[] {
-  const joined = new Map<Row, Row | undefined>();
+  const joined = new Set<Row>();
   for (const row of rows) {
-    const [other, another] = lacksAmount(row)
-      ? rows.filter((each) => amountAlone(each) && isApartFrom(row, each))
-      : [];
-    const amount = other && !another && amountAlone(other);
-    if (!amount || typeof row.label === "string") continue;
-    const label = { ...row.label, amount: { ...amount, cell: amount.cell + row.cells.length } };
-    const whole = { ...row, cells: [...row.cells, ...other.cells], label };
-    grow(whole, other);
-    joined.set(row, whole).set(other, undefined);
+    const { label, cells } = row;
+    if (typeof label === "string" || !lacksAmount(label)) continue;
+    const [other, another] = rows.filter((each) => amountAlone(each) && isApartFrom(row, each));
+    if (!other || another) continue;
+    const amount = amountAlone(other)!;
+    row.label = { ...label, amount: { ...amount, cell: amount.cell + cells.length } };
+    row.cells = [...cells, ...other.cells];
+    grow(row, other);
+    joined.add(other);
   }
-  return rows.flatMap((row) => (joined.has(row) ? (joined.get(row) ?? []) : row));
+  return rows.filter((row) => !joined.has(row));
 }
 
-const lacksAmount = ({ label }: Row): boolean =>
-  typeof label !== "string" &&
+const lacksAmount = (label: Label): boolean =>
   !label.amount &&
-  (says(label, "takeProfit", "target", "stopLoss") ||
-    (label.size !== undefined && !says(label, "limit", "stop")));
+  (says(label, "takeProfit", "target", "stopLoss") || (!!label.size && !says(label, "limit", "stop")));
 
 const amountAlone = ({ label }: Row): Label["amount"] =>
   typeof label === "string" || label.size || label.words.length > 0 ? undefined : label.amount;
@@ -147,11 +138,10 @@ const isApartFrom = (one: Row, other: Row): boolean =>
 const isOfText = ({ y, left, length }: Line, phrase: Phrase): boolean =>
   y > phrase.top && y < phrase.bottom && left >= phrase.left - 2 && left + length <= phrase.right + 2;
 
-function mayBeAnchor(phrase: Phrase, axis?: PriceAxis): boolean {
+function mayBeAnchor(text: Phrase, axis?: PriceAxis): boolean {
   // A size on a coloured ground may be all that was found of its label.
-  const isNarrow =
-    widthOf(phrase) < heightOf(phrase) * MIN_AMOUNT_WIDTH && hueOf(phrase.ground) === undefined;
-  const isOnAxis = axis !== undefined && phrase.right > axis.left && phrase.left < axis.right;
+  const isNarrow = widthOf(text) < heightOf(text) * MIN_AMOUNT_WIDTH && hueOf(text.ground) === undefined;
+  const isOnAxis = axis !== undefined && text.right > axis.left && text.left < axis.right;
   return !isNarrow && !isOnAxis;
 }
 

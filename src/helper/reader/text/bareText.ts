@@ -15,7 +15,7 @@ import { boxAround } from "./boxAround.ts";
 import { findBlots } from "./glyphs.ts";
 import type { Ink } from "./ink.ts";
 import { liftInk } from "./liftInk.ts";
-import type { Phrase } from "./phrases.ts";
+import { type Phrase, wordsOf } from "./phrases.ts";
 
 const INKED = 64;
 const FAINT = 16;
@@ -75,17 +75,18 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   if (!text) return undefined;
 
   const { colours } = ink;
+  const greys = new Int32Array(values).map((value) => value * 0x010101);
+  const surface = new Surface({ width, height, pixels: new Uint8Array(greys.buffer) });
   const ownLines = lineYs.filter((_, index) => colours.some((own) => alike(own, lines[index]!.colour)));
-  const sign = signAmong(marksBefore(ink, text, digits), text, digits, ownLines);
+  const sign = signAmong(marksBefore(surface, text, digits), text, digits, ownLines);
   const { left } = text;
   if (typeof sign === "object") text.left = sign.left;
 
   const isCovered = (left: number, right: number) =>
     shapes.some((shape) => meet(shape, coreOf(digits, left, right)));
   const phrase = { ...text, right: text.right + 1, bottom: text.bottom + 1, ground: 0 };
-  const greys = new Int32Array(values).map((value) => value * 0x010101);
   return {
-    surface: new Surface({ width, height, pixels: new Uint8Array(greys.buffer) }),
+    surface,
     phrase,
     unmarked: { ...phrase, left },
     place: moved(phrase, 1),
@@ -126,7 +127,8 @@ function sortOut(ink: Ink, digits: Box, lineYs: number[]): Record<"letters" | "s
   const beside = lineYs.filter((y) => y < digits.top - 1 || y > digits.bottom + 1);
   const bars = findBars(ink, digits);
   for (const y of beside) eraseLine(ink, y, digits);
-  for (const bar of bars) erase(ink, bar);
+  for (const { left, top, bottom } of bars)
+    for (let y = top; y < bottom; y++) ink.values[y * ink.width + left] = 0;
 
   const core = coreOf(digits, 0, ink.width);
   const drawn = bars.filter((bar) => meet(bar, core));
@@ -194,10 +196,6 @@ function findBars({ width, height, values }: Ink, digits: Box): Box[] {
   return bars.filter((bar) => leavesRows(bar, digits));
 }
 
-function erase({ width, values }: Ink, { left, top, right, bottom }: Box): void {
-  for (let y = top; y < bottom; y++) values.fill(0, y * width + left, y * width + right);
-}
-
 /** Erases a line above or below the digits, and leaves what crosses it. */
 function eraseLine({ width, height, values }: Ink, lineY: number, digits: Box): void {
   const rowAt = (y: number) => values.subarray(y * width, (y + 1) * width);
@@ -234,17 +232,11 @@ function beginsFlat({ width, values }: Ink, text: Box, digits: Box): boolean {
 }
 
 /** Whatever ink stands before the text at the height of a sign, however little. */
-function marksBefore({ width, values }: Ink, text: Box, digits: Box): Box[] {
-  const marks: Box[] = [];
-  const inset = Math.round(heightOf(digits) * 0.2);
-  for (let left = 0; left < text.left; left++)
-    for (let top = digits.top + inset; top < digits.bottom - inset + 1; top++) {
-      if (values[top * width + left]! <= INKED) continue;
-      const pixel = { left, right: left + 1, top, bottom: top + 1 };
-      if (marks.length > 0 && marks.at(-1)!.right >= left) grow(marks.at(-1)!, pixel);
-      else marks.push(pixel);
-    }
-  return marks;
+function marksBefore(surface: Surface, { left: right }: Box, { top, bottom }: Box): Box[] {
+  const inset = Math.round((bottom - top) * 0.2);
+  const before = { left: 0, right, top: top + inset, bottom: bottom - inset + 1, ground: 0 };
+  const marks = wordsOf(surface, before, 0.01, INKED);
+  return marks.map((mark) => ({ ...mark, right: mark.right - 1, bottom: mark.bottom - 1 }));
 }
 
 /** The last mark before a text may be a minus as well as the end of a line of the same colour. */

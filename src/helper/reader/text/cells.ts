@@ -147,24 +147,11 @@ const reachOf = (text: Box) => ({
   bottom: text.bottom - 1 + Math.round(heightOf(text) * 0.33),
 });
 
-/** The commonest colour; of a gradient, its middle. */
 function groundOf(surface: Surface, { left, top, right, bottom }: Box): Colour {
   const step = 1 + ((right - left) >> 5);
-  const counts = new Map<Colour, number>();
-  const grounds = new Set<Colour>();
-  for (let y = top; y < bottom; y++) {
-    const row = surface.row(y, left, right).filter((_, at) => at % step === 0);
-    for (const colour of row) counts.set(colour, (counts.get(colour) ?? 0) + 1);
-    grounds.add(commonest(row)!);
-  }
-  let [best, least] = [0, Infinity];
-  for (const ground of grounds) {
-    let distance = 0;
-    for (const [colour, count] of counts)
-      distance += count * Math.min(INK_CONTRAST, contrast(colour, ground));
-    if (distance < least) [best, least] = [ground, distance];
-  }
-  return best;
+  const colours: Colour[] = [];
+  for (let y = top; y < bottom; y++) for (let x = left; x < right; x += step) colours.push(surface.at(x, y));
+  return commonest(colours)!;
 }
 
 /** The cell cut down to its rows with ink; nothing for dashes of a line or a border. */

@@ -1,4 +1,4 @@
-import { type Box, heightOf, median } from "../picture/surface.ts";
+import { type Box, heightOf, median, middleOf } from "../picture/surface.ts";
 import { enlarge, type Ink } from "./ink.ts";
 
 const LARGE_HEIGHT = 40;
@@ -9,16 +9,9 @@ const LEAST_AREA = 4;
 /** Halfway between the baseline and the top of the digits. */
 export function middleOfText(ink: Ink): number {
   const scale = LARGE_HEIGHT / ink.height;
-  const blots = findBlots(
-    enlarge(ink, { left: 0, top: 0, right: ink.width, bottom: ink.height }, scale),
-    THRESHOLD,
-  );
+  const blots = findBlots(enlarge(ink, scale), THRESHOLD);
   const tallest = Math.max(...blots.map(heightOf));
-  const tall = blots.filter((blot) => heightOf(blot) > tallest * 0.62);
-  const baseline = -median(tall.map(({ bottom }) => -bottom));
-  const standing = tall.filter(({ bottom }) => Math.abs(bottom - baseline) <= tallest * 0.07);
-  const top = standing.map((blot) => blot.top).sort((a, b) => a - b)[Math.floor(standing.length / 6)] ?? 0;
-  return (top + baseline) / 2 / scale;
+  return median(blots.filter((blot) => heightOf(blot) > tallest * 0.62).map(middleOf)) / scale;
 }
 
 export function findBlots({ width, values }: Ink, threshold: number): Box[] {

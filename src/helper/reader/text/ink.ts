@@ -1,4 +1,4 @@
-import { type Box, type Colour, contrast, heightOf, type Surface, widthOf } from "../picture/surface.ts";
+import { type Colour, contrast, heightOf, type Surface } from "../picture/surface.ts";
 import type { Phrase } from "./phrases.ts";
 
 /** What shines through a label is no ink. */
@@ -65,13 +65,13 @@ function roomBelow(surface: Surface, { left, right, top, bottom, ground }: Phras
   return rows;
 }
 
-/** A part of the ink, which may reach beyond it, smoothly enlarged. */
-export function enlarge(ink: Ink, part: Box, scaleX: number, scaleY = scaleX): Ink {
-  const width = Math.round(widthOf(part) * scaleX);
-  const height = Math.round(heightOf(part) * scaleY);
+/** The ink smoothly enlarged, with a blank margin before and behind it. */
+export function enlarge(ink: Ink, scaleX: number, scaleY = scaleX, margin = 0): Ink {
+  const width = Math.round((ink.width + margin * 2) * scaleX);
+  const height = Math.round(ink.height * scaleY);
   const wide = new Float32Array(width * ink.height);
   for (let x = 0; x < width; x++) {
-    const place = part.left + (x + 0.5) / scaleX - 0.5;
+    const place = (x + 0.5) / scaleX - 0.5 - margin;
     for (let from = firstTap(place); from <= place + 2 && from < ink.width; from++) {
       const weight = weightAt(place - from);
       for (let y = 0; y < ink.height; y++) wide[y * width + x]! += ink.values[y * ink.width + from]! * weight;
@@ -79,7 +79,7 @@ export function enlarge(ink: Ink, part: Box, scaleX: number, scaleY = scaleX): I
   }
   const sums = new Float32Array(width * height);
   for (let y = 0; y < height; y++) {
-    const place = part.top + (y + 0.5) / scaleY - 0.5;
+    const place = (y + 0.5) / scaleY - 0.5;
     for (let from = firstTap(place); from <= place + 2 && from < ink.height; from++) {
       const weight = weightAt(place - from);
       for (let x = 0; x < width; x++) sums[y * width + x]! += wide[from * width + x]! * weight;

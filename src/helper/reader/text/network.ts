@@ -35,9 +35,7 @@ type Layer = (typeof LAYERS)[number];
 /** The ink as the network takes it. */
 export function lineOf(ink: Ink, stretch = 1): Ink {
   const scale = HEIGHT / ink.height;
-  const margin = MARGIN / scale;
-  const whole = { left: -margin, top: 0, right: ink.width + margin, bottom: ink.height };
-  return enlarge(ink, whole, scale * stretch, scale);
+  return enlarge(ink, scale * stretch, scale, MARGIN / scale);
 }
 
 /** For each step along the line, how likely each character of the alphabet stands there. */

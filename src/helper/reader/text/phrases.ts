@@ -87,10 +87,8 @@ export const isTouched = (
   { left, right, top, bottom, ground }: Phrase,
   baseline = bottom - 1,
 ): boolean =>
-  [
-    { from: left - 2, direction: -1 },
-    { from: right, direction: 1 },
-  ].some(({ from, direction }) => {
+  [-1, 1].some((direction) => {
+    const from = direction < 0 ? left - 2 : right;
     const covered = (x: number, least: number) => surface.covered(x, top, baseline, ground, least);
     const touching = Array.from({ length: (bottom - top) * 0.22 }, (_, step) => from + step * direction).find(
       (x) => covered(x, EDGE_CONTRAST * 1.5) > 0,

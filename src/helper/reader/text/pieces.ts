@@ -62,15 +62,10 @@ function isEdge(colours: Int32Array, at: number, width: number, least: number): 
   if (contrast(colour, before) <= least) return false;
   // A candle is wider than a line of the grid or of an axis.
   if (colours[at - 3] !== colours[at + 2]) return true;
-  // Such a line is longer than any letter, and goes on between the labels of an axis. It may end under a notification.
+  // Such a line is longer than any letter, and goes on between the labels of an axis.
   const reach = (MAX_HEIGHT / 2) * width;
-  const isAbove = goesOn(colours, at, -reach);
-  const isBelow = goesOn(colours, at, reach);
-  return !(
-    (isAbove && isAlike(colours, at, at - reach * 2) && isAlike(colours, at, at - reach * 3)) ||
-    (isBelow && isAlike(colours, at, at + reach * 2) && isAlike(colours, at, at + reach * 3)) ||
-    ((isAbove || at - reach < 1) && (isBelow || at + reach >= colours.length))
-  );
+  const isAbove = at - reach < 1 || goesOn(colours, at, -reach);
+  return !isAbove || (at + reach < colours.length && !goesOn(colours, at, reach));
 }
 
 const goesOn = (colours: Int32Array, at: number, way: number): boolean =>
