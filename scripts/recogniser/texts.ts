@@ -12,7 +12,7 @@ const some = (count: number, characters: string) =>
 const CAPITALS = "ABCDEFGHIJKLMNOPQRSTUVWXYZ";
 const LETTERS = CAPITALS.toLowerCase();
 const WORDS =
-  `${WRITTEN.filter((each) => each.length > 1).join(";")};Buy Limit;Sell Stop;Market;Alert;` +
+  `${WRITTEN.join(";")};Buy Limit;Sell Stop;Market;Alert;` +
   "Crossing;Liq.;Price;Indicators;Replay;File;View;" +
   "Chart;Orders;Balance;Volume;Vol;Futures;Perpetual;Index;Inc.;Dollar;Euro;Gold;E-mini;S&P 500;bars;High;Low;Bid;Ask;Save";
 const TICKERS =

@@ -75,13 +75,13 @@ function writeTags(pen: SKRSContext2D, ground: string, ...tags: [y: number, text
 /** Texts on the position's line, each on a ground of its own. */
 function writeRow(
   pen: SKRSContext2D,
-  ...boxes: [left: number, text: string, ground: string, width: number, top?: number][]
+  ...boxes: [left: number, text: string, ground: string, width: number][]
 ) {
-  for (const [left, text, ground, width, top = 290] of boxes) {
+  for (const [left, text, ground, width] of boxes) {
     pen.fillStyle = ground;
-    pen.fillRect(left, top, width, 21);
+    pen.fillRect(left, 290, width, 21);
     pen.fillStyle = "#ffffff";
-    pen.fillText(text, left + 5, top + 15);
+    pen.fillText(text, left + 5, 305);
   }
 }
 
@@ -105,7 +105,7 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
     "an order book, with a volume's tag below its own prices",
     (pen) => {
       writeTable(pen, 780, 20, (row) => [`${5964 - row}.00`, `${(row * 7) % 9}.25`, `${row}3.50`]);
-      writeTags(pen, "#f23645", [68, "5956.25"], [340, "671.24"]);
+      writeTags(pen, "#f23645", [238, "5956.25"], [340, "671.24"]);
     },
     { height: 262 },
   ],
@@ -158,9 +158,10 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
     { pnl: 600 },
   ],
   [
-    "the last price's name, which touches its row, and buttons before it",
+    "the last price's name, half hidden, which touches its row, and buttons before it",
     (pen) => {
-      writeRow(pen, [421, "ESU2026", "#f23645", 62, 295]);
+      writeRow(pen, [421, "ESU2026", "#f23645", 62]);
+      pen.fillRect(440, 298, 17, 5);
       for (const [at, name] of ["TP", "SL"].entries()) {
         pen.fillStyle = "#131722";
         pen.fillRect(240 + at * 29, 290, 26, 21);
@@ -171,20 +172,32 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
     },
   ],
   [
-    "the faint lines of months, which are not equally long",
+    "a zone that the chart's grid shines through",
     (pen) => {
-      pen.fillStyle = "rgb(255 255 255 / 4%)";
-      for (const x of [91, 184, 268, 361, 451, 544, 634]) pen.fillRect(x, 0, 1, 600);
+      pen.fillStyle = "#2a2e39";
+      for (let x = 90; x < 692; x += 80)
+        for (const [top, height] of [
+          [0, 290],
+          [311, 289],
+        ] as const)
+          pen.fillRect(x, top, 1, height);
+      pen.fillRect(0, 325, 692, 1);
+      pen.fillStyle = "rgb(242 54 69 / 25%)";
+      pen.fillRect(100, 200, 592, 84);
     },
   ],
   [
-    "a zone that the chart's grid shines through",
+    "a chart in which its line is longer",
     (pen) => {
-      pen.fillStyle = "#4a1c24";
-      pen.fillRect(100, 200, 592, 80);
-      pen.fillStyle = "#2a2e39";
-      for (const x of [130, 290, 450, 610]) pen.fillRect(x, 0, 1, 600);
-      pen.fillRect(0, 325, 692, 1);
+      pen.fillStyle = "#434651";
+      pen.fillRect(289, 0, 2, 600);
+      pen.fillStyle = "#131722";
+      for (const [x, width] of [
+        [269, 20],
+        [430, 90],
+        [560, 90],
+      ] as const)
+        pen.fillRect(x, 300, width, 1);
     },
   ],
   [
@@ -287,11 +300,13 @@ test.each<[string, boolean, (pen: SKRSContext2D) => void]>([
     (pen) => writeRow(pen, [430, "ES", "#2962ff", 26]),
   ],
   [
-    "a drawn zone in its colours lies there",
+    "the faint lines of months run there, which are not equally long",
     true,
     (pen) => {
-      pen.fillStyle = "#2962ff";
-      pen.fillRect(100, 300, 592, 60);
+      pen.fillStyle = "#131722";
+      pen.fillRect(0, 300, 692, 1);
+      pen.fillStyle = "#1d212c";
+      for (const x of [91, 184, 268, 361, 451, 544, 634]) pen.fillRect(x, 0, 1, 600);
     },
   ],
   [

@@ -109,8 +109,8 @@ function look(request: ScanRequest, reader: TextReader, surface: Surface): { sca
   const phrases = findPhrases(lifted);
   const titled = title === undefined ? undefined : symbolInTitle(title);
   const legend = titled ? undefined : symbolInLegend(surface, phrases, reader);
-  const found = readPriceAxes(surface, phrases, reader, titled ?? legend?.text);
-  const charts = chartsOf(surface, phrases, found, reader, titled, legend).map((chart) =>
+  const found = readPriceAxes({ surface, phrases, reader }, titled ?? legend?.text);
+  const charts = chartsOf({ surface, phrases, reader }, found, titled, legend).map((chart) =>
     isMisread(chart, request.held) ? { ...chart, axis: undefined, panes: panesAround(surface) } : chart,
   );
   const places = placesOf(charts);
@@ -197,7 +197,7 @@ function look(request: ScanRequest, reader: TextReader, surface: Surface): { sca
   }
 
   const { row, line, label, size } = position;
-  const entry = axis && priceOfRow(surface, axis, row, size * position.amount);
+  const entry = axis && priceOfRow(lines, axis, row, size * position.amount);
   const cells = [...new Set([label.size!.cell, label.amount.cell])].map((cell) => row.cells[cell]!);
   const placed = (name: "takeProfit" | "stopLoss") => {
     const [level, before] = [roles[name], held?.levels?.[name]];

@@ -1,12 +1,12 @@
 import type { CountedUnit } from "#model/pnlUnits.ts";
 
+/** Words as charts write them: any case will do, and a blank or "/" may be missing. */
 interface Entry {
-  /** As charts write it: any case will do, blanks may be missing, and a blank may stand for "/". */
-  written: string[];
+  written?: string[];
+  /** A single misread letter is put right by the others. "Buy" and "Sell" are too near to "BUD" and "DELL" for that. */
+  sure?: string[];
   /** A number may cling to it, as in "1.5LONG". */
   mayCling?: boolean;
-  /** A single misread letter is put right by the others. "Buy" and "Sell" are too near to "BUD" and "DELL" for that. */
-  isSure?: boolean;
   /** What may follow, as a pattern: no letter, where nothing is said. */
   end?: string;
 }
@@ -16,67 +16,55 @@ const FILLERS =
 
 /**
  * Every word of a position's or an order's row, by its meaning. What a row means, which misreadings are put right and the
- * texts that the network learns from all follow from this table. Where two match the same words, the first one counts.
+ * texts that the network learns from all follow from this table. Where two entries match the same words, the first one
+ * counts.
  */
 const VOCABULARY = {
-  takeProfit: [{ written: ["Take Profit", "Profit Target"], isSure: true }, { written: ["T/P", "TP"] }],
+  takeProfit: { sure: ["Take Profit", "Profit Target"], written: ["T/P", "TP"] },
   // "Target 1" and "Stop1" are names; the size stands apart.
-  target: [{ written: ["Target"], isSure: true, end: "(?: ?[1-9l](?![\\w.,])|(?![a-z\\d]))" }],
-  stopLoss: [{ written: ["Stop Loss", "Trailing Stop"], isSure: true }, { written: ["S/L", "SL"] }],
-  limit: [{ written: ["Limit"], isSure: true }, { written: ["LMT"] }],
-  stop: [
-    { written: ["Stop"], isSure: true, end: "[1-9l]?\\b" },
-    { written: ["STP"], end: "[1-9l]?\\b" },
-  ],
-  long: [{ written: ["Long"], mayCling: true, isSure: true }],
-  short: [{ written: ["Short"], mayCling: true, isSure: true }],
-  buy: [{ written: ["Buy", "Bought"], mayCling: true }],
-  sell: [{ written: ["Sell", "Sold"], mayCling: true }],
-  position: [
-    { written: ["Position", "Pos"], isSure: true },
-    { written: ["P"], end: "(?=:)" },
-  ],
-  profit: [
-    { written: ["P&L", "P/L", "PnL", "PL", "UP&L", "UP/L", "UPnL", "UPL", "OP&L", "OP/L", "OPnL", "OPL"] },
-  ],
-  filler: [
-    { written: ["Lots", "Gross"], mayCling: true, isSure: true, end: "\\b" },
-    { written: FILLERS.split(" "), mayCling: true, end: "\\b" },
-  ],
-} satisfies Record<string, Entry[]>;
+  target: { sure: ["Target"], end: "(?: ?[1-9l](?![\\w.,])|(?![a-z\\d]))" },
+  stopLoss: { sure: ["Stop Loss", "Trailing Stop"], written: ["S/L", "SL"] },
+  limit: { sure: ["Limit"], written: ["LMT"], end: "\\b" },
+  stop: { sure: ["Stop"], written: ["STP"], end: "(?:[1-9l]\\b|\\b)" },
+  long: { sure: ["Long"], mayCling: true },
+  short: { sure: ["Short"], mayCling: true },
+  buy: { written: ["Buy", "Bought"], mayCling: true },
+  sell: { written: ["Sell", "Sold"], mayCling: true },
+  position: { sure: ["Position", "Pos"], written: ["P:"] },
+  profit: { written: ["P&L", "P/L", "PnL", "UP&L", "UP/L", "UPnL", "OP&L", "OP/L", "OPnL"] },
+  filler: { sure: ["Lots", "Gross"], written: FILLERS.split(" "), mayCling: true, end: "\\b" },
+} satisfies Record<string, Entry>;
 type Word = keyof typeof VOCABULARY;
 /** A price has a pattern of its own. */
 export type Meaning = Word | "price";
 
 /** What amounts are counted in, other than money. */
 export const COUNTED: Record<CountedUnit, string[]> = {
-  TICKS: ["ticks", "tick"],
+  TICKS: ["ticks", "tick", "T"],
   PIPS: ["pips", "pip"],
   POINTS: ["points", "point", "pts", "pt"],
 };
 
-const patternOf = ({ written, mayCling, end = "(?![a-z])" }: Entry): RegExp => {
-  const spellings = written
-    .toSorted((a, b) => b.length - a.length)
+/** All spellings of the words that have one of these meanings. */
+export const writtenFor = (...meanings: Word[]): string[] =>
+  meanings
+    .map((meaning): Entry => VOCABULARY[meaning])
+    .flatMap(({ sure = [], written = [] }) => [...sure, ...written]);
+
+const MEANINGS = Object.keys(VOCABULARY) as Word[];
+export const WRITTEN = writtenFor(...MEANINGS);
+export const SIDES = writtenFor("long", "short", "buy", "sell").join("|");
+
+export const PATTERNS = MEANINGS.map((meaning): [Word, RegExp] => {
+  const { mayCling, end = "(?![a-z])" }: Entry = VOCABULARY[meaning];
+  const spellings = writtenFor(meaning)
+    .sort((a, b) => b.length - a.length)
     .map((each) => each.replace(/ /g, " ?").replace("/", "(?: ?/ ?| )?").replace("&", " ?& ?"));
-  return new RegExp(`${mayCling ? "(?<![a-z])" : "\\b"}(?:${spellings.join("|")})${end}`, "gi");
-};
-
-export const PATTERNS = Object.entries<Entry[]>(VOCABULARY).flatMap(([meaning, entries]) =>
-  entries.map((entry) => [meaning, patternOf(entry)] as [Word, RegExp]),
-);
-
-const ENTRIES: Entry[] = Object.values(VOCABULARY).flat();
-export const WRITTEN = ENTRIES.flatMap(({ written }) => written);
+  return [meaning, new RegExp(`${mayCling ? "(?<![a-z])" : "\\b"}(?:${spellings.join("|")})${end}`, "gi")];
+});
 
 /** The words in which a misread letter is put right. */
 export const SURE_WORDS = [
-  ...ENTRIES.flatMap(({ written, isSure }) => (isSure ? written : [])),
+  ...Object.values<Entry>(VOCABULARY).flatMap(({ sure = [] }) => sure),
   ...Object.values(COUNTED).flatMap((units) => units.filter((unit) => unit.endsWith("s"))),
 ].flatMap((each) => each.toLowerCase().split(" "));
-
-/** All spellings of the words that have one of these meanings. */
-export const writtenFor = (...meanings: Word[]): string[] =>
-  meanings.flatMap((meaning) => VOCABULARY[meaning].flatMap(({ written }) => written));
-
-export const SIDES = writtenFor("long", "short", "buy", "sell").join("|");

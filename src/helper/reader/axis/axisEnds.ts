@@ -4,21 +4,16 @@ import type { Page } from "./priceScale.ts";
 
 const TIME = /^(\d\d? )?(\d\d?:\d\d|20\d\d$|(Jan|Feb|Mar|Apr|May|Ju[nl]|Aug|Sep|Oct|Nov|Dec)\b)/;
 
-/** Where a border crosses both the axis and the chart on either side; at most `reach` beyond the outermost label. */
-export function paneEdge(
-  surface: Surface,
-  strip: Pick<Phrase, "left" | "right" | "ground">,
-  from: number,
-  direction: number,
-  reach: number,
-): number {
+/** The first place on the way where a border crosses both the axis and the chart on either side. */
+export function paneEdge(surface: Surface, strip: Phrase, from: number, to: number): number {
+  const direction = Math.sign(to - from);
   const sides = [-1, 1]
     .map((side) => [60, 120, 170, 230, 290].map((offset) => strip.left + offset * side))
     .filter((beside) => beside.every((x) => x >= 0 && x < surface.width))
     .map((beside) => [strip.left + 2, strip.right - 2, ...beside]);
   const isGroundAt = (row: number) => contrast(surface.at(strip.left + 2, row), strip.ground) <= 24;
   let y = Math.round(from);
-  for (; Math.abs(y - from) < reach && y > 0 && y < surface.height; y += direction) {
+  for (; (to - y) * direction > 0 && y > 0 && y < surface.height; y += direction) {
     const changes = (x: number) => contrast(surface.at(x, y), surface.at(x, y + direction)) > 4;
     const isOneColour = (x: number) =>
       contrast(surface.at(x, y + direction), surface.at(strip.left, y + direction)) < 8;

@@ -1,9 +1,7 @@
 import { isInside } from "../picture/panels.ts";
 import { type Box, grow, type Surface } from "../picture/surface.ts";
-import type { Phrase } from "../text/phrases.ts";
-import type { TextReader } from "../text/textReader.ts";
 import { type Pane, type Panes, panesAround } from "./panes.ts";
-import { type PriceAxis, readPriceAxes } from "./priceAxis.ts";
+import { type PriceAxis, readPriceAxes, type Texts } from "./priceAxis.ts";
 import { priceReader, type Tick } from "./priceScale.ts";
 import { type Legend, symbolInLegend } from "./symbol.ts";
 
@@ -45,20 +43,15 @@ export const areSame = (places: Place[], others: Place[]): boolean =>
   });
 
 /** The charts of these axes. Each has its own legend, unless the window's title or its only legend names them all. */
-export function chartsOf(
-  surface: Surface,
-  phrases: Phrase[],
-  axes: PriceAxis[],
-  reader: TextReader,
-  titled?: string,
-  legend?: Legend,
-): ShownChart[] {
-  const charts: { axis?: PriceAxis; panes: Panes; place: Box }[] = [];
+export function chartsOf(page: Texts, axes: PriceAxis[], titled?: string, legend?: Legend): ShownChart[] {
+  const { surface, phrases, reader } = page;
+  if (axes.length === 0) return [{ panes: panesAround(surface), symbol: titled ?? legend?.text, legend }];
+  const charts: { axis: PriceAxis; panes: Panes; place: Box }[] = [];
   // `axes` begins with the rightmost.
-  for (const axis of axes.length > 0 ? axes : [undefined]) {
-    const level = axes.filter((other) => axis && other.top < axis.bottom && other.bottom > axis.top);
-    const before = level.map(({ right }) => right).filter((right) => right < axis!.left);
-    const behind = charts.map(({ panes }) => panes.left).filter((left) => axis && left >= axis.right);
+  for (const axis of axes) {
+    const level = axes.filter((other) => other.top < axis.bottom && other.bottom > axis.top);
+    const before = level.map(({ right }) => right).filter((right) => right < axis.left);
+    const behind = charts.map(({ panes }) => panes.left).filter((left) => left >= axis.right);
     const room = { left: Math.max(0, ...before), right: Math.min(surface.width, ...behind) };
     const panes = panesAround(surface, axis, room);
     charts.push({ axis, panes, place: placeOf(surface, panes, axes, axis) });
@@ -82,18 +75,18 @@ export function chartsOf(
     // The prices were read for the symbol that the window names first, which may be another chart's.
     const priceOf = priceReader(symbol);
     const isMisread = (tick: Tick) => Math.abs(priceOf(tick) ?? tick.price) !== Math.abs(tick.price);
-    const anew = chart.axis?.ticks.some(isMisread) ? readPriceAxes(surface, phrases, reader, symbol) : [];
-    const isIts = ({ left, top }: PriceAxis) => left === chart.axis?.left && top === chart.axis.top;
+    const anew = chart.axis.ticks.some(isMisread) ? readPriceAxes(page, symbol) : [];
+    const isIts = ({ left, top }: PriceAxis) => left === chart.axis.left && top === chart.axis.top;
     return { ...chart, symbol, axis: anew.find(isIts) ?? chart.axis };
   });
 }
 
 /** The chart's place in the window, from the chart above it to the one below. */
-function placeOf({ height }: Surface, { left, right }: Pane, axes: PriceAxis[], axis?: PriceAxis): Box {
-  const stacked = axes.filter((other) => axis && other.left < axis.right && other.right > axis.left);
-  const above = stacked.filter(({ bottom }) => bottom <= axis!.top).map(({ bottom }) => bottom);
+function placeOf({ height }: Surface, { left, right }: Pane, axes: PriceAxis[], axis: PriceAxis): Box {
+  const stacked = axes.filter((other) => other.left < axis.right && other.right > axis.left);
+  const above = stacked.filter(({ bottom }) => bottom <= axis.top).map(({ bottom }) => bottom);
   // The prices of a chart above may not have been read.
-  if (above.length === 0 && axis && axis.top > height / 3) above.push(axis.top);
-  const below = stacked.filter(({ top }) => top >= axis!.bottom).map(({ top }) => top);
+  if (above.length === 0 && axis.top > height / 3) above.push(axis.top);
+  const below = stacked.filter(({ top }) => top >= axis.bottom).map(({ top }) => top);
   return { left, right, top: Math.max(0, ...above), bottom: Math.min(height, ...below) };
 }

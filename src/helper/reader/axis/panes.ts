@@ -79,13 +79,9 @@ const [NEAR, FAR] = [20, 220];
 function sideOfChart(surface: Surface, { left, right, ticks, tags }: PriceAxis): number {
   const heights = [...ticks.map(({ middle }) => middle), ...tags.map(({ y }) => y)];
   const rows = heights.flatMap((height) => rowsAround(height, 3));
-  const isLineAt = (x: number, y: number) => {
-    const [above, below] = [surface.at(x, y - 4), surface.at(x, y + 4)];
-    return x >= 0 && x < surface.width && contrast(above, below) < 4 && contrast(surface.at(x, y), above) > 4;
-  };
   const hasLines = (start: number, direction: number) => {
     const columns = Array.from({ length: FAR - NEAR }, (_, step) => start + (NEAR + step) * direction);
-    return rows.some((y) => columns.filter((x) => isLineAt(x, y)).length > columns.length / 2);
+    return rows.some((y) => columns.filter((x) => isLineAt(surface, x, y)).length > columns.length / 2);
   };
   return Number(hasLines(right, 1)) - Number(hasLines(left, -1));
 }
@@ -128,12 +124,17 @@ function isOfGrid(surface: Surface, x: number, { top, bottom }: Band): boolean {
   );
 }
 
-/** Whether the column is a crosshair's. Lines go on behind a crosshair, while they end at a border. */
+/** Whether a thin level line runs there. */
+function isLineAt(surface: Surface, x: number, y: number): boolean {
+  const [above, below] = [surface.at(x, y - 4), surface.at(x, y + 4)];
+  return x >= 0 && x < surface.width && contrast(above, below) < 4 && contrast(surface.at(x, y), above) > 4;
+}
+
+/** Whether the column is a crosshair's, or the grid's. Level lines go on behind these, while they end at a border. */
 function isCrosshair(surface: Surface, x: number, { top, bottom }: Band): boolean {
   let [ending, crossing] = [0, 0];
   for (let y = Math.max(0, Math.round(top)); y < Math.min(surface.height - 1, bottom); y++) {
-    const runsAt = (beside: number) => contrast(surface.at(beside, y), surface.at(beside, y - 4)) > 8;
-    const [left, right] = [runsAt(x - 4), runsAt(x + 4)];
+    const [left, right] = [isLineAt(surface, x - 4, y), isLineAt(surface, x + 4, y)];
     if (left && right && alike(surface.at(x - 4, y), surface.at(x + 4, y))) crossing++;
     else if (left || right) ending++;
   }
@@ -145,7 +146,8 @@ function isUnbroken(surface: Surface, x: number, band: Band): boolean {
   let hidden = (bottom - top) * (band.hiddenShare ?? 0);
   for (let y = top; y < bottom; y++) {
     const colour = surface.at(x, y);
-    const standsOut = [x - 1, x + 1].some((beside) => contrast(colour, surface.at(beside, y)) > 4);
+    const standsOut =
+      contrast(colour, surface.at(x - 1, y)) > 4 || contrast(colour, surface.at(x + 1, y)) > 4;
     // Where the lines of a table end at it, a soft border is a little paler.
     if ((!standsOut && --hidden < 0) || contrast(colour, surface.at(x, y + 1)) > 24) return false;
   }

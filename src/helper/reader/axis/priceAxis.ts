@@ -1,7 +1,6 @@
-import { findHints, findLines, type Line } from "../picture/lines.ts";
-import { alike, type Box, type Colour, contrast, middleOf, type Surface } from "../picture/surface.ts";
+import type { Line } from "../picture/lines.ts";
+import { alike, type Box, type Colour, contrast, middleOf } from "../picture/surface.ts";
 import { findFaintTexts, type Phrase } from "../text/phrases.ts";
-import type { TextReader } from "../text/textReader.ts";
 import { findColumns, isOnStrip, sizeOf, stepOf, tagsBeside } from "./axisColumns.ts";
 import { paneEdge, timeAxisTop } from "./axisEnds.ts";
 import { MAX_LABELS, MIN_LABELS, type Page, priceReader, readScale, type Scale } from "./priceScale.ts";
@@ -27,18 +26,16 @@ export interface PriceAxis extends Scale, Box {
   toleranceAt(y: number): number;
 }
 
+/** A page on which no symbol tells yet how prices are written. */
+export type Texts = Omit<Page, "priceOf">;
+
 /** Columns of numbers that rise evenly upwards: one for each chart, the rightmost first. */
-export function readPriceAxes(
-  surface: Surface,
-  phrases: Phrase[],
-  reader: TextReader,
-  symbol?: string,
-): PriceAxis[] {
+export function readPriceAxes(page: Texts, symbol?: string): PriceAxis[] {
   const priceOf = priceReader(symbol);
-  const axes = axesOn({ surface, phrases, reader, priceOf });
+  const axes = axesOn({ ...page, priceOf });
   if (axes.some(isClear)) return axes;
   // The edges of large labels are soft, and those of pale ones faint, so that only single digits may have been found.
-  const faint = axesOn({ surface, phrases: findFaintTexts(surface), reader, priceOf });
+  const faint = axesOn({ ...page, phrases: findFaintTexts(page.surface), priceOf });
   const textOf = (some: PriceAxis[]) => some.flatMap(({ ticks }) => ticks.map(({ text }) => text)).join("");
   return faint.some(isClear) || textOf(faint).length > textOf(axes).length ? faint : axes;
 }
@@ -104,8 +101,8 @@ function readAxis(column: Phrase[], page: Page): PriceAxis | undefined {
   const isBetween = (phrase: Phrase) => phrase.bottom > top && phrase.top < bottom;
   const own = column.some(isBetween) ? column.filter(isBetween) : column;
   const step = stepOf(own);
-  const { right, ground } = own[0]!;
-  const strip = { left: Math.min(...own.map(({ left }) => left)), right, ground };
+  const strip = { ...own[0]!, left: Math.min(...own.map(({ left }) => left)) };
+  const isNear = (price: number, y: number) => Math.abs(scale.yOf(price) - y) < textHeight * TAG_REACH;
   // Beyond the labels that were read, others may be cut short or lie under a tag.
   const inStrip = phrases.filter(({ left, right }) => left < strip.right && right > strip.left);
   const goesOnAt = (y: number) =>
@@ -115,15 +112,13 @@ function readAxis(column: Phrase[], page: Page): PriceAxis | undefined {
       const price = priceOf(reader.read(surface, phrase));
       if (price === undefined) return distance < textHeight * 1.5;
       // The tag of a price between two labels counts, too, as it may cover the next label.
-      return [price, Math.abs(price)].some(
-        (each) => Math.abs(scale.yOf(each) - middleOf(phrase)) < textHeight * TAG_REACH,
-      );
+      return [price, Math.abs(price)].some((each) => isNear(each, middleOf(phrase)));
     });
   const edge = (from: number, direction: number) => {
     let steps = 1;
     const goesOn = () => [steps, steps + 1].some((ahead) => goesOnAt(from + direction * ahead * step));
     while (steps < MAX_LABELS && goesOn()) steps++;
-    return paneEdge(surface, strip, from, direction, steps * step + textHeight);
+    return paneEdge(surface, strip, from, from + direction * (steps * step + textHeight));
   };
   const end = edge(bottom, 1);
   const below = { ...strip, top: bottom, bottom: end + textHeight };
@@ -137,11 +132,10 @@ function readAxis(column: Phrase[], page: Page): PriceAxis | undefined {
     toleranceAt: (y: number) => scale.priceAt(y - play * 1.5) - scale.priceAt(y),
   };
   const tags = readTags(inStrip, axis, page);
-  const isAtItsPrice = ({ y }: Tag, price: number) => Math.abs(axis.yOf(price) - y) < textHeight * TAG_REACH;
   // All labels in a thin font may have been read without their last digits. The tags, which are easier to read, show it.
-  if (tags.some((tag) => [10, 100, 1000].some((lost) => isAtItsPrice(tag, tag.price / lost))))
-    return undefined;
-  return { ...axis, tags: tags.filter((tag) => isAtItsPrice(tag, tag.price)) };
+  const fuller = tags.filter(({ price, y }) => [10, 100, 1000].some((lost) => isNear(price / lost, y)));
+  if (fuller.length > tags.length / 2) return undefined;
+  return { ...axis, tags: tags.filter(({ price, y }) => isNear(price, y)) };
 }
 
 /** How many steps of the axis's last digit make up one point. */
@@ -155,7 +149,7 @@ export function stepsInOne({ ticks }: PriceAxis): number {
  * positive when the last price has risen above it, and negative when it has fallen.
  */
 export function priceOfRow(
-  surface: Surface,
+  lines: Line[],
   axis: PriceAxis,
   { line, inks = [], cells }: { line: Line; inks?: Colour[]; cells: (Phrase & { isFilled: boolean })[] },
   rise: number,
@@ -167,7 +161,7 @@ export function priceOfRow(
   const tags = tagsNear(axis, line.y, colours);
   // An axis that is turned to fewer decimals rounds its prices, but not the places of their tags.
   const rounding = 0.5 / stepsInOne(axis);
-  const isAtRow = ({ y }: Tag) => Math.abs(y - middle) < axis.textHeight * 0.25;
+  const isAtRow = ({ y }: { y: number }) => Math.abs(y - middle) < axis.textHeight * 0.25;
   const own = tags
     .filter((each) => Math.abs(each.price - estimate) <= play + (isAtRow(each) ? rounding : 0))
     .map(({ price }) => price);
@@ -179,8 +173,10 @@ export function priceOfRow(
   const isTold = own.length > 0 && (lowest === highest || rise !== 0);
   const digits = Math.min(12, Math.max(0, Math.ceil(-Math.log10(play)) + 1));
   const price = !isTold ? Number(estimate.toFixed(digits)) : rise > 0 ? lowest : highest;
-  const rivals = rivalsOf(surface, line, middle, axis.textHeight);
-  const doubts = rivals.map((y) => Math.abs(axis.priceAt(y) - price));
+  // Another line may be the row's own: the last price's is never far from a fresh entry.
+  const isRival = ({ y }: Line) => Math.abs(y - middle) < axis.textHeight * 1.4 && Math.abs(y - line.y) > 2;
+  const rivals = line.isSolid && isAtRow(line) ? [] : lines.filter(isRival);
+  const doubts = rivals.map(({ y }) => Math.abs(axis.priceAt(y) - price));
   return { price, tolerance: Math.max(play, rounding, highest - lowest) + Math.max(0, ...doubts) };
 }
 
@@ -207,13 +203,3 @@ const tagsNear = ({ tags, textHeight }: PriceAxis, y: number, colours: Colour[])
   tags
     .filter((tag) => Math.abs(tag.y - y) < textHeight * TAG_REACH)
     .filter(({ ground }) => colours.some((each) => alike(ground, each)));
-
-/** Where other lines run that may be the row's own: the last price's is never far from a fresh entry. */
-function rivalsOf(surface: Surface, line: Line, middle: number, size: number): number[] {
-  if (line.isSolid && Math.abs(line.y - middle) < size * 0.25) return [];
-  const reach = Math.ceil(size * 1.4) + 4;
-  const hints = findHints(surface, Math.round(middle) - reach, Math.round(middle) + reach);
-  return findLines(surface, hints, size)
-    .map(({ y }) => y)
-    .filter((y) => Math.abs(y - line.y) > 2);
-}

@@ -1,6 +1,6 @@
 import type { Phrase } from "../text/phrases.ts";
 import type { Text } from "../text/textReader.ts";
-import { type Colour, commonest, contrast, heightOf, hueOf, Surface } from "./surface.ts";
+import { type Colour, commonest, contrast, heightOf, hueOf, mixed, Surface } from "./surface.ts";
 
 /** Chart grids stay below this. */
 const LINE_CONTRAST = 40;
@@ -186,8 +186,7 @@ function cover(colours: Int32Array, { from, to, hidden }: Stroke, { along, acros
   for (const [step, isHidden] of hidden.entries()) {
     if (!isHidden) continue;
     const at = (line: number) => line * across + step * along;
-    const [before, after] = [colours[at(from - 1)]!, colours[at(to)]!];
-    const mixed = (before & 0xff000000) | (((before & 0xfefefe) + (after & 0xfefefe)) >>> 1);
-    for (let line = from; line < to; line++) colours[at(line)] = mixed;
+    const between = mixed(colours[at(from - 1)]!, colours[at(to)]!);
+    for (let line = from; line < to; line++) colours[at(line)] = between;
   }
 }

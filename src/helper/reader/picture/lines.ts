@@ -1,6 +1,7 @@
 import type { Phrase } from "../text/phrases.ts";
 import {
   alike,
+  type Box,
   type Colour,
   commonest,
   contrast,
@@ -24,24 +25,31 @@ export interface Line {
   length: number;
 }
 
-/** The line that a text stands on or beside. */
-export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | undefined {
+/** The line that a text stands on or beside, in the same chart. */
+export function lineOfRow(
+  surface: Surface,
+  row: Phrase,
+  hints: Hints,
+  { left, right }: Pick<Box, "left" | "right">,
+): Line | undefined {
   const size = heightOf(row);
   const beside = (middle: number, reach: number) =>
     rowsAround(middle, reach)
       .filter((y) => hints.has(y))
       .flatMap((y) =>
         [
-          trace(surface, y, row.left - size * 30, row.left - 2, size),
-          trace(surface, y, row.right + 2, row.right + size * 30, size),
+          trace(surface, y, Math.max(left, row.left - size * 30), row.left - 2, size),
+          trace(surface, y, row.right + 2, Math.min(right, row.right + size * 30), size),
         ].filter((line) => line !== undefined),
       );
   // A short dashed line may be the strokes of a text.
   const level = beside(middleOf(row), size * 0.42).filter((line) => line.isSolid || line.length >= size * 6);
-  // Labels that crowd each other at the axis are pushed off their lines.
-  const near = hueOf(row.ground) === undefined ? [] : beside(middleOf(row), size * 2.2);
-  const isOwn = ({ colour }: Line) => hueOf(row.ground) !== undefined && contrast(colour, row.ground) < 12;
-  const own = longest(level.filter(isOwn), size * 2.5) ?? longest(near.filter(isOwn), size * 20);
+  const hasHue = hueOf(row.ground) !== undefined;
+  const isOwn = ({ colour }: Line) => hasHue && contrast(colour, row.ground) < 12;
+  const own =
+    longest(level.filter(isOwn), size * 2.5) ??
+    // Labels that crowd each other at the axis are pushed off their lines.
+    (hasHue ? longest(beside(middleOf(row), size * 2.2).filter(isOwn), size * 20) : undefined);
   const through = longest(level, size * 2.5);
   // A dotted line in the label's colour may be the last price's, as both are red for a fall: a solid one goes first.
   return own && (own.isSolid || !through?.isSolid) ? own : through;
@@ -50,9 +58,9 @@ export function lineOfRow(surface: Surface, row: Phrase, hints: Hints): Line | u
 /** The rows of pixels that may hold a line, with how often a glance along them met it. */
 export type Hints = Map<number, number>;
 
-export function findHints({ colours, width, height }: Surface, top = 0, bottom = height): Hints {
+export function findHints({ colours, width, height }: Surface): Hints {
   const hints: Hints = new Map();
-  for (let y = Math.max(0, top) + 4; y < Math.min(height, bottom) - 4; y++) {
+  for (let y = 4; y < height - 4; y++) {
     // Uneven steps fall into no pattern of dots, and meet each of its colours again after a few.
     let [count, last, second, third] = [0, 0, 0, 0];
     for (let x = 0, step = 6; x < width; x += step) {

@@ -5,8 +5,6 @@ const MIN_WIDTH = 6;
 const LABEL_HEIGHT = 3.2;
 /** The share of a panel's edge at which the ground outside may have the panel's own colour. */
 const HIDDEN_SHARE = 0.1;
-/** The share of a panel's side that another panel may cover. */
-const MAX_HIDDEN = 0.7;
 /** By how many pixels one round corner may end before the other. */
 const CORNER = 3;
 /** The width of a line with soft edges on a large screen, in pixels. */
@@ -30,13 +28,8 @@ export function findPanels(surface: Surface, textHeight: number, isPanel: (box: 
   // One panel may lie over a part of another, with a shadow around it.
   const shadow = textHeight * 3;
   const isHidden = (x: number, y: number) =>
-    panels.some(
-      ({ left, right, top, bottom }) =>
-        x >= left - shadow && x < right + shadow && y >= top - shadow && y < bottom + shadow,
-    );
-  const isNew = (box: Box) => !panels.some(({ left, top }) => left === box.left && top === box.top);
-  const others = panelsUnder(isHidden, surface, textHeight);
-  return [...panels, ...others.filter((box) => isNew(box) && isPanel(box))];
+    isMet(panels, { left: x - shadow, right: x + shadow, top: y - shadow, bottom: y + shadow });
+  return [...panels, ...panelsUnder(isHidden, surface, textHeight).filter(isPanel)];
 }
 
 function panelsUnder(isHidden: Test, surface: Surface, textHeight: number): Box[] {
@@ -67,17 +60,18 @@ function panelsUnder(isHidden: Test, surface: Surface, textHeight: number): Box[
   return boxes.filter((box) => heightOf(box) > textHeight * LABEL_HEIGHT);
 }
 
+const isMet = (panels: Box[], box: Box): boolean => panels.some((panel) => meet(panel, box));
+
 /** Whether the middle of a box lies on one of the panels. */
 export function isInside(box: Box, panels: Box[]): boolean {
   const [x, y] = [(box.left + box.right) / 2, middleOf(box)];
-  return panels.some((panel) => meet(panel, { left: x, right: x, top: y, bottom: y }));
+  return isMet(panels, { left: x, right: x, top: y, bottom: y });
 }
 
 /** On which sides a text may go on under a panel. */
 export function sidesUnder(text: Box, panels: Box[]) {
   const reach = heightOf(text) * SIDE_REACH;
-  const isUnder = (left: number, right: number) =>
-    panels.some((panel) => meet(panel, { ...text, left, right }));
+  const isUnder = (left: number, right: number) => isMet(panels, { ...text, left, right });
   return { before: isUnder(text.left - reach, text.left), after: isUnder(text.right, text.right + reach) };
 }
 
@@ -89,17 +83,15 @@ function isEdge(isOwn: Test, left: number, right: number, y: number): boolean {
   return true;
 }
 
-/** The box below an upper edge. It ends where its ground ends on both sides at once, and most of its sides is visible. */
+/** The box below an upper edge. It ends where its ground ends on both sides at once. */
 function boxBelow({ left, right, top, bottom: last }: Box, isOwn: Test, isHidden: Test): Box | undefined {
-  const hidden = [left + 2, right - 3].map((x) => ({ x, count: 0 }));
-  const goesOn = (y: number) =>
-    hidden.every((side) => isOwn(side.x, y) || (isHidden(side.x, y) && ++side.count > 0));
+  const sides = [left + 2, right - 3];
+  const mayBeOwn = (x: number, y: number) => isOwn(x, y) || isHidden(x, y);
+  const goesOn = (y: number) => sides.every((x) => mayBeOwn(x, y));
   let end = top + 1;
   while (end < last && goesOn(end)) end++;
-  if (hidden.some(({ count }) => count > (end - top) * MAX_HIDDEN)) return undefined;
-  if (hidden.every(({ x }) => isHidden(x, end - CORNER))) return undefined;
-  for (let x = left + 2; x < right - 2; x++)
-    if (!isOwn(x, end - CORNER) && !isHidden(x, end - CORNER)) return undefined;
+  if (sides.every((x) => isHidden(x, end - CORNER))) return undefined;
+  for (let x = left + 2; x < right - 2; x++) if (!mayBeOwn(x, end - CORNER)) return undefined;
   // Round corners end before the lower side does.
   for (let bottom = end - CORNER + 1; bottom < Math.min(last, end + CORNER); bottom++)
     if (isEdge((x, y) => isOwn(x, y) && !isHidden(x, y), left, right, bottom))
@@ -132,20 +124,18 @@ function withSides(box: Box, isOwn: Test, isHidden: Test): Box | undefined {
  */
 function isBetweenLines(surface: Surface, { left, right, top, bottom }: Box, size: number): boolean {
   const reach = Math.round(size * CORNER_REACH);
+  const beyond = Array.from({ length: reach - 2 }, (_, step) => step + 2);
+  const level = (x: number, y: number) => surface.at(x, y);
+  const upright = (y: number, x: number) => surface.at(x, y);
   /** Whether the line at a side, which leads from `start` to `end`, goes on beyond them. `outwards` leads away from the box. */
   const goesOn = (at: typeof level, place: number, outwards: number, start: number, end: number) => {
     const line = at((start + end) >> 1, place);
     const isLine = (along: number) =>
       at(along, place) === line && at(along, place + MAX_LINE * outwards) !== line;
-    const beyond = Array.from({ length: reach - 2 }, (_, step) => step + 2);
-    const isLong = ({ length }: number[]) => length > reach * 0.3;
-    return (
-      isLong(beyond.filter((step) => isLine(start - step))) ||
-      isLong(beyond.filter((step) => isLine(end - 1 + step)))
-    );
+    const isLong = (corner: number, step: number) =>
+      beyond.filter((far) => isLine(corner + far * step)).length > reach * 0.3;
+    return isLong(start, -1) || isLong(end - 1, 1);
   };
-  const level = (x: number, y: number) => surface.at(x, y);
-  const upright = (y: number, x: number) => surface.at(x, y);
   const lines = [
     goesOn(level, top - 1, -1, left, right),
     goesOn(level, bottom, 1, left, right),

@@ -50,13 +50,13 @@ export function alike(a: Colour, b: Colour): boolean {
   return Math.abs(((first - second + 540) % 360) - 180) < 14;
 }
 
-export function commonest<T>(values: Iterable<T>): T | undefined {
+export function commonest<T>(values: T[]): T | undefined {
   const counts = new Map<T, number>();
-  let best: T | undefined;
-  for (const value of values) {
+  let best = values[0];
+  values.forEach((value) => {
     counts.set(value, (counts.get(value) ?? 0) + 1);
-    if (best === undefined || counts.get(value)! > counts.get(best)!) best = value;
-  }
+    if (counts.get(value)! > counts.get(best!)!) best = value;
+  });
   return best;
 }
 

@@ -1,7 +1,7 @@
 import type { ChartObservation } from "#contract/capture.ts";
 import type { ProtectiveLevel } from "#model/clip.ts";
 import type { ShownChart } from "../axis/charts.ts";
-import { isTagged, type PriceAxis, type Tag } from "../axis/priceAxis.ts";
+import { isTagged, type PriceAxis, type Tag, type Texts } from "../axis/priceAxis.ts";
 import { hasLineLike, type Line, rowsAround, seenLength } from "../picture/lines.ts";
 import {
   alike,
@@ -17,16 +17,16 @@ import {
   widthOf,
 } from "../picture/surface.ts";
 import { isWhole, type Row } from "../rows/rowReader.ts";
-import type { Phrase } from "../text/phrases.ts";
-import type { TextReader } from "../text/textReader.ts";
 
 /** The longest break in the edge of a label, in heights of its text; and how far it is pushed aside, in its widths. */
 const [MAX_BREAK, MAX_PUSH] = [0.4, 1.5];
-
-/** An instrument's. The size is a number, and beside it there may be more. */
-const NAME = /^\S*[A-Z]{2}\S*$/;
-/** Where a mark is free of its text, in heights of that. */
-const MARK_ROWS = [-0.65, 0.5];
+/** An instrument's: letters in one word, or without a digit. Beside a size there may be letters, too. */
+const NAME = /^(\S*[A-Z]{2}\S*|\D*[A-Z]{2}\D*)$/;
+/** Where a mark is free of its text, above it and below, in heights of that. Its place is known to a few pixels. */
+const MARK_ROWS = [
+  [-0.8, -0.65],
+  [0.5, 0.65, 0.8],
+];
 
 /** Where a position was last seen. */
 export interface Anchor {
@@ -127,8 +127,8 @@ function boxesBeside(
     alike(surface.at(x, Math.round(y + rise * textHeight)), colour);
   const boxes: Box[] = [];
   for (let x = Math.floor(left - reach); x < Math.min(right + reach, end); x++) {
-    if (!MARK_ROWS.every((rise) => isFilled(x, rise)) || [-1.5, 1.5].some((rise) => isFilled(x, rise)))
-      continue;
+    const isLabel = MARK_ROWS.every((rises) => rises.some((rise) => isFilled(x, rise)));
+    if (!isLabel || isFilled(x, -1.5) || isFilled(x, 1.5)) continue;
     const last = boxes.at(-1);
     if (last && x - last.right < textHeight * MAX_BREAK) last.right = x + 1;
     else boxes.push({ left: x, right: x + 1, top: y, bottom: y });
@@ -196,12 +196,9 @@ export interface Whereabouts extends Pick<ChartObservation, "positionOffScreen" 
 }
 
 /** The page as it is, and without its crosshair, with what was found on it. */
-interface Sight {
-  surface: Surface;
+interface Sight extends Texts {
   lifted: Surface;
-  phrases: Phrase[];
   panels: Box[];
-  reader: TextReader;
 }
 
 /** Looks for a held position whose row was not read: it may be covered, scrolled away, or gone. */

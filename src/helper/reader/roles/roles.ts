@@ -41,7 +41,9 @@ export function assignRoles(
   const entries = rows.flatMap((row) => entryOf(row, earlier, places, axis) ?? []);
   const tagged = axis?.tags.map(({ y }) => y) ?? [];
   const hidden = tagged.filter((y) => panels.some(({ top, bottom }) => y > top && y < bottom));
-  const lines = { read: rows.map(({ line }) => line.y), hidden };
+  // The last price's tag is not that of its instrument's name, which stands on its line.
+  const read = rows.filter((row) => !isName(row)).map(({ line }) => line.y);
+  const lines = { read, hidden };
   for (const entry of axis ? entries : []) {
     const others = besideAxisWith(entry, entries, axis);
     const row = { ...entry, namesPrice: says(entry.label, "price") };
@@ -71,7 +73,7 @@ export function assignRoles(
   );
   const rivals = [...candidates, ...entries.filter(({ named }) => named)];
   const ranked = candidates
-    .map((entry) => ({ entry, weight: weigh(entry, rivals) }))
+    .map((entry) => ({ entry, weight: weigh(entry, rivals, isOfHeld?.(entry.row)) }))
     .sort((a, b) => b.weight - a.weight);
   // The line of a stop-loss close by may be taken for the position's.
   const followed = ranked.find(({ entry }) => isOfHeld?.(entry.row))?.entry;
@@ -82,15 +84,16 @@ export function assignRoles(
       entry.role = "another";
   const log = [`${rows.length} rows stand on lines; ${candidates.length} of them could be a position.`];
   const [best, second] = ranked;
-  const position = followed ?? best?.entry;
-  if (!position) return { entries, log };
-  const doubt = followed
-    ? undefined
-    : isHeldOutOfSight && !position.isLive
-      ? "The open position is out of sight, and the row may be one of its levels."
-      : second?.weight === best!.weight
-        ? "Two rows look alike, and neither amount has moved yet."
-        : doubtAbout(position, rivals, rows);
+  if (!best) return { entries, log };
+  const position = best.entry;
+  const doubt =
+    position === followed
+      ? undefined
+      : isHeldOutOfSight && !position.isLive
+        ? "The open position is out of sight, and the row may be one of its levels."
+        : second?.weight === best.weight
+          ? "Two rows look alike, and neither amount has moved yet."
+          : doubtAbout(position, rivals, rows);
   if (doubt) return { entries, log: [...log, doubt] };
 
   const others = besideAxisWith(position, entries, axis).filter(({ role }) => role !== "another");
@@ -125,6 +128,9 @@ function mayBePosition(entry: Entry, axis?: PriceAxis): boolean {
 const isRule = ({ colour, ground }: Line): boolean =>
   hueOf(colour) === undefined && contrast(colour, ground) < 70;
 
+const isName = ({ label }: Row): boolean =>
+  typeof label !== "string" && !label.size && !label.amount && label.words.length === 0;
+
 const isOrder = ({ label }: Row): boolean =>
   typeof label !== "string" && !label.amount && says(label, "limit", "stop", "buy", "sell");
 
@@ -145,8 +151,10 @@ function isBracketed(entry: Entry, entries: Entry[]): boolean {
   return above.some((upper) => below.some((lower) => upper.amount * lower.amount < 0));
 }
 
-function weigh(entry: Entry, entries: Entry[]): number {
+function weigh(entry: Entry, entries: Entry[], isOfHeld = false): number {
   const signs: [sign: boolean | number, weight: number][] = [
+    // More than its looks can weigh.
+    [isOfHeld, 10],
     [Math.max(0, entry.evidence), 6],
     [entry.isLive, 8],
     [entry.role === "position", 4],

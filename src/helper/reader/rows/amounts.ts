@@ -1,4 +1,4 @@
-import { CURRENCIES, type Currency, isMoney, type PnlUnit } from "#model/pnlUnits.ts";
+import { CURRENCIES, isMoney, type PnlUnit } from "#model/pnlUnits.ts";
 import { COUNTED } from "../vocabulary.ts";
 
 export interface Amount {
@@ -15,14 +15,12 @@ export const CODES = Object.keys(CURRENCIES).join("|");
 /** In these a trade is recorded, without a result. Of an amount in any other, the reader would see no position. */
 const OTHER_CURRENCIES =
   "JPY|CHF|CAD|AUD|NZD|HKD|SGD|INR|SEK|NOK|DKK|PLN|CZK|HUF|RON|TRY|ZAR|MXN|BRL|THB|KRW|TWD|CNH|CNY|ILS|AED|IDR|MYR|PHP|RUB|¥";
-const UNITS: [PnlUnit | undefined, string][] = [
-  ...Object.entries(CURRENCIES).map(([code, { written }]): [PnlUnit, string] => [code as Currency, written]),
+const UNITS = [
+  ...Object.entries(CURRENCIES).map(([unit, { written }]) => [unit, written]),
   [undefined, OTHER_CURRENCIES],
-  ["TICKS", [...COUNTED.TICKS, "T"].join("|")],
-  ["PIPS", COUNTED.PIPS.join("|")],
-  ["POINTS", COUNTED.POINTS.join("|")],
+  ...Object.entries(COUNTED).map(([unit, written]) => [unit, written.join("|")]),
   ["PERCENT", "%"],
-];
+] as [PnlUnit | undefined, string][];
 export const UNIT = UNITS.map(([, pattern]) => pattern).join("|");
 export const NUMBER = "\\d+(?:[.,']\\d+)*";
 /** Blanks group digits only behind a sign: without one, the first group may be the size. */
@@ -35,24 +33,14 @@ const AMOUNTS = [
   `(?<![\\d.,])(?<number>${NUMBER}) ?(?<unit>${UNIT})(?![a-z\\d])`,
   `(?<sign>[+-]) ?(?<unit>${CODES}) ?(?<number>${NUMBER})`,
 ].map((pattern) => new RegExp(pattern, "i"));
+/** Digits in groups, without decimals: "1,000", "1 000", "1.000.000". */
+const GROUPED = /^[1-9]\d{0,2}(?:,|.*[' ]|.*([.,])\d{3}\1)\d{3}$/;
+const WHOLE = /^(?:0|[1-9]\d*|[1-9]\d{0,2}(?:[.,' ]\d{3})+)$/;
+
 /** Either of "." and "," may group thousands or begin the decimals; only "1,000" and "1.000" are told by the sign. */
 export function parseNumber(text: string): number | undefined {
-  const groups = text.split(/[.,' ]/);
-  if (groups.some((group) => !/^\d+$/.test(group)) || /^0\d/.test(text)) return undefined;
-  const signs = text.replace(/\d/g, "");
-  const last = signs.at(-1);
-  // "0" and "1234" begin no groups of thousands.
-  const isUngrouped = groups[0] === "0" || groups[0]!.length > 3;
-  const hasDecimals =
-    (last === "." || last === ",") &&
-    (groups.at(-1)!.length !== 3 ||
-      isUngrouped ||
-      (signs.length === 1 ? last === "." : signs.at(-2) !== last));
-  const decimals = hasDecimals ? groups.pop() : "0";
-  // "0 012" has lost its point.
-  if (groups.length > 1 && (isUngrouped || groups.slice(1).some(({ length }) => length !== 3)))
-    return undefined;
-  return Number(`${groups.join("")}.${decimals}`);
+  const [, whole = text, decimals = "0"] = (!GROUPED.test(text) && /^(.*)[.,](\d+)$/.exec(text)) || [];
+  return WHOLE.test(whole) ? Number(`${whole.replace(/\D/g, "")}.${decimals}`) : undefined;
 }
 
 export function findAmount(text: string): Amount | undefined {

@@ -1,17 +1,17 @@
-import type { Pane, Panes } from "../axis/panes.ts";
+import type { Panes } from "../axis/panes.ts";
 import { isVeiled } from "../picture/crosshair.ts";
 import type { Line } from "../picture/lines.ts";
-import { isInside, sidesUnder } from "../picture/panels.ts";
+import { isInside } from "../picture/panels.ts";
 import { alike, type Box, heightOf, meet, middleOf, type Surface, widthOf } from "../picture/surface.ts";
 import { type BareText, bareTextAt } from "../text/bareText.ts";
 import { boxAround, frameAbove } from "../text/boxAround.ts";
 import { partSize } from "../text/cells.ts";
-import { lacksCents, type Phrase, wordsOf } from "../text/phrases.ts";
+import { type Phrase, wordsOf } from "../text/phrases.ts";
 import type { Text, TextReader } from "../text/textReader.ts";
 import { findTextSpots } from "../text/textSpots.ts";
 import { writtenFor } from "../vocabulary.ts";
 import { type Chart, type Label, mayBeCutShort, parseLabel } from "./labels.ts";
-import { chartAt, isWithin, PALE_CONTRAST, type Row, type Setting } from "./rowReader.ts";
+import { COVERED, chartAt, isCutShort, isWithin, type Row, type Setting } from "./rowReader.ts";
 
 /** In heights of the text. */
 const MAX_LINE_DISTANCE = 1.6;
@@ -21,7 +21,6 @@ const TRADED = writtenFor("buy", "sell").join("|");
 const BEGINS_WITH_SIDE = new RegExp(`^(${TRADED}) `, "i");
 /** "#48214932 BUY": the number that a terminal gives to a trade. */
 const BEGINS_WITH_TICKET = new RegExp(`^\\W{0,2}\\d{6,} (${TRADED}) `, "i");
-const COVERED = "something covers a part of it";
 
 /** The texts without a box that stand on, above or below these lines. The plainest line comes first. */
 export function readBareRows(
@@ -33,11 +32,17 @@ export function readBareRows(
   const { lines, panes, size, boxed, phrases } = known;
   const seen: Box[] = [];
   const rows: Row[] = [];
-  const paneOf = new Map(lines.map((line) => [line, panes.of(line)!]));
-  for (const strip of lines.map((line) => stripAlong(surface, line, size, paneOf.get(line)!)))
+  const reach = size * (MAX_LINE_DISTANCE + 1);
+  const stripAlong = (line: Line): Box => ({
+    ...panes.of(line)!,
+    top: Math.max(1, Math.round(line.y - reach)),
+    bottom: Math.min(surface.height - 1, Math.round(line.y + reach)),
+  });
+  const strips = new Map(lines.map((line) => [line, stripAlong(line)]));
+  for (const strip of strips.values())
     for (const spot of spotsIn(surface, strip, size, phrases)) {
       const centre = (spot.left + spot.right) / 2;
-      const isInPaneOf = (line: Line) => isWithin({ left: centre, right: centre }, paneOf.get(line)!);
+      const isInPaneOf = (line: Line) => isWithin({ left: centre, right: centre }, strips.get(line)!);
       const near = lines.filter(
         (line) => Math.abs(line.y - middleOf(spot)) < size * (MAX_LINE_DISTANCE + 0.3) && isInPaneOf(line),
       );
@@ -58,12 +63,8 @@ export function readBareRows(
       if (!read) continue;
       const cell = { ...read, ...place, middle: middleOf(place), ground: line.ground, isFilled: false };
       const label = labelOf(bare, read, chartAt(line, setting));
-      const isCovered =
-        typeof label !== "string" &&
-        label.amount &&
-        (mayBeCutShort(read.text, sidesUnder(cell, setting.panels ?? [])) ||
-          lacksCents(surface, cell, read.text) ||
-          (setting.veil && isVeiled(setting.veil, surface, cell, read)));
+      const isCovered = () =>
+        isCutShort(surface, cell, setting) || (setting.veil && isVeiled(setting.veil, surface, cell, read));
       rows.push({
         ...place,
         line,
@@ -71,7 +72,7 @@ export function readBareRows(
         // Lines close by may have kept the box around it from being seen.
         frame: boxAround(surface, place) && frameAbove(surface, place, line.ground),
         cells: [cell],
-        label: isCovered ? COVERED : label,
+        label: typeof label !== "string" && label.amount && isCovered() ? COVERED : label,
       });
     }
   return rows;
@@ -87,30 +88,16 @@ function spotsIn(surface: Surface, strip: Box, size: number, phrases: Phrase[]):
   ];
 }
 
-function stripAlong({ height }: Surface, { y }: Line, size: number, pane: Pane): Box {
-  const reach = size * (MAX_LINE_DISTANCE + 1);
-  return {
-    ...pane,
-    top: Math.max(1, Math.round(y - reach)),
-    bottom: Math.min(height - 1, Math.round(y + reach)),
-  };
-}
-
 /** Reads a bare text. A mark before a word is no sign but the end of a line, and is left out. */
 function readBare({ surface, phrase, unmarked }: BareText, reader: TextReader): Text | undefined {
   const words = phrase.left < unmarked.left ? reader.read(surface, unmarked) : undefined;
   const text = words && BEGINS_WITH_WORD.test(words.text) ? words : reader.read(surface, phrase);
-  return text && BEGINS_WITH_TICKET.test(text.text)
-    ? (readBehindTicket(surface, phrase, reader) ?? text)
-    : text;
-}
-
-function readBehindTicket(surface: Surface, phrase: Phrase, reader: TextReader): Text | undefined {
-  for (const { left } of wordsOf(surface, phrase, 0.2, PALE_CONTRAST).slice(1)) {
-    const text = reader.read(surface, { ...phrase, left });
-    if (text && BEGINS_WITH_SIDE.test(text.text)) return text;
+  if (!text || !BEGINS_WITH_TICKET.test(text.text)) return text;
+  for (const { left } of wordsOf(surface, phrase, 0.2).slice(1)) {
+    const behind = reader.read(surface, { ...phrase, left });
+    if (behind && BEGINS_WITH_SIDE.test(behind.text)) return behind;
   }
-  return undefined;
+  return text;
 }
 
 function labelOf(bare: BareText, { text, isSure }: Text, chart: Chart): Label | string {

@@ -1,7 +1,7 @@
 import type { Pane } from "../axis/panes.ts";
 import type { PriceAxis } from "../axis/priceAxis.ts";
 import { isVeiled, type Veil } from "../picture/crosshair.ts";
-import type { Line } from "../picture/lines.ts";
+import { type Line, rowsAround } from "../picture/lines.ts";
 import { isInside, sidesUnder } from "../picture/panels.ts";
 import {
   alike,
@@ -23,7 +23,9 @@ export const MIN_AMOUNT_WIDTH = 1.6;
 const BORDER_CONTRAST = 30;
 const FILL_CONTRAST = 48;
 /** Enough to see where a pale box without a border ends. */
-export const PALE_CONTRAST = 12;
+const PALE_CONTRAST = 12;
+
+export const COVERED = "something covers a part of it";
 
 type Cell = Phrase & Text & { isFilled: boolean };
 
@@ -69,19 +71,19 @@ export class RowReader {
   ) {}
 
   /** Reads the label with several contrasts: candles may shine through it strongly, or its own ground may be pale. */
-  readFrom(anchor: Phrase): Row[] {
+  readFrom(anchor: Phrase): Row | undefined {
     const tint = contrast(anchor.ground, this.line.ground);
     const isPale = tint > PALE_CONTRAST && tint <= FILL_CONTRAST;
-    let best: Row[] = [];
+    let best: Row | undefined;
     for (const inkContrast of [INK_CONTRAST, STRONG_INK_CONTRAST, ...(isPale ? [PALE_CONTRAST] : [])]) {
-      const rows = this.inLabel(anchor, inkContrast);
-      if (isWhole(rows[0])) return rows;
-      if (!best[0] || saysMore(rows[0], best[0])) best = rows;
+      const row = this.inLabel(anchor, inkContrast);
+      if (isWhole(row)) return row;
+      if (saysMore(row, best)) best = row;
     }
     return best;
   }
 
-  private inLabel(anchor: Phrase, inkContrast: number): Row[] {
+  private inLabel(anchor: Phrase, inkContrast: number): Row | undefined {
     const { line, picture } = this;
     const found = cutIntoCells(picture, anchor, inkContrast)
       .map((cell) => withMinus(picture, cell))
@@ -89,35 +91,58 @@ export class RowReader {
     const [main] = found
       .filter(({ left, right }) => left < anchor.right && right > anchor.left)
       .sort((a, b) => widthOf(b) - widthOf(a));
-    if (!main || !this.read(main)) return [];
+    if (!main || !this.read(main)) return undefined;
     const cells = found.flatMap((phrase) => this.read(phrase) ?? []);
-    const isCovered = (cell: Cell, isSize: boolean) =>
-      mayBeCutShort(cell.text, sidesUnder(cell, this.setting.panels ?? [])) ||
-      lacksCents(picture, cell, cell.text) ||
-      mayBeLineEnd(picture, cell, line, isSize);
     const { top, bottom } = main;
     const rowOf = (cells: Cell[]): Row => {
-      const label = labelOf(cells, chartAt(line, this.setting), isCovered);
+      const label = this.labelOf(cells);
       const [left, right] = [cells[0]!.left, cells.at(-1)!.right];
       const frame = partsOf(label, cells).flatMap((cell) => frameAbove(picture, cell, line.ground));
       return { left, top, right, bottom, line, frame, label, cells };
     };
-    // A label is what stands in one frame, or on one ground. Beside it are buttons, the last price's name, or a stop-loss at
-    // the entry price. A size on a ground of its own ends the frame of its amount.
+    // A label is what stands in one frame. Beside it are buttons, the last price's name, or a stop-loss at the entry price.
+    // A size on a ground of its own ends the frame of its amount, and that name's box may seem to go on with it.
     const frame = boxAround(picture, main);
     const isBefore = ({ isFilled, right }: Cell, { left }: Box) =>
       isFilled && right <= left && right > left - heightOf(main) * MIN_AMOUNT_WIDTH;
-    const parts = [
-      cells.filter((cell) => frame && (isWithin(cell, frame) || isBefore(cell, frame))),
-      cells.filter((cell) => cell.isFilled && contrast(cell.ground, main.ground) < PALE_CONTRAST),
-    ];
-    const own = parts.filter(({ length }) => length > 0).map(rowOf);
-    return [own.find(isWhole) ?? rowOf(cells)];
+    const own = cells.filter((cell) => frame && (isWithin(cell, frame) || isBefore(cell, frame)));
+    const plain = own.filter(({ left, isFilled }) => left < main.right || !isFilled);
+    const rows = [plain, own, cells].filter(({ length }) => length > 0).map(rowOf);
+    return rows.find(isWhole) ?? rows.at(-1);
   }
 
+  private labelOf(cells: Cell[]): Label | string {
+    const { picture, line, setting } = this;
+    const texts = cells.map(({ text, isSure }) => (isSure ? text : ""));
+    const label = parseLabel(texts, chartAt(line, setting));
+    if (typeof label === "string") return label;
+    const used = partsOf(label, cells);
+    const isCovered = (cell: Cell) =>
+      isCutShort(picture, cell, setting) ||
+      mayBeLineEnd(picture, cell, line, cells.indexOf(cell) === label.size?.cell);
+    if (used.some(isCovered)) return COVERED;
+    // Buttons with pictures are narrow, candles are of another height, and both stand outside the size and the amount.
+    const isText = (cell: Box) =>
+      (widthOf(cell) > heightOf(cell) * MIN_AMOUNT_WIDTH &&
+        (used.length === 0 || used.some(({ top }) => Math.abs(top - cell.top) < heightOf(cell) * 0.2))) ||
+      (used.some(({ left }) => left < cell.left) && used.some(({ left }) => left > cell.left));
+    return cells.some((cell) => !cell.isSure && isText(cell)) ? "a part of it is not legible" : label;
+  }
+
+  /** Whether a text on the chart has a ground of its own, or a border above and below. */
   private isCell(phrase: Phrase): boolean {
-    const isOnChart = isWithin(phrase, this.pane) && !isInside(phrase, this.setting.panels ?? []);
-    return isOnChart && isBoxed(this.picture, phrase, this.line.ground);
+    const { left, right, top, bottom, ground } = phrase;
+    if (!isWithin(phrase, this.pane) || isInside(phrase, this.setting.panels ?? [])) return false;
+    const isInk = (colour: Colour) => contrast(colour, ground) > BORDER_CONTRAST;
+    // The border may be dashed, so short pieces of it are looked at.
+    const isBorder = (y: number) =>
+      [left, (left + right) >> 1, right - 1].every((x) => this.picture.row(y, x - 2, x + 3).some(isInk));
+    const reach = heightOf(phrase) * 0.65;
+    return (
+      contrast(ground, this.line.ground) > PALE_CONTRAST ||
+      [top - 1 - reach, bottom - 1 + reach].every((middle) => rowsAround(middle, reach).some(isBorder)) ||
+      boxAround(this.picture, phrase) !== undefined
+    );
   }
 
   private read(phrase: Phrase): Cell | undefined {
@@ -133,6 +158,10 @@ export class RowReader {
   }
 }
 
+/** Whether a panel may hide the rest of a text, or something its cents. */
+export const isCutShort = (surface: Surface, cell: Phrase & Text, { panels = [] }: Setting): boolean =>
+  mayBeCutShort(cell.text, sidesUnder(cell, panels)) || lacksCents(surface, cell, cell.text);
+
 export const chartAt = ({ y }: Line, { symbol, axis }: Setting): Chart => ({
   symbol,
   isPrice: axis && ((value) => Math.abs(value - axis.priceAt(y)) <= axis.toleranceAt(y) * 2),
@@ -142,40 +171,18 @@ export const isWithin = ({ left, right }: Pane, pane: Pane): boolean =>
   left >= pane.left && right <= pane.right;
 
 /** Whether a row was read as a position, a level or an order: then another reading of it would add nothing. */
-export function isWhole(row: Row | undefined): boolean {
-  if (!row || typeof row.label === "string") return false;
-  const { label } = row;
-  const isOrder = says(label, "limit", "stop");
-  return label.amount
-    ? label.size !== undefined || isOrder || says(label, "takeProfit", "target", "stopLoss")
-    : label.size !== undefined && isOrder;
-}
+export const isWhole = (row: Row | undefined): boolean => rankOf(row) === 2;
 
-export function saysMore(row: Row | undefined, other: Row): boolean {
-  const rank = (each?: Row) => {
-    if (!each || typeof each.label === "string") return 0;
-    return isWhole(each)
-      ? 2
-      : Number(each.label.words.length > 0 && Boolean(each.label.size ?? each.label.amount));
-  };
-  return rank(row) > rank(other);
-}
+export const saysMore = (row: Row | undefined, other: Row | undefined): boolean =>
+  rankOf(row) > rankOf(other);
 
-/** Whether a text has a ground of its own, or a border above and below. */
-function isBoxed(surface: Surface, phrase: Phrase, chartGround: Colour): boolean {
-  const { left, right, top, bottom, ground } = phrase;
-  const hasInk = (x: number, y: number) =>
-    [0, 1, 2, 3, 4].some((step) => contrast(surface.at(x + step, y), ground) > BORDER_CONTRAST);
-  const hasBorder = (from: number, direction: number) =>
-    Array.from({ length: Math.ceil(heightOf(phrase) * 1.3) }, (_, step) => from + step * direction).some(
-      // The border may be dashed, so short pieces of it are looked at.
-      (y) => [left - 2, ((left + right) >> 1) - 2, right - 3].every((x) => hasInk(x, y)),
-    );
-  return (
-    contrast(ground, chartGround) > 12 ||
-    (hasBorder(top - 2, -1) && hasBorder(bottom - 1, 1)) ||
-    boxAround(surface, phrase) !== undefined
-  );
+/** The more a row tells, the higher. */
+function rankOf(row: Row | undefined): number {
+  if (!row || typeof row.label === "string") return row ? 0 : -1;
+  const { size, amount, words } = row.label;
+  if (!size && !amount) return 0;
+  const isLevel = amount && says(row.label, "takeProfit", "target", "stopLoss");
+  return (size && amount) || isLevel || says(row.label, "limit", "stop") ? 2 : Number(words.length > 0);
 }
 
 /** The cells with the size and the amount. */
@@ -183,27 +190,6 @@ const partsOf = (label: Label | string, cells: Cell[]): Cell[] =>
   typeof label === "string"
     ? []
     : [label.size, label.amount].flatMap((part) => (part ? cells[part.cell]! : []));
-
-function labelOf(
-  cells: Row["cells"],
-  chart: Chart,
-  isCovered: (cell: Cell, isSize: boolean) => boolean,
-): Label | string {
-  const label = parseLabel(
-    cells.map(({ text, isSure }) => (isSure ? text : "")),
-    chart,
-  );
-  if (typeof label === "string") return label;
-  const used = partsOf(label, cells);
-  if (used.some((cell) => isCovered(cell, cells.indexOf(cell) === label.size?.cell)))
-    return "something covers a part of it";
-  // Buttons with pictures are narrow, candles are of another height, and both stand outside the size and the amount.
-  const isText = (cell: Box) =>
-    (widthOf(cell) > heightOf(cell) * MIN_AMOUNT_WIDTH &&
-      (used.length === 0 || used.some(({ top }) => Math.abs(top - cell.top) < heightOf(cell) * 0.2))) ||
-    (used.some(({ left }) => left < cell.left) && used.some(({ left }) => left > cell.left));
-  return cells.some((cell) => !cell.isSure && isText(cell)) ? "a part of it is not legible" : label;
-}
 
 /** Gives a number the minus before it, which a border that runs over it may have cut off. */
 function withMinus(picture: Surface, cell: Phrase): Phrase {

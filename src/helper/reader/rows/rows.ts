@@ -30,7 +30,8 @@ import {
 
 const MAX_ROWS = 24;
 const MAX_LINES = 12;
-/** In heights of the text. */
+/** In heights of the text, or of the chart's. */
+const MAX_TEXT_HEIGHT = 2.5;
 const MAX_PART_GAP = 20;
 const MAX_TAG_DISTANCE = 20;
 
@@ -57,15 +58,18 @@ export function readRows(
   // Without an axis, a grey line may be the border of a pane.
   const likely = all.filter(({ colour }) => axis || hueOf(colour) !== undefined);
   const lines = likely.filter((line) => panes.of(line) && !phrases.some((phrase) => isOfText(line, phrase)));
-  // Beside the chart, an editor or a list of quotes may have thousands of texts.
+  // Beside the chart, an editor or a list of quotes may have thousands of texts, and icons are higher than its own.
   const isOnChart = (phrase: Phrase) =>
-    isWithin(phrase, panes) && (!axis || (phrase.bottom > axis.top && phrase.top < axis.bottom));
+    isWithin(phrase, panes) &&
+    heightOf(phrase) < size * MAX_TEXT_HEIGHT &&
+    (!axis || (phrase.bottom > axis.top && phrase.top < axis.bottom));
   for (const anchor of phrases.filter(isOnChart).sort((a, b) => widthOf(b) - widthOf(a))) {
     if (rows.length >= MAX_ROWS || !mayBeAnchor(anchor, axis) || !isFree(anchor)) continue;
-    const line = lineOfRow(surface, anchor, hints) ?? hiddenLine(surface, anchor, setting);
+    const line = lineOfRow(surface, anchor, hints, panes) ?? hiddenLine(surface, anchor, setting);
     const pane = line && panes.of(line);
     if (!pane || !isWithin(anchor, pane)) continue;
-    for (const row of new RowReader(surface, line, reader, setting, pane, isFree).readFrom(anchor)) keep(row);
+    const row = new RowReader(surface, line, reader, setting, pane, isFree).readFrom(anchor);
+    if (row) keep(row);
   }
 
   const boxed = rows.filter(isWhole);

@@ -78,7 +78,7 @@ export function bareTextAt(picture: Surface, spot: Box, chart: Box, lines: Line[
   const greys = new Int32Array(values).map((value) => value * 0x010101);
   const surface = new Surface({ width, height, pixels: new Uint8Array(greys.buffer) });
   const ownLines = lineYs.filter((_, index) => colours.some((own) => alike(own, lines[index]!.colour)));
-  const sign = signAmong(marksBefore(surface, text, digits), text, digits, ownLines);
+  const sign = signBefore(surface, text, digits, ownLines);
   const { left } = text;
   if (typeof sign === "object") text.left = sign.left;
 
@@ -231,18 +231,14 @@ function beginsFlat({ width, values }: Ink, text: Box, digits: Box): boolean {
   return true;
 }
 
-/** Whatever ink stands before the text at the height of a sign, however little. */
-function marksBefore(surface: Surface, { left: right }: Box, { top, bottom }: Box): Box[] {
-  const inset = Math.round((bottom - top) * 0.2);
-  const before = { left: 0, right, top: top + inset, bottom: bottom - inset + 1, ground: 0 };
-  const marks = wordsOf(surface, before, 0.01, INKED);
-  return marks.map((mark) => ({ ...mark, right: mark.right - 1, bottom: mark.bottom - 1 }));
-}
-
-/** The last mark before a text may be a minus as well as the end of a line of the same colour. */
-function signAmong(marks: Box[], text: Box, digits: Box, lineYs: number[]): Box | "none" | "doubtful" {
+/** The last mark before a text, however faint, may be a minus as well as the end of a line of the same colour. */
+function signBefore(surface: Surface, text: Box, digits: Box, lineYs: number[]): Box | "none" | "doubtful" {
   const size = heightOf(digits);
-  const [sign, before, third] = marks.sort((a, b) => b.right - a.right);
+  const inset = Math.round(size * 0.2);
+  const strip = { left: 0, right: text.left, top: digits.top + inset, bottom: digits.bottom - inset + 1 };
+  const [sign, before, third] = wordsOf(surface, { ...strip, ground: 0 }, 0.01, INKED)
+    .map((mark) => ({ ...mark, right: mark.right - 1, bottom: mark.bottom - 1 }))
+    .reverse();
   if (!sign || text.left - sign.right > size * 1.2) return "none";
   const isClinging = text.left - sign.right < size * 0.3;
   const isLevel = (y: number) => Math.abs(middleOf(sign) - y) <= 1 + size * 0.15;

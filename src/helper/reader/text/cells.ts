@@ -9,7 +9,7 @@ import {
   type Surface,
   widthOf,
 } from "../picture/surface.ts";
-import { MAX_GAP, MIN_LETTER_HEIGHT, type Phrase, wordsOf } from "./phrases.ts";
+import { MAX_GAP, MIN_LETTER_HEIGHT, type Phrase, shareOfRow, wordsOf } from "./phrases.ts";
 
 /** Less than this is a ground's gradient, or shines through it. */
 export const INK_CONTRAST = 40;
@@ -67,28 +67,21 @@ export function partSize(surface: Surface, phrase: Phrase, text: string): string
 
 /** The phrase cut down to its letters' rows, without a divider or a piece of the border. */
 function rowsOfLetters(surface: Surface, phrase: Part): Part {
-  const hasLetters = (y: number) => shareOfRow(surface, phrase, y) > 0.07;
+  const hasLetters = (y: number) => shareOfRow(surface, phrase, y, phrase.least) > 0.07;
   let [top, bottom] = [Math.floor(middleOf(phrase)), Math.floor(middleOf(phrase))];
   while (top > phrase.top && hasLetters(top - 1)) top--;
   while (bottom < phrase.bottom - 2 && hasLetters(bottom + 1)) bottom++;
   return bottom + 2 - top >= MIN_LETTER_HEIGHT ? { ...phrase, top, bottom: bottom + 2 } : phrase;
 }
 
-const shareOfRow = (surface: Surface, { left, right, ground, least }: Part, y: number): number =>
-  surface.row(y, left, right).filter((colour) => contrast(colour, ground) > least).length / (right - left);
-
-const bandAround = (surface: Surface, seed: Part): Band => ({
-  top: innerEdge(surface, seed, -1),
-  bottom: innerEdge(surface, seed, 1) + 1,
-  text: seed,
-});
-
-/** The last row above or below the text before a border, solid or dashed, or another ground. */
-function innerEdge(surface: Surface, seed: Part, direction: number): number {
-  let y = direction < 0 ? seed.top : seed.bottom - 2;
-  for (let step = 0; step < heightOf(seed) * 0.45 && shareOfRow(surface, seed, y + direction) < 0.33; step++)
-    y += direction;
-  return y;
+/** The rows around a text, up to a border, solid or dashed, or another ground. */
+function bandAround(surface: Surface, seed: Part): Band {
+  const reach = heightOf(seed) * 0.45;
+  const isFree = (y: number) => shareOfRow(surface, seed, y, seed.least) < 0.33;
+  let [top, bottom] = [seed.top, seed.bottom - 1];
+  while (seed.top - top < reach && isFree(top - 1)) top--;
+  while (bottom + 1 - seed.bottom < reach && isFree(bottom)) bottom++;
+  return { top, bottom, text: seed };
 }
 
 /** The cells from the seed in one direction, its own first, as far as high strokes follow: a line, too, has flat ones. */

@@ -1,5 +1,5 @@
-import { type Colour, contrast, heightOf, type Surface } from "../picture/surface.ts";
-import type { Phrase } from "./phrases.ts";
+import { type Colour, heightOf, type Surface } from "../picture/surface.ts";
+import { type Phrase, shareOfRow } from "./phrases.ts";
 
 /** What shines through a label is no ink. */
 const FAINTEST = 0.12;
@@ -58,10 +58,10 @@ function peaksOfWords(peaks: Float32Array, height: number): Float32Array {
 }
 
 /** The rows that a comma's tail may reach into, short of a border. */
-function roomBelow(surface: Surface, { left, right, top, bottom, ground }: Phrase): number {
-  const inkAt = (y: number) => surface.row(y, left, right).filter((colour) => contrast(colour, ground) > 20);
+function roomBelow(surface: Surface, phrase: Phrase): number {
   let rows = 0;
-  while (rows < (bottom - top) * 0.2 && inkAt(bottom + rows).length <= (right - left) * 0.25) rows++;
+  while (rows < heightOf(phrase) * 0.2 && shareOfRow(surface, phrase, phrase.bottom + rows, 20) <= 0.25)
+    rows++;
   return rows;
 }
 

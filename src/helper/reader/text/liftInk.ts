@@ -10,12 +10,6 @@ const MAX_FILLS = 16;
 const MIN_SHARE = 0.3;
 const MAX_CANDIDATES = 40;
 
-/** A colour, and what it may be painted on. */
-interface Stroke {
-  colour: Colour;
-  behind: Colour[];
-}
-
 /**
  * Separates a text from the chart behind it. The colours above and below the text are taken to go on behind it, and
  * what they do not explain is ink. `spot` is a part of the text, and `lines` are those nearby.
@@ -66,9 +60,9 @@ function fillsAround(surface: Surface, area: Box, spot: Box, lines: Line[], box?
   return byCount(counts, MAX_FILLS).filter((colour) => counts.get(colour)! >= size);
 }
 
-/** The strongest pixel in each column of the spot. */
-function strokesIn(surface: Surface, spot: Box, lines: Line[], behindAt: (x: number) => Colour[]): Stroke[] {
-  const strokes: Stroke[] = [];
+/** The strongest pixel in each column of the spot, and what it may be painted on. */
+function strokesIn(surface: Surface, spot: Box, lines: Line[], behindAt: (x: number) => Colour[]) {
+  const strokes: { colour: Colour; behind: Colour[] }[] = [];
   for (let x = spot.left; x < spot.right; x++) {
     const behind = behindAt(x);
     let [most, strongest] = [STROKE_CONTRAST, 0];
@@ -84,7 +78,7 @@ function strokesIn(surface: Surface, spot: Box, lines: Line[], behindAt: (x: num
 }
 
 /** The few colours of which all others are soft edges. */
-function coloursOf(strokes: Stroke[]): Colour[] {
+function coloursOf(strokes: ReturnType<typeof strokesIn>): Colour[] {
   const counts = new Map<Colour, number>();
   for (const { colour } of strokes) counts.set(colour, (counts.get(colour) ?? 0) + 1);
   const found: Colour[] = [];
@@ -108,14 +102,8 @@ const byCount = (counts: Map<Colour, number>, most: number): Colour[] =>
     .slice(0, most)
     .map(([colour]) => colour);
 
-interface Mix {
-  /** The share of the colour in front, from 0 to 1. */
-  share: number;
-  miss: number;
-}
-
-function nearestMix(colour: Colour, behinds: Colour[], fronts: Colour[]): Mix {
-  let best: Mix = { share: 0, miss: Infinity };
+function nearestMix(colour: Colour, behinds: Colour[], fronts: Colour[]) {
+  let best = { share: 0, miss: Infinity };
   for (const front of fronts)
     for (const behind of behinds) {
       const mix = mixOf(colour, behind, front);
@@ -124,8 +112,8 @@ function nearestMix(colour: Colour, behinds: Colour[], fronts: Colour[]): Mix {
   return best;
 }
 
-/** The mix of two colours that is nearest to a third. */
-function mixOf(colour: Colour, behind: Colour, front: Colour): Mix {
+/** The mix of two colours that is nearest to a third: the share of the one in front, from 0 to 1, and how far it misses. */
+function mixOf(colour: Colour, behind: Colour, front: Colour) {
   let [along, way, step] = [0, 0, 0];
   for (let shift = 0; shift <= 16; shift += 8) {
     const start = (behind >> shift) & 255;

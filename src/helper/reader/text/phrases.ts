@@ -20,7 +20,7 @@ const GRID_CONTRAST = 60;
 /** The edges of large letters are soft, and those of pale ones faint. */
 const FAINTEST_EDGE = 14;
 /** In heights of the text. */
-const [MAX_PART, MAX_LETTER_GAP] = [8, 0.35];
+const [MAX_PART, MAX_LETTER_GAP, SIGN_REACH] = [8, 0.35, 5];
 
 /** A screen full of text has fewer pieces: with more it shows a photo or a film. */
 const MAX_PIECES = 15_000;
@@ -34,9 +34,12 @@ export interface Phrase extends Box {
 export function findPhrases(surface: Surface, least?: number): Phrase[] {
   const pieces = findPieces(surface, least).sort((a, b) => a.left - b.left);
   if (pieces.length > MAX_PIECES) return [];
-  const phrases: Phrase[] = [];
+  // Each with the signs that may stand before it.
+  const phrases = new Map<Phrase, Box[]>();
   let open: Phrase[] = [];
+  let signs: Box[] = [];
   for (const letter of pieces) {
+    if (heightOf(letter) < MIN_LETTER_HEIGHT && widthOf(letter) >= 3) signs.push(letter);
     if (heightOf(letter) < MIN_LETTER_HEIGHT || isDivider(letter)) continue;
     open = open.filter((phrase) => letter.left - phrase.right <= heightOf(phrase) * MAX_GAP * 1.5);
     // The inside of a large "0" is a piece of its own, and must not draw the next letter to itself.
@@ -46,18 +49,13 @@ export function findPhrases(surface: Surface, least?: number): Phrase[] {
     if (phrase) grow(phrase, letter);
     else {
       const { left, top, right, bottom } = letter;
-      phrases.push({ left, top, right, bottom, ground: surface.around(letter) });
-      open.push(phrases.at(-1)!);
+      open.push({ left, top, right, bottom, ground: surface.around(letter) });
+      signs = signs.filter((sign) => sign.left > left - MAX_HEIGHT * SIGN_REACH);
+      phrases.set(open.at(-1)!, signs);
     }
   }
-  const signs = pieces.filter((piece) => heightOf(piece) < MIN_LETTER_HEIGHT && widthOf(piece) >= 3);
-  const signsByRow = new Map<number, Box[]>();
-  for (const sign of signs) {
-    const row = Math.round(middleOf(sign));
-    signsByRow.get(row)?.push(sign) ?? signsByRow.set(row, [sign]);
-  }
-  for (const phrase of phrases) takeSign(surface, phrase, signsByRow);
-  return phrases;
+  for (const [phrase, before] of phrases) takeSign(surface, phrase, before);
+  return [...phrases.keys()];
 }
 
 /** Faint letters fall apart, so that only a part of a text is found, or several. This finds each text once, and whole. */
@@ -111,6 +109,12 @@ export function wordsOf(surface: Surface, phrase: Phrase, minBlank: number, leas
   return words;
 }
 
+/** How much of a row of pixels along a phrase is not its ground. */
+export function shareOfRow(surface: Surface, phrase: Phrase, y: number, least: number): number {
+  const row = surface.row(y, phrase.left, phrase.right);
+  return row.filter((colour) => contrast(colour, phrase.ground) > least).length / row.length;
+}
+
 const isDivider = (piece: Box): boolean => heightOf(piece) >= 14 && widthOf(piece) * 7 <= heightOf(piece);
 
 function continues(surface: Surface, phrase: Phrase, letter: Box): boolean {
@@ -134,15 +138,13 @@ function hasWall(surface: Surface, phrase: Phrase, from: number, to: number): bo
 }
 
 /** A minus is too flat to be a letter. One of many in a row is a dashed line, unless it clings to the text. */
-function takeSign(surface: Surface, phrase: Phrase, signsByRow: Map<number, Box[]>): void {
+function takeSign(surface: Surface, phrase: Phrase, signs: Box[]): void {
   const height = heightOf(phrase);
-  const level: Box[] = [];
-  for (let row = Math.round(phrase.top + height * 0.25); row <= phrase.bottom - height * 0.2; row++)
-    level.push(
-      ...(signsByRow.get(row) ?? []).filter(
-        ({ left }) => left < phrase.left && left > phrase.left - height * 5,
-      ),
-    );
+  const [top, bottom] = [Math.round(phrase.top + height * 0.25), phrase.bottom - height * 0.2];
+  const level = signs.filter((sign) => {
+    const row = Math.round(middleOf(sign));
+    return row >= top && row <= bottom && sign.left > phrase.left - height * SIGN_REACH;
+  });
   const before = (box: Box) =>
     level
       .filter(({ left, right }) => left < box.left && box.left - right <= height * 1.1)
