@@ -22,11 +22,8 @@ import { isWhole, type Row } from "../rows/rowReader.ts";
 const [MAX_BREAK, MAX_PUSH] = [0.4, 1.5];
 /** An instrument's: letters in one word, or without a digit. Beside a size there may be letters, too. */
 const NAME = /^(\S*[A-Z]{2}\S*|\D*[A-Z]{2}\D*)$/;
-/** Where a mark is free of its text, above it and below, in heights of that. Its place is known to a few pixels. */
-const MARK_ROWS = [
-  [-0.8, -0.65],
-  [0.5, 0.65, 0.8],
-];
+/** Where a mark may be free of its text, above it and below, in heights of that: its place is known to a few pixels. */
+const MARK_ROWS = [0.5, 0.55, 0.6, 0.65, 0.7, 0.75, 0.8, 0.85];
 
 /** Where a position was last seen. */
 export interface Anchor {
@@ -127,7 +124,7 @@ function boxesBeside(
     alike(surface.at(x, Math.round(y + rise * textHeight)), colour);
   const boxes: Box[] = [];
   for (let x = Math.floor(left - reach); x < Math.min(right + reach, end); x++) {
-    const isLabel = MARK_ROWS.every((rises) => rises.some((rise) => isFilled(x, rise)));
+    const isLabel = [-1, 1].every((side) => MARK_ROWS.some((rise) => isFilled(x, rise * side)));
     if (!isLabel || isFilled(x, -1.5) || isFilled(x, 1.5)) continue;
     const last = boxes.at(-1);
     if (last && x - last.right < textHeight * MAX_BREAK) last.right = x + 1;

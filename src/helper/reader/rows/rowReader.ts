@@ -107,8 +107,9 @@ export class RowReader {
       isFilled && right <= left && right > left - heightOf(main) * MIN_AMOUNT_WIDTH;
     const own = cells.filter((cell) => frame && (isWithin(cell, frame) || isBefore(cell, frame)));
     const plain = own.filter(({ left, isFilled }) => left < main.right || !isFilled);
-    const rows = [plain, own, cells].filter(({ length }) => length > 0).map(rowOf);
-    return rows.find(isWhole) ?? rows.at(-1);
+    let row: Row | undefined;
+    for (const part of [plain, own, cells]) if (part.length > 0 && !isWhole(row)) row = rowOf(part);
+    return row;
   }
 
   private labelOf(cells: Cell[]): Label | string {
