@@ -95,7 +95,7 @@ interface Band extends Pick<Box, "top" | "bottom"> {
 function borderBetween(surface: Surface, from: number, to: number, bands: Band[]): number | undefined {
   const step = Math.sign(to - from);
   const isBorder = (x: number, band: Band) =>
-    isUnbroken(surface, x, band) && !isCrosshair(surface, x, band) && !isOfGrid(surface, x, band);
+    isUnbroken(surface, x, band) && !isCrossed(surface, x, band) && !isOfGrid(surface, x, band);
   for (let x = Math.round(from); (to - x) * step > 0; x += step)
     if (bands.some((band) => isBorder(x, band))) return x;
   return undefined;
@@ -130,8 +130,8 @@ function isLineAt(surface: Surface, x: number, y: number): boolean {
   return x >= 0 && x < surface.width && contrast(above, below) < 4 && contrast(surface.at(x, y), above) > 4;
 }
 
-/** Whether the column is a crosshair's, or the grid's. Level lines go on behind these, while they end at a border. */
-function isCrosshair(surface: Surface, x: number, { top, bottom }: Band): boolean {
+/** Whether level lines go on beyond the column, as behind a crosshair or a line of the grid. At a border they end. */
+function isCrossed(surface: Surface, x: number, { top, bottom }: Band): boolean {
   let [ending, crossing] = [0, 0];
   for (let y = Math.max(0, Math.round(top)); y < Math.min(surface.height - 1, bottom); y++) {
     const [left, right] = [isLineAt(surface, x - 4, y), isLineAt(surface, x + 4, y)];
