@@ -248,6 +248,31 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
     },
     { ground: "#fafafa", ink: "#76808f", scale: 2 },
   ],
+  [
+    "a target whose label and tag have their edges level, so that they look like the chart's",
+    (pen) => {
+      clearAxis(pen, 0, 285);
+      pen.strokeStyle = "#089981";
+      pen.strokeRect(510.5, 320.5, 180, 18);
+      pen.strokeRect(694.5, 320.5, 60, 18);
+    },
+    { scale: 2 },
+  ],
+  [
+    "a list of trades with their times",
+    (pen) => {
+      clearAxis(pen, 311, 600);
+      writeTable(pen, 780, 20, (row) => ["5951.25", `${row + 3}.20`, "0.35", `21:36:${row + 10}`]);
+    },
+  ],
+  [
+    "hidden prices, and the last ones that are left far away",
+    (pen) => {
+      clearAxis(pen, 165, 285);
+      clearAxis(pen, 311, 600);
+    },
+  ],
+  ["rounded prices, by which its place is a little off", () => undefined, { entry: 5950.3, pnl: 30 }],
 ])("the entry price is the chart's own beside %s", (_, draw, look) => {
   const { observation } = readChart({ picture: pageWith(draw, look), title: "ES1!" }, reader);
   const { pnl = 625, entry: entryPrice = 5950 } = look ?? {};
@@ -293,7 +318,28 @@ test.each<[string, (pen: SKRSContext2D) => void, object]>([
   expect(readChart({ picture, title: "ES1!" }, reader).observation).toMatchObject(expected);
 });
 
-test.each<[string, boolean, (pen: SKRSContext2D) => void]>([
+/** Behind the label of the position, and so only seen around it. */
+function drawCandle(pen: SKRSContext2D) {
+  pen.fillStyle = "#2962ff";
+  pen.fillRect(307, 200, 9, 89);
+  pen.fillRect(307, 312, 9, 80);
+}
+
+test.each<[string, boolean, (pen: SKRSContext2D) => void, typeof drawCandle?]>([
+  [
+    "the last price's line runs there, behind a candle in the colour of its size",
+    true,
+    () => undefined,
+    drawCandle,
+  ],
+  [
+    "the last price's line runs there, through a candle as large as its size's box",
+    true,
+    (pen) => {
+      pen.fillStyle = "#2962ff";
+      pen.fillRect(340, 290, 26, 21);
+    },
+  ],
   [
     "the last price's line runs there, with its name in a box like the size's",
     true,
@@ -319,13 +365,14 @@ test.each<[string, boolean, (pen: SKRSContext2D) => void]>([
       pen.fillRect(0, 300, 692, 2);
     },
   ],
-])("when %s, it is %s that the position is gone", (_, isGone, draw) => {
-  const { anchor: held } = readChart({ picture: pageWith(() => undefined), title: "ES1!" }, reader);
+])("when %s, it is %s that the position is gone", (_, isGone, draw, drawBehind = () => undefined) => {
+  const { anchor: held } = readChart({ picture: pageWith(drawBehind), title: "ES1!" }, reader);
   const picture = pageWith((pen) => {
     pen.fillStyle = "#131722";
     pen.fillRect(293, 289, 135, 23);
     pen.fillStyle = "#2962ff";
     pen.fillRect(293, 300, 135, 1);
+    drawBehind(pen);
     draw(pen);
   });
   expect(readChart({ picture, title: "ES1!", held }, reader)).toMatchObject({ isGone });

@@ -4,11 +4,14 @@ import type { Page } from "./priceScale.ts";
 
 const TIME = /^(\d\d? )?(\d\d?:\d\d|20\d\d$|(Jan|Feb|Mar|Apr|May|Ju[nl]|Aug|Sep|Oct|Nov|Dec)\b)/;
 
+/** How far from the axis the chart is looked at, in points of the screen: further than a position's label is wide. */
+const BESIDE = [60, 120, 170, 230, 290];
+
 /** The first place on the way where a border crosses both the axis and the chart on either side. */
 export function paneEdge(surface: Surface, strip: Phrase, from: number, to: number): number {
   const direction = Math.sign(to - from);
   const sides = [-1, 1]
-    .map((side) => [60, 120, 170, 230, 290].map((offset) => strip.left + offset * side))
+    .map((side) => BESIDE.map((offset) => Math.round(strip.left + offset * surface.scale * side)))
     .filter((beside) => beside.every((x) => x >= 0 && x < surface.width))
     .map((beside) => [strip.left + 2, strip.right - 2, ...beside]);
   const isGroundAt = (row: number) => contrast(surface.at(strip.left + 2, row), strip.ground) <= 24;
@@ -34,11 +37,17 @@ export function timeAxisTop(page: Page, below: Box, size: number): number | unde
     .filter(({ top }) => top > below.top && top < below.bottom)
     .filter(({ left, right }) => right < below.left || left > below.right)
     .filter((phrase) => Math.abs(heightOf(phrase) - size) < size * 0.4 && widthOf(phrase) > size);
+  const textOf = (label: Phrase) => reader.read(surface, label)?.text ?? "";
+  // A list of trades has times, too, one below the other.
+  const isInList = ({ left, top }: Phrase) =>
+    labels
+      .filter((other) => Math.abs(other.left - left) < size && Math.abs(other.top - top) < size * 3)
+      .some((other) => other.top !== top && /\d:\d\d/.test(textOf(other)));
   const time = labels.find((label) => {
     const row = labels.filter(({ top }) => Math.abs(top - label.top) <= 1);
     // Where they stand close together, they are one text.
     const isSpread = row.at(-1)!.right - row[0]!.left > size * 20;
-    return isSpread && TIME.test(reader.read(surface, label)?.text ?? "");
+    return isSpread && TIME.test(textOf(label)) && !isInList(label);
   });
   return time && Math.round(time.top - size * 0.8);
 }

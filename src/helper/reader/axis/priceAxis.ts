@@ -116,7 +116,7 @@ function readAxis(column: Phrase[], page: Page): PriceAxis | undefined {
     });
   const edge = (from: number, direction: number) => {
     let steps = 1;
-    const goesOn = () => [steps, steps + 1].some((ahead) => goesOnAt(from + direction * ahead * step));
+    const goesOn = () => [0, 1, 2].some((more) => goesOnAt(from + direction * (steps + more) * step));
     while (steps < MAX_LABELS && goesOn()) steps++;
     return paneEdge(surface, strip, from, from + direction * (steps * step + textHeight));
   };
@@ -163,7 +163,9 @@ export function priceOfRow(
   const rounding = 0.5 / stepsInOne(axis);
   const isAtRow = ({ y }: { y: number }) => Math.abs(y - middle) < axis.textHeight * 0.25;
   const own = tags
-    .filter((each) => Math.abs(each.price - estimate) <= play + (isAtRow(each) ? rounding : 0))
+    .filter(
+      (each) => Math.abs(each.price - estimate) <= play + (isAtRow(each) ? Math.max(play, rounding) : 0),
+    )
     .map(({ price }) => price);
   // A row that is pushed off its price together with its tag may have come to lie on another line.
   if (own.length === 0 && tags.some(isAtRow)) return undefined;

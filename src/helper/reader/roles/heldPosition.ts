@@ -94,17 +94,15 @@ export function markOf(
   return own && { colour: size.ground, width: widthOf(own) };
 }
 
-/** What looks like the mark at this height. */
-const marksAt = (
-  surface: Surface,
-  { colour, width }: Mark,
-  held: Anchor,
-  y: number,
-  axis?: PriceAxis,
-): Box[] =>
-  [colour, ...turnedColours(colour)]
+/** What looks like the mark at this height: a candle of its size has no text. */
+function marksAt(surface: Surface, mark: Mark, held: Anchor, y: number, axis?: PriceAxis): Box[] {
+  const { colour, width } = mark;
+  const textRow = Math.round(y - held.textHeight * 0.3);
+  return [colour, ...turnedColours(colour)]
     .flatMap((ground) => boxesBeside(surface, ground, held, y, axis))
-    .filter((box) => Math.abs(widthOf(box) - width) <= Math.max(2, width * 0.1));
+    .filter((box) => Math.abs(widthOf(box) - width) <= Math.max(2, width * 0.1))
+    .filter(({ left, right }) => new Set(surface.row(textRow, left + 2, right - 2)).size > 1);
+}
 
 /**
  * The boxes of this colour at the height of a label, and as far beside it as a stop at the entry price pushes it: where the
@@ -123,12 +121,16 @@ function boxesBeside(
   const isFilled = (x: number, rise: number) =>
     alike(surface.at(x, Math.round(y + rise * textHeight)), colour);
   const boxes: Box[] = [];
+  let gap = 0;
   for (let x = Math.floor(left - reach); x < Math.min(right + reach, end); x++) {
     const isLabel = [-1, 1].every((side) => MARK_ROWS.some((rise) => isFilled(x, rise * side)));
+    if (!isLabel) gap++;
+    // A candle may stand beside the label, or behind it.
     if (!isLabel || isFilled(x, -1.5) || isFilled(x, 1.5)) continue;
     const last = boxes.at(-1);
-    if (last && x - last.right < textHeight * MAX_BREAK) last.right = x + 1;
+    if (last && gap < textHeight * MAX_BREAK) last.right = x + 1;
     else boxes.push({ left: x, right: x + 1, top: y, bottom: y });
+    gap = 0;
   }
   return boxes;
 }

@@ -173,6 +173,12 @@ test.each([
   expect(sizes.filter(Boolean)).toEqual(expected);
 });
 
+test("a position far in profit is no target of its own stop, which stands so near", () => {
+  const rows = [row(200, BLUE, "solid", "[1]", "+10000 USD"), row(250, ORANGE, "solid", "1", "-2500 USD")];
+  const { position, stopLoss } = assignRoles(rows, [], { axis: axisFrom(6000, 5800) });
+  expect([position?.amount, stopLoss?.amount]).toEqual([10_000, -2500]);
+});
+
 test("while the open position is out of sight, another row is one only once its amount moves", () => {
   const hidden = { isHeldOutOfSight: true };
   const first = assignRoles([row(200, BLUE, "solid", "[2]", "-200 USD")], [], hidden);

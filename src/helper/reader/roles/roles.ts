@@ -51,8 +51,9 @@ export function assignRoles(
       evidenceFor({ ...row, amount, size }, others, lines, axis!, symbol);
     entry.evidence = evidence(entry.amount);
     // Many charts give the position's size a ground of its own, and its levels' not.
-    if (hasFilledSize(entry) && others.some(({ size }) => size !== undefined) && !others.some(hasFilledSize))
-      entry.evidence = Math.max(0, entry.evidence);
+    const marked = [entry, ...others].filter(hasFilledSize);
+    if (marked.length === 1 && others.some(({ size }) => size !== undefined))
+      entry.evidence = marked[0] === entry ? Math.max(0, entry.evidence) : Math.min(0, entry.evidence);
     // Where a loss is red, too, only the prices can tell a short. A gain is red only there.
     const forShort = mayBeShort(entry)
       ? evidence(entry.amount, -entry.size!) + Number(entry.amount > 0)
