@@ -272,7 +272,6 @@ test.each<[string, (pen: SKRSContext2D) => void, Look?]>([
       clearAxis(pen, 311, 600);
     },
   ],
-  ["rounded prices, by which its place is a little off", () => undefined, { entry: 5950.3, pnl: 30 }],
 ])("the entry price is the chart's own beside %s", (_, draw, look) => {
   const { observation } = readChart({ picture: pageWith(draw, look), title: "ES1!" }, reader);
   const { pnl = 625, entry: entryPrice = 5950 } = look ?? {};

@@ -163,9 +163,7 @@ export function priceOfRow(
   const rounding = 0.5 / stepsInOne(axis);
   const isAtRow = ({ y }: { y: number }) => Math.abs(y - middle) < axis.textHeight * 0.25;
   const own = tags
-    .filter(
-      (each) => Math.abs(each.price - estimate) <= play + (isAtRow(each) ? Math.max(play, rounding) : 0),
-    )
+    .filter((each) => Math.abs(each.price - estimate) <= play + (isAtRow(each) ? rounding : 0))
     .map(({ price }) => price);
   // A row that is pushed off its price together with its tag may have come to lie on another line.
   if (own.length === 0 && tags.some(isAtRow)) return undefined;

@@ -195,15 +195,14 @@ function trace(
   // The strokes of words beside the row are no line: they cover much of the way, and differ in their colours.
   const exact = own.filter((x) => contrast(surface.at(x, y), colour) < 12).length;
   const isOpen = inked + bare >= length * 0.8 || exact >= size * 5;
+  // The ground of a chart may look like a few texts that stand level with this row, on a darker one.
+  if (!isOpen || inked < bare * 0.2 || own.length < inked * 0.3) return undefined;
   const along = Array.from({ length: 32 }, (_, at) => start + ((length * at) >> 5));
   const groundAt = (...rows: number[]) =>
     commonest(rows.flatMap((row) => along.map((x) => surface.at(x, y + row))))!;
   const [above, below] = [groundAt(-near, -next, -far), groundAt(near, next, far)];
   const step = contrast(above, below);
-  const isEdgeOfBox =
-    step > LINE_CONTRAST && contrast(colour, above) <= step && contrast(colour, below) <= step;
-  // The ground of a chart may look like a few texts that stand level with this row, on a darker one.
-  return isOpen && inked >= bare * 0.2 && own.length >= inked * 0.3 && !isEdgeOfBox
-    ? { y: y + 0.5, colour, ground, isSolid: bare < inked * 0.12, left: start, length }
-    : undefined;
+  const isEdgeOfBox = contrast(colour, above) <= step && contrast(colour, below) <= step;
+  if (step > LINE_CONTRAST && isEdgeOfBox) return undefined;
+  return { y: y + 0.5, colour, ground, isSolid: bare < inked * 0.12, left: start, length };
 }

@@ -52,11 +52,14 @@ export function alike(a: Colour, b: Colour): boolean {
 
 export function commonest<T>(values: T[]): T | undefined {
   const counts = new Map<T, number>();
-  let best = values[0];
-  values.forEach((value) => {
-    counts.set(value, (counts.get(value) ?? 0) + 1);
-    if (counts.get(value)! > counts.get(best!)!) best = value;
-  });
+  let [best, most] = [values[0], 0];
+  for (let from = 0, to = 0; from < values.length; from = to) {
+    const value = values[from]!;
+    while (to < values.length && values[to] === value) to++;
+    const count = (counts.get(value) ?? 0) + to - from;
+    counts.set(value, count);
+    if (count > most) [best, most] = [value, count];
+  }
   return best;
 }
 

@@ -31,7 +31,7 @@ import {
 const MAX_ROWS = 24;
 const MAX_LINES = 12;
 /** In heights of the text, or of the chart's. */
-const MAX_TEXT_HEIGHT = 2.5;
+const MAX_TEXT_HEIGHT = 2;
 const MAX_PART_GAP = 20;
 const MAX_TAG_DISTANCE = 20;
 
