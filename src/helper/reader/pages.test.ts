@@ -364,6 +364,18 @@ test.each<[string, boolean, (pen: SKRSContext2D) => void, typeof drawCandle?]>([
       pen.fillRect(0, 300, 692, 2);
     },
   ],
+  [
+    "a dialog hides a part of its label, and its line runs level with the tag of a stop-loss close by",
+    false,
+    (pen) => {
+      pen.fillStyle = "#2a2e39";
+      pen.fillRect(200, 196, 300, 100);
+      pen.fillStyle = "#d1d4dc";
+      pen.fillText("Close position", 220, 240);
+      clearAxis(pen, 285, 330);
+      writeTags(pen, "#f23645", [301, "5950.50"]);
+    },
+  ],
 ])("when %s, it is %s that the position is gone", (_, isGone, draw, drawBehind = () => undefined) => {
   const { anchor: held } = readChart({ picture: pageWith(drawBehind), title: "ES1!" }, reader);
   const picture = pageWith((pen) => {
@@ -375,6 +387,17 @@ test.each<[string, boolean, (pen: SKRSContext2D) => void, typeof drawCandle?]>([
     draw(pen);
   });
   expect(readChart({ picture, title: "ES1!", held }, reader)).toMatchObject({ isGone });
+});
+
+test("the days or hours below a chart are no part of it", () => {
+  const picture = pageWith(
+    (pen) => {
+      pen.fillStyle = "#b2b5be";
+      for (let hour = 0; hour < 7; hour++) pen.fillText(`${hour + 17}`, 40 + hour * 90, 489);
+    },
+    { height: 500 },
+  );
+  expect(readChart({ picture }, reader).observation.visiblePriceLow).toBeCloseTo(5927.5, 0);
 });
 
 test("a position is found where its chart has moved to, or another one has opened", () => {

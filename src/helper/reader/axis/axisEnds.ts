@@ -3,15 +3,18 @@ import type { Phrase } from "../text/phrases.ts";
 import type { Page } from "./priceScale.ts";
 
 const TIME = /^(\d\d? )?(\d\d?:\d\d|20\d\d$|(Jan|Feb|Mar|Apr|May|Ju[nl]|Aug|Sep|Oct|Nov|Dec)\b)/;
+/** Or a day. Where the labels of a chart show nothing else, there are several. */
+const HOUR = /^[0-3]?\d$/;
 
-/** How far from the axis the chart is looked at, in points of the screen: further than a position's label is wide. */
-const BESIDE = [60, 120, 170, 230, 290];
-
-/** The first place on the way where a border crosses both the axis and the chart on either side. */
+/**
+ * The first place on the way where a border crosses both the axis and the chart on either side. The chart is looked at
+ * further away from the axis than a position's label is wide.
+ */
 export function paneEdge(surface: Surface, strip: Phrase, from: number, to: number): number {
+  const { scale } = surface;
   const direction = Math.sign(to - from);
   const sides = [-1, 1]
-    .map((side) => BESIDE.map((offset) => Math.round(strip.left + offset * surface.scale * side)))
+    .map((side) => [60, 120, 170, 230, 290].map((far) => Math.round(strip.left + far * scale * side)))
     .filter((beside) => beside.every((x) => x >= 0 && x < surface.width))
     .map((beside) => [strip.left + 2, strip.right - 2, ...beside]);
   const isGroundAt = (row: number) => contrast(surface.at(strip.left + 2, row), strip.ground) <= 24;
@@ -47,7 +50,8 @@ export function timeAxisTop(page: Page, below: Box, size: number): number | unde
     const row = labels.filter(({ top }) => Math.abs(top - label.top) <= 1);
     // Where they stand close together, they are one text.
     const isSpread = row.at(-1)!.right - row[0]!.left > size * 20;
-    return isSpread && TIME.test(textOf(label)) && !isInList(label);
+    const isTime = () => TIME.test(textOf(label)) || row.filter((each) => HOUR.test(textOf(each))).length > 2;
+    return isSpread && isTime() && !isInList(label);
   });
   return time && Math.round(time.top - size * 0.8);
 }

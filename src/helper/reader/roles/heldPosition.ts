@@ -298,7 +298,8 @@ function placesOf(held: Anchor, others: Row[], axis?: PriceAxis): number[] {
   const known = (held.isOwnLine && held.others) || [];
   const taken = [
     ...others.map(({ line }) => line),
-    ...(axis?.tags ?? []).filter(isOther),
+    // Tags that crowd each other are pushed off their lines.
+    ...(axis?.tags ?? []).filter(isOther).map(({ price }) => ({ y: axis!.yOf(price) })),
     ...known.map((other) => ({ y: placeOf(other, axis) })),
   ];
   const play = axis && entryPrice !== undefined ? Math.abs(axis.yOf(entryPrice + tolerance) - y) : 0;
