@@ -1,7 +1,7 @@
 import type { ChartObservation } from "#contract/capture.ts";
 import type { Picture } from "../picture.ts";
 import { areSame, chartsOf, type Place, placesOf, type ShownChart } from "./axis/charts.ts";
-import { panesAround, textHeightBy } from "./axis/panes.ts";
+import { textHeightBy } from "./axis/panes.ts";
 import { axisOfRow, priceOfRow, readPriceAxes, type Tag } from "./axis/priceAxis.ts";
 import { symbolInLegend, symbolInTitle } from "./axis/symbol.ts";
 import { liftCrosshair } from "./picture/crosshair.ts";
@@ -15,7 +15,6 @@ import {
   heightIn,
   isCoveredLevel,
   isInPlaceOf,
-  isMisread,
   isOutOfSight,
   isOver,
   lookFor,
@@ -110,9 +109,7 @@ function look(request: ScanRequest, reader: TextReader, surface: Surface): { sca
   const titled = title === undefined ? undefined : symbolInTitle(title);
   const legend = titled ? undefined : symbolInLegend(surface, phrases, reader);
   const found = readPriceAxes({ surface, phrases, reader }, titled ?? legend?.text);
-  const charts = chartsOf({ surface, phrases, reader }, found, titled, legend).map((chart) =>
-    isMisread(chart, request.held) ? { ...chart, axis: undefined, panes: panesAround(surface) } : chart,
-  );
+  const charts = chartsOf({ surface, phrases, reader }, found, titled, legend);
   const places = placesOf(charts);
   const axes = charts.flatMap(({ axis }) => axis ?? []);
   const ofHeld = charts.filter(

@@ -67,10 +67,7 @@ interface PlacedLevel {
   price?: number;
 }
 
-/**
- * The row's line as a clear scan shows it: in the row's own colours. The crosshair, an alert or the last price may lie on
- * it for long.
- */
+/** The row's line in the row's own colours. The crosshair, an alert or the last price may lie on it for long. */
 export function clearLine(
   { line, frame, inks = [] }: Row,
   held?: Anchor,
@@ -171,12 +168,6 @@ export function isOver(held: Anchor, row: Row, surface: Surface, axis?: PriceAxi
   if (others.length <= frame.length / 2) return false;
   // A position that has turned has other colours, too, but the line is gone then.
   return hasLineLike(surface, line, rowsAround(y, textHeight * 0.4), textHeight);
-}
-
-/** On a darkened page all labels of an axis may be misread alike, as without their point: then its prices are far from any. */
-export function isMisread({ axis, symbol }: ShownChart, held: Anchor | undefined): boolean {
-  if (!axis || !held?.entryPrice || !symbol || symbol !== held.symbol) return false;
-  return Math.abs(Math.log(axis.priceAt((axis.top + axis.bottom) / 2) / held.entryPrice)) > 1;
 }
 
 /** Whether the position's entry price lies beyond the prices in view; nothing when that cannot be told. */
