@@ -101,6 +101,7 @@ test.each([
   ["pointed-end", { position: -3, evidence: ["3 Short", "(115.54 GBP)"] }],
   ["minus-on-the-colour-of-its-line", { position: -9, pnl: 2570.82 }],
   ["minus-on-a-darkened-page", { position: -1, pnl: 31 }],
+  ["minus-beside-a-soft-digit", { position: -30, pnl: -2 }],
   ["minus-beside-a-filled-amount", { position: -3, pnl: 95.49 }],
   ["reverse-button", { position: -7, pnl: -403.67 }],
   ["line-ending-before-the-size", { position: expect.toBeOneOf([9, undefined]) }],

@@ -94,11 +94,13 @@ export function markOf(
 /** What looks like the mark at this height: a candle of its size has no text. */
 function marksAt(surface: Surface, mark: Mark, held: Anchor, y: number, axis?: PriceAxis): Box[] {
   const { colour, width } = mark;
-  const textRow = Math.round(y - held.textHeight * 0.3);
+  const textRows = rowsAround(y, held.textHeight * 0.4);
   return [colour, ...turnedColours(colour)]
     .flatMap((ground) => boxesBeside(surface, ground, held, y, axis))
     .filter((box) => Math.abs(widthOf(box) - width) <= Math.max(2, width * 0.1))
-    .filter(({ left, right }) => new Set(surface.row(textRow, left + 2, right - 2)).size > 1);
+    .filter(({ left, right }) =>
+      textRows.some((row) => new Set(surface.row(row, left + 2, right - 2)).size > 1),
+    );
 }
 
 /**

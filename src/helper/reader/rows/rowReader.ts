@@ -198,13 +198,13 @@ function withMinus(picture: Surface, cell: Phrase): Phrase {
   const size = heightOf(cell);
   const [upper, lower] = [top + Math.floor(size * 0.35), bottom - Math.floor(size * 0.25)];
   const columns = Array.from({ length: widthOf(cell) }, (_, x) => cell.left + x);
-  // On a darkened page all ink is faint, and a thin minus is fainter than its digits.
-  const isFaint = columns.every((x) => picture.covered(x, top, bottom, ground, INK_CONTRAST * 2) === 0);
+  // On a darkened page all ink is faint, and a thin minus as faint as the soft edge of the digit behind it.
+  const isFaint = columns.every((x) => picture.covered(x, top, bottom, ground, INK_CONTRAST * 2.5) === 0);
   const isInk = (x: number, from: number, to: number) =>
     picture.covered(x, from, to, ground, isFaint ? INK_CONTRAST / 2 : INK_CONTRAST) > 0;
   const isFlat = (x: number) =>
     isInk(x, upper, lower) && !isInk(x, top, upper) && !isInk(x, lower, bottom - 1);
-  let right = cell.left;
+  let right = cell.left - Number(isFaint);
   while (cell.left - right < size * 0.5 && !isInk(right - 1, top, bottom - 1)) right--;
   let left = right;
   while (right - left < size && isFlat(left - 1)) left--;
