@@ -144,19 +144,18 @@ function trace(
   wanted?: Colour,
 ): Line | undefined {
   const reach = Math.max(3, Math.round(size * 0.25));
-  const { colours, width } = surface;
-  if (y < reach * 2 || y >= surface.height - reach * 2) return undefined;
   // Another line may run close by: two of three places on each side decide.
   const [near, next, far] = [reach, reach + 2, reach * 2 + 1];
+  const { colours, width } = surface;
+  if (y < far || y >= surface.height - far) return undefined;
   // One that is known by its hue is no grid line, and may be fainter, as on a darkened page.
   const least = wanted === undefined || hueOf(wanted) === undefined ? LINE_CONTRAST : LINE_CONTRAST * 0.9;
   const standsOut = (x: number, step: number, colour: Colour) =>
-    Number(contrast(surface.at(x, y + step), colour) > least);
-  const differs = (x: number, colour: Colour, side: number) =>
-    standsOut(x, near * side, colour) +
-      standsOut(x, next * side, colour) +
-      standsOut(x, far * side, colour) >=
-    2;
+    contrast(colours[(y + step) * width + x]!, colour) > least;
+  const differs = (x: number, colour: Colour, side: number) => {
+    const isOther = standsOut(x, near * side, colour);
+    return isOther === standsOut(x, next * side, colour) ? isOther : standsOut(x, far * side, colour);
+  };
   const points: number[] = [];
   for (let x = Math.max(0, from); x < Math.min(width, to); x++) {
     const colour = colours[y * width + x]!;
