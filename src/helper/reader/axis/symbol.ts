@@ -73,7 +73,7 @@ export function symbolInTitle(title: string): string | undefined {
   return undefined;
 }
 
-/** The ticker that begins a line in the picture's upper left corner; nothing when several may be meant. */
+/** The ticker that begins a line in the upper left corner, or beside a list of quotes there, unless several may be meant. */
 export function symbolInLegend(
   surface: Surface,
   phrases: Phrase[],

@@ -53,6 +53,7 @@ export function alike(a: Colour, b: Colour): boolean {
 export function commonest<T>(values: T[]): T | undefined {
   const counts = new Map<T, number>();
   let [best, most] = [values[0], 0];
+  // Colours that stand side by side are mostly the same, and are counted at once.
   for (let from = 0, to = 0; from < values.length; from = to) {
     const value = values[from]!;
     while (to < values.length && values[to] === value) to++;
